@@ -1,0 +1,29 @@
+/**
+ * SQLite knows neither booleans nor lists: a boolean column holds 0 or 1, and a list its JSON text. The names below mean
+ * the same in every table, so rows of any query, joined ones too, are translated by the names of their columns alone.
+ */
+const BOOLEAN_COLUMNS = ['is_finished', 'discovery_done', 'is_stale', 'journal_memory_enabled']
+const LIST_COLUMNS = ['emotion_tags', 'tags']
+
+/** A row as SQLite hands it out and takes it. */
+export type Stored<Row> = {
+  [Column in keyof Row]: Row[Column] extends boolean
+    ? 0 | 1
+    : Row[Column] extends string[] | null
+      ? string | null
+      : Row[Column]
+}
+
+export function fromStored<Row extends object>(stored: Stored<Row>): Row {
+  const row: Record<string, unknown> = { ...stored }
+  for (const column of BOOLEAN_COLUMNS) if (column in row) row[column] = row[column] === 1
+  for (const column of LIST_COLUMNS) if (typeof row[column] === 'string') row[column] = JSON.parse(row[column])
+  return row as Row
+}
+
+export function toStored<Row extends object>(row: Row): Stored<Row> {
+  const stored: Record<string, unknown> = { ...row }
+  for (const column of BOOLEAN_COLUMNS) if (column in stored) stored[column] = stored[column] ? 1 : 0
+  for (const column of LIST_COLUMNS) if (Array.isArray(stored[column])) stored[column] = JSON.stringify(stored[column])
+  return stored as Stored<Row>
+}
