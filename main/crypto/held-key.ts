@@ -1,0 +1,48 @@
+/** The unlocked journal's key. The process holds at most one, and every start begins without. */
+import { recomputeAppState, resetJournalUpdateState } from '#main/app-state/app-state.ts'
+import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
+import { generateRecoveryKey, wrapDEKWithRecoveryKey } from '#services/crypto/recovery-phrase.ts'
+import { wipe } from '#services/crypto/sodium.ts'
+
+let currentDEK: Buffer | null = null
+
+/** Takes over the buffer without copying it: the caller neither wipes nor changes it any more. */
+export function setDEK(dek: Buffer): void {
+  currentDEK = dek
+  recomputeAppState()
+}
+
+/** Locks. Whoever still has the buffer of an earlier `getDEK` is left with zeros. */
+export function clearDEK(): void {
+  resetJournalUpdateState()
+  if (!currentDEK) return
+  wipe(currentDEK)
+  currentDEK = null
+  recomputeAppState()
+}
+
+export function isUnlocked(): boolean {
+  return currentDEK !== null
+}
+
+/** The held buffer itself, to read from only. */
+export function getDEK(): Buffer {
+  if (!currentDEK) throw new Error('[Crypto] DEK not available - encryption not unlocked')
+  return currentDEK
+}
+
+/** For worker processes, which get the key as text. */
+export function getDEKHex(): string {
+  return getDEK().toString('hex')
+}
+
+export function getDatabaseKeyHex(): string {
+  return deriveDatabaseKeyHex(getDEK())
+}
+
+/** A new phrase with the held key wrapped under it. The phrase is shown once and kept nowhere. */
+export function generateRecoveryKeyAndWrap(userId: string): { recoveryKey: string; recoveryWrappedDek: string } {
+  const dek = getDEK()
+  const recoveryKey = generateRecoveryKey()
+  return { recoveryKey, recoveryWrappedDek: wrapDEKWithRecoveryKey(recoveryKey, dek, userId) }
+}

@@ -1,0 +1,48 @@
+/**
+ * The recovery phrase: 24 English words that are 32 random bytes in a form one can write on paper. Those bytes are
+ * the key that wraps the DEK once more, so the phrase opens the journal when the password is forgotten.
+ */
+import { entropyToMnemonic, mnemonicToEntropy } from '@scure/bip39'
+import { wordlist } from '@scure/bip39/wordlists/english.js'
+import { unwrapDEK, wrapDEK } from './keys.ts'
+import { KEY_BYTES, randomBytes, wipe } from './sodium.ts'
+
+export function generateRecoveryKey(): string {
+  const entropy = randomBytes(KEY_BYTES)
+  try {
+    return entropyToMnemonic(entropy, wordlist)
+  } finally {
+    wipe(entropy)
+  }
+}
+
+/** Takes the phrase as people type it: in capitals, over several lines, with blanks around. */
+export function parseRecoveryKey(phrase: string): Buffer {
+  const words = phrase.trim().toLowerCase().split(/\s+/).join(' ')
+  try {
+    const entropy = mnemonicToEntropy(words, wordlist)
+    return Buffer.from(entropy.buffer, entropy.byteOffset, entropy.length)
+  } catch {
+    throw new Error('Invalid recovery key - mnemonic validation failed')
+  }
+}
+
+export function wrapDEKWithRecoveryKey(phrase: string, dek: Buffer, userId: string): string {
+  const key = parseRecoveryKey(phrase)
+  try {
+    return wrapDEK(key, dek, userId, 'recovery')
+  } finally {
+    wipe(key)
+  }
+}
+
+export function unwrapDEKWithRecoveryKey(phrase: string, wrapped: string, userId: string): Buffer {
+  const key = parseRecoveryKey(phrase)
+  try {
+    return unwrapDEK(key, wrapped, userId, 'recovery')
+  } catch {
+    throw new Error('[Crypto] Failed to unwrap DEK - invalid recovery key')
+  } finally {
+    wipe(key)
+  }
+}
