@@ -1,0 +1,20 @@
+import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { logFilesIn } from './log-file.ts'
+
+test('a log keeps to its size, and the newest lines are always there', () => {
+  const folder = join(mkdtempSync(join(tmpdir(), 'logs-')), 'made', 'when needed')
+  const open = () => logFilesIn(folder)({ name: 'main.log', maxBytes: 1000 })
+  const [main, worker] = [open(), open()]
+  for (let count = 0; count < 200; count++) (count % 2 ? main : worker).write(`line ${count} é`)
+
+  expect(readdirSync(folder).sort()).toEqual(['main.log', 'main.old.log'])
+  for (const name of readdirSync(folder)) expect(statSync(join(folder, name)).size).toBeLessThanOrEqual(1000)
+  const lines = ['main.old.log', 'main.log'].flatMap((name) =>
+    readFileSync(join(folder, name), 'utf8').trim().split('\n'),
+  )
+  expect(lines.length).toBeGreaterThan(75)
+  expect(lines).toEqual(Array.from(lines, (_, index) => `line ${200 - lines.length + index} é`))
+})
