@@ -1,0 +1,81 @@
+import type { ChatMessageRow, ChatRow, ReflectionPersonaRow } from '#db/records/reflections.ts'
+import type {
+  ChatListItem,
+  ChatMessageRecord,
+  ChatRecord,
+  EntryReflectionListItem,
+  JournalReflectionItem,
+  RewindState,
+} from '../chats.ts'
+import type { DayKey } from '../day-key.ts'
+import type { ReflectModel } from '../models.ts'
+
+export interface ChatRequests {
+  'db:chats:listJournal': (range: { fromDate: DayKey; toDate: DayKey }) => JournalReflectionItem[]
+  'db:chats:getOldestJournalDate': () => DayKey | null
+  'db:chats:list': () => ChatListItem[]
+  'db:chats:getById': (id: string) => ChatRecord | null
+  'db:chats:create': (chat: {
+    model: ReflectModel
+    name?: string | null
+    personaId?: string
+    journalMemoryEnabled?: boolean
+  }) => ChatRow
+  'db:chats:rename': (id: string, change: { name: string }) => ChatRow
+  'db:chats:updateModel': (id: string, change: { model: ReflectModel }) => ChatRow
+  'db:chats:updatePersona': (id: string, change: { personaId: string }) => ChatRow
+  'db:chats:updateJournalMemory': (
+    id: string,
+    change: { enabled: boolean },
+  ) => Pick<ChatRow, 'id' | 'journal_memory_enabled' | 'updated_at'>
+  'db:chats:bumpUpdatedAt': (id: string) => { success: true }
+  'db:chats:delete': (id: string) => { success: true }
+}
+
+export interface ChatMessageRequests {
+  'db:chatMessages:listByChatId': (chatId: string) => ChatMessageRecord[]
+  'db:chatMessages:append': (message: {
+    chat_id: string
+    role: ChatMessageRow['role']
+    message_kind?: ChatMessageRow['message_kind']
+    content: string
+    model?: ReflectModel | null
+  }) => ChatMessageRow
+  /** Deletes this message and all later ones. */
+  'db:chatMessages:deleteFrom': (
+    chatId: string,
+    messageId: string,
+    preserveEntryExcerpt?: boolean,
+  ) => { deleted: number }
+  'db:chatMessages:getRewind': (chatId: string) => RewindState | null
+  /** `composerText` is given back when the rewind is abandoned. */
+  'db:chatMessages:stageRewind': (chatId: string, messageId: string, composerText: string) => RewindState
+  'db:chatMessages:updateRewindDraft': (chatId: string, messageId: string, draft: string) => void
+  'db:chatMessages:restoreRewind': (chatId: string) => { draft: string }
+  'db:chatMessages:commitRewind': (
+    chatId: string,
+    messageId: string,
+    draft: string,
+    model?: ReflectModel | null,
+  ) => ChatMessageRow
+}
+
+export interface EntryReflectionRequests {
+  'db:entryReflections:listByEntryId': (entryId: string) => EntryReflectionListItem[]
+  'db:entryReflections:create': (reflection: {
+    entry_id: string
+    model: ReflectModel
+    persona_id?: string
+    journal_memory_enabled?: boolean
+    prompt: string
+  }) => { reflection: EntryReflectionListItem; promptMessageId: string }
+  'db:entryReflections:delete': (id: string) => { success: boolean }
+}
+
+/** Only personas that the user wrote; the built-in ones live in code. */
+export interface ReflectionPersonaRequests {
+  'db:reflectionPersonas:list': () => ReflectionPersonaRow[]
+  'db:reflectionPersonas:create': (persona: { name: string; instructions: string }) => ReflectionPersonaRow
+  'db:reflectionPersonas:update': (persona: { id: string; name: string; instructions: string }) => ReflectionPersonaRow
+  'db:reflectionPersonas:delete': (persona: { id: string }) => { success: true; resetReflectionCount: number }
+}

@@ -1,0 +1,39 @@
+import type { EntryRow } from '#db/records/journal.ts'
+import type { DayKey } from '../day-key.ts'
+import type {
+  EntriesFinished,
+  EntryDeletion,
+  EntryDraft,
+  EntryImagePreview,
+  EntryMetadata,
+  StaleDraft,
+} from '../entries.ts'
+
+export interface EntryRequests {
+  /** Development only. */
+  'db:entries:loadDemo': () => {
+    count: number
+    overwrittenCount: number
+    entryDates: DayKey[]
+    entryIds: string[]
+  }
+  'db:entries:getByDate': (date: DayKey) => EntryRow | null
+  'db:entries:getById': (id: string) => EntryRow | null
+  'db:entries:getMetadataInRange': (from: DayKey, to: DayKey) => EntryMetadata[]
+  'db:entries:getImagePreviewsInRange': (from: DayKey, to: DayKey) => EntryImagePreview[]
+  'db:entries:getOldestDate': () => DayKey | null
+  'db:entries:pickRandomDate': (except?: DayKey | null) => DayKey | null
+  /** Null when an empty draft creates nothing. */
+  'db:entries:upsert': (draft: EntryDraft) => EntryRow | null
+  'db:entries:delete': (id: string) => EntryDeletion
+  /** False opens the entry for writing again. */
+  'db:entries:markFinished': (id: string, finished: boolean) => { success: true }
+  'db:entries:getStaleDrafts': (before: DayKey, updatedBefore: string) => StaleDraft[]
+  'db:entries:markManyFinished': (ids: string[]) => EntriesFinished
+  /** Development only. */
+  'db:entries:finishOldestUnfinished': (limit: number) => {
+    success: true
+    count: number
+    finishedEntryIds: string[]
+  }
+}

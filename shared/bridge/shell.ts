@@ -1,0 +1,46 @@
+import type { MarkdownExportResult } from '../markdown-export.ts'
+import type { WindowState } from '../window-state.ts'
+
+export interface ShellRequests {
+  'shell:openExternal': (url: string) => void
+  /** Passed on as the AI proxy's client gives it. */
+  'shell:getAiVerificationDocument': () => unknown
+  'shell:exportJournalMarkdownArchive': () => MarkdownExportResult
+  'reflection:show-context-menu': (target: { reflectionId: string }) => void
+  'window:minimize': () => void
+  'window:toggle-maximize': () => void
+  'app:request-quit': () => void
+  'window:get-state': () => WindowState
+  /** Each link is handed out once. */
+  'shell:getPendingDeepLink': () => string | null
+  'spellcheck:replace': (word: string) => void
+  'spellcheck:add-to-dictionary': (word: string) => void
+}
+
+export interface ShellMessages {
+  /** Answers 'app:save-pending-edits' with its request id. */
+  'app:pending-edits-saved': (requestId: string, saved: boolean) => void
+}
+
+export interface ShellNotices {
+  'deep-link': (url: string) => void
+  'app:save-pending-edits': (requestId: string) => void
+  'window:state': (state: WindowState) => void
+  'menu:open-settings': () => void
+  'spellcheck:context-menu': (menu: SpellcheckContextMenu) => void
+  'reflection:context-menu:action': (choice: ReflectionContextMenuChoice) => void
+}
+
+export interface SpellcheckContextMenu {
+  x: number
+  y: number
+  dictionarySuggestions: string[]
+  misspelledWord: string
+}
+
+export interface ReflectionContextMenuChoice {
+  action: 'pin' | 'unpin' | 'rename' | 'delete'
+  reflectionId: string
+  /** Only with "unpin". */
+  pinnedId?: string
+}

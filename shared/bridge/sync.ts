@@ -1,0 +1,24 @@
+import type { SyncOutcome, SyncStatusPayload } from '../sync-status.ts'
+import type { Outcome } from './outcome.ts'
+
+export interface SyncRequests {
+  'sync:retryJournalUpdate': () => { success: boolean; outcome: SyncOutcome }
+  'sync:continueOfflineDuringUpdate': () => { success: true }
+  'sync:getStatus': () => SyncStatusPayload
+  'sync:forceSync': () => { success: boolean; outcome: SyncOutcome; error?: string }
+  /** Rows that the backend does not have yet, by table. */
+  'sync:countUnsynced': () => Outcome<{ counts: Record<string, number> }>
+}
+
+export interface SyncMessages {
+  /** The user is writing, so that sync holds back. */
+  'sync:writing-activity': (activity: WritingActivity) => void
+}
+
+export interface WritingActivity {
+  source: string
+}
+
+export interface SyncNotices {
+  'sync:status-changed': (status: SyncStatusPayload) => void
+}

@@ -1,0 +1,12 @@
+import { z } from 'zod'
+
+const recordId = z.string().trim().min(1).max(128)
+
+/** The images of one section of a chapter. "auto" leaves their arrangement to the reader. */
+export const chapterGallerySchema = z.strictObject({
+  layout: z.enum(['auto', 'mosaic', 'carousel']),
+  images: z.array(z.strictObject({ momentId: recordId, attachmentId: recordId })).max(12),
+})
+
+export type ChapterGallery = z.infer<typeof chapterGallerySchema>
+export type ChapterImage = ChapterGallery['images'][number]

@@ -1,0 +1,43 @@
+import type { EntryRow } from '#db/records/journal.ts'
+import type { DayKey } from './day-key.ts'
+
+export type EntryMetadata = Pick<EntryRow, 'id' | 'entry_date' | 'word_count' | 'is_finished'>
+
+/** An image as the text of its entry names it. */
+export interface EntryAttachmentReference {
+  id: string
+  /** Empty when the image has no name. */
+  name: string
+}
+
+export interface EntryImagePreview {
+  entry_id: string
+  entry_date: DayKey
+  images: EntryAttachmentReference[]
+}
+
+export type StaleDraft = Pick<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'word_count'>
+
+export interface EntryDraft {
+  entry_date: DayKey
+  /** The editor's blocks as JSON. */
+  content?: string | null
+}
+
+export interface EntryDeletion {
+  success: true
+  analysisDeleted: number
+  relationsDeleted: number
+  momentsDeleted: number
+  entryReflectionsDeleted: number
+  threadsDeleted: number
+}
+
+export interface EntriesFinished {
+  success: boolean
+  count: number
+  /** Absent when nothing was asked for. */
+  finishedEntryIds?: string[]
+  /** Entries that could not be finished, since they had changed in the meantime. */
+  conflictIds?: string[]
+}

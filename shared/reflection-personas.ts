@@ -1,0 +1,30 @@
+import type { ReflectionPersonaRow } from '#db/records/reflections.ts'
+
+export const REFLECTION_PERSONA_NAME_MAX_LENGTH = 80
+export const REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH = 12_000
+
+/** A named set of instructions that shapes the answers in a reflection. */
+export interface ReflectionPersona {
+  id: string
+  name: string
+  instructions: string
+  builtIn: boolean
+  /** Null for built-in personas. */
+  updatedAt: string | null
+}
+
+export const DEFAULT_REFLECTION_PERSONA_ID = 'builtin:default'
+
+/** They live here and are never stored. */
+export const BUILT_IN_REFLECTION_PERSONAS: readonly ReflectionPersona[] = [
+  { id: DEFAULT_REFLECTION_PERSONA_ID, name: 'Default', instructions: '', builtIn: true, updatedAt: null },
+]
+
+/** Null for a row without a name or without instructions, which no reflection can use. */
+export function storedPersonaToReflectionPersona(
+  row: Pick<ReflectionPersonaRow, 'id' | 'name' | 'instructions' | 'updated_at'>,
+): ReflectionPersona | null {
+  if (!row.name.trim() || !row.instructions.trim()) return null
+  const { id, name, instructions, updated_at: updatedAt } = row
+  return { id, name, instructions, builtIn: false, updatedAt }
+}

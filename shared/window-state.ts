@@ -1,0 +1,5 @@
+export interface WindowState {
+  isMaximized: boolean
+  isFullScreen: boolean
+  isFocused: boolean
+}
