@@ -1,0 +1,53 @@
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterEach, expect, test } from 'vitest'
+import { assertRemoteCryptoV2, createBackendClient, createTimeoutFetch } from './client.ts'
+
+const closers: (() => void)[] = []
+afterEach(() => {
+  for (const close of closers.splice(0)) close()
+})
+
+async function serve(answer: RequestListener): Promise<string> {
+  const server = createServer(answer)
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  closers.push(() => {
+    server.closeAllConnections()
+    server.close()
+  })
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+const connect = (url: string) => createBackendClient({ url, publishableKey: 'key', accessToken: 'token' })
+
+test.each([
+  ['2', true],
+  ['1', false],
+  ['"2"', false],
+  ['null', false],
+])('a backend whose format is %s is written to: %s', async (format, accepted) => {
+  const url = await serve((_request, response) => {
+    response.setHeader('Content-Type', 'application/json').end(format)
+  })
+  const check = assertRemoteCryptoV2(connect(url))
+  if (accepted) await check
+  else await expect(check).rejects.toThrow('Orvale update is not available on this server yet')
+})
+
+test('every request says whose it is and which envelopes it writes', async () => {
+  const seen: unknown[] = []
+  const url = await serve((request, response) => {
+    const { authorization, apikey, 'x-orvale-sync-format': format } = request.headers
+    seen.push({ authorization, apikey, format })
+    response.setHeader('Content-Type', 'application/json').end('[]')
+  })
+  await connect(url).from('user_keys').select('user_id')
+  expect(seen).toEqual([{ authorization: 'Bearer token', apikey: 'key', format: '2' }])
+})
+
+test('a request without an answer ends, and says why', async () => {
+  const url = await serve(() => {})
+  await expect(createTimeoutFetch(50)(url)).rejects.toThrow('Supabase request timed out after 50ms')
+  const signal = AbortSignal.abort(new Error('The caller has had enough'))
+  await expect(createTimeoutFetch(5000)(url, { signal })).rejects.toThrow('The caller has had enough')
+})

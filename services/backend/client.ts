@@ -1,0 +1,58 @@
+/**
+ * The one owner of the hosted backend's client library outside the window. The window alone signs in and refreshes the
+ * session; everyone here is given an access token and uses it as it is.
+ *
+ * The library repeats failed reads for seven seconds. Where a person waits for the answer, put `.retry(false)` on the
+ * request.
+ */
+import { createClient, type SupabaseClient } from '@supabase/supabase-js'
+
+export type BackendClient = SupabaseClient
+
+/** Tells the backend that this program writes record envelopes of format 2. */
+export const SYNC_CRYPTO_HEADERS = { 'x-orvale-sync-format': '2' }
+
+export const SYNC_REQUEST_TIMEOUT_MS = 60_000
+const FORMAT_CHECK_TIMEOUT_MS = 15_000
+
+/** The library insists on a transport for live updates, which nobody subscribes to. */
+class NoTransport {
+  constructor() {
+    throw new Error('Live updates of the backend are not used')
+  }
+}
+
+export function createBackendClient(options: {
+  url: string
+  publishableKey: string
+  accessToken: string
+  timeoutMs?: number
+}): BackendClient {
+  return createClient(options.url, options.publishableKey, {
+    accessToken: async () => options.accessToken,
+    global: { headers: SYNC_CRYPTO_HEADERS, fetch: createTimeoutFetch(options.timeoutMs ?? SYNC_REQUEST_TIMEOUT_MS) },
+    realtime: { transport: NoTransport as never },
+  })
+}
+
+/** Nothing may be written to a backend that doesn't know the envelopes: older devices would read them as garbage. */
+export async function assertRemoteCryptoV2(client: BackendClient): Promise<void> {
+  const { data, error } = await client
+    .rpc('orvale_sync_format')
+    .abortSignal(AbortSignal.timeout(FORMAT_CHECK_TIMEOUT_MS))
+  if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
+}
+
+/** A fetch that gives up after the given time, or when the caller does. */
+export function createTimeoutFetch(timeoutMs: number): typeof fetch {
+  return async (input, init) => {
+    const callers = init?.signal ?? (input instanceof Request ? input.signal : null)
+    const limit = AbortSignal.timeout(timeoutMs)
+    try {
+      return await fetch(input, { ...init, signal: callers ? AbortSignal.any([callers, limit]) : limit })
+    } catch (error) {
+      if (!limit.aborted || callers?.aborted) throw error
+      throw new Error(`Supabase request timed out after ${timeoutMs}ms`, { cause: error })
+    }
+  }
+}
