@@ -1,0 +1,29 @@
+import type { z } from 'zod'
+import { createLogger } from '#services/logging/logger.ts'
+
+const log = createLogger('IPC:Validation')
+
+/** Only the message reaches the window. */
+export class IpcValidationError extends Error {
+  override readonly name = 'IpcValidationError'
+
+  constructor(
+    readonly handler: string,
+    readonly issues: readonly z.core.$ZodIssue[],
+  ) {
+    super(`Invalid payload for IPC handler '${handler}'`)
+  }
+}
+
+/** Answers the payload as its schema reads it, or throws. Values never reach the log, since they may be journal text. */
+export function parseIpcPayload<Schema extends z.ZodType>(
+  handler: string,
+  schema: Schema,
+  data: unknown,
+): z.output<Schema> {
+  const result = schema.safeParse(data)
+  if (result.success) return result.data
+  const paths = result.error.issues.map((issue) => issue.path.join('.') || '<root>')
+  log.warn('IPC payload rejected', { handler, paths })
+  throw new IpcValidationError(handler, result.error.issues)
+}

@@ -1,0 +1,47 @@
+/** Requests of the windows: who answers which channel, and how an answer is found. */
+import type { RequestChannel, Requests } from '#shared/bridge/contract.ts'
+import type { ShellWindow } from '#shell/shell.ts'
+import { getActiveUserId } from '../db/connection.ts'
+
+type Answer<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
+type AnyHandler = (window: ShellWindow, ...args: unknown[]) => unknown
+
+const handlers = new Map<string, AnyHandler>()
+
+/**
+ * Answers a channel. What the handler throws rejects the window's request with the same text. The types say what a
+ * sound window sends; a handler still checks what it is given before it relies on it.
+ */
+export function handle<Channel extends RequestChannel>(
+  channel: Channel,
+  handler: (...args: Parameters<Requests[Channel]>) => Answer<Channel>,
+): void {
+  register(channel, (_window, ...args) => handler(...(args as Parameters<Requests[Channel]>)))
+}
+
+/** Like `handle`, for requests that concern the window that sent them. */
+export function handleWithWindow<Channel extends RequestChannel>(
+  channel: Channel,
+  handler: (window: ShellWindow, ...args: Parameters<Requests[Channel]>) => Answer<Channel>,
+): void {
+  register(channel, (window, ...args) => handler(window, ...(args as Parameters<Requests[Channel]>)))
+}
+
+function register(channel: RequestChannel, handler: AnyHandler) {
+  if (handlers.has(channel)) throw new Error(`Channel "${channel}" already has a handler`)
+  handlers.set(channel, handler)
+}
+
+/** The shell calls this for every request of a page. */
+export async function answerRequest(channel: string, args: unknown[], window: ShellWindow): Promise<unknown> {
+  const handler = handlers.get(channel)
+  if (!handler) throw new Error(`No handler for "${channel}"`)
+  return await handler(window, ...args)
+}
+
+/** The user whose journal is open; a request that needs one is refused with `refusal`. */
+export function requireActiveUser(refusal = 'No active user'): string {
+  const userId = getActiveUserId()
+  if (!userId) throw new Error(refusal)
+  return userId
+}
