@@ -1,0 +1,2 @@
+/** Will answer "analysis:"; until then a window's request is refused by name. */
+export function registerAnalysisHandlers(): void {}

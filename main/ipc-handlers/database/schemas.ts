@@ -1,0 +1,107 @@
+/**
+ * What the data requests accept. Every object is strict: a key that it does not name refuses the whole payload instead
+ * of being dropped in silence. Handlers use the parsed value, whose texts are trimmed where the schema says so.
+ */
+import { z } from 'zod'
+import { CHAT_MESSAGE_KINDS } from '#shared/chats.ts'
+import { DAY_KEY_PATTERN } from '#shared/day-key.ts'
+import { REFLECT_MODEL_VALUES } from '#shared/models.ts'
+import {
+  REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH,
+  REFLECTION_PERSONA_NAME_MAX_LENGTH,
+} from '#shared/reflection-personas.ts'
+import { DISPLAY_NAME_MAX_LENGTH, SPELLCHECK_LANGUAGE_CODES } from '#shared/settings.ts'
+
+/** Any well-formed UUID: rows of older versions and of the backend need not carry the version that is written today. */
+export const uuid = z.guid()
+const dayKey = z.string().regex(DAY_KEY_PATTERN, 'Expected YYYY-MM-DD')
+const model = z.enum(REFLECT_MODEL_VALUES)
+/** Built-in personas have ids that are no UUIDs. */
+const personaId = z.string().min(1).max(64)
+
+export const entryUpsertSchema = z.strictObject({
+  entry_date: dayKey,
+  content: z.string().nullish(),
+})
+
+export const finishOldestUnfinishedEntriesSchema = z.int().min(1).max(500)
+
+export const threadUpdateSchema = z.strictObject({
+  name: z.string().nullish(),
+  type: z.string().nullish(),
+  summary: z.string().nullish(),
+})
+
+export const pinTargetSchema = z.discriminatedUnion('type', [
+  z.strictObject({ type: z.literal('moment'), id: uuid }),
+  z.strictObject({ type: z.literal('thread'), id: uuid }),
+  z.strictObject({ type: z.literal('reflection'), id: uuid }),
+  z.strictObject({ type: z.literal('entry'), entryDate: dayKey }),
+])
+
+export const pinnedReorderSchema = z.strictObject({ orderedIds: z.array(uuid).max(500) })
+
+const spellcheckerLanguage = z
+  .string()
+  .refine((code) => SPELLCHECK_LANGUAGE_CODES.includes(code), 'Unsupported spellchecker locale')
+
+/** A pasted name may hold line breaks; its length is that of the name as it is kept. */
+const displayName = z
+  .string()
+  .transform((name) => name.replace(/[\r\n]+/g, ' ').trim())
+  .pipe(z.string().max(DISPLAY_NAME_MAX_LENGTH))
+
+export const settingsUpdateSchema = z.strictObject({
+  first_day_of_week: z.enum(['sunday', 'monday']).optional(),
+  spellchecker_languages: z.array(spellcheckerLanguage).min(1).max(10).optional(),
+  display_name: displayName.nullish(),
+})
+
+export const reflectionPersonaCreateSchema = z.strictObject({
+  name: z.string().trim().min(1).max(REFLECTION_PERSONA_NAME_MAX_LENGTH),
+  instructions: z.string().trim().min(1).max(REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH),
+})
+
+export const reflectionPersonaUpdateSchema = reflectionPersonaCreateSchema.extend({ id: uuid })
+
+export const reflectionPersonaDeleteSchema = z.strictObject({ id: uuid })
+
+const DAY_MS = 86_400_000
+
+export const journalReflectionsRangeSchema = z
+  .strictObject({ fromDate: z.iso.date(), toDate: z.iso.date() })
+  .refine(({ fromDate, toDate }) => {
+    const days = (Date.parse(toDate) - Date.parse(fromDate)) / DAY_MS
+    return days >= 0 && days <= 366
+  }, 'Journal range must be ordered and at most one year')
+
+export const chatCreateSchema = z.strictObject({
+  model,
+  name: z.string().max(200).nullish(),
+  personaId: personaId.optional(),
+  journalMemoryEnabled: z.boolean().optional(),
+})
+
+export const chatRenameSchema = z.strictObject({ name: z.string().min(1).max(200) })
+
+export const chatModelUpdateSchema = z.strictObject({ model })
+
+export const chatPersonaUpdateSchema = z.strictObject({ personaId })
+
+export const chatJournalMemoryUpdateSchema = z.strictObject({ enabled: z.boolean() })
+
+export const chatMessageAppendSchema = z.strictObject({
+  chat_id: uuid,
+  role: z.enum(['user', 'assistant']),
+  message_kind: z.enum(CHAT_MESSAGE_KINDS).optional(),
+  content: z.string().min(1),
+  model: model.nullish(),
+})
+
+export const entryReflectionCreateSchema = z.strictObject({
+  entry_id: uuid,
+  model,
+  persona_id: personaId.optional(),
+  journal_memory_enabled: z.boolean().optional(),
+  prompt: z.string().trim().min(1),
+})

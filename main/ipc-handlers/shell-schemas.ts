@@ -1,0 +1,3 @@
+import { z } from 'zod'
+
+export const reflectionContextMenuSchema = z.strictObject({ reflectionId: z.guid() })

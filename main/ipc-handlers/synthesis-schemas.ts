@@ -1,0 +1,20 @@
+import { z } from 'zod'
+import { chapterGallerySchema } from '#shared/chapter-gallery.ts'
+
+export const synthesisPeriodSchema = z.strictObject({
+  kind: z.literal('month'),
+  key: z.string().regex(/^\d{4}-(0[1-9]|1[0-2])$/),
+})
+
+export const galleryTargetSchema = z.strictObject({
+  period: synthesisPeriodSchema,
+  targetId: z.string().trim().min(1).max(128),
+})
+
+/** In UTC, which is written "Z" here and "+00:00" once the backend has acknowledged the chapter. */
+const storedTime = z.iso.datetime({ offset: true }).regex(/(Z|\+00:00)$/)
+
+export const gallerySaveSchema = galleryTargetSchema.extend({
+  expectedUpdatedAt: storedTime,
+  gallery: chapterGallerySchema.nullable(),
+})
