@@ -1,0 +1,20 @@
+import { SYNCED_TABLES } from '../records/synced-tables.ts'
+
+/**
+ * Indexes that only make things quick, created after the migrations whenever they are missing; no version counts them.
+ * Without them, reopening one entry of a ten-year journal scans every moment and relation several times over.
+ */
+export const SPEED_INDEXES: readonly string[] = [
+  'create index if not exists speed_moments_entry on moments (entry_id)',
+  'create index if not exists speed_moments_date on moments (date)',
+  'create index if not exists speed_moments_id_date on moments (id, date, deleted_at)',
+  'create index if not exists speed_relations_moment on relations (moment_id)',
+  'create index if not exists speed_relations_entry on relations (entry_id)',
+  'create index if not exists speed_relations_thread on relations (thread_id)',
+  'create index if not exists speed_chat_messages_chat on chat_messages (chat_id, updated_at, id)',
+  // A push claims rows in the order of this index, and so it becomes the order of a conversation on the backend:
+  // these columns, in this order, and no others.
+  ...SYNCED_TABLES.map(
+    (table) => `create index if not exists speed_${table}_unsynced on ${table} (sync_status, updated_at)`,
+  ),
+]

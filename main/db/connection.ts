@@ -1,0 +1,119 @@
+/**
+ * The one open journal of the process. It is opened at unlock for the user in the cache, serves every data operation on
+ * this thread, and is ready once "db:init" has prepared it completely.
+ */
+
+import { mkdirSync } from 'node:fs'
+import { MIGRATIONS } from '#db/migrations/all.ts'
+import { MigrationCompatibilityError } from '#db/migrations/migration.ts'
+import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
+import { loadUserCache } from '#main/caches/user-cache.ts'
+import { getDatabaseKeyHex, isUnlocked } from '#main/crypto/held-key.ts'
+import { getDbDir, getDbPath } from '#main/paths.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { runMigrations } from './migrate.ts'
+import { type Connection, openEncryptedDatabase } from './open-encrypted-database.ts'
+
+const log = createLogger('Database')
+
+let journal: { connection: Connection; userId: string; ready: boolean } | null = null
+
+/** The open journal. Callers run only while there is one. */
+export function db(): Connection {
+  if (!journal) throw new Error('The journal database is not open')
+  return journal.connection
+}
+
+export function isDatabaseOpen(): boolean {
+  return journal !== null
+}
+
+/** Open and completely prepared. */
+export function isDatabaseInitialized(): boolean {
+  return journal?.ready === true
+}
+
+export function markDatabaseReady(): void {
+  if (journal) journal.ready = true
+}
+
+/**
+ * Whose journal is open. It goes on naming the user while the journal is locked, since a sync cycle that runs at that
+ * moment still applies its pulled pages. Requests of the window ask `getActiveUserId`.
+ */
+export function getCurrentUserId(): string | null {
+  return journal?.userId ?? null
+}
+
+/** Who may read and write the journal now: nobody while it is locked or not yet prepared. */
+export function getActiveUserId(): string | null {
+  return isDatabaseInitialized() && isUnlocked() ? getCurrentUserId() : null
+}
+
+/** Does nothing when no journal is open. Afterwards its files can be deleted. */
+export function closeDatabase(): void {
+  const closing = journal
+  journal = null
+  closing?.connection.close()
+}
+
+/** For when the key is wiped next: nothing of the journal stays in memory, and the next unlock opens it again. */
+export function lockDatabase(): void {
+  closeDatabase()
+}
+
+/**
+ * Opens the cached user's journal and brings its schema up to date. After a failed migration the connection stays open
+ * if asked to, so that the caller can look for unsynced rows. A file from a newer build is closed in any case: there is
+ * nothing that this build could decide about it.
+ */
+export function initDatabase({ preserveConnectionOnMigrationFailure = false } = {}): void {
+  if (!isUnlocked()) throw new Error('Cannot initialize database - encryption not unlocked')
+  const userId = loadUserCache()?.user_id
+  if (!userId) throw new Error('Cannot initialize database - no user cache found')
+
+  if (journal && journal.userId !== userId) closeDatabase()
+  if (journal?.ready) return
+
+  journal ??= { connection: openFile(), userId, ready: false }
+  try {
+    migrate(journal.connection)
+  } catch (error) {
+    const connectionPreserved = preserveConnectionOnMigrationFailure && !(error instanceof MigrationCompatibilityError)
+    log.error('Database initialization failed', { ...describe(error), connectionPreserved })
+    if (!connectionPreserved) closeDatabase()
+    throw error
+  }
+  log.info('Database opened and migrated')
+}
+
+function openFile(): Connection {
+  try {
+    mkdirSync(getDbDir(), { recursive: true })
+    return openEncryptedDatabase(getDbPath(), getDatabaseKeyHex())
+  } catch (error) {
+    log.error('Failed to open encrypted database', describe(error))
+    throw error
+  }
+}
+
+function migrate(connection: Connection) {
+  const applied = runMigrations(connection, MIGRATIONS, { logger: log })
+  if (applied.length > 0) log.info('Applied migrations', { count: applied.length, tags: applied.map(({ tag }) => tag) })
+  else log.debug('No pending migrations')
+  createSpeedIndexes(connection)
+}
+
+/** A journal without them is slow, but whole: no reason to refuse it, and none to restore another over it. */
+function createSpeedIndexes(connection: Connection) {
+  try {
+    connection.transaction(() => SPEED_INDEXES.forEach((statement) => void connection.exec(statement)))()
+  } catch (error) {
+    log.warn('Failed to create indexes', describe(error))
+  }
+}
+
+function describe(error: unknown) {
+  if (!(error instanceof Error)) return { error: String(error) }
+  return error.cause instanceof Error ? { error: error.message, cause: error.cause.message } : { error: error.message }
+}

@@ -1,0 +1,56 @@
+import type { SyncOutcome, SyncStatusPayload } from '#shared/sync-status.ts'
+
+export interface SyncManagerConfiguration {
+  /** Quiet time after a local change before it is pushed. */
+  debounceMs: number
+  periodicIntervalMs: number
+  supabaseUrl: string
+  supabasePublishableKey: string
+}
+
+export interface SyncResult {
+  success: boolean
+  outcome: SyncOutcome
+  /** Present when the cycle failed as a whole. */
+  error?: string
+}
+
+/** Keeps the journal and its encrypted copy on the backend alike, one short-lived worker at a time. */
+export interface SyncManager {
+  initialize(userId: string, accessToken: string): void
+  stop(): void
+  updateAccessToken(accessToken: string): void
+  /** After every committed local write. */
+  onLocalChange(): void
+  /** Sync holds back while the user writes. */
+  notifyWritingActivity(source: string): void
+  forceSync(): Promise<SyncResult>
+  retryJournalUpdate(): Promise<SyncResult>
+  continueOfflineDuringUpdate(): void
+  getStatus(): SyncStatusPayload['status']
+  getLastSyncCompletedAt(): string | null
+  notifyStatusChange(): void
+  hasActiveSyncWorker(): boolean
+  /** Pulls the user's whole journal into the open, empty database. */
+  restoreBeforeUnlock(userId: string, accessToken: string): Promise<SyncResult>
+}
+
+let syncManager: SyncManager | null = null
+
+/**
+ * Will create the process's one manager, which syncs after changes and every minute. Until then there is none: a manager
+ * that only pretends would let a failed migration replace a journal that nothing can restore.
+ */
+export function initSyncManager(_configuration: SyncManagerConfiguration): SyncManager | null {
+  shutdownSyncManager()
+  return syncManager
+}
+
+export function getSyncManager(): SyncManager | null {
+  return syncManager
+}
+
+export function shutdownSyncManager(): void {
+  syncManager?.stop()
+  syncManager = null
+}

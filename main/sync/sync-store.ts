@@ -1,0 +1,45 @@
+import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
+import { db } from '#main/db/connection.ts'
+import type { Connection } from '#main/db/open-encrypted-database.ts'
+import { columnExists, tableExists } from '#main/db/schema.ts'
+
+export type UnsyncedCounts = Record<SyncedTable, number>
+
+/** Whether a table holds changes that the backend lacks can't be told, so nothing may be deleted. */
+export class UnsyncedStateUnreadableError extends Error {
+  override name = 'UnsyncedStateUnreadableError'
+
+  constructor(
+    readonly tableName: SyncedTable,
+    cause?: unknown,
+  ) {
+    super(`Cannot verify unsynced state for local table "${tableName}"`, { cause })
+  }
+}
+
+/** Rows that hold changes the backend has not confirmed. */
+export function countUnsyncedByTable(): UnsyncedCounts {
+  return countEach((table) => countUnsynced(db(), table))
+}
+
+/** The same for a file whose migrations may have stopped half-way, where tables can be missing. */
+export function countUnsyncedByTableRaw(connection: Connection = db()): UnsyncedCounts {
+  return countEach((table) => {
+    try {
+      if (!tableExists(connection, table)) return 0
+      if (columnExists(connection, table, 'sync_status')) return countUnsynced(connection, table)
+    } catch (error) {
+      throw new UnsyncedStateUnreadableError(table, error)
+    }
+    throw new UnsyncedStateUnreadableError(table)
+  })
+}
+
+function countEach(count: (table: SyncedTable) => number): UnsyncedCounts {
+  return Object.fromEntries(SYNCED_TABLES.map((table) => [table, count(table)])) as UnsyncedCounts
+}
+
+function countUnsynced(connection: Connection, table: SyncedTable): number {
+  const unsynced = `select count(*) from ${table} where sync_status in ('dirty', 'syncing')`
+  return Number(connection.prepare(unsynced).pluck().get())
+}
