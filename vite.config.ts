@@ -4,6 +4,7 @@ import { defineConfig } from 'vite'
 
 export default defineConfig({
   root: 'window',
+  publicDir: 'art',
   plugins: [react(), tailwindcss()],
   build: { outDir: '../dist/window', emptyOutDir: true, target: 'chrome130' },
   server: { host: '127.0.0.1', port: 5173, strictPort: true },

@@ -1,0 +1,66 @@
+import { Button as BaseButton } from '@base-ui/react/button'
+import { useRender } from '@base-ui/react/use-render'
+import { type ComponentProps, isValidElement, type ReactElement } from 'react'
+import { cn } from './cn.ts'
+import { type Composed, composed, drawsButton } from './compose.ts'
+
+const base =
+  'inline-flex shrink-0 items-center justify-center whitespace-nowrap font-medium transition-colors select-none disabled:pointer-events-none disabled:opacity-45 data-disabled:pointer-events-none data-disabled:opacity-45'
+
+const variants = {
+  default: 'bg-pen text-on-pen hover:bg-pen-hover active:bg-pen-hover',
+  outline: 'border border-field text-ink hover:bg-hover active:bg-press',
+  secondary: 'bg-hover text-ink hover:bg-press active:bg-press',
+  ghost: 'text-ink-soft hover:bg-hover hover:text-ink active:bg-press',
+  destructive: 'bg-danger text-on-danger hover:bg-danger-hover active:bg-danger-hover',
+  link: 'rounded-mark text-link underline decoration-pen/35 underline-offset-4 hover:decoration-pen',
+}
+
+const sizes = {
+  default: 'h-8 gap-1.5 rounded-control px-3 text-ui',
+  xs: 'h-6 gap-1 rounded-control px-2 text-note',
+  sm: 'h-7 gap-1.5 rounded-control px-2.5 text-label',
+  lg: 'h-9 gap-2 rounded-control px-4 text-ui',
+  xl: 'h-11 gap-2 rounded-control px-5 text-ui',
+  icon: 'size-8 rounded-control',
+  'icon-xs': 'size-6 rounded-control',
+  'icon-sm': 'size-7 rounded-control',
+  'icon-lg': 'size-9 rounded-control',
+}
+
+export type ButtonVariant = keyof typeof variants
+export type ButtonSize = keyof typeof sizes
+
+interface ButtonLook {
+  variant?: ButtonVariant | undefined
+  size?: ButtonSize | undefined
+}
+
+/** A link stands in running text, so it keeps the text's size unless one is asked for. */
+export function buttonVariants({ variant = 'default', size, className }: ButtonLook & { className?: string } = {}) {
+  return cn(base, variants[variant], (size || variant !== 'link') && sizes[size ?? 'default'], className)
+}
+
+export type ButtonProps = Composed<BaseButton.Props> & ButtonLook
+
+export function Button({ variant = 'default', size, className, ...props }: ButtonProps) {
+  const { nativeButton, ...own } = composed(props)
+  const look = {
+    'data-slot': 'button',
+    'data-variant': variant,
+    'data-size': size ?? 'default',
+    className: buttonVariants({ variant, size, className }),
+  }
+  if (isLink(own.render)) return <LinkElement {...look} {...own} render={own.render} />
+  return <BaseButton {...look} nativeButton={nativeButton ?? drawsButton(own.render, false)} {...own} />
+}
+
+/** A link that looks like a button stays a link for keyboard and screen reader. */
+function isLink(element: unknown): element is ReactElement {
+  if (!isValidElement<object>(element)) return false
+  return element.type === 'a' || 'href' in element.props || 'to' in element.props
+}
+
+function LinkElement({ render, ref, ...props }: ComponentProps<'button'> & { render: ReactElement }) {
+  return useRender({ render, ref, props })
+}

@@ -1,0 +1,87 @@
+import { type ComponentProps, cloneElement, createContext, type ReactElement, useContext, useId } from 'react'
+import {
+  Controller,
+  type ControllerProps,
+  type FieldPath,
+  type FieldValues,
+  FormProvider,
+  useFormContext,
+  useFormState,
+} from 'react-hook-form'
+import { cn } from './cn.ts'
+import { Label } from './label.tsx'
+
+/** Gives a form's state, as `useForm` answers it, to the fields inside. */
+export const Form = FormProvider
+
+const FieldName = createContext<string | null>(null)
+const ItemId = createContext('')
+
+/** Ties one value of the form to what is drawn inside. */
+export function FormField<Values extends FieldValues, Name extends FieldPath<Values>, Result = Values>(
+  props: ControllerProps<Values, Name, Result>,
+) {
+  return (
+    <FieldName value={props.name}>
+      <Controller {...props} />
+    </FieldName>
+  )
+}
+
+/** The field's error, and the ids that tie control, description and message together. */
+function useFormField() {
+  const name = useContext(FieldName)
+  const id = useContext(ItemId)
+  const { getFieldState } = useFormContext()
+  const formState = useFormState({ name: name ?? undefined })
+  if (name === null) throw new Error('Form parts must be used within a FormField')
+  return {
+    error: getFieldState(name, formState).error,
+    controlId: `${id}-control`,
+    descriptionId: `${id}-description`,
+    messageId: `${id}-message`,
+  }
+}
+
+export function FormItem({ className, ...props }: ComponentProps<'div'>) {
+  return (
+    <ItemId value={useId()}>
+      <div data-slot="form-item" className={cn('grid content-start gap-1.5', className)} {...props} />
+    </ItemId>
+  )
+}
+
+export function FormLabel(props: ComponentProps<typeof Label>) {
+  return <Label data-slot="form-label" htmlFor={useFormField().controlId} {...props} />
+}
+
+export function FormControl({ children }: { children: ReactElement<ComponentProps<'input'>> }) {
+  const { error, controlId, descriptionId, messageId } = useFormField()
+  return cloneElement(children, {
+    id: controlId,
+    'aria-invalid': error !== undefined,
+    'aria-describedby': error ? `${descriptionId} ${messageId}` : descriptionId,
+  })
+}
+
+export function FormDescription({ className, ...props }: ComponentProps<'p'>) {
+  return (
+    <p
+      data-slot="form-description"
+      id={useFormField().descriptionId}
+      className={cn('text-label text-ink-soft', className)}
+      {...props}
+    />
+  )
+}
+
+export function FormMessage({ className, children, ...props }: ComponentProps<'p'>) {
+  const { error, messageId } = useFormField()
+  const message = error ? error.message : children
+  if (!message) return null
+  return (
+    <p data-slot="form-message" id={messageId} className={cn('text-label text-danger', className)} {...props}>
+      {message}
+    </p>
+  )
+}

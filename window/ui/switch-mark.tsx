@@ -1,0 +1,22 @@
+import { cn } from './cn.ts'
+
+/** An on/off switch as a drawing; the control around it carries the state for assistive technology. */
+export function SwitchMark({ on }: { on: boolean }) {
+  return (
+    <span
+      data-slot="switch-mark"
+      aria-hidden
+      className={cn(
+        'flex h-[1.125rem] w-8 shrink-0 items-center rounded-full p-0.5 transition-colors',
+        on ? 'bg-pen' : 'bg-ink-ghost',
+      )}
+    >
+      <i
+        className={cn(
+          'size-3.5 rounded-full bg-raised transition-transform duration-(--time-open)',
+          on && 'translate-x-3.5 dark:bg-on-pen',
+        )}
+      />
+    </span>
+  )
+}

@@ -1,0 +1,175 @@
+import { CircleAlert, CircleCheck, LoaderCircle, type LucideIcon, TriangleAlert, X } from 'lucide-react'
+import { useTheme } from 'next-themes'
+import { type CSSProperties, isValidElement, type MouseEvent, type ReactNode } from 'react'
+import { Toaster as QueueArea, toast as queue, type ToasterProps } from 'sonner'
+import { Button } from './button.tsx'
+import { cn } from './cn.ts'
+
+export type ToastKind = 'normal' | 'info' | 'success' | 'warning' | 'error' | 'loading'
+type Text = ReactNode | (() => ReactNode)
+
+interface ToastAction {
+  label: ReactNode
+  onClick: (event: MouseEvent<HTMLButtonElement>) => void
+}
+
+export interface ToastOptions {
+  id?: string | number
+  description?: Text
+  /** Stands in for the tone's icon; null leaves its place empty. */
+  icon?: ReactNode
+  dismissible?: boolean
+  closeButton?: boolean
+  action?: ToastAction | ReactNode
+  cancel?: ToastAction | ReactNode
+  onDismiss?: (toast: ToastOptions & { id: string | number; title: Text; type: ToastKind }) => void
+  /** Milliseconds; without it the toast stays until it is dismissed. */
+  duration?: number
+}
+
+const looks: Record<ToastKind, { Icon: LucideIcon; badge: string }> = {
+  normal: { Icon: CircleAlert, badge: 'bg-hover text-ink-soft' },
+  info: { Icon: CircleAlert, badge: 'bg-hover text-ink-soft' },
+  success: { Icon: CircleCheck, badge: 'bg-success-wash text-success' },
+  warning: { Icon: TriangleAlert, badge: 'bg-warning-wash text-warning' },
+  error: { Icon: CircleAlert, badge: 'bg-danger-wash text-danger' },
+  loading: { Icon: LoaderCircle, badge: 'bg-hover text-ink-soft' },
+}
+
+interface ToastCardProps {
+  id: string | number
+  kind: ToastKind
+  title: Text
+  options?: ToastOptions
+}
+
+export function ToastCard({ id, kind, title, options = {} }: ToastCardProps) {
+  const { Icon, badge } = looks[kind]
+  const { icon, description, action, cancel } = options
+  const dismissible = kind !== 'loading' && options.dismissible !== false
+
+  const remove = () => queue.dismiss(id)
+  const dismiss = () => {
+    remove()
+    options.onDismiss?.({ ...options, id, title, type: kind })
+  }
+
+  return (
+    <div
+      data-slot="toast"
+      data-kind={kind}
+      role={kind === 'error' ? 'alert' : 'status'}
+      className="flex w-(--width) gap-3 rounded-card bg-raised p-3.5 font-ui text-ui text-ink shadow-float"
+    >
+      <span className={cn('grid size-7 shrink-0 place-items-center rounded-full', icon !== null && badge)}>
+        {icon === undefined ? <Icon className={cn('size-[15px]', kind === 'loading' && 'animate-spin')} /> : icon}
+      </span>
+      <div className="min-w-0 flex-1 pt-1">
+        <p className="font-medium">{read(title)}</p>
+        {description && <div className="mt-0.5 text-label text-ink-soft">{read(description)}</div>}
+        {(action || cancel || dismissible) && (
+          <div className="-ml-2.5 mt-2 flex flex-wrap gap-1.5 empty:hidden">
+            {isAction(action) ? (
+              <Button
+                size="sm"
+                variant={kind === 'error' ? 'destructive' : 'secondary'}
+                onClick={(event) => {
+                  action.onClick(event)
+                  if (!event.defaultPrevented) remove()
+                }}
+                className="ml-2.5"
+              >
+                {action.label}
+              </Button>
+            ) : (
+              action
+            )}
+            {isAction(cancel) ? (
+              <Button
+                size="sm"
+                variant="ghost"
+                onClick={(event) => {
+                  if (!dismissible) return
+                  cancel.onClick(event)
+                  if (!event.defaultPrevented) dismiss()
+                }}
+              >
+                {cancel.label}
+              </Button>
+            ) : (
+              cancel
+            )}
+            {!cancel && dismissible && (
+              <Button size="sm" variant="ghost" onClick={dismiss}>
+                Dismiss
+              </Button>
+            )}
+          </div>
+        )}
+      </div>
+      {dismissible && options.closeButton !== false && (
+        <Button size="icon-sm" variant="ghost" aria-label="Dismiss notification" onClick={dismiss}>
+          <X className="size-3.5" />
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function read(text: Text): ReactNode {
+  return typeof text === 'function' ? text() : text
+}
+
+function isAction(control: ToastAction | ReactNode): control is ToastAction {
+  return typeof control === 'object' && control !== null && !isValidElement(control) && 'onClick' in control
+}
+
+/** The queue only places, stacks and times what the card draws. */
+function show(kind: ToastKind) {
+  return (title: Text, options: ToastOptions = {}) => {
+    const id = options.id ?? crypto.randomUUID()
+    return queue.custom(() => <ToastCard id={id} kind={kind} title={title} options={options} />, {
+      id,
+      unstyled: true,
+      icon: null,
+      closeButton: false,
+      dismissible: options.dismissible,
+      duration: options.duration,
+    })
+  }
+}
+
+export const toast = Object.assign(show('normal'), queue, {
+  message: show('normal'),
+  info: show('info'),
+  success: show('success'),
+  warning: show('warning'),
+  error: show('error'),
+  loading: show('loading'),
+})
+
+/** Where toasts appear: top centre, one at a time, until dismissed. */
+export function Toaster(props: ToasterProps) {
+  const { theme = 'system' } = useTheme()
+  return (
+    <QueueArea
+      theme={theme as ToasterProps['theme']}
+      position="top-center"
+      offset={24}
+      mobileOffset={16}
+      visibleToasts={1}
+      duration={Number.POSITIVE_INFINITY}
+      swipeDirections={[]}
+      style={
+        {
+          '--width': 'min(28rem, calc(100vw - 2rem))',
+          '--normal-bg': 'var(--color-raised)',
+          '--normal-text': 'var(--color-ink)',
+          '--normal-border': 'var(--color-line)',
+          '--border-radius': 'var(--radius-card)',
+        } as CSSProperties
+      }
+      {...props}
+    />
+  )
+}
