@@ -1,0 +1,91 @@
+import type { DatabaseApi } from '#shared/bridge/apis.ts'
+import type { Line } from './line.ts'
+
+export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseApi {
+  const deletePersona = request('db:reflectionPersonas:delete', 1)
+  const listJournal = request('db:chats:listJournal', 1)
+  const consumeChanges = request('db:changeMoments:consume', 1)
+  const pruneChanges = request('db:changeMoments:prune', 1)
+
+  return {
+    init: request('db:init', 0),
+    isInitialized: request('db:isInitialized', 0),
+    entries: requestsUnder('db:entries:', {
+      loadDemo: 0,
+      getByDate: 1,
+      getById: 1,
+      getMetadataInRange: 2,
+      getImagePreviewsInRange: 2,
+      getOldestDate: 0,
+      pickRandomDate: 1,
+      upsert: 1,
+      delete: 1,
+      markFinished: 2,
+      getStaleDrafts: 2,
+      markManyFinished: 1,
+      finishOldestUnfinished: 1,
+    }),
+    moments: requestsUnder('db:moments:', {
+      getById: 1,
+      getByEntryId: 1,
+      getByThreadIdPage: 2,
+      getDatesByThreadIdInRange: 3,
+      getDatesInRange: 2,
+      getAll: 1,
+      getMonthCounts: 0,
+      getByIdsForGraph: 1,
+      getRandomResurface: 0,
+      getRandomByThreadId: 1,
+      delete: 1,
+    }),
+    threads: requestsUnder('db:threads:', {
+      getById: 1,
+      getDetailById: 1,
+      getAll: 0,
+      getBrowseRows: 0,
+      getByIdsForGraph: 1,
+      update: 2,
+      delete: 1,
+    }),
+    relations: requestsUnder('db:relations:', { getAll: 0, getByEntryId: 1, getByEntryIdResolved: 1 }),
+    pinned: requestsUnder('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
+    settings: requestsUnder('db:settings:', { get: 0, update: 1 }),
+    entryAnalysis: requestsUnder('db:entryAnalysis:', { getByEntryIds: 1 }),
+    reflectionPersonas: {
+      ...requestsUnder('db:reflectionPersonas:', { list: 0, create: 1, update: 1, delete: 1 }),
+      delete: (id) => deletePersona({ id }),
+    },
+    chats: {
+      ...requestsUnder('db:chats:', {
+        listJournal: 1,
+        getOldestJournalDate: 0,
+        list: 0,
+        getById: 1,
+        create: 1,
+        rename: 2,
+        updateModel: 2,
+        updatePersona: 2,
+        updateJournalMemory: 2,
+        bumpUpdatedAt: 1,
+        delete: 1,
+      }),
+      listJournal: (fromDate, toDate) => listJournal({ fromDate, toDate }),
+    },
+    chatMessages: requestsUnder('db:chatMessages:', {
+      listByChatId: 1,
+      append: 1,
+      deleteFrom: 3,
+      getRewind: 1,
+      stageRewind: 3,
+      updateRewindDraft: 3,
+      restoreRewind: 1,
+      commitRewind: 4,
+    }),
+    entryReflections: requestsUnder('db:entryReflections:', { listByEntryId: 1, create: 1, delete: 1 }),
+    changeMoments: {
+      consume: (options) => consumeChanges(options?.limit),
+      prune: (options) => pruneChanges(options?.olderThanMinutes),
+      onWritten: listen('db:changeLogs:written'),
+    },
+  }
+}
