@@ -1,0 +1,53 @@
+import type { MonthlySynthesisRow, SynthesisRow } from './chapters.ts'
+import type {
+  AnalysisCheckpointRow,
+  EntryAnalysisRow,
+  EntryAttachmentRow,
+  EntryRow,
+  PinnedItemRow,
+  SettingsRow,
+} from './journal.ts'
+import type { ChangeLogRow, LocalBackfillRow, SyncStateRow } from './local-state.ts'
+import type {
+  MomentAttachmentRow,
+  MomentEmbeddingRow,
+  MomentRow,
+  QuoteRow,
+  RelationRow,
+  ThreadAttachmentRow,
+  ThreadRow,
+} from './memory.ts'
+import type {
+  ChatMessageRow,
+  ChatRow,
+  ReflectionAttentionRow,
+  ReflectionPersonaRow,
+  ReflectionRewindRow,
+} from './reflections.ts'
+
+/** The record of each table, for code that works on any of them. */
+export interface Tables {
+  entries: EntryRow
+  entry_attachments: EntryAttachmentRow
+  entry_analysis: EntryAnalysisRow
+  analysis_checkpoints: AnalysisCheckpointRow
+  moments: MomentRow
+  moment_attachments: MomentAttachmentRow
+  moment_embeddings: MomentEmbeddingRow
+  quotes: QuoteRow
+  monthly_syntheses: MonthlySynthesisRow
+  syntheses: SynthesisRow
+  threads: ThreadRow
+  thread_attachments: ThreadAttachmentRow
+  relations: RelationRow
+  pinned_items: PinnedItemRow
+  settings: SettingsRow
+  reflection_personas: ReflectionPersonaRow
+  chats: ChatRow
+  chat_messages: ChatMessageRow
+  reflection_attention_state: ReflectionAttentionRow
+  reflection_rewind_state: ReflectionRewindRow
+  sync_state: SyncStateRow
+  local_backfills: LocalBackfillRow
+  change_logs: ChangeLogRow
+}

@@ -1,0 +1,38 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { saveUserCache } from '#main/caches/user-cache.ts'
+import { clearDEK, setDEK } from '#main/crypto/held-key.ts'
+import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
+import { configureLogger } from '#services/logging/logger.ts'
+
+export const TEST_USER_ID = '7d9b3c52-0f4e-4a61-9d5b-6a3f0c8e2b17'
+
+const testDek = () => Buffer.alloc(32, 'a key for made-up journals only')
+
+/** Opens the database file of every made-up journal. */
+export const testDatabaseKeyHex = () => deriveDatabaseKeyHex(testDek())
+
+/**
+ * Gives this process a home folder of its own, in which the test user has unlocked the key but no journal lies yet.
+ * Answers how to leave it, after which the folder is gone.
+ */
+export function moveIntoTestHome(): () => void {
+  configureLogger({ consoleLevel: 'silent', fileLogging: false })
+  const { HOME, USERPROFILE } = process.env
+  const home = mkdtempSync(join(tmpdir(), 'orvale-test-home-'))
+  process.env.HOME = process.env.USERPROFILE = home
+  saveUserCache({ user_id: TEST_USER_ID, email: 'test@orvale.invalid', wrapped_dek: 'unused', salt: 'unused' })
+  setDEK(testDek())
+  return () => {
+    clearDEK()
+    rmSync(home, { recursive: true, force: true })
+    restore('HOME', HOME)
+    restore('USERPROFILE', USERPROFILE)
+  }
+}
+
+function restore(name: string, value: string | undefined) {
+  if (value === undefined) delete process.env[name]
+  else process.env[name] = value
+}

@@ -1,0 +1,69 @@
+import { randomBytes } from 'node:crypto'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { TEST_USER_ID } from '#dev/test-user.ts'
+import { saveUserCache } from '#main/caches/user-cache.ts'
+import { clearDEK, setDEK } from '#main/crypto/held-key.ts'
+import { getAppDataPath, getDbPath } from '#main/paths.ts'
+import {
+  closeDatabase,
+  db,
+  getActiveUserId,
+  getCurrentUserId,
+  initDatabase,
+  isDatabaseInitialized,
+  isDatabaseOpen,
+  lockDatabase,
+  markDatabaseReady,
+} from './connection.ts'
+import { openEncryptedDatabase } from './open-encrypted-database.ts'
+
+useTestJournal()
+
+test('no file beside the journal holds a sentence of it, nor does the journal itself', () => {
+  addRow('entries', { content: 'The lighthouse blinked twice.' })
+  const files = readdirSync(getAppDataPath(), { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
+  expect(files.map(({ name }) => name)).toEqual(expect.arrayContaining(['app.data', 'app.data-wal', 'user-cache.json']))
+  for (const { parentPath, name } of files) {
+    const bytes = readFileSync(join(parentPath, name))
+    expect(bytes.includes('lighthouse')).toBe(false)
+    expect(bytes.includes('SQLite format')).toBe(false)
+  }
+})
+
+test('a wrong key opens nothing and harms nothing', () => {
+  addRow('entries', { entry_date: '2026-05-01' })
+  closeDatabase()
+  const before = readFileSync(getDbPath())
+
+  expect(() => openEncryptedDatabase(getDbPath(), 'ab'.repeat(32))).toThrow('file is not a database')
+  setDEK(randomBytes(32))
+  expect(() => initDatabase({ preserveConnectionOnMigrationFailure: true })).toThrow('file is not a database')
+  expect(isDatabaseOpen()).toBe(false)
+  expect(readFileSync(getDbPath()).equals(before)).toBe(true)
+})
+
+test('a locked journal serves the sync cycle that still runs, but no window', () => {
+  clearDEK()
+  expect([getCurrentUserId(), getActiveUserId()]).toEqual([TEST_USER_ID, null])
+  expect(() => initDatabase()).toThrow('Cannot initialize database - encryption not unlocked')
+})
+
+test('a journal that is not yet prepared serves no window', () => {
+  lockDatabase()
+  expect([isDatabaseInitialized(), getCurrentUserId()]).toEqual([false, null])
+  initDatabase()
+  expect([isDatabaseInitialized(), getCurrentUserId(), getActiveUserId()]).toEqual([false, TEST_USER_ID, null])
+  markDatabaseReady()
+  expect(getActiveUserId()).toBe(TEST_USER_ID)
+})
+
+test('another user of the device never gets the open connection', () => {
+  const first = db()
+  saveUserCache({ user_id: 'somebody-else', email: '', wrapped_dek: 'unused', salt: 'unused' })
+  initDatabase()
+  expect(first.open).toBe(false)
+  expect([getCurrentUserId(), isDatabaseInitialized()]).toEqual(['somebody-else', false])
+})
