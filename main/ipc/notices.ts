@@ -1,5 +1,8 @@
 /** What the main process tells the windows without being asked. */
+import { createLogger } from '#services/logging/logger.ts'
 import type { NoticeChannel, Notices } from '#shared/bridge/contract.ts'
+
+const log = createLogger('IPC:Notices')
 
 /** Anything that can carry a notice to a page. */
 export interface NoticeTarget {
@@ -15,11 +18,22 @@ export function registerNoticeWindow(window: NoticeTarget): () => void {
   return () => windows.delete(window)
 }
 
+/** Answers how many windows it went to. One that fails keeps the notice from none of the others. */
 export function notifyWindows<Channel extends NoticeChannel>(
   channel: Channel,
   ...payload: Parameters<Notices[Channel]>
-): void {
-  for (const window of windows) notifyWindow(window, channel, ...payload)
+): number {
+  let reached = 0
+  for (const window of windows) {
+    if (window.isDestroyed) continue
+    try {
+      notifyWindow(window, channel, ...payload)
+      reached++
+    } catch (error) {
+      log.debug('Failed to notify a window', { channel, error })
+    }
+  }
+  return reached
 }
 
 /** For what concerns one window only. */

@@ -4,7 +4,15 @@ import type { ShellWindow } from '#shell/shell.ts'
 import { getActiveUserId } from '../db/connection.ts'
 
 type Answer<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
-type AnyHandler = (window: ShellWindow, ...args: unknown[]) => unknown
+
+// Looked up by channel, so that the compiler knows the answer while it reads a handler: `{ success: true }` stays true.
+type Handlers = {
+  [Channel in RequestChannel]: (...args: Parameters<Requests[Channel]>) => Answer<Channel>
+}
+type WindowHandlers = {
+  [Channel in RequestChannel]: (window: ShellWindow, ...args: Parameters<Requests[Channel]>) => Answer<Channel>
+}
+type AnyHandler = (window: ShellWindow, ...args: never[]) => unknown
 
 const handlers = new Map<string, AnyHandler>()
 
@@ -12,19 +20,17 @@ const handlers = new Map<string, AnyHandler>()
  * Answers a channel. What the handler throws rejects the window's request with the same text. The types say what a
  * sound window sends; a handler still checks what it is given before it relies on it.
  */
-export function handle<Channel extends RequestChannel>(
-  channel: Channel,
-  handler: (...args: Parameters<Requests[Channel]>) => Answer<Channel>,
-): void {
-  register(channel, (_window, ...args) => handler(...(args as Parameters<Requests[Channel]>)))
+export function handle<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
+  const answer = handler as (...args: never[]) => unknown
+  register(channel, (_window, ...args) => answer(...args))
 }
 
 /** Like `handle`, for requests that concern the window that sent them. */
 export function handleWithWindow<Channel extends RequestChannel>(
   channel: Channel,
-  handler: (window: ShellWindow, ...args: Parameters<Requests[Channel]>) => Answer<Channel>,
+  handler: WindowHandlers[Channel],
 ): void {
-  register(channel, (window, ...args) => handler(window, ...(args as Parameters<Requests[Channel]>)))
+  register(channel, handler as AnyHandler)
 }
 
 function register(channel: RequestChannel, handler: AnyHandler) {
@@ -36,7 +42,7 @@ function register(channel: RequestChannel, handler: AnyHandler) {
 export async function answerRequest(channel: string, args: unknown[], window: ShellWindow): Promise<unknown> {
   const handler = handlers.get(channel)
   if (!handler) throw new Error(`No handler for "${channel}"`)
-  return await handler(window, ...args)
+  return await handler(window, ...(args as never[]))
 }
 
 /** The user whose journal is open; a request that needs one is refused with `refusal`. */
