@@ -1,0 +1,41 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { registerLinkHandler } from './protocol.ts'
+
+const hasTools = ['xdg-mime', 'gio'].every((program) => {
+  try {
+    return execFileSync('which', [program])
+  } catch {
+    return false
+  }
+})
+
+test.runIf(process.platform === 'linux' && hasTools)('the system starts the program with the link', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'))
+  vi.stubEnv('HOME', home)
+  for (const name of ['XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION'])
+    vi.stubEnv(name, undefined)
+
+  // What a shell or the desktop entry's own rules would trip over.
+  const folder = join(home, 'a "quoted" $HOME `id` \\n folder')
+  mkdirSync(folder)
+  const program = join(folder, 'program')
+  writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" > "${home}/arguments"\n`)
+  chmodSync(program, 0o755)
+  await registerLinkHandler({ scheme: 'orvale-test', name: 'Orvale', command: [program, '100% b', folder] })
+
+  execFileSync('gio', ['open', 'orvale-test://auth?code=1&next=%2Fa'])
+  const received = () => {
+    try {
+      return readFileSync(join(home, 'arguments'), 'utf8')
+    } catch {
+      return ''
+    }
+  }
+  for (let tries = 0; !received().includes('code') && tries < 100; tries++) await sleep(20)
+  expect(received()).toBe(['100% b', folder, 'orvale-test://auth?code=1&next=%2Fa', ''].join('\n'))
+})
