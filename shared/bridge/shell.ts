@@ -35,7 +35,7 @@ export interface SpellcheckContextMenu {
   x: number
   y: number
   dictionarySuggestions: string[]
-  misspelledWord: string
+  misspelledWord: string | null
 }
 
 export interface ReflectionContextMenuChoice {

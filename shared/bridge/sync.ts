@@ -1,3 +1,4 @@
+import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { SyncOutcome, SyncStatusPayload } from '../sync-status.ts'
 import type { Outcome } from './outcome.ts'
 
@@ -7,7 +8,7 @@ export interface SyncRequests {
   'sync:getStatus': () => SyncStatusPayload
   'sync:forceSync': () => { success: boolean; outcome: SyncOutcome; error?: string }
   /** Rows that the backend does not have yet, by table. */
-  'sync:countUnsynced': () => Outcome<{ counts: Record<string, number> }>
+  'sync:countUnsynced': () => Outcome<{ counts: Record<SyncedTable, number> }>
 }
 
 export interface SyncMessages {
