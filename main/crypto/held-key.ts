@@ -1,5 +1,6 @@
 /** The unlocked journal's key. The process holds at most one, and every start begins without. */
-import { recomputeAppState, resetJournalUpdateState } from '#main/app-state/app-state.ts'
+import { recomputeAppState } from '#main/app-state/app-state.ts'
+import { resetJournalUpdateState } from '#main/app-state/journal-update.ts'
 import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
 import { generateRecoveryKey, wrapDEKWithRecoveryKey } from '#services/crypto/recovery-phrase.ts'
 import { wipe } from '#services/crypto/sodium.ts'

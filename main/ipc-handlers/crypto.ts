@@ -1,2 +1,150 @@
-/** Will answer "crypto:"; until then a window's request is refused by name. */
-export function registerCryptoHandlers(): void {}
+/** The key requests. Their failures are answered as a text for the person at the window instead of being thrown. */
+import { z } from 'zod'
+import { createLogger } from '#services/logging/logger.ts'
+import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
+import { UNLOCK_MODES } from '#shared/unlock-modes.ts'
+import { KeyRequestRefused } from '../crypto/checkpoints.ts'
+import { isUnlocked } from '../crypto/held-key.ts'
+import { refreshExistingKeyMaterial, restoreCacheFromRemote } from '../crypto/key-material.ts'
+import { changePassword, resetPasswordWithRecoveryKey } from '../crypto/password-change.ts'
+import { createRecoveryKey, hasRecoveryKey, revokeRecoveryKey } from '../crypto/recovery.ts'
+import { setUpEncryption } from '../crypto/setup.ts'
+import { autoUnlock, lockJournal, performUnlockWithPassword } from '../crypto/unlock.ts'
+import { changeUnlockMode, getUnlockPreferences } from '../crypto/unlock-mode.ts'
+import { parseIpcPayload } from '../ipc/payload.ts'
+import { handle, handleWithWindow } from '../ipc/requests.ts'
+import { savePendingEdits } from '../shutdown/pending-edits.ts'
+
+const log = createLogger('CryptoIPC')
+
+const typed = z.string().min(1)
+/** Empty when the account has none. */
+const email = z.string()
+
+const cryptoSetupSchema = z.strictObject({ userId: typed, email, password: typed })
+const cryptoUnlockSchema = z.strictObject({ password: typed, refreshFromRemote: z.boolean().default(false) })
+const cryptoRestoreCacheFromRemoteSchema = z.strictObject({ userId: typed, email })
+const cryptoChangePasswordSchema = z.strictObject({ oldPassword: typed, newPassword: typed })
+const cryptoResetPasswordWithRecoveryKeySchema = z.strictObject({ recoveryKey: typed, newPassword: typed })
+const cryptoAutoUnlockSchema = z.strictObject({ refreshFromRemote: z.boolean().default(false) })
+const cryptoSetUnlockModeSchema = z.strictObject({ mode: z.enum(UNLOCK_MODES), password: z.string().optional() })
+
+export function registerCryptoHandlers(): void {
+  handle('crypto:setup', async (account) => {
+    try {
+      const { userId, email, password } = parseIpcPayload('crypto:setup', cryptoSetupSchema, account)
+      await setUpEncryption(userId, email, password)
+      return { success: true }
+    } catch (error) {
+      return failure('Setup failed', error, messageOf(error) || 'Setup failed')
+    }
+  })
+
+  handle('crypto:unlock', async (attempt) => {
+    try {
+      const { password, refreshFromRemote } = parseIpcPayload('crypto:unlock', cryptoUnlockSchema, attempt)
+      await refreshExistingKeyMaterial(refreshFromRemote)
+      await performUnlockWithPassword(password)
+      return { success: true }
+    } catch (error) {
+      return failure('Unlock failed', error, 'Incorrect password')
+    }
+  })
+
+  handle('crypto:restoreCacheFromRemote', async (account) => {
+    try {
+      const schema = cryptoRestoreCacheFromRemoteSchema
+      const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, account)
+      return (await restoreCacheFromRemote(userId, email)) ? { success: true } : { success: false, noKeys: true }
+    } catch (error) {
+      return failure('Restore cache from remote failed', error, messageOf(error) || 'Failed to restore cache')
+    }
+  })
+
+  handleWithWindow('crypto:lock', async (window) => {
+    // Locks whatever the answer: a journal left open would be worse than a sentence that could not be saved.
+    await savePendingEdits(window)
+    lockJournal()
+    return { success: true }
+  })
+
+  handle('crypto:changePassword', async (change) => {
+    try {
+      const schema = cryptoChangePasswordSchema
+      const { oldPassword, newPassword } = parseIpcPayload('crypto:changePassword', schema, change)
+      await changePassword(oldPassword, newPassword)
+      return { success: true }
+    } catch (error) {
+      return failure('Password change failed', error, 'Incorrect current password')
+    }
+  })
+
+  handle('crypto:generateRecoveryKey', () => newRecoveryKey('generate'))
+  handle('crypto:regenerateRecoveryKey', () => newRecoveryKey('regenerate'))
+  handle('crypto:hasRecoveryKey', hasRecoveryKey)
+
+  handle('crypto:revokeRecoveryKey', async () => {
+    try {
+      await revokeRecoveryKey()
+      return { success: true }
+    } catch (error) {
+      return failure('Revoke recovery key failed', error, messageOf(error) || 'Failed to revoke recovery key')
+    }
+  })
+
+  handle('crypto:resetPasswordWithRecoveryKey', async (reset) => {
+    try {
+      const schema = cryptoResetPasswordWithRecoveryKeySchema
+      const { recoveryKey, newPassword } = parseIpcPayload('crypto:resetPasswordWithRecoveryKey', schema, reset)
+      await resetPasswordWithRecoveryKey(recoveryKey, newPassword)
+      return { success: true }
+    } catch (error) {
+      // The window goes back to the phrase when it reads exactly this.
+      return failure('Reset password with recovery key failed', error, 'Invalid recovery key')
+    }
+  })
+
+  handle('crypto:autoUnlock', async (options) => {
+    let refreshFromRemote: boolean
+    try {
+      refreshFromRemote = parseIpcPayload('crypto:autoUnlock', cryptoAutoUnlockSchema, options).refreshFromRemote
+    } catch {
+      log.warn('Auto-unlock request rejected')
+      return { success: false, tried: false, reason: 'provider_unavailable', error: 'Invalid auto-unlock request' }
+    }
+    return await autoUnlock(refreshFromRemote)
+  })
+
+  handle('crypto:getUnlockPreferences', getUnlockPreferences)
+
+  handle('crypto:setUnlockMode', async (choice) => {
+    try {
+      const { mode, password } = parseIpcPayload('crypto:setUnlockMode', cryptoSetUnlockModeSchema, choice)
+      await changeUnlockMode(mode, password)
+      return { success: true }
+    } catch (error) {
+      return failure('Set unlock mode failed', error, messageOf(error) || 'Failed to set unlock mode')
+    }
+  })
+}
+
+async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<{ recoveryKey: string }>> {
+  if (!isUnlocked()) return { success: false, error: `Encryption must be unlocked to ${verb} recovery key` }
+  try {
+    return { success: true, recoveryKey: await createRecoveryKey() }
+  } catch (error) {
+    const message = verb === 'generate' ? 'Generate recovery key failed' : 'Regenerate recovery key failed'
+    return failure(message, error, messageOf(error) || `Failed to ${verb} recovery key`)
+  }
+}
+
+/** A refusal speaks for itself. Of everything else the log keeps the reason, and the window reads `answer`. */
+function failure(message: string, error: unknown, answer: string): Failure {
+  if (error instanceof KeyRequestRefused) return { success: false, error: error.message }
+  log.error(message, { error: messageOf(error) })
+  return { success: false, error: answer }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,37 @@
+/**
+ * What requests that change keys have in common. They wait for the backend and for password keys, and meanwhile the
+ * journal may be locked, or another account signed in. So each checks where it stands after every wait, before it changes
+ * the cache or installs a key: the key row comes first, then the cache, then the key.
+ */
+import { loadUserCache } from '#main/caches/user-cache.ts'
+import { getSessionTokenService } from '#main/session/session-tokens.ts'
+
+/** An answer for the person at the window, in these very words. */
+export class KeyRequestRefused extends Error {
+  override readonly name = 'KeyRequestRefused'
+}
+
+let unlockGeneration = 0
+
+/** Requests note it when they begin. */
+export const getUnlockGeneration = () => unlockGeneration
+
+/** Whatever began before a lock must not unlock afterwards. */
+export function cancelRunningKeyWork(): void {
+  unlockGeneration++
+}
+
+export function assertOperationCurrent(generation: number, userId: string): void {
+  if (generation !== unlockGeneration || loadUserCache()?.user_id !== userId) {
+    throw new Error('Journal operation cancelled')
+  }
+}
+
+/** The token of the window's session, which has to be the account whose keys are about to change. */
+export function requireAccessToken(expectedUserId: string): string {
+  const session = getSessionTokenService()
+  const accessToken = session.getStoredAccessToken()
+  if (!accessToken) throw new Error('No active Supabase session')
+  if (session.getUserId() !== expectedUserId) throw new Error('Authenticated account mismatch')
+  return accessToken
+}

@@ -1,0 +1,71 @@
+/** Where the key row and this device's cache of it settle their differences. */
+import { getStoredAccessToken } from '#main/app-state/app-state.ts'
+import { loadUserCache, saveUserCache, type UserCache } from '#main/caches/user-cache.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { requireAccessToken } from './checkpoints.ts'
+import { fetchUserKeysFromSupabase, type UserKeysRecord } from './key-row.ts'
+
+const log = createLogger('CryptoIPC')
+
+/**
+ * Writes the cache from a key row. Only what belongs to this device is kept, and only for the same account: a cache that
+ * is new here has no `sync_crypto_version`, so the first unlock looks over the journal's stored ciphertext.
+ */
+export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys: UserKeysRecord): void {
+  const present = loadUserCache()
+  saveUserCache({
+    user_id: userId,
+    email,
+    wrapped_dek: remoteKeys.wrapped_dek,
+    salt: remoteKeys.salt,
+    recovery_wrapped_dek: remoteKeys.recovery_wrapped_dek,
+    ...(present?.user_id === userId && {
+      unlock_mode: present.unlock_mode,
+      require_manual_unlock_next: present.require_manual_unlock_next,
+      sync_crypto_version: present.sync_crypto_version,
+    }),
+  })
+}
+
+/** After sign-in on a device without a cache. False when the account has no keys yet. */
+export async function restoreCacheFromRemote(userId: string, email: string): Promise<boolean> {
+  const remoteKeys = await fetchUserKeysFromSupabase(userId, requireAccessToken(userId))
+  if (!remoteKeys) return false
+  saveRemoteKeyMaterial(userId, email, remoteKeys)
+  return true
+}
+
+/**
+ * When this device is online, the key row wins over the cache, so that a password changed elsewhere counts here before
+ * the next unlock. Without an answer the device goes on with what it has.
+ */
+export async function refreshExistingKeyMaterial(requested: boolean): Promise<void> {
+  const cache = loadUserCache()
+  const accessToken = getStoredAccessToken()
+  if (!requested || !cache || !accessToken) return
+  try {
+    const remoteKeys = await fetchUserKeysFromSupabase(cache.user_id, accessToken)
+    if (!remoteKeys) {
+      log.warn('Remote key refresh returned no user_keys row; keeping local cache')
+      return
+    }
+    // Signed out or changed on this device while the row was on its way: then the row is the older of the two.
+    const present = loadUserCache()
+    if (!present || !hasSameKeys(present, cache)) return
+    saveRemoteKeyMaterial(cache.user_id, cache.email, remoteKeys)
+    if (!hasSameKeys(remoteKeys, cache)) log.info('Refreshed encryption key material changed on another device')
+  } catch (error) {
+    log.warn('Remote key refresh failed; falling back to local cache', { error: String(error) })
+  }
+}
+
+type KeyMaterial = Pick<UserCache, 'user_id' | 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>
+
+function hasSameKeys(a: KeyMaterial, b: KeyMaterial): boolean {
+  return (
+    a.user_id === b.user_id &&
+    a.wrapped_dek === b.wrapped_dek &&
+    a.salt === b.salt &&
+    (a.recovery_wrapped_dek ?? null) === (b.recovery_wrapped_dek ?? null)
+  )
+}

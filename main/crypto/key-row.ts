@@ -1,0 +1,92 @@
+/**
+ * The account's row of wrapped keys on the backend, from which a new device builds its cache. It holds nothing that opens
+ * the journal without the password or the recovery phrase.
+ *
+ * Nothing is repeated here: a person waits for each answer, and the callers know what to do without one.
+ */
+import { z } from 'zod'
+import { getSupabaseConfig } from '#config/environment.ts'
+import { assertRemoteCryptoV2, type BackendClient, createBackendClient } from '#services/backend/client.ts'
+
+const REQUEST_TIMEOUT_MS = 15_000
+
+const userKeysRecord = z.object({
+  user_id: z.string(),
+  wrapped_dek: z.string(),
+  salt: z.string(),
+  recovery_wrapped_dek: z.string().nullish().default(null),
+})
+export type UserKeysRecord = z.infer<typeof userKeysRecord>
+
+/** The backend refused a new row, since the account has one. */
+export class KeyRowExistsError extends Error {
+  override readonly name = 'KeyRowExistsError'
+}
+const UNIQUE_VIOLATION = '23505'
+
+/** Null when the account has no row. Also reads from a backend that doesn't take our envelopes yet. */
+export async function fetchUserKeysFromSupabase(userId: string, accessToken: string): Promise<UserKeysRecord | null> {
+  const { data, error } = await connect(accessToken)
+    .from('user_keys')
+    .select('user_id, wrapped_dek, salt, recovery_wrapped_dek')
+    .eq('user_id', userId)
+    .retry(false)
+    .maybeSingle()
+  if (error) throw new Error(error.message)
+  return data && userKeysRecord.parse(data)
+}
+
+export async function insertUserKeysToSupabase(
+  userId: string,
+  accessToken: string,
+  wrappedDek: string,
+  salt: string,
+): Promise<void> {
+  const client = await connectForWriting(accessToken)
+  const { error } = await client.from('user_keys').insert({ user_id: userId, wrapped_dek: wrappedDek, salt })
+  if (error?.code === UNIQUE_VIOLATION) throw new KeyRowExistsError(error.message)
+  if (error) throw new Error(error.message)
+}
+
+export async function updateUserKeysInSupabase(
+  userId: string,
+  accessToken: string,
+  changed: Partial<Omit<UserKeysRecord, 'user_id'>>,
+): Promise<void> {
+  const client = await connectForWriting(accessToken)
+  const { data, error } = await client.from('user_keys').update(changed).eq('user_id', userId).select('user_id')
+  if (error) throw new Error(error.message)
+  // Without a row, or without the right to change it, the backend reports success and changes nothing.
+  if (data.length !== 1) throw new Error('Encryption keys could not be updated')
+}
+
+/**
+ * Replaces a legacy wrapper only while the row still holds what this device opened, so that a password changed on another
+ * device is never undone. False when the row has moved on.
+ */
+export async function upgradePasswordWrapper(
+  userId: string,
+  accessToken: string,
+  oldWrapped: string,
+  salt: string,
+  newWrapped: string,
+): Promise<boolean> {
+  const client = await connectForWriting(accessToken)
+  const { data, error } = await client
+    .from('user_keys')
+    .update({ wrapped_dek: newWrapped })
+    .match({ user_id: userId, wrapped_dek: oldWrapped, salt })
+    .select('user_id')
+  if (error) throw new Error(error.message)
+  return data.length === 1
+}
+
+function connect(accessToken: string): BackendClient {
+  return createBackendClient({ ...getSupabaseConfig(), accessToken, timeoutMs: REQUEST_TIMEOUT_MS })
+}
+
+async function connectForWriting(accessToken: string): Promise<BackendClient> {
+  const client = connect(accessToken)
+  await assertRemoteCryptoV2(client)
+  return client
+}

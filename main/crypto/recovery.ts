@@ -1,0 +1,34 @@
+import { loadUserCache, updateUserCache } from '#main/caches/user-cache.ts'
+import { KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
+import { generateRecoveryKeyAndWrap } from './held-key.ts'
+import { updateUserKeysInSupabase } from './key-row.ts'
+
+export function hasRecoveryKey(): boolean {
+  return Boolean(loadUserCache()?.recovery_wrapped_dek)
+}
+
+/** Answers the new phrase, which is kept nowhere. An earlier one no longer opens anything. */
+export async function createRecoveryKey(): Promise<string> {
+  const userId = cachedUser()
+  const accessToken = requireAccessToken(userId)
+  const { recoveryKey, recoveryWrappedDek } = generateRecoveryKeyAndWrap(userId)
+  await replaceRecoveryWrapper(userId, accessToken, recoveryWrappedDek)
+  return recoveryKey
+}
+
+export async function revokeRecoveryKey(): Promise<void> {
+  const userId = cachedUser()
+  await replaceRecoveryWrapper(userId, requireAccessToken(userId), null)
+}
+
+async function replaceRecoveryWrapper(userId: string, accessToken: string, recovery_wrapped_dek: string | null) {
+  await updateUserKeysInSupabase(userId, accessToken, { recovery_wrapped_dek })
+  requireAccessToken(userId)
+  updateUserCache({ recovery_wrapped_dek })
+}
+
+function cachedUser(): string {
+  const cache = loadUserCache()
+  if (!cache) throw new KeyRequestRefused('No local encryption keys')
+  return cache.user_id
+}

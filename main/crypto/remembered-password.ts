@@ -1,0 +1,58 @@
+/**
+ * The password that this device remembers, encrypted by the operating system's credential store and opaque to us. Without
+ * such a store nothing is remembered.
+ */
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { loadUserCache } from '#main/caches/user-cache.ts'
+import { getRememberedCredentialPath } from '#main/paths.ts'
+import { writeWholeFile } from '#main/whole-file.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { decryptText, encryptText, isEncryptionAvailable } from '#shell/credentials.ts'
+
+const log = createLogger('RememberedCredential')
+
+export const isRememberedCredentialSupported = isEncryptionAvailable
+
+export const hasRememberedPassword = () => existsSync(getRememberedCredentialPath())
+
+/**
+ * False when it could not be stored. The credential store may first ask the user, and meanwhile this device may have
+ * been signed out: then a password must not turn up on it again. So the caller names the wrapped key that the password
+ * opens, and it is remembered only while that is the one in the cache.
+ */
+export async function setRememberedPassword(password: string, wrappedDek: string): Promise<boolean> {
+  if (!(await isRememberedCredentialSupported())) {
+    log.warn('Remembered credential cannot be stored: OS string encryption is unavailable')
+    return false
+  }
+  try {
+    const encrypted = await encryptText(password)
+    if (loadUserCache()?.wrapped_dek !== wrappedDek) throw new Error('The keys changed meanwhile')
+    writeWholeFile(getRememberedCredentialPath(), encrypted)
+    log.debug('Remembered credential stored')
+    return true
+  } catch (error) {
+    log.error('Failed to store remembered credential', { error: String(error) })
+    return false
+  }
+}
+
+export async function getRememberedPassword(): Promise<string | null> {
+  if (!hasRememberedPassword()) return null
+  try {
+    return await decryptText(readFileSync(getRememberedCredentialPath()))
+  } catch (error) {
+    log.warn('Failed to decrypt remembered credential', { error: String(error) })
+    return null
+  }
+}
+
+export function clearRememberedPassword(): void {
+  if (!hasRememberedPassword()) return
+  try {
+    rmSync(getRememberedCredentialPath())
+    log.debug('Remembered credential cleared')
+  } catch (error) {
+    log.error('Failed to clear remembered credential', { error: String(error) })
+  }
+}

@@ -1,0 +1,55 @@
+import { getUnlockMode, loadUserCache, setUnlockMode } from '#main/caches/user-cache.ts'
+import { wipe } from '#services/crypto/sodium.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { UnlockPreferences } from '#shared/bridge/crypto.ts'
+import type { UnlockMode } from '#shared/unlock-modes.ts'
+import { KeyRequestRefused } from './checkpoints.ts'
+import { unwrapWithPassword } from './password-wrapper.ts'
+import {
+  clearRememberedPassword,
+  hasRememberedPassword,
+  isRememberedCredentialSupported,
+  setRememberedPassword,
+} from './remembered-password.ts'
+import { isBiometricSupported } from './unlock-providers.ts'
+
+const log = createLogger('CryptoIPC')
+
+export async function getUnlockPreferences(): Promise<UnlockPreferences> {
+  return {
+    mode: getUnlockMode(),
+    isSupported: {
+      always_ask: true,
+      remember_on_device: await isRememberedCredentialSupported(),
+      biometric: isBiometricSupported(),
+    },
+    hasRememberedCredential: hasRememberedPassword(),
+  }
+}
+
+/** Remembering the password takes the password itself, so that nobody at an unlocked journal can turn it on. */
+export async function changeUnlockMode(mode: UnlockMode, password?: string): Promise<void> {
+  const cache = loadUserCache()
+  if (!cache) throw new KeyRequestRefused('No local encryption keys')
+
+  if (mode === 'remember_on_device') {
+    if (!password) throw new KeyRequestRefused('Password is required to enable remember-on-device')
+    if (!(await isRememberedCredentialSupported())) {
+      throw new KeyRequestRefused('OS credential storage is unavailable on this system')
+    }
+    const dek = await unwrapWithPassword(password, cache).catch(() => {
+      throw new KeyRequestRefused('Incorrect password')
+    })
+    wipe(dek)
+    if (!(await setRememberedPassword(password, cache.wrapped_dek))) {
+      throw new KeyRequestRefused('OS credential storage refused the write')
+    }
+  } else {
+    clearRememberedPassword()
+  }
+
+  if (mode === 'biometric') {
+    log.info('Biometric mode requested but unsupported — preference stored, prompt will remain active')
+  }
+  if (!setUnlockMode(mode)) throw new KeyRequestRefused('Failed to persist unlock mode')
+}

@@ -1,0 +1,53 @@
+/** Where an automatic unlock gets the password from. Chosen anew each time. */
+import { getUnlockMode, isRequireManualUnlockNext } from '#main/caches/user-cache.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import {
+  clearRememberedPassword,
+  getRememberedPassword,
+  hasRememberedPassword,
+  isRememberedCredentialSupported,
+} from './remembered-password.ts'
+
+export interface UnlockProvider {
+  kind: 'prompt' | 'stored_credential'
+  /** Null when the user has to type it. */
+  obtainPassword(): Promise<string | null>
+}
+
+const log = createLogger('UnlockProvider')
+
+export const promptProvider: UnlockProvider = { kind: 'prompt', obtainPassword: async () => null }
+
+export const storedCredentialProvider: UnlockProvider = {
+  kind: 'stored_credential',
+  async obtainPassword() {
+    const log = createLogger('StoredCredentialProvider')
+    if (!(await isRememberedCredentialSupported())) {
+      log.info('OS string encryption unavailable — falling back to prompt')
+      return null
+    }
+    if (!hasRememberedPassword()) return null
+    const password = await getRememberedPassword()
+    if (password) return password
+    log.warn('Stored credential unreadable — clearing stale blob')
+    clearRememberedPassword()
+    return null
+  },
+}
+
+/** The mode can be chosen and is kept, but no platform has an unlock behind it yet. */
+export const isBiometricSupported = () => false
+
+export async function pickProvider(): Promise<UnlockProvider> {
+  if (isRequireManualUnlockNext()) {
+    log.debug('Manual unlock flag set — using prompt provider')
+    return promptProvider
+  }
+  const mode = getUnlockMode()
+  if (mode === 'remember_on_device') {
+    if (await isRememberedCredentialSupported()) return storedCredentialProvider
+    log.info('remember_on_device requested but OS string encryption unavailable — using prompt')
+  }
+  if (mode === 'biometric') log.info('biometric requested but unsupported — falling back to prompt')
+  return promptProvider
+}

@@ -1,0 +1,117 @@
+import { getAppState, getStoredAccessToken, recomputeAppState } from '#main/app-state/app-state.ts'
+import {
+  getUnlockMode,
+  isRequireManualUnlockNext,
+  loadUserCache,
+  setRequireManualUnlockNext,
+  type UserCache,
+  updateUserCache,
+} from '#main/caches/user-cache.ts'
+import { getSessionTokenService } from '#main/session/session-tokens.ts'
+import { isV2Envelope } from '#services/crypto/envelope.ts'
+import { unwrapDEK, wrapDEK } from '#services/crypto/keys.ts'
+import { wipe } from '#services/crypto/sodium.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { AutoUnlockResult } from '#shared/bridge/crypto.ts'
+import { assertOperationCurrent, cancelRunningKeyWork, getUnlockGeneration, KeyRequestRefused } from './checkpoints.ts'
+import { clearDEK, isUnlocked, setDEK } from './held-key.ts'
+import { refreshExistingKeyMaterial } from './key-material.ts'
+import { upgradePasswordWrapper } from './key-row.ts'
+import { withPasswordKey } from './password-wrapper.ts'
+import { clearRememberedPassword, hasRememberedPassword } from './remembered-password.ts'
+import { pickProvider } from './unlock-providers.ts'
+
+const log = createLogger('CryptoIPC')
+
+export async function performUnlockWithPassword(password: string): Promise<void> {
+  const cache = loadUserCache()
+  if (!cache) {
+    throw new KeyRequestRefused('No local encryption keys. Sign in while online to unlock on this device.')
+  }
+  const generation = getUnlockGeneration()
+  assertNoOtherAccount(cache.user_id)
+
+  await withPasswordKey(password, cache.salt, async (kek) => {
+    const dek = unwrapDEK(kek, cache.wrapped_dek, cache.user_id, 'password')
+    try {
+      await upgradeLegacyWrapper(cache, kek, dek, generation)
+      assertOperationCurrent(generation, cache.user_id)
+      assertNoOtherAccount(cache.user_id)
+    } catch (error) {
+      wipe(dek)
+      throw error
+    }
+    setDEK(dek)
+  })
+
+  setRequireManualUnlockNext(false)
+  if (getUnlockMode() === 'always_ask' && hasRememberedPassword()) clearRememberedPassword()
+}
+
+/** Offline nobody is signed in, and the cached account alone decides. */
+function assertNoOtherAccount(userId: string) {
+  const signedIn = getSessionTokenService().getUserId()
+  if (signedIn && signedIn !== userId) throw new Error('Account mismatch')
+}
+
+/** Old wrappers don't say whose they are. They open all the same, so a failure only puts this off to the next unlock. */
+async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, generation: number): Promise<void> {
+  try {
+    const accessToken = getStoredAccessToken()
+    if (!accessToken || !getAppState().capabilities.canUseAuth || isV2Envelope(cache.wrapped_dek)) return
+    const wrapped_dek = wrapDEK(kek, dek, cache.user_id, 'password')
+    const upgraded = await upgradePasswordWrapper(
+      cache.user_id,
+      accessToken,
+      cache.wrapped_dek,
+      cache.salt,
+      wrapped_dek,
+    )
+    assertOperationCurrent(generation, cache.user_id)
+    // Another device has changed the password or upgraded the row already.
+    if (!upgraded) return await refreshExistingKeyMaterial(true)
+    const present = loadUserCache()
+    if (present?.wrapped_dek === cache.wrapped_dek && present.salt === cache.salt) updateUserCache({ wrapped_dek })
+  } catch (error) {
+    log.warn('Wrapper upgrade deferred; keeping usable cached keys', { error: String(error) })
+  }
+}
+
+/** Opens the journal without asking anyone, if this device may. */
+export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlockResult> {
+  if (isUnlocked()) return { success: true, tried: false, reason: 'already_unlocked' }
+  await refreshExistingKeyMaterial(refreshFromRemote)
+  if (!loadUserCache()) return { success: false, tried: false, reason: 'no_cache' }
+
+  const provider = await pickProvider()
+  if (provider.kind === 'prompt') return { success: false, tried: false, reason: 'prompt_required' }
+  const password = await provider.obtainPassword()
+  if (password === null) return { success: false, tried: true, reason: 'provider_unavailable' }
+  // The credential store may have asked the user first, and the journal was unlocked and locked by hand meanwhile.
+  if (isRequireManualUnlockNext()) return { success: false, tried: true, reason: 'prompt_required' }
+
+  try {
+    await performUnlockWithPassword(password)
+    return { success: true, tried: true }
+  } catch (error) {
+    log.warn('Auto-unlock password rejected — stored credential is stale', {
+      provider: provider.kind,
+      error: String(error),
+    })
+    clearRememberedPassword()
+    setRequireManualUnlockNext(true)
+    return { success: false, tried: true, reason: 'password_rejected' }
+  }
+}
+
+/** The journal stays shut until a password is typed, also on a device that remembers it. */
+export function lockJournal(): void {
+  cancelRunningKeyWork()
+  try {
+    setRequireManualUnlockNext(true)
+  } finally {
+    // On a full disk the flag can't be kept, but the key must go all the same.
+    clearDEK()
+    recomputeAppState()
+  }
+}
