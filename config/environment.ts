@@ -3,6 +3,10 @@
  * The main process, its workers and the window all read this one module. Everything is decided while it loads.
  */
 
+import { version } from '../package.json'
+
+export const APP_VERSION = version
+
 interface BackendEndpoint {
   /** Base address, without a path. */
   url: string
@@ -21,6 +25,9 @@ const BACKENDS = {
 const AI_PROXIES = { development: 'http://127.0.0.1:8787', production: 'https://ai.orvale.invalid' }
 
 export const WEBSITE_URL = 'https://www.orvale.invalid'
+
+/** Shows the proof of what runs behind the AI proxy, inside a frame of the window. */
+export const VERIFICATION_CENTER_ORIGIN = 'https://verification-center.tinfoil.sh'
 
 /** No backend accepts it, but its client can be created with it. */
 const NO_LOCAL_KEY = 'no-local-key'
@@ -69,16 +76,9 @@ export interface AiWorkConfig {
   tinfoilProxyUrl: string
 }
 
-export interface SyncConfig {
-  /** Wait after the last local change before an automatic sync. */
-  debounceMs: number
-  periodicIntervalMs: number
-  supabaseUrl: string
-  supabasePublishableKey: string
-}
-
-export function getSyncConfig(): SyncConfig {
+export function getSyncConfig() {
   return {
+    /** Quiet time after a local change before it is pushed. */
     debounceMs: 5000,
     periodicIntervalMs: 60_000,
     supabaseUrl: SUPABASE_URL,

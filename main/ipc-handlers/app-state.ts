@@ -1,2 +1,61 @@
-/** Will answer "app-state:", "onboarding:" and "user-cache:exists"; until then a window's request is refused by name. */
-export function registerAppStateHandlers(): void {}
+import { createLogger } from '#services/logging/logger.ts'
+import type { Outcome } from '#shared/bridge/outcome.ts'
+import { getAppState, recomputeAppState, setHasValidSession, updateAccessToken } from '../app-state/app-state.ts'
+import { clearAllData } from '../app-state/clear-all-data.ts'
+import { collectDiagnostics } from '../app-state/diagnostics.ts'
+import { refreshServiceStatus } from '../app-state/service-status.ts'
+import {
+  completeOnboarding,
+  createOnboardingCache,
+  getCurrentOnboardingStep,
+  getOnboardingUserInfo,
+  updateOnboardingStep,
+} from '../caches/onboarding-cache.ts'
+import { hasUserCache } from '../caches/user-cache.ts'
+import { handle } from '../ipc/requests.ts'
+
+const log = createLogger('AppStateIPC')
+
+export function registerAppStateHandlers(): void {
+  handle('app-state:get', getAppState)
+  handle('app-state:refresh-service-status', refreshServiceStatus)
+  handle('app-state:diagnostics', collectDiagnostics)
+  handle('app-state:set-session-valid', (hasSession, accessToken) => {
+    setHasValidSession(hasSession, accessToken)
+    return { success: true }
+  })
+  handle('app-state:update-access-token', (accessToken) => {
+    updateAccessToken(accessToken)
+    return { success: true }
+  })
+  handle('app-state:clear-all-data', () => attempt('Failed to clear all app data', clearAllData))
+
+  handle('user-cache:exists', hasUserCache)
+
+  handle('onboarding:get-step', getCurrentOnboardingStep)
+  handle('onboarding:get-user-info', getOnboardingUserInfo)
+  handle('onboarding:start', (userId, email) =>
+    attempt('Failed to start onboarding', () => createOnboardingCache(userId, email)),
+  )
+  handle('onboarding:update-step', (step) =>
+    attempt('Failed to update onboarding step', () => {
+      if (!updateOnboardingStep(step)) return { success: false, error: 'No onboarding in progress' }
+    }),
+  )
+  handle('onboarding:complete', () =>
+    attempt('Failed to complete onboarding', () => {
+      completeOnboarding()
+      recomputeAppState()
+    }),
+  )
+}
+
+/** The window shows these failures in its own words, so none of them rejects. */
+async function attempt(failure: string, action: () => Outcome | undefined | void | Promise<void>): Promise<Outcome> {
+  try {
+    return (await action()) ?? { success: true }
+  } catch (error) {
+    log.error(failure, { error })
+    return { success: false, error: String(error) }
+  }
+}

@@ -1,0 +1,114 @@
+import type { AiWorkConfig } from '#config/environment.ts'
+import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
+import { db, getActiveUserId } from '../db/connection.ts'
+import { notifyWindowsSoon } from '../ipc/notices.ts'
+
+/**
+ * Will find the moments and threads of finished entries, one entry after the other. Until then it takes no work and says
+ * so for every day that waits for it; what was analysed before stays readable.
+ */
+export class AnalysisManager {
+  #userId: string | null = null
+  #running = false
+
+  async initialize(userId: string, _accessToken: string): Promise<void> {
+    this.#userId = userId
+  }
+
+  start(): void {
+    this.#running = true
+  }
+
+  async stop(): Promise<void> {
+    this.#running = false
+  }
+
+  updateAccessToken(_accessToken: string): void {}
+
+  getUserId(): string | null {
+    return this.#userId
+  }
+
+  getIsRunning(): boolean {
+    return this.#running
+  }
+
+  getActiveJobCount(): number {
+    return 0
+  }
+
+  getAuxiliaryJobCount(): number {
+    return 0
+  }
+
+  hasScheduledAnalysisWork(): boolean {
+    return false
+  }
+
+  /** Nothing was begun that could pause. */
+  getPauseReason(): AnalysisPauseReason | null {
+    return null
+  }
+
+  scheduleFinishedEntry(entryId: string): { scheduled: boolean; queued: boolean } {
+    return this.scheduleFinishedEntries([entryId])
+  }
+
+  scheduleFinishedEntries(_entryIds: string[]): { scheduled: boolean; queued: boolean } {
+    notifyAnalysisSchedulingChanged()
+    return { scheduled: false, queued: false }
+  }
+
+  cancelEntry(_entryId: string): { cancelled: boolean; wasRunning: boolean } {
+    notifyAnalysisSchedulingChanged()
+    return { cancelled: false, wasRunning: false }
+  }
+
+  retryEntry(_entryId: string): { success: boolean; queued: boolean; error?: string } {
+    const error = 'Analysis is unavailable right now. Please try again when services are available.'
+    return { success: false, queued: false, error }
+  }
+
+  retryPending(): void {}
+
+  getEntrySchedulingStatuses(dayKeys: unknown[]): Record<string, EntrySchedulingStatus> {
+    const days = dayKeys.filter((day) => typeof day === 'string').map((day) => day.trim())
+    return Object.fromEntries(days.filter(Boolean).map((day) => [day, schedulingStatus(day)]))
+  }
+}
+
+function schedulingStatus(day: string): EntrySchedulingStatus {
+  if (!getActiveUserId()) return { kind: 'no_entry' }
+  const entry = db()
+    .prepare<[string], { id: string; is_finished: number; status: string | null }>(`
+      select entries.id, is_finished, entry_analysis.status from entries
+      left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
+      where entry_date = ? and content is not null and entries.deleted_at is null`)
+    .get(day)
+  if (!entry) return { kind: 'no_entry' }
+  if (entry.status === 'done') return { kind: 'done' }
+  return entry.is_finished
+    ? { kind: 'unavailable', reason: 'service_unavailable' }
+    : { kind: 'unfinished', entryId: entry.id }
+}
+
+/** The windows read the days' statuses again. */
+export function notifyAnalysisSchedulingChanged(): void {
+  notifyWindowsSoon('analysis:scheduling-changed')
+}
+
+let manager: AnalysisManager | null = null
+
+export function initAnalysisManager(_config: AiWorkConfig): AnalysisManager {
+  void shutdownAnalysisManager()
+  manager = new AnalysisManager()
+  return manager
+}
+
+export const getAnalysisManager = () => manager
+
+export async function shutdownAnalysisManager(): Promise<void> {
+  const stopping = manager
+  manager = null
+  await stopping?.stop()
+}

@@ -1,0 +1,146 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { AppStateSnapshot, ServiceStatus } from '#shared/app-state.ts'
+import { createOnboardingCache, initOnboardingCache } from '../caches/onboarding-cache.ts'
+import { initUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
+import { clearDEK, setDEK } from '../crypto/held-key.ts'
+import { registerNoticeWindow } from '../ipc/notices.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
+import { deferJournalUpdates } from '../sync/defer-journal-update.ts'
+import {
+  getAppState,
+  onAppStateChanged,
+  recomputeAppState,
+  setDatabaseChecker,
+  setHasValidSession,
+  setServiceStatus,
+  updateAccessToken,
+} from './app-state.ts'
+import { clearAllData } from './clear-all-data.ts'
+import { setJournalUpdateState } from './journal-update.ts'
+
+const told: AppStateSnapshot[] = []
+const online = { hasInternet: true, isSupabaseAvailable: true }
+const offline = { hasInternet: false, isSupabaseAvailable: false }
+const account = { user_id: 'u', email: 'u@example.org', wrapped_dek: 'w', salt: 's' }
+
+const unlock = () => setDEK(Buffer.alloc(32, 1))
+const state = () => getAppState().appState
+
+beforeAll(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  initUserCache()
+  initOnboardingCache()
+  setDatabaseChecker(() => true)
+  registerNoticeWindow({ isDestroyed: false, send: (_channel, snapshot) => told.push(snapshot as AppStateSnapshot) })
+})
+beforeEach(() => {
+  vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'state-')))
+  clearDEK()
+  setHasValidSession(true)
+  setServiceStatus(online)
+  recomputeAppState()
+  told.length = 0
+})
+afterEach(() => void vi.unstubAllEnvs())
+
+const ALL = { canUseAuth: true, canUseOnboarding: true, canUseSync: true, canUseAI: true }
+const NONE = { canUseAuth: false, canUseOnboarding: false, canUseSync: false, canUseAI: false }
+const current = { ...account, sync_crypto_version: 2 }
+
+interface Situation {
+  cache?: UserCache
+  unlocked?: boolean
+  onboarding?: boolean
+  session?: boolean
+  service?: ServiceStatus
+}
+
+const noServer = { hasInternet: true, isSupabaseAvailable: false }
+
+test.each<[string, object, Situation]>([
+  ['NO_USER', ALL, {}],
+  ['NO_USER', ALL, { onboarding: true, session: false }],
+  ['BLOCKED_REQUIRES_INTERNET', NONE, { service: offline }],
+  ['BLOCKED_REQUIRES_SERVER', NONE, { service: noServer }],
+  ['ONBOARDING_IN_PROGRESS', ALL, { cache: current, unlocked: true, onboarding: true }],
+  ['APP_LOCKED', ALL, { cache: current, session: false }],
+  ['APP_LOCKED', NONE, { cache: current, service: offline }],
+  ['APP_UPDATING', { ...ALL, canUseAI: false }, { cache: account, unlocked: true }],
+  ['APP_UNLOCKED', ALL, { cache: current, unlocked: true }],
+  ['APP_UNLOCKED', NONE, { cache: current, unlocked: true, service: offline }],
+  ['APP_UNLOCKED_NEEDS_REAUTH', ALL, { cache: current, unlocked: true, session: false }],
+])('%s with %j in %j', (appState, capabilities, { cache, unlocked, onboarding, session = true, service = online }) => {
+  if (cache) saveUserCache(cache)
+  if (unlocked) unlock()
+  if (onboarding) createOnboardingCache('u', 'u@example.org')
+  setHasValidSession(session)
+  setServiceStatus(service)
+  expect(getAppState()).toMatchObject({ appState, capabilities })
+})
+
+test('an update of the journal that can wait no longer blocks it: once put off, it stays so until the next unlock', () => {
+  saveUserCache(account)
+  unlock()
+  setServiceStatus(offline)
+  setServiceStatus(online)
+  const off = { ...ALL, canUseSync: false, canUseAI: false }
+  expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', capabilities: off })
+  clearDEK()
+  unlock()
+  expect(state()).toBe('APP_UPDATING')
+  updateUserCache({ sync_crypto_version: 2 })
+  expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', journalUpdate: { status: 'complete' } })
+})
+
+test('until sync exists the update is put off by itself, and the windows hear that last', async () => {
+  const stop = deferJournalUpdates()
+  saveUserCache(account)
+  unlock()
+  await new Promise((later) => setTimeout(later))
+  stop()
+  expect(told.map(({ appState }) => appState)).toEqual(['APP_LOCKED', 'APP_UPDATING', 'APP_UNLOCKED'])
+})
+
+test('windows hear every change once, progress included', () => {
+  saveUserCache(account)
+  unlock()
+  told.length = 0
+  setServiceStatus({ ...online })
+  recomputeAppState()
+  expect(told).toEqual([])
+  setJournalUpdateState('running', 7)
+  recomputeAppState()
+  expect(told).toMatchObject([{ journalUpdate: { status: 'running', processed: 7 } }])
+})
+
+test('one failing listener keeps the news from nobody', () => {
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  const stop = onAppStateChanged(() => {
+    throw new Error('broken')
+  })
+  saveUserCache(current)
+  stop()
+  expect(told.at(-1)?.appState).toBe('APP_LOCKED')
+})
+
+test('only the word of the window makes an ended session valid again', () => {
+  saveUserCache(current)
+  unlock()
+  setHasValidSession(true, 'token')
+  setHasValidSession(false)
+  expect(getSessionTokenService().getStoredAccessToken()).toBeNull()
+  updateAccessToken('newer')
+  expect(state()).toBe('APP_UNLOCKED_NEEDS_REAUTH')
+  setHasValidSession(true)
+  expect(state()).toBe('APP_UNLOCKED')
+})
+
+test('after all data is cleared the device is nobody’s', async () => {
+  saveUserCache(current)
+  unlock()
+  await clearAllData()
+  expect(getAppState()).toMatchObject({ appState: 'NO_USER', user: null })
+})

@@ -1,0 +1,70 @@
+/** Tells the backend, once each time the journal is unlocked, on which platform and version its user runs. */
+
+import { APP_VERSION, getSupabaseConfig } from '#config/environment.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
+import { singleFlight } from './single-flight.ts'
+
+const PLATFORM_NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
+
+const log = createLogger('Metadata')
+
+let subscriptions: (() => void)[] = []
+let reportedForCurrentUnlock = false
+
+export function setupMetadataReporter(): void {
+  teardownMetadataReporter()
+  subscriptions = [
+    onAppStateChanged(() => void evaluateAndReport()),
+    getSessionTokenService().onTokenChanged(() => void evaluateAndReport()),
+  ]
+  void evaluateAndReport()
+}
+
+export function teardownMetadataReporter(): void {
+  for (const unsubscribe of subscriptions) unsubscribe()
+  subscriptions = []
+  reportedForCurrentUnlock = false
+}
+
+const evaluateAndReport = singleFlight(async () => {
+  const userId = unlockedUserId()
+  if (!userId) reportedForCurrentUnlock = false
+  if (!userId || reportedForCurrentUnlock || !getAppState().capabilities.canUseAuth) return
+  try {
+    const accessToken = await getSessionTokenService().getFreshAccessToken()
+    if (!accessToken) return
+    await upsertMetadata(userId, accessToken)
+    if (unlockedUserId() === userId) reportedForCurrentUnlock = true
+    log.debug('App metadata reported')
+  } catch (error) {
+    // The next change of the app state or the token tries again.
+    log.warn('App metadata reporting failed', { error })
+  }
+})
+
+function unlockedUserId(): string | null {
+  const { appState, user } = getAppState()
+  return appState === 'APP_UNLOCKED' && user ? user.id : null
+}
+
+async function upsertMetadata(userId: string, accessToken: string): Promise<void> {
+  const { url, publishableKey } = getSupabaseConfig()
+  const response = await fetch(`${url}/rest/v1/metadata?on_conflict=user_id`, {
+    method: 'POST',
+    headers: {
+      apikey: publishableKey,
+      Authorization: `Bearer ${accessToken}`,
+      'Content-Type': 'application/json',
+      Prefer: 'resolution=merge-duplicates,return=minimal',
+    },
+    body: JSON.stringify({
+      user_id: userId,
+      platform: PLATFORM_NAMES[process.platform] ?? process.platform,
+      app_version: APP_VERSION,
+    }),
+  })
+  await response.body?.cancel()
+  if (!response.ok) throw new Error(`Metadata upsert failed with status ${response.status}`)
+}

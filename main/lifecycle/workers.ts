@@ -1,0 +1,88 @@
+/**
+ * Gives sync, analysis and chapter writing their user and token and sets them going when the app state allows it. It stops
+ * none of them: they follow the app state themselves, and locking or quitting stops them.
+ */
+
+import { createLogger } from '#services/logging/logger.ts'
+import { getAnalysisManager } from '../analysis/analysis-manager.ts'
+import {
+  getAppState,
+  getStoredAccessToken,
+  onAppStateChanged,
+  setAccessTokenForwarder,
+} from '../app-state/app-state.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
+import { getSyncManager } from '../sync/sync-manager.ts'
+import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
+import { singleFlight } from './single-flight.ts'
+
+const log = createLogger('WorkerLifecycle')
+
+let subscriptions: (() => void)[] = []
+let syncInitializedUserId: string | null = null
+/** For whom analysis and chapter writing were started. */
+let initializedUserId: string | null = null
+
+export function setupWorkerLifecycle(): void {
+  teardownWorkerLifecycle()
+  setAccessTokenForwarder((accessToken) => {
+    getSyncManager()?.updateAccessToken(accessToken)
+    getAnalysisManager()?.updateAccessToken(accessToken)
+    getSynthesisManager()?.updateAccessToken(accessToken)
+  })
+  const sessions = getSessionTokenService()
+  subscriptions = [
+    onAppStateChanged(() => void evaluateAndUpdate()),
+    sessions.onTokenChanged(() => void evaluateAndUpdate()),
+    sessions.onSessionInvalid(({ reason }) => log.warn('Session invalid while workers running', { reason })),
+  ]
+  void evaluateAndUpdate()
+}
+
+export function teardownWorkerLifecycle(): void {
+  for (const unsubscribe of subscriptions) unsubscribe()
+  subscriptions = []
+  setAccessTokenForwarder(null)
+  syncInitializedUserId = null
+  initializedUserId = null
+}
+
+export const evaluateAndUpdate = singleFlight(async () => {
+  try {
+    await startWhatMayRun()
+  } catch (error) {
+    log.error('Worker initialization failed', { error })
+  }
+})
+
+async function startWhatMayRun(): Promise<void> {
+  const { appState, user, capabilities } = getAppState()
+  if (!user || (appState !== 'APP_UNLOCKED' && appState !== 'APP_UPDATING')) {
+    if (!user || appState === 'APP_LOCKED') syncInitializedUserId = null
+    if (!getAnalysisManager()?.getIsRunning() && !getSynthesisManager()?.getIsRunning()) initializedUserId = null
+    return
+  }
+  const accessToken = getStoredAccessToken()
+  if (!accessToken) {
+    log.debug('Workers waiting for access token')
+    return
+  }
+  const [sync, analysis, synthesis] = [getSyncManager(), getAnalysisManager(), getSynthesisManager()]
+  if (!sync || !analysis || !synthesis) {
+    log.warn('Workers waiting: manager singletons not ready')
+    return
+  }
+
+  if (syncInitializedUserId !== user.id) {
+    sync.initialize(user.id, accessToken)
+    syncInitializedUserId = user.id
+  }
+  // While the journal's ciphertext is upgraded, and without AI, sync runs alone.
+  if (appState === 'APP_UPDATING' || !capabilities.canUseAI || initializedUserId === user.id) return
+  await analysis.initialize(user.id, accessToken)
+  await synthesis.initialize(user.id, accessToken)
+  analysis.start()
+  synthesis.start()
+  initializedUserId = user.id
+  log.info('Workers initialized')
+}

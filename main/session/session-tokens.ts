@@ -1,0 +1,147 @@
+/**
+ * The main process's copy of the backend session. The window owns the session and refreshes it; this service keeps the
+ * latest access token in memory, and asks the windows for a new one when a caller needs it and the token is running out.
+ */
+
+import { randomUUID } from 'node:crypto'
+import { createLogger } from '#services/logging/logger.ts'
+import type { SessionRefreshResponse } from '#shared/bridge/session.ts'
+import { createEvent } from '../in-process-event.ts'
+import { onWindowMessage } from '../ipc/messages.ts'
+import { notifyWindows } from '../ipc/notices.ts'
+import { readTokenClaims } from './token-claims.ts'
+
+export interface TokenChange {
+  userId: string | null
+  accessToken: string
+}
+
+export type SessionInvalidReason = 'signed_out' | 'no_renderer' | 'refresh_timeout' | 'refresh_failed'
+
+export interface SessionInvalid {
+  reason: SessionInvalidReason
+  error?: string
+}
+
+export type SessionRefreshOutcome =
+  | { type: 'success'; accessToken: string; userId: string | null }
+  | { type: 'failed'; reason: Exclude<SessionInvalidReason, 'signed_out'>; error?: string }
+
+const REFRESH_RESPONSE_TIMEOUT_MS = 7000
+/** A token that runs out this soon could do so on its way to the backend. */
+const REFRESH_SKEW_SECONDS = 60
+
+const log = createLogger('SessionTokenService')
+
+export class SessionTokenService {
+  #userId: string | null = null
+  #accessToken: string | null = null
+  #inFlightRefresh: Promise<SessionRefreshOutcome> | null = null
+  readonly #tokenChanged = createEvent<TokenChange>('token-changed')
+  readonly #sessionInvalid = createEvent<SessionInvalid>('session-invalid')
+
+  readonly onTokenChanged = this.#tokenChanged.on
+  readonly onSessionInvalid = this.#sessionInvalid.on
+
+  getUserId(): string | null {
+    return this.#userId
+  }
+
+  /** As it is, perhaps expired: for those who only need to know whether there is a session. */
+  getStoredAccessToken(): string | null {
+    return this.#accessToken
+  }
+
+  setSession(accessToken: string): void {
+    const userId = readTokenClaims(accessToken).userId ?? this.#userId
+    const tokenChanged = accessToken !== this.#accessToken
+    const userChanged = userId !== this.#userId
+    this.#userId = userId
+    this.#accessToken = accessToken
+    if (!tokenChanged && !userChanged) return
+    log.debug('Session stored', { tokenChanged, userChanged })
+    this.#tokenChanged.emit({ userId, accessToken })
+  }
+
+  clear(reason: SessionInvalidReason = 'signed_out', error?: string): void {
+    if (!this.#userId && !this.#accessToken) return
+    this.#userId = null
+    this.#accessToken = null
+    log.info('Session cleared', { reason })
+    this.#sessionInvalid.emit({ reason, error })
+  }
+
+  /** For a request that follows at once. Null without a session, or when it could not be refreshed. */
+  async getFreshAccessToken(): Promise<string | null> {
+    const token = this.#accessToken
+    if (!token || !expiresWithin(token, REFRESH_SKEW_SECONDS)) return token
+    const outcome = await this.refresh()
+    return outcome.type === 'success' ? outcome.accessToken : null
+  }
+
+  isTokenExpired(token: string): boolean {
+    return expiresWithin(token, 0)
+  }
+
+  /** All who ask while a refresh is under way share it. Never rejects. */
+  refresh(): Promise<SessionRefreshOutcome> {
+    this.#inFlightRefresh ??= this.#performRefresh().finally(() => {
+      this.#inFlightRefresh = null
+    })
+    return this.#inFlightRefresh
+  }
+
+  async #performRefresh(): Promise<SessionRefreshOutcome> {
+    const answer = await askWindows()
+    if (answer === 'no_renderer') {
+      log.warn('Refresh aborted: no renderer window available')
+      return this.#fail('no_renderer')
+    }
+    if (answer === 'timeout') {
+      log.warn('Refresh timed out waiting for renderer response', { timeoutMs: REFRESH_RESPONSE_TIMEOUT_MS })
+      return this.#fail('refresh_timeout')
+    }
+    const { accessToken, error: refusal } = answer as { accessToken?: unknown; error?: unknown }
+    if (refusal || typeof accessToken !== 'string' || !accessToken) {
+      const error = refusal ? String(refusal) : 'Renderer returned no access token'
+      log.warn('Refresh failed', { error })
+      this.#accessToken = null
+      return this.#fail('refresh_failed', error)
+    }
+    this.setSession(accessToken)
+    return { type: 'success', accessToken, userId: this.#userId }
+  }
+
+  #fail(reason: Exclude<SessionInvalidReason, 'signed_out'>, error?: string): SessionRefreshOutcome {
+    const failure = error === undefined ? { reason } : { reason, error }
+    this.#sessionInvalid.emit(failure)
+    return { type: 'failed', ...failure }
+  }
+}
+
+/** A token that doesn't say when it ends counts as lasting. */
+function expiresWithin(token: string, seconds: number): boolean {
+  const { expiresAt } = readTokenClaims(token)
+  return expiresAt !== null && Date.now() >= (expiresAt - seconds) * 1000
+}
+
+/** The first window that answers this very request wins. */
+function askWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {
+  return new Promise((resolve) => {
+    const requestId = randomUUID()
+    const settle = (answer: SessionRefreshResponse | 'no_renderer' | 'timeout') => {
+      clearTimeout(timer)
+      stopListening()
+      resolve(answer)
+    }
+    const timer = setTimeout(() => settle('timeout'), REFRESH_RESPONSE_TIMEOUT_MS)
+    const stopListening = onWindowMessage('session:refresh-response', (answer) => {
+      if (answer?.requestId === requestId) settle(answer)
+    })
+    if (notifyWindows('session:request-refresh', { requestId }) === 0) settle('no_renderer')
+  })
+}
+
+const service = new SessionTokenService()
+
+export const getSessionTokenService = () => service
