@@ -1,0 +1,17 @@
+/** Migrates a file to version 12, and is in the middle of the next migration when it says so and is killed. */
+import { MIGRATIONS } from '#db/migrations/all.ts'
+import { runMigrations } from './migrate.ts'
+import { openEncryptedDatabase } from './open-encrypted-database.ts'
+
+const [path = '', key = ''] = process.argv.slice(2)
+const connection = openEncryptedDatabase(path, key)
+connection.function('wait_to_be_killed', () => {
+  process.send?.('in the middle')
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0)
+})
+const endless = {
+  version: 13,
+  tag: '0012_endless',
+  statements: ['create table half_done (id text)', 'insert into half_done values (wait_to_be_killed())'],
+}
+runMigrations(connection, [...MIGRATIONS.slice(0, 12), endless])

@@ -1,0 +1,190 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { MIGRATIONS } from '#db/migrations/all.ts'
+import { runMigrations } from './migrate.ts'
+import { type Connection, openEncryptedDatabase } from './open-encrypted-database.ts'
+
+const KEY = 'ab'.repeat(32)
+
+let folder: string
+let journal: Connection
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'orvale-migrations-'))
+  journal = openEncryptedDatabase(join(folder, 'app.data'), KEY)
+})
+
+afterEach(() => {
+  journal.close()
+  rmSync(folder, { recursive: true })
+})
+
+const upTo = (version: number) => MIGRATIONS.slice(0, version)
+const userVersion = () => journal.pragma('user_version', { simple: true })
+const count = (sql: string) => Number(journal.prepare(sql).pluck().get())
+
+/** As the records list them, in the file's own order. */
+const COLUMNS = {
+  analysis_checkpoints: 'entry_id attempt_id entry_revision moment_ids ready_at discovery_done',
+  change_logs: 'id table_name entity_id entry_id entry_date moment_id thread_id action created_at processed_at',
+  chat_messages: 'id chat_id role content model updated_at deleted_at sync_status citations message_kind work_log',
+  chats:
+    'id name model updated_at deleted_at sync_status summary summary_up_to_message_id kind entry_id created_at anchor_context persona_id journal_memory_enabled',
+  entries: 'id entry_date content is_finished word_count updated_at deleted_at sync_status',
+  entry_analysis: 'id entry_id status error updated_at deleted_at sync_status version',
+  entry_attachments:
+    'id entry_id attachment_type storage_key metadata encryption_version updated_at deleted_at sync_status analysis_status analysis_revision',
+  local_backfills: 'id completed_at',
+  moment_attachments: 'id moment_id attachment_id updated_at deleted_at sync_status',
+  moment_embeddings: 'id moment_id model dimensions status vector updated_at deleted_at sync_status',
+  moments:
+    'id entry_id name summary description type importance date updated_at deleted_at sync_status content significance significance_score enrichment_status enrichment_scope enrichment_revision discovery_status linking_status emotion_tags',
+  monthly_syntheses:
+    'id month_key content citations is_stale prompt_version model generated_at updated_at deleted_at sync_status',
+  pinned_items: 'id item_type moment_id thread_id entry_date position updated_at deleted_at sync_status chat_id',
+  quotes: 'id moment_id content updated_at deleted_at sync_status',
+  reflection_attention_state: 'reflection_id assistant_message_id created_at',
+  reflection_personas: 'id name instructions updated_at deleted_at sync_status',
+  reflection_rewind_state: 'reflection_id message_id original_content message_kind draft previous_draft tail_snapshot',
+  relations: 'id moment_id thread_id entry_id updated_at deleted_at sync_status significance_score tags',
+  settings: 'id first_day_of_week spellchecker_languages display_name updated_at deleted_at sync_status local_scope',
+  sync_state: 'table_name last_remote_updated_at last_remote_id gc_epoch',
+  syntheses:
+    'id period_kind period_key content source_data citations coverage_start coverage_end is_stale prompt_version model generated_at updated_at deleted_at sync_status',
+  thread_attachments: 'id thread_id attachment_id updated_at deleted_at sync_status',
+  threads: 'id name type summary summary_moment_count updated_at deleted_at sync_status',
+}
+
+test('an empty file gets every table with its columns in order, and nothing that a later version dropped', () => {
+  expect(runMigrations(journal, MIGRATIONS).map(({ version }) => version)).toEqual(
+    MIGRATIONS.map((_, index) => index + 1),
+  )
+  expect(userVersion()).toBe(37)
+
+  const tables = journal
+    .prepare(
+      "select name from sqlite_schema where type = 'table' and name not like 'sqlite_%' and name not like '%_fts%'",
+    )
+    .pluck()
+    .all() as string[]
+  const columnsOf = (table: string) =>
+    journal.prepare('select name from pragma_table_info(?)').pluck().all(table).join(' ')
+  expect(Object.fromEntries(tables.map((table) => [table, columnsOf(table)]))).toEqual(COLUMNS)
+  expect(count("select count(*) from sqlite_schema where type = 'trigger'")).toBe(34)
+  expect(count('pragma foreign_keys')).toBe(1)
+  expect(journal.pragma('foreign_key_check')).toEqual([])
+})
+
+test('a journal from the first version comes through whole', () => {
+  runMigrations(journal, upTo(6))
+  journal.exec(`
+    insert into entries (id, user_id, entry_date, content, updated_at) values
+      ('day', 'me', '2020-02-29', '[]', '2020'), ('other', 'me', '2020-03-01', null, '2020');
+    insert into entry_analysis (id, entry_id, user_id, status, updated_at, sync_status) values
+      ('older but done', 'day', 'me', 'done', '2020-01', 'synced'), ('newer', 'day', 'me', 'failed', '2020-02', 'synced'),
+      ('b', 'other', 'me', 'idle', '2020-01', 'synced'), ('a', 'other', 'me', 'idle', '2020-01', 'synced');
+    insert into moments (id, user_id, entry_id, name, summary, date, updated_at)
+      values ('moment', 'me', 'day', 'Café at noon', 'Rain', '2020-02-29', '2020');
+    insert into settings (id, user_id, display_name, updated_at) values ('mine', 'me', 'Ada', '2020');
+    delete from change_logs`)
+
+  runMigrations(journal, MIGRATIONS)
+
+  expect(
+    journal.prepare('select id, sync_status from entry_analysis where deleted_at is null order by id').all(),
+  ).toEqual([
+    { id: 'a', sync_status: 'synced' },
+    { id: 'older but done', sync_status: 'synced' },
+  ])
+  expect(
+    journal.prepare("select entity_id from change_logs where table_name = 'entry_analysis' order by 1").pluck().all(),
+  ).toEqual(['b', 'newer'])
+  expect(
+    count(
+      "select count(*) from entry_analysis where sync_status = 'dirty' and deleted_at like '____-__-__T__:__:__.___Z'",
+    ),
+  ).toBe(2)
+  expect(journal.prepare('select id, discovery_status, emotion_tags from moments').get()).toEqual({
+    id: 'moment',
+    discovery_status: 'done',
+    emotion_tags: null,
+  })
+  expect(count("select count(*) from moments_fts where moments_fts match 'cafe'")).toBe(1)
+  expect(journal.prepare('select display_name, local_scope from settings').get()).toEqual({
+    display_name: 'Ada',
+    local_scope: 'settings',
+  })
+})
+
+test.each([
+  ['a row of an older program for each migration', 12, 37],
+  ['an older program that applied none', 0, 37],
+])('%s: the rest is applied', (_case, rows, latest) => {
+  runMigrations(journal, upTo(rows))
+  journal.pragma('user_version = 0')
+  journal.exec('create table __legacy_migrations (id integer primary key)')
+  for (let row = 0; row < rows; row++) journal.exec('insert into __legacy_migrations default values')
+  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(latest - rows)
+  expect(userVersion()).toBe(latest)
+})
+
+test('a file from a newer build is refused and stays as it is', () => {
+  journal.pragma('user_version = 38')
+  expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
+    'Local database schema version 38 is newer than this app supports (37).',
+  )
+  journal.exec(`pragma user_version = 0; create table __legacy_migrations (id integer primary key);
+    insert into __legacy_migrations select value from json_each('[${Array.from({ length: 38 }, (_, row) => row)}]')`)
+  expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
+    'Legacy migration journal contains 38 entries, but this app supports only 37.',
+  )
+  expect([userVersion(), count("select count(*) from sqlite_schema where name = 'entries'")]).toEqual([0, 0])
+})
+
+test('a failing migration changes nothing, and the next start goes on from there', () => {
+  runMigrations(journal, upTo(18))
+  journal.exec('drop trigger trg_settings_change_logs_au')
+  expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
+    'Migration 0018_stormy_arclight failed at statement #1: no such trigger: trg_settings_change_logs_au',
+  )
+  expect([userVersion(), count('pragma foreign_keys')]).toEqual([18, 1])
+
+  journal.exec('create trigger trg_settings_change_logs_au after update on settings begin select 1; end')
+  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(19)
+})
+
+test.each([
+  [
+    15,
+    'create table syntheses (id text); alter table moments add content text; alter table entries drop column user_id',
+  ],
+  [16, 'create virtual table moments_fts using fts5(name)'],
+  [23, 'create table chats_fts (name text); create trigger trg_chats_fts_ai after insert on chats begin select 1; end'],
+])('migration %i repairs a file that already holds part of it', (version, leftover) => {
+  runMigrations(journal, upTo(version - 1))
+  journal.exec(`insert into settings (id, updated_at ${version === 15 ? ', user_id' : ''})
+    values ('mine', '2020' ${version === 15 ? ", 'me'" : ''})`)
+  journal.exec(leftover)
+  runMigrations(journal, MIGRATIONS)
+  expect([userVersion(), count('select count(*) from settings')]).toEqual([37, 1])
+  expect(count("select count(*) from sqlite_schema where type = 'trigger'")).toBe(34)
+})
+
+test('killed in the middle of a migration, the file stands before it and can go on', async () => {
+  runMigrations(journal, upTo(10))
+  journal.close()
+  const child = fork(new URL('./migrate.test-program.ts', import.meta.url), [join(folder, 'app.data'), KEY], {
+    execArgv: ['--import', 'tsx'],
+  })
+  await once(child, 'message')
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+
+  journal = openEncryptedDatabase(join(folder, 'app.data'), KEY)
+  expect([userVersion(), count("select count(*) from sqlite_schema where name = 'half_done'")]).toEqual([12, 0])
+  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(25)
+})
