@@ -3,6 +3,9 @@
  * drives over a pipe. It knows pages, requests and bytes, and nothing of what they are about.
  */
 
+import { BrowserShell } from './browser-shell.ts'
+import type { SaveDialog } from './save-dialog.ts'
+
 export interface ShellOptions {
   /** Class name of the windows, by which desktops group and name them. */
   name: string
@@ -17,7 +20,7 @@ export interface ShellOptions {
   prelude: string
   /**
    * The application's own script, run before any script of the page and only in the top frame of the private origin.
-   * `ipc` (a `PageIpc`) and `expose(name, value)` are defined around it.
+   * `ipc` (the `PageIpc` of `wire.ts`) and `expose(name, value)` are defined around it.
    */
   bridge: string
   /** DevTools names of the permissions that pages have; every other one is denied without asking. */
@@ -133,16 +136,10 @@ export interface Dialogs {
   messageBox(window: ShellWindow | null, box: MessageBox): Promise<number>
   /** Answers the index of the chosen item, or null. Opens at the pointer. */
   menu(window: ShellWindow, items: string[]): Promise<number | null>
+  /** Answers the chosen path, or null. The window takes no input meanwhile. */
+  saveFile(window: ShellWindow | null, dialog: SaveDialog): Promise<string | null>
 }
 
-/** What the application's bridge script talks to the main process with. */
-export interface PageIpc {
-  request(channel: string, ...args: unknown[]): Promise<unknown>
-  send(channel: string, ...args: unknown[]): void
-  /** Answers a function that removes exactly this registration. */
-  on(channel: string, listener: (...args: unknown[]) => void): () => void
-}
-
-export function createShell(_options: ShellOptions): Shell {
-  throw new Error('The shell is still being built')
+export function createShell(options: ShellOptions): Shell {
+  return new BrowserShell(options)
 }

@@ -1,0 +1,115 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants, existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { delimiter, join } from 'node:path'
+
+const LINUX_NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'brave-browser',
+]
+const MAC_NAMES = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser']
+const WINDOWS_PATHS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'Chromium\\Application\\chrome.exe',
+]
+
+/** The pages use what came with this version, `Uint8Array.fromBase64` among it. */
+export const OLDEST_BROWSER = 140
+
+export function findBrowser(env = process.env): string {
+  if (env.ORVALE_BROWSER) return env.ORVALE_BROWSER
+  const found = candidates(env).find(isProgram)
+  if (!found) {
+    throw new Error('No browser of the Chromium family was found. Install one, or set ORVALE_BROWSER to its full path.')
+  }
+  return found
+}
+
+function candidates(env: NodeJS.ProcessEnv): string[] {
+  if (process.platform === 'darwin') return MAC_NAMES.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
+  const [folders, names] =
+    process.platform === 'win32'
+      ? [[env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']], WINDOWS_PATHS]
+      : [(env.PATH ?? '').split(delimiter), LINUX_NAMES]
+  return names.flatMap((name) => folders.flatMap((folder) => (folder ? join(folder, name) : [])))
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Gives a new profile its settings; an existing one keeps its own. */
+export function prepareProfile(dir: string): void {
+  removeForeignLock(dir)
+  const file = join(dir, 'Default', 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(join(dir, 'Default'), { recursive: true, mode: 0o700 })
+  writeFileSync(
+    file,
+    JSON.stringify({
+      browser: { enable_spellchecking: false },
+      credentials_enable_service: false,
+      profile: { password_manager_enabled: false },
+      autofill: { profile_enabled: false, credit_card_enabled: false },
+      translate: { enabled: false },
+    }),
+  )
+}
+
+/** After a crash and a change of the machine's name the browser would take its own old lock for another machine's. */
+function removeForeignLock(dir: string): void {
+  const lock = join(dir, 'SingletonLock')
+  try {
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
+  } catch {
+    // There is none.
+  }
+}
+
+export function browserArguments(userDataDir: string, name: string, size: { width: number; height: number }): string[] {
+  return [
+    `--user-data-dir=${userDataDir}`,
+    `--class=${name}`,
+    `--window-size=${size.width},${size.height}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--noerrdialogs',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--disable-extensions',
+    // The profile holds no passwords, so it needs no key ring to lock them up.
+    '--password-store=basic',
+    '--use-mock-keychain',
+    // Timers of the page, its session refresh among them, keep their rate while the window is hidden.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion',
+    // The browser refuses to start as root otherwise; --test-type keeps its warning bar away in that one case.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ]
+}
+
+/** Starts the browser to be driven over the pipe: file descriptors 3 (to it) and 4 (from it). */
+export function startBrowser(path: string, args: string[]): ChildProcess {
+  // An unread output pipe would block the browser in the end.
+  return spawn(path, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+}
+
+/** Starts it a second time on the same profile, which makes the running one open a window. */
+export function askRunningBrowser(path: string, args: string[]): ChildProcess {
+  return spawn(path, args, { stdio: 'ignore' })
+}

@@ -1,0 +1,140 @@
+import type { Question } from '../wire.ts'
+import type { PageEnd } from './ipc.ts'
+
+// The page's theme reaches in through its variables; the system's own colours serve a page without a theme.
+const STYLE = `
+  dialog { box-sizing: border-box; border: 0; background: var(--color-raised, Canvas); color: var(--color-ink, CanvasText);
+    font: 0.875rem/1.25rem var(--font-ui, system-ui, sans-serif); animation: open 160ms cubic-bezier(0.2, 0.8, 0.2, 1) }
+  .box { width: min(24rem, 90vw); padding: 1.25rem; border-radius: 1rem; box-shadow: var(--shadow-dialog, 0 0 0 1px GrayText) }
+  .box::backdrop { background: var(--color-scrim, rgb(0 0 0 / 20%)) }
+  .menu { margin: 0; min-width: 10rem; max-width: 20rem; padding: 0.25rem; border-radius: 0.75rem;
+    box-shadow: var(--shadow-float, 0 0 0 1px GrayText) }
+  .menu::backdrop { background: none }
+  h2 { margin: 0; font: 380 1.1875rem/1.625rem var(--font-book, serif); overflow-wrap: anywhere }
+  p { margin: 0.375rem 0 0; color: var(--color-ink-soft, CanvasText); overflow-wrap: anywhere; white-space: pre-line }
+  .box .buttons { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 0.5rem; margin-top: 1.25rem }
+  button { appearance: none; border: 0; height: 2rem; border-radius: 0.5rem; background: none; color: inherit;
+    font: inherit; cursor: default; user-select: none }
+  button:focus-visible { outline: 2px solid var(--color-focus, Highlight); outline-offset: 2px }
+  .box button { padding: 0 0.75rem; font-weight: 500; color: var(--color-ink-soft, CanvasText) }
+  .box button:hover { background: var(--color-hover, transparent); color: var(--color-ink, CanvasText) }
+  .box button.action { background: var(--color-pen, Highlight); color: var(--color-on-pen, HighlightText) }
+  .box button.action:hover { background: var(--color-pen-hover, Highlight); color: var(--color-on-pen, HighlightText) }
+  .menu button { display: block; width: 100%; padding: 0 0.625rem; text-align: start; overflow: hidden;
+    text-overflow: ellipsis; white-space: nowrap }
+  .menu button:focus { outline: none; background: var(--color-hover, Highlight) }
+  @keyframes open { from { opacity: 0; transform: translateY(4px) scale(0.985) } }
+  @media (prefers-reduced-motion: reduce) { dialog { animation: none } }
+`
+
+/** Draws the message boxes and popup menus that the main process asks for, and answers the index of the choice. */
+export function drawQuestions({ onShell, tellShell }: PageEnd): void {
+  const open = new Map<number, OpenQuestion>()
+  const pointer = { x: 0, y: 0 }
+  for (const type of ['pointerdown', 'contextmenu'] as const) {
+    addEventListener(type, ({ clientX, clientY }) => Object.assign(pointer, { x: clientX, y: clientY }), true)
+  }
+
+  onShell('ask', (id, question) => {
+    const drawn = draw(question as Question, pointer, (choice) => {
+      open.delete(id as number)
+      tellShell('chosen', id, choice)
+    })
+    open.set(id as number, drawn)
+    tellShell('shown', id)
+  })
+  onShell('withdraw', (id) => {
+    open.get(id as number)?.host.remove()
+    open.delete(id as number)
+  })
+
+  // The page must not act on keys that are meant for a question. Their own effects (Tab, Enter, Escape) are not touched.
+  for (const type of ['keydown', 'keypress', 'keyup'] as const) {
+    addEventListener(
+      type,
+      (event) => {
+        const top = [...open.values()].at(-1)
+        if (!top) return
+        if (type === 'keydown') moveFocus(top, event)
+        event.stopImmediatePropagation()
+      },
+      true,
+    )
+  }
+}
+
+interface OpenQuestion {
+  host: HTMLElement
+  buttons: HTMLButtonElement[]
+}
+
+function draw(question: Question, pointer: { x: number; y: number }, done: (choice: number) => void): OpenQuestion {
+  const isMenu = question.kind === 'menu'
+  const host = document.createElement('div')
+  const root = host.attachShadow({ mode: 'open' })
+  const style = new CSSStyleSheet()
+  style.replaceSync(STYLE)
+  root.adoptedStyleSheets = [style]
+
+  const add = <Tag extends keyof HTMLElementTagNameMap>(parent: ParentNode, tag: Tag, className = '', text = '') => {
+    const element = document.createElement(tag)
+    element.className = className
+    element.textContent = text
+    parent.append(element)
+    return element
+  }
+  const dialog = add(root, 'dialog', question.kind)
+  dialog.role = isMenu ? 'menu' : 'alertdialog'
+  if (question.message) {
+    add(dialog, 'h2', '', question.message)
+    dialog.ariaLabel = question.message
+  }
+  if (question.detail) {
+    add(dialog, 'p', '', question.detail).id = 'detail'
+    dialog.setAttribute('aria-describedby', 'detail')
+  }
+
+  const finish = (choice: number) => {
+    if (!host.isConnected) return
+    dialog.close() // gives the focus back to where it was
+    host.remove()
+    done(choice)
+  }
+  const row = add(dialog, 'div', 'buttons')
+  const buttons = question.buttons.map((label, index) => {
+    const isAction = !isMenu && index !== question.cancelButton && index === question.buttons.length - 1
+    const button = add(row, 'button', isAction ? 'action' : '', label)
+    if (isMenu) {
+      button.role = 'menuitem'
+      button.addEventListener('pointermove', () => button.focus())
+    }
+    button.addEventListener('click', () => finish(index))
+    return button
+  })
+  dialog.addEventListener('close', () => finish(question.cancelButton))
+  dialog.addEventListener('contextmenu', (event) => event.preventDefault())
+
+  document.documentElement.append(host)
+  // Menus are modal too: a click beside one only closes it, and no focus trap of the page can reach in.
+  if (isMenu) dialog.setAttribute('closedby', 'any')
+  dialog.showModal()
+  if (isMenu) placeAt(dialog, pointer)
+  buttons[question.defaultButton]?.focus()
+  return { host, buttons }
+}
+
+function placeAt(dialog: HTMLDialogElement, { x, y }: { x: number; y: number }): void {
+  const { offsetWidth: width, offsetHeight: height } = dialog
+  const left = Math.max(4, Math.min(x, innerWidth - width - 4))
+  const top = y + height + 4 > innerHeight ? Math.max(4, y - height) : y
+  dialog.style.inset = `${top}px auto auto ${left}px`
+}
+
+function moveFocus({ buttons }: OpenQuestion, event: KeyboardEvent): void {
+  const at = buttons.findIndex((button) => button.matches(':focus'))
+  const steps: Record<string, number> = { ArrowDown: at + 1, ArrowRight: at + 1, ArrowUp: at - 1, ArrowLeft: at - 1 }
+  const next = event.key === 'Home' ? 0 : event.key === 'End' ? -1 : steps[event.key]
+  if (next === undefined) return
+  event.preventDefault()
+  buttons.at(next % buttons.length)?.focus()
+}

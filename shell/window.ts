@@ -1,0 +1,337 @@
+import { EventEmitter } from 'node:events'
+import type { Cdp, Params } from './cdp.ts'
+import { PageLink } from './page-link.ts'
+import { changePlacement, type Placement, readPlacement } from './placement.ts'
+import { Questions } from './questions.ts'
+import type { ShellOptions, ShellWindow, WindowEvents, WindowState } from './shell.ts'
+import type { Question } from './wire.ts'
+
+/** Name of the function in the page that writes to this process. The prelude takes it away before any other script runs. */
+export const BINDING = '__shell'
+
+/** Paths under the private origin that hold answers too large for a message. */
+export const LENT_BYTES = '/.shell/'
+
+/** One window with its page: a session of the browser's protocol, and the line to the page's scripts. */
+export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow {
+  readonly targetId: string
+  readonly sessionId: string
+  state: WindowState = { isMaximized: false, isFullScreen: false, isFocused: false }
+  url = ''
+  isLoading = true
+  isCrashed = false
+  isDestroyed = false
+  isMinimized = false
+  isEnabled = true
+  link: PageLink | undefined
+
+  readonly #cdp: Cdp
+  readonly #options: ShellOptions
+  readonly #questions = new Questions((name, ...args) => this.#tellPage(name, ...args))
+  /** The world of the page's own scripts; frames have others. */
+  #context: number | undefined
+  /** Whether the page may go away without a question. */
+  #mayLeave = false
+  #isFocused = false
+  /** Minimised from full screen, to which it returns. */
+  #wasFullScreen = false
+
+  constructor(cdp: Cdp, targetId: string, sessionId: string, options: ShellOptions) {
+    super()
+    this.#cdp = cdp
+    this.targetId = targetId
+    this.sessionId = sessionId
+    this.#options = options
+  }
+
+  get isVisible(): boolean {
+    return !this.isDestroyed && !this.isMinimized
+  }
+
+  /** Sets up the page while it waits, so that `source` runs before any of its scripts. */
+  async prepare(source: string, fullscreen: boolean): Promise<void> {
+    this.#listen()
+    await Promise.all([
+      this.#call('Page.enable'),
+      this.#call('Runtime.enable'),
+      this.#call('Inspector.enable'),
+      this.#call('Runtime.addBinding', { name: BINDING }),
+      this.#call('Page.addScriptToEvaluateOnNewDocument', { source }),
+      fullscreen && this.setState('fullscreen'),
+    ])
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    void this.link?.send('notice', 0, channel, args)
+  }
+
+  async setState(placement: Placement): Promise<void> {
+    this.#wasFullScreen = placement === 'minimized' && this.state.isFullScreen
+    await changePlacement(this.#cdp, this.targetId, placement)
+    await this.#look()
+  }
+
+  async focus(): Promise<void> {
+    if (this.isMinimized) await this.setState('normal')
+    await this.#call('Page.bringToFront')
+  }
+
+  async setEnabled(enabled: boolean): Promise<void> {
+    this.isEnabled = enabled
+    await this.#applyEnabled()
+  }
+
+  async reload(): Promise<void> {
+    this.#mayLeave = true
+    if (this.isCrashed) await this.#call('Page.navigate', { url: this.url })
+    else await this.#call('Page.reload')
+  }
+
+  destroy(): void {
+    this.#mayLeave = true
+    this.#cdp.post('Target.closeTarget', { targetId: this.targetId })
+  }
+
+  async replaceClickedWord(text: string): Promise<void> {
+    await this.#tellPage('select-word')
+    await this.#call('Input.insertText', { text })
+  }
+
+  /** Runs an expression in the page, for tests. */
+  async evaluate<Value>(expression: string): Promise<Value> {
+    const { result, exceptionDetails } = await this.#call<Evaluated<Value>>('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  recheckSpelling(): void {
+    void this.#tellPage('recheck-words')
+  }
+
+  /** Answers the chosen index, or undefined when the page can't show the question. */
+  async ask(question: Question): Promise<number | undefined> {
+    if (!this.link) return
+    const answer = this.#questions.ask(question)
+    await this.#applyEnabled()
+    const index = await answer
+    await this.#applyEnabled()
+    return index
+  }
+
+  /** The browser has closed the window. */
+  closed(): void {
+    this.isDestroyed = true
+    this.#pageGone()
+    this.#cdp.forget(this.sessionId)
+    this.emit('closed')
+  }
+
+  #call<Result = unknown>(method: string, params?: Params): Promise<Result> {
+    return this.#cdp.send(method, params, this.sessionId)
+  }
+
+  #post(method: string, params?: Params): void {
+    this.#cdp.post(method, params, this.sessionId)
+  }
+
+  async #tellPage(name: string, ...args: unknown[]): Promise<void> {
+    await this.link?.send('shell', 0, name, args)
+  }
+
+  /** A question over a disabled page can still be answered; it keeps all else from being reached. */
+  async #applyEnabled(): Promise<void> {
+    const ignore = !this.isEnabled && !this.#questions.areOpen
+    if (!this.isDestroyed) await this.#call('Input.setIgnoreInputEvents', { ignore })
+  }
+
+  #listen(): void {
+    const on = <Event>(method: string, listener: (event: Event) => void) =>
+      this.#cdp.on<Event>(method, listener, this.sessionId)
+    const onFrame = (method: string, listener: () => void) =>
+      on<{ frameId: string }>(method, ({ frameId }) => frameId === this.targetId && listener())
+
+    on<ContextCreated>('Runtime.executionContextCreated', ({ context }) => {
+      if (!context.auxData.isDefault || context.auxData.frameId !== this.targetId) return
+      this.#pageGone()
+      this.#mayLeave = false
+      if (context.origin === this.#options.origin) this.#context = context.id
+    })
+    on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args: [receiver] }) => {
+      if (type !== 'debug' || this.link || executionContextId !== this.#context) return
+      if (receiver?.type === 'function') this.#connect(receiver.objectId)
+    })
+    on<BindingCalled>('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
+      if (name === BINDING && executionContextId === this.#context && this.link) this.#take(this.link, payload)
+    })
+
+    onFrame('Page.frameStartedLoading', () => {
+      this.isLoading = true
+    })
+    // Also comes after a navigation that was refused.
+    onFrame('Page.frameStoppedLoading', () => {
+      this.isLoading = false
+    })
+    on('Page.loadEventFired', () => {
+      this.isLoading = false
+      this.#lookSoon()
+      this.emit('loaded')
+    })
+    on<FrameNavigated>('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === this.targetId) this.url = frame.url + (frame.urlFragment ?? '')
+    })
+    on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.targetId) this.url = url
+    })
+
+    on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return
+      this.#post('Page.handleJavaScriptDialog', { accept: this.#mayLeave })
+      if (!this.#mayLeave) this.#askToClose()
+    })
+    on('Inspector.targetCrashed', () => {
+      this.isCrashed = true
+      this.isLoading = false
+      this.#pageGone()
+      this.emit('crashed')
+    })
+    // Only what slipped past the prelude.
+    on<{ url: string }>('Page.windowOpen', ({ url }) => this.emit('open-blocked', url))
+  }
+
+  #askToClose(): void {
+    let prevented = false
+    const preventDefault = () => {
+      prevented = true
+    }
+    this.emit('close', { preventDefault })
+    if (!prevented) this.destroy()
+  }
+
+  #connect(received: string): void {
+    let receiver = received
+    const callReceiver = <Result>(functionDeclaration: string, more: Params) =>
+      this.#call<Result>('Runtime.callFunctionOn', { objectId: receiver, functionDeclaration, ...more })
+    const write = (text: string) =>
+      callReceiver('function (text) { this(text) }', { arguments: [{ value: text }], silent: true }).then(
+        () => {},
+        () => {}, // the page has gone meanwhile
+      )
+    this.link = new PageLink(write, this.#options.origin + LENT_BYTES)
+    this.isCrashed = false
+
+    // The handle belongs to the console, which the page may clear: keep the function in a group of our own.
+    callReceiver<{ result: { objectId: string } }>('function () { return this }', { objectGroup: 'shell' }).then(
+      ({ result }) => {
+        receiver = result.objectId
+      },
+      () => {},
+    )
+    // Without a user's gesture the browser closes a window without asking its page.
+    this.#post('Runtime.evaluate', { expression: '0', userGesture: true })
+  }
+
+  #pageGone(): void {
+    this.link = undefined
+    this.#context = undefined
+    this.#questions.pageGone()
+  }
+
+  #take(link: PageLink, text: string): void {
+    const message = link.read(text)
+    if (!message) return
+    const [kind, id, channel, args] = message
+    if (kind === 'shell') this.#takeShellMessage(channel, args)
+    else if (kind === 'send') this.#options.message(this, channel, args)
+    else if (kind === 'request') void this.#answer(link, id, channel, args)
+  }
+
+  async #answer(link: PageLink, id: number, channel: string, args: unknown[]): Promise<void> {
+    try {
+      void link.send('result', id, '', [await this.#options.answer(this, channel, args)])
+    } catch (error) {
+      void link.send('error', id, '', [error instanceof Error ? error.message : String(error)])
+    }
+  }
+
+  #takeShellMessage(name: string, args: unknown[]): void {
+    const [first, second, third] = args as [never, never, never]
+    if (name === 'state') {
+      this.#isFocused = first
+      this.#lookSoon()
+    } else if (name === 'quit') this.emit('quit')
+    else if (name === 'open-blocked') this.emit('open-blocked', first)
+    else if (name === 'navigation-blocked') this.emit('navigation-blocked', first)
+    else if (name === 'shown') this.#questions.shown(first)
+    else if (name === 'chosen') this.#questions.chosen(first, second)
+    else if (name === 'check-words') void this.#checkWords(first)
+    else if (name === 'word') void this.#wordClicked(first, second, third)
+  }
+
+  async #misspelled(words: string[]): Promise<string[]> {
+    try {
+      return (await this.#options.checkWords?.(words)) ?? []
+    } catch {
+      return [] // without a dictionary nothing is wrong
+    }
+  }
+
+  async #checkWords(words: string[]): Promise<void> {
+    await this.#tellPage('words-checked', await this.#misspelled(words))
+  }
+
+  async #wordClicked(word: string, x: number, y: number): Promise<void> {
+    if ((await this.#misspelled([word])).length > 0) this.emit('misspelled-word', { word, x, y })
+  }
+
+  /** The browser sends no notices about its windows: the page says when something may have changed. */
+  async #look(): Promise<void> {
+    const placement = await readPlacement(this.#cdp, this.targetId)
+    const isRestored = this.isMinimized && placement !== 'minimized'
+    this.isMinimized = placement === 'minimized'
+    const state: WindowState = {
+      isMaximized: placement === 'maximized',
+      isFullScreen: placement === 'fullscreen',
+      isFocused: this.#isFocused,
+    }
+    const isNew = Object.entries(state).some(([name, value]) => this.state[name as keyof WindowState] !== value)
+    this.state = state
+    if (isNew) this.emit('state', state)
+    if (!isRestored) return
+    this.#post('Page.bringToFront') // else the page would not get the keyboard back
+    if (this.#wasFullScreen) await this.setState('fullscreen')
+  }
+
+  #lookSoon(): void {
+    this.#look().catch(() => {}) // the window has closed
+  }
+}
+
+interface ContextCreated {
+  context: { id: number; origin: string; auxData: { isDefault: boolean; frameId: string } }
+}
+
+interface ConsoleCalled {
+  type: string
+  executionContextId: number
+  args: { type: string; objectId: string }[]
+}
+
+interface BindingCalled {
+  name: string
+  executionContextId: number
+  payload: string
+}
+
+interface FrameNavigated {
+  frame: { id: string; url: string; urlFragment?: string }
+}
+
+interface Evaluated<Value> {
+  result: { value: Value }
+  exceptionDetails?: { text: string; exception?: { description: string } }
+}
