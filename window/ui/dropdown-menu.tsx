@@ -135,7 +135,7 @@ export function DropdownMenuCheckboxItem({
     >
       {children}
       <Menu.CheckboxItemIndicator className="ml-auto pl-2">
-        <Check className="!text-pen" />
+        <Check className="text-pen!" />
       </Menu.CheckboxItemIndicator>
     </Menu.CheckboxItem>
   )
@@ -151,7 +151,7 @@ export function DropdownMenuRadioItem({ inset, className, children, ...props }: 
     >
       {children}
       <Menu.RadioItemIndicator className="ml-auto pl-2">
-        <Check className="!text-pen" />
+        <Check className="text-pen!" />
       </Menu.RadioItemIndicator>
     </Menu.RadioItem>
   )

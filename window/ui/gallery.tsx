@@ -2,11 +2,12 @@
  * Every control in its states, for looking at while working on the kit. Development only: start Vite and open
  * /ui/gallery.html, with #dark for the night theme.
  */
-import { Bold, Pin, Trash2 } from 'lucide-react'
+import { Bold, CircleAlert, Pin, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { useForm } from 'react-hook-form'
 import '../theme.css'
+import { Alert, AlertDescription } from './alert.tsx'
 import {
   AlertDialog,
   AlertDialogClose,
@@ -16,7 +17,14 @@ import {
   AlertDialogTitle,
   AlertDialogTrigger,
 } from './alert-dialog.tsx'
+import { Avatar, AvatarFallback } from './avatar.tsx'
+import { Badge } from './badge.tsx'
+import { Breadcrumb, BreadcrumbItem, BreadcrumbLink, BreadcrumbList, BreadcrumbSeparator } from './breadcrumb.tsx'
 import { Button, type ButtonSize, type ButtonVariant } from './button.tsx'
+import { Calendar } from './calendar.tsx'
+import { Card, CardContent, CardDescription, CardHeader, CardTitle } from './card.tsx'
+import { Carousel, CarouselContent, CarouselItem, useCarousel } from './carousel.tsx'
+import { Checkbox } from './checkbox.tsx'
 import {
   Dialog,
   DialogClose,
@@ -43,13 +51,33 @@ import {
   DropdownMenuSwitchItem,
   DropdownMenuTrigger,
 } from './dropdown-menu.tsx'
+import { NotFoundState } from './empty.tsx'
 import { Form, FormControl, FormField, FormItem, FormLabel, FormMessage } from './form.tsx'
+import { HoverCard, HoverCardContent, HoverCardTrigger } from './hover-card.tsx'
 import { Input } from './input.tsx'
+import { Item, ItemActions, ItemContent, ItemDescription, ItemGroup, ItemTitle } from './item.tsx'
 import { Kbd } from './kbd.tsx'
+import { Label } from './label.tsx'
+import { Mark } from './mark.tsx'
+import {
+  MultiSelect,
+  MultiSelectContent,
+  MultiSelectGroup,
+  MultiSelectItem,
+  MultiSelectTrigger,
+  MultiSelectValue,
+} from './multi-select.tsx'
 import { PasswordInput } from './password-input.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx'
+import { ScrollArea } from './scroll-area.tsx'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx'
+import { Sheet, SheetContent, SheetDescription, SheetHeader, SheetTitle } from './sheet.tsx'
+import { Skeleton } from './skeleton.tsx'
+import { Slider } from './slider.tsx'
 import { Spinner } from './spinner.tsx'
+import { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs.tsx'
 import { Toaster, toast } from './toast.tsx'
+import { Toggle } from './toggle.tsx'
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tooltip.tsx'
 
 const variants: ButtonVariant[] = ['default', 'outline', 'secondary', 'ghost', 'destructive', 'link']
@@ -85,7 +113,7 @@ function Buttons() {
         <Bold />
       </Button>
       <Button asChild variant="outline">
-        <a href="#light">Light theme</a>
+        <a href="ui/gallery.html#light">Light theme</a>
       </Button>
       <Spinner />
     </Group>
@@ -243,13 +271,245 @@ function Popups() {
   )
 }
 
+function Choices() {
+  const [limit, setLimit] = useState(25)
+  return (
+    <Group title="Choices">
+      <Label className="flex items-center gap-2.5">
+        <Checkbox defaultChecked /> Checked
+      </Label>
+      <Label className="flex items-center gap-2.5">
+        <Checkbox /> Not checked
+      </Label>
+      <Toggle defaultPressed size="icon" aria-label="Bold">
+        <Bold />
+      </Toggle>
+      <Toggle variant="outline">Toggle</Toggle>
+      <Slider
+        checkpoints={5}
+        value={limit}
+        onValueChange={setLimit}
+        step={25}
+        getAriaLabel={() => 'Zoom'}
+        getAriaValueText={(text) => `${text} per cent`}
+      />
+      <Select items={{ light: 'Light', dark: 'Dark', system: 'System' }} defaultValue="system">
+        <SelectTrigger className="w-52" aria-label="Theme">
+          <SelectValue />
+        </SelectTrigger>
+        <SelectContent>
+          <SelectItem value="light">Light</SelectItem>
+          <SelectItem value="dark">Dark</SelectItem>
+          <SelectItem value="system">System</SelectItem>
+        </SelectContent>
+      </Select>
+      <Select>
+        <SelectTrigger size="sm" className="w-40" aria-label="Hour">
+          <SelectValue placeholder="Choose an hour" />
+        </SelectTrigger>
+        <SelectContent position="item-aligned">
+          {Array.from({ length: 40 }, (_, hour) => (
+            <SelectItem key={hour} value={String(hour)}>
+              {hour} o’clock
+            </SelectItem>
+          ))}
+        </SelectContent>
+      </Select>
+      <MultiSelect defaultValues={['en-US', 'fr', 'gone']}>
+        <MultiSelectTrigger className="w-52" aria-label="Languages">
+          <MultiSelectValue placeholder="Select languages..." />
+        </MultiSelectTrigger>
+        <MultiSelectContent search={{ placeholder: 'Search languages...', emptyMessage: 'No languages found' }}>
+          <MultiSelectGroup heading="Europe">
+            <MultiSelectItem value="en-US">English (US)</MultiSelectItem>
+            <MultiSelectItem value="fr">French</MultiSelectItem>
+            <MultiSelectItem value="nl">Dutch</MultiSelectItem>
+          </MultiSelectGroup>
+        </MultiSelectContent>
+      </MultiSelect>
+      <MultiSelect single>
+        <MultiSelectTrigger size="sm" className="w-40" aria-label="One language">
+          <MultiSelectValue placeholder="One at most" />
+        </MultiSelectTrigger>
+        <MultiSelectContent search={false}>
+          <MultiSelectItem value="en">English</MultiSelectItem>
+          <MultiSelectItem value="fr">French</MultiSelectItem>
+        </MultiSelectContent>
+      </MultiSelect>
+    </Group>
+  )
+}
+
+function Views() {
+  return (
+    <Group title="Choosing a day, switching a view">
+      <Calendar
+        className="rounded-card bg-raised p-3 shadow-float"
+        mode="single"
+        selected={new Date(2026, 9, 16)}
+        defaultMonth={new Date(2026, 9)}
+        endMonth={new Date(2026, 9)}
+        weekStartsOn={1}
+      />
+      <Calendar
+        mode="range"
+        captionLayout="dropdown"
+        showWeekNumber
+        selected={{ from: new Date(2026, 9, 6), to: new Date(2026, 9, 9) }}
+        defaultMonth={new Date(2026, 9)}
+      />
+      {(['horizontal', 'vertical'] as const).map((orientation) => (
+        <Tabs key={orientation} defaultValue="overview" orientation={orientation}>
+          <TabsList variant="line">
+            <TabsTrigger value="overview">Overview</TabsTrigger>
+            <TabsTrigger value="history">History</TabsTrigger>
+            <TabsTrigger value="media">Media</TabsTrigger>
+          </TabsList>
+          <TabsContent value="overview">What the thread is about.</TabsContent>
+          <TabsContent value="history">When it came up.</TabsContent>
+        </Tabs>
+      ))}
+      <Tabs defaultValue="all">
+        <TabsList>
+          <TabsTrigger value="all">All</TabsTrigger>
+          <TabsTrigger value="moments">Moments</TabsTrigger>
+        </TabsList>
+      </Tabs>
+      <Carousel aria-label="Pictures" className="h-32 w-64">
+        <CarouselContent>
+          {['One', 'Two', 'Three'].map((slide) => (
+            <CarouselItem key={slide} className="grid place-items-center bg-well">
+              {slide}
+            </CarouselItem>
+          ))}
+        </CarouselContent>
+        <CarouselSteps />
+      </Carousel>
+    </Group>
+  )
+}
+
+function CarouselSteps() {
+  const { scrollPrev, scrollNext, selectedIndex, scrollSnaps } = useCarousel()
+  return (
+    <div className="flex items-center justify-between">
+      <Button size="xs" variant="ghost" onClick={scrollPrev}>
+        Back
+      </Button>
+      {selectedIndex + 1} / {scrollSnaps.length}
+      <Button size="xs" variant="ghost" onClick={scrollNext}>
+        On
+      </Button>
+    </div>
+  )
+}
+
+function Layout() {
+  return (
+    <Group title="Rows, notices, empty places">
+      <ItemGroup className="w-full">
+        <Item>
+          <ItemContent>
+            <ItemTitle>Theme</ItemTitle>
+            <ItemDescription>Main color of the interface</ItemDescription>
+          </ItemContent>
+          <ItemActions>
+            <Button variant="outline">Change</Button>
+          </ItemActions>
+        </Item>
+        <Item>
+          <ItemContent>
+            <ItemTitle>Update ready</ItemTitle>
+            <ItemDescription>Orvale will install it the next time you open the app online.</ItemDescription>
+          </ItemContent>
+        </Item>
+      </ItemGroup>
+      <Item variant="outline" size="sm">
+        <ItemContent>
+          <ItemTitle>Outline, small</ItemTitle>
+        </ItemContent>
+      </Item>
+      <Item variant="muted" size="xs">
+        <ItemContent>
+          <ItemTitle>Muted, extra small</ItemTitle>
+        </ItemContent>
+      </Item>
+      <Card className="w-64">
+        <CardHeader>
+          <CardTitle>The last of the plums</CardTitle>
+          <CardDescription>about 2 years ago</CardDescription>
+        </CardHeader>
+        <CardContent>Dad ate them off the tree in his good coat.</CardContent>
+      </Card>
+      <Alert className="w-full">
+        <TriangleAlert />
+        <AlertDescription>Security settings are temporarily unavailable. Please retry in a moment.</AlertDescription>
+      </Alert>
+      <Alert variant="destructive" className="w-full">
+        <CircleAlert />
+        <AlertDescription>The reply stopped before it was finished.</AlertDescription>
+      </Alert>
+      {(['default', 'secondary', 'destructive', 'outline', 'muted', 'info'] as const).map((variant) => (
+        <Badge key={variant} variant={variant}>
+          {variant}
+        </Badge>
+      ))}
+      {(['sm', 'default', 'lg'] as const).map((size) => (
+        <Avatar key={size} size={size}>
+          <AvatarFallback>M</AvatarFallback>
+        </Avatar>
+      ))}
+      <Breadcrumb>
+        <BreadcrumbList>
+          <BreadcrumbItem>
+            <BreadcrumbLink href="ui/gallery.html#light">Threads</BreadcrumbLink>
+          </BreadcrumbItem>
+          <BreadcrumbSeparator />
+          <BreadcrumbItem>Ana</BreadcrumbItem>
+        </BreadcrumbList>
+      </Breadcrumb>
+      <Skeleton className="w-40" />
+      <ScrollArea className="h-20 w-48">
+        {Array.from({ length: 12 }, (_, line) => (
+          <p key={line}>Line {line + 1}</p>
+        ))}
+      </ScrollArea>
+      <HoverCard>
+        <HoverCardTrigger href="ui/gallery.html#light" className="text-link">
+          Hover card
+        </HoverCardTrigger>
+        <HoverCardContent>Ana, in eleven moments since May.</HoverCardContent>
+      </HoverCard>
+      <Sheet>
+        <DialogTrigger asChild>
+          <Button variant="outline">Sheet</Button>
+        </DialogTrigger>
+        <SheetContent>
+          <SheetHeader>
+            <SheetTitle>Day overview</SheetTitle>
+            <SheetDescription>What was found in this day.</SheetDescription>
+          </SheetHeader>
+        </SheetContent>
+      </Sheet>
+      <NotFoundState title="Moment not found" description="This moment may have been deleted or doesn't exist." />
+    </Group>
+  )
+}
+
 function Gallery() {
   return (
     <TooltipProvider>
       <main className="mx-auto grid max-w-wide gap-12 p-12">
+        <header className="flex items-center gap-3.5">
+          <Mark />
+          <h1 className="font-book text-h1">The kit</h1>
+        </header>
         <Buttons />
         <Fields />
         <Popups />
+        <Choices />
+        <Views />
+        <Layout />
       </main>
       <Toaster />
     </TooltipProvider>

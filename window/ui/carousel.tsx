@@ -1,0 +1,88 @@
+import useEmblaCarousel from 'embla-carousel-react'
+import { type ComponentProps, createContext, useContext, useEffect, useState } from 'react'
+import { cn } from './cn.ts'
+
+type Options = NonNullable<Parameters<typeof useEmblaCarousel>[0]>
+type Orientation = 'horizontal' | 'vertical'
+
+interface CarouselState {
+  viewportRef: ReturnType<typeof useEmblaCarousel>[0]
+  orientation: Orientation
+  /** Where the carousel can come to rest, one place for each slide or group of slides. */
+  scrollSnaps: number[]
+  selectedIndex: number
+  scrollTo: (index: number) => void
+  scrollPrev: () => void
+  scrollNext: () => void
+}
+
+const CarouselContext = createContext<CarouselState | null>(null)
+
+export function useCarousel(): CarouselState {
+  const carousel = useContext(CarouselContext)
+  if (!carousel) throw new Error('useCarousel must be used within a Carousel')
+  return carousel
+}
+
+interface CarouselProps extends ComponentProps<'section'> {
+  'aria-label': string
+  opts?: Omit<Options, 'axis'>
+  orientation?: Orientation
+}
+
+export function Carousel({ opts, orientation = 'horizontal', className, ...props }: CarouselProps) {
+  const [viewportRef, engine] = useEmblaCarousel({ ...opts, axis: orientation === 'horizontal' ? 'x' : 'y' })
+  const [place, setPlace] = useState({ scrollSnaps: [] as number[], selectedIndex: 0 })
+
+  useEffect(() => {
+    if (!engine) return
+    const read = () => setPlace({ scrollSnaps: engine.scrollSnapList(), selectedIndex: engine.selectedScrollSnap() })
+    read()
+    engine.on('select', read).on('reInit', read)
+    return () => {
+      engine.off('select', read).off('reInit', read)
+    }
+  }, [engine])
+
+  return (
+    <CarouselContext
+      value={{
+        viewportRef,
+        orientation,
+        ...place,
+        scrollTo: (index) => engine?.scrollTo(index, prefersStill()),
+        scrollPrev: () => engine?.scrollPrev(prefersStill()),
+        scrollNext: () => engine?.scrollNext(prefersStill()),
+      }}
+    >
+      <section data-slot="carousel" className={cn('relative min-w-0', className)} {...props} />
+    </CarouselContext>
+  )
+}
+
+/** The engine moves slides by script, so the style sheet's rule for reduced motion doesn't reach it. */
+function prefersStill(): boolean {
+  return matchMedia('(prefers-reduced-motion: reduce)').matches
+}
+
+export function CarouselContent({ className, ...props }: ComponentProps<'div'>) {
+  const { viewportRef, orientation } = useCarousel()
+  return (
+    <div ref={viewportRef} data-slot="carousel-content" className="h-full overflow-hidden">
+      <div className={cn('flex h-full', orientation === 'vertical' && 'flex-col', className)} {...props} />
+    </div>
+  )
+}
+
+export function CarouselItem({ className, ...props }: ComponentProps<'div'>) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a slide is no group of form fields.
+    <div
+      data-slot="carousel-item"
+      role="group"
+      aria-roledescription="slide"
+      className={cn('min-h-0 min-w-0 shrink-0 grow-0 basis-full', className)}
+      {...props}
+    />
+  )
+}

@@ -1,0 +1,60 @@
+import { PreviewCard } from '@base-ui/react/preview-card'
+import { createContext, useContext } from 'react'
+import { cn } from './cn.ts'
+import { type Composed, composed, type Styled } from './compose.ts'
+import type { Placement } from './placement.ts'
+
+interface Delays {
+  /** Milliseconds from the pointer's arrival at the trigger until the card opens. */
+  openDelay?: number
+  /** Milliseconds from its leaving until the card closes. */
+  closeDelay?: number
+}
+
+const DelayContext = createContext<Delays>({})
+
+export function HoverCard({ openDelay, closeDelay, ...props }: PreviewCard.Root.Props & Delays) {
+  return (
+    <DelayContext value={{ openDelay, closeDelay }}>
+      <PreviewCard.Root {...props} />
+    </DelayContext>
+  )
+}
+
+export function HoverCardTrigger(props: Composed<PreviewCard.Trigger.Props>) {
+  const { openDelay = 120, closeDelay = 80 } = useContext(DelayContext)
+  return (
+    <PreviewCard.Trigger
+      data-slot="hover-card-trigger"
+      delay={openDelay}
+      closeDelay={closeDelay}
+      {...composed(props)}
+    />
+  )
+}
+
+export function HoverCardContent({
+  side = 'bottom',
+  align = 'center',
+  sideOffset = 10,
+  alignOffset,
+  anchor,
+  container,
+  className,
+  ...props
+}: Styled<PreviewCard.Popup.Props> & Placement) {
+  return (
+    <PreviewCard.Portal container={container}>
+      <PreviewCard.Positioner {...{ side, align, sideOffset, alignOffset, anchor }} className="isolate z-50">
+        <PreviewCard.Popup
+          data-slot="hover-card-content"
+          className={cn(
+            'w-72 max-w-(--available-width) origin-(--transform-origin) animate-open rounded-card bg-raised p-4 text-ui text-ink shadow-float outline-none',
+            className,
+          )}
+          {...props}
+        />
+      </PreviewCard.Positioner>
+    </PreviewCard.Portal>
+  )
+}

@@ -1,0 +1,185 @@
+import { Check, ChevronDown } from 'lucide-react'
+import {
+  type ComponentProps,
+  createContext,
+  Fragment,
+  type ReactNode,
+  useCallback,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
+import { cn } from './cn.ts'
+import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from './command.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx'
+import { selectTriggerClassName } from './select.tsx'
+
+interface MultiSelectState {
+  open: boolean
+  setOpen: (open: boolean) => void
+  selectedValues: ReadonlySet<string>
+  /** One value at most. */
+  single: boolean
+  toggleValue: (value: string) => void
+  /** What is shown for each value. */
+  items: ReadonlyMap<string, ReactNode>
+  onItemAdded: (value: string, label: ReactNode) => void
+}
+
+export const MultiSelectContext = createContext<MultiSelectState | null>(null)
+
+export function useMultiSelectContext(): MultiSelectState {
+  const state = useContext(MultiSelectContext)
+  if (!state) throw new Error('useMultiSelectContext must be used within a MultiSelectContext')
+  return state
+}
+
+interface MultiSelectProps {
+  /** The selection, when the caller keeps it. */
+  values?: string[]
+  defaultValues?: string[]
+  onValuesChange?: (values: string[]) => void
+  single?: boolean
+  children: ReactNode
+}
+
+export function MultiSelect({ values, defaultValues, onValuesChange, single = false, children }: MultiSelectProps) {
+  const [open, setOpen] = useState(false)
+  const [ownValues, setOwnValues] = useState(() => new Set(values ?? defaultValues))
+  const [items, setItems] = useState<ReadonlyMap<string, ReactNode>>(new Map())
+  const selectedValues = values ? new Set(values) : ownValues
+
+  const toggleValue = (value: string) => {
+    const next = new Set(single ? [] : selectedValues)
+    if (selectedValues.has(value)) next.delete(value)
+    else next.add(value)
+    if (single) setOpen(false)
+    setOwnValues(next)
+    onValuesChange?.([...next])
+  }
+
+  const onItemAdded = useCallback((value: string, label: ReactNode) => {
+    setItems((known) => (known.get(value) === label ? known : new Map(known).set(value, label)))
+  }, [])
+
+  return (
+    <MultiSelectContext value={{ open, setOpen, selectedValues, single, toggleValue, items, onItemAdded }}>
+      <Popover open={open} onOpenChange={setOpen} modal>
+        {children}
+      </Popover>
+    </MultiSelectContext>
+  )
+}
+
+export function MultiSelectTrigger({
+  size = 'default',
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof PopoverTrigger> & { size?: 'default' | 'sm' }) {
+  const { open } = useMultiSelectContext()
+  return (
+    <PopoverTrigger
+      data-slot="multi-select-trigger"
+      data-size={size}
+      role="combobox"
+      aria-expanded={open}
+      className={cn(selectTriggerClassName, className)}
+      {...props}
+    >
+      {children}
+      <ChevronDown className="size-3.5 text-ink-faint" />
+    </PopoverTrigger>
+  )
+}
+
+export function MultiSelectValue({
+  placeholder,
+  className,
+  ...props
+}: ComponentProps<'span'> & { placeholder?: string }) {
+  const { selectedValues, items } = useMultiSelectContext()
+  const labelled = [...selectedValues].filter((value) => items.has(value))
+  const empty = selectedValues.size === 0 && placeholder
+  return (
+    <span data-slot="multi-select-value" className={cn('truncate', empty && 'text-ink-faint', className)} {...props}>
+      {empty
+        ? placeholder
+        : labelled.map((value, index) => (
+            <Fragment key={value}>
+              {index > 0 && ', '}
+              {items.get(value)}
+            </Fragment>
+          ))}
+    </span>
+  )
+}
+
+/** Options mount here without being drawn, so that their labels are known before the popup first opens. */
+const LabelsOnly = createContext(false)
+
+interface MultiSelectContentProps extends Omit<ComponentProps<typeof PopoverContent>, 'children'> {
+  search?: boolean | { placeholder?: string; emptyMessage?: string }
+  children: ReactNode
+}
+
+export function MultiSelectContent({ search = true, className, children, ...props }: MultiSelectContentProps) {
+  const list = useRef<HTMLDivElement>(null)
+  const { placeholder, emptyMessage } = typeof search === 'object' ? search : {}
+  return (
+    <>
+      <LabelsOnly value>{children}</LabelsOnly>
+      <PopoverContent
+        data-slot="multi-select-content"
+        align="start"
+        initialFocus={search ? undefined : list}
+        className={cn('flex max-h-(--available-height) w-(--anchor-width) flex-col p-0', className)}
+        {...props}
+      >
+        <Command>
+          {search && <CommandInput placeholder={placeholder} aria-label={placeholder} />}
+          <CommandList ref={list}>
+            {search && <CommandEmpty>{emptyMessage}</CommandEmpty>}
+            {children}
+          </CommandList>
+        </Command>
+      </PopoverContent>
+    </>
+  )
+}
+
+export function MultiSelectGroup(props: ComponentProps<typeof CommandGroup>) {
+  return useContext(LabelsOnly) ? props.children : <CommandGroup data-slot="multi-select-group" {...props} />
+}
+
+interface MultiSelectItemProps extends Omit<ComponentProps<typeof CommandItem>, 'value'> {
+  value: string
+  /** What the trigger shows for this option, when not the option's own text. */
+  badgeLabel?: ReactNode
+}
+
+export function MultiSelectItem({ value, badgeLabel, onSelect, children, ...props }: MultiSelectItemProps) {
+  const { selectedValues, toggleValue, onItemAdded } = useMultiSelectContext()
+  const label = badgeLabel ?? children
+  useEffect(() => onItemAdded(value, label), [onItemAdded, value, label])
+  if (useContext(LabelsOnly)) return null
+
+  const selected = selectedValues.has(value)
+  return (
+    <CommandItem
+      data-slot="multi-select-item"
+      value={value}
+      keywords={typeof children === 'string' ? [children] : undefined}
+      aria-checked={selected}
+      onSelect={() => {
+        toggleValue(value)
+        onSelect?.(value)
+      }}
+      {...props}
+    >
+      <span className="min-w-0 truncate">{children}</span>
+      {selected && <Check className="ml-auto text-pen!" />}
+    </CommandItem>
+  )
+}
