@@ -63,7 +63,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   let handle = (_request: IncomingMessage, response: ServerResponse): void => {
     response.writeHead(503).end()
   }
-  const server = createServer((request, response) => handle(request, response))
+  const server = createServer((request, response) => {
+    response.setHeader('x-orvale-local-service', 'backend')
+    handle(request, response)
+  })
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject)
     server.listen(port, '127.0.0.1', resolve)

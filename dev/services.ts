@@ -1,0 +1,56 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { startAiProxy } from './ai-proxy/server.ts'
+import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
+import { startBackend } from './backend/server.ts'
+
+/**
+ * What stands in for the hosted services on this machine: the backend on port 54321 and the AI proxy on port 8787. Started by
+ * "./orvale start", they end with it; started by hand, with Ctrl-C.
+ */
+
+/** Outside the application's own folder, which signing out deletes. */
+const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
+
+const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, print: console.log }))
+const aiProxy = await startOrFind(8787, startAiProxy)
+console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
+
+interface Service {
+  url: string
+  close(): Promise<void>
+}
+
+/** A second start uses the services of the first, which name themselves in every answer. */
+async function startOrFind(port: number, start: () => Promise<Service>): Promise<Service> {
+  try {
+    return await start()
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+  }
+  const url = `http://127.0.0.1:${port}`
+  const answer = await fetch(url).catch(() => null)
+  if (!answer?.headers.has('x-orvale-local-service')) {
+    console.error(`Another program uses port ${port}, which the local services need.`)
+    process.exit(1)
+  }
+  return { url, close: async () => {} }
+}
+
+let ending = false
+async function end() {
+  if (ending) return
+  ending = true
+  await Promise.all([backend.close(), aiProxy.close()])
+  process.exit()
+}
+
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
+if (process.send) {
+  // Ctrl-C reaches every process of the terminal, but the application may still have something to save.
+  for (const signal of SIGNALS) process.on(signal, () => {})
+  process.on('disconnect', end)
+  process.send({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY })
+} else {
+  for (const signal of SIGNALS) process.on(signal, end)
+}
