@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest'
+import { getAnalysisConfig } from '#config/environment.ts'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { db } from '../db/connection.ts'
+import { initAnalysisManager } from './analysis-manager.ts'
+import {
+  invalidateEntryThreadSummaries,
+  invalidateMomentRelations,
+  softDeleteMomentEmbeddings,
+} from './invalidation.ts'
+
+const NOW = '2030-01-01T00:00:00.000Z'
+
+useTestJournal()
+
+test('what was made from a changed moment is made anew, and nothing else', () => {
+  const entry_id = addRow('entries', { entry_date: '2026-03-01' })
+  const [enriched, fresh] = [
+    addRow('moments', { entry_id, enrichment_status: 'enriched', enrichment_scope: 'all' }),
+    addRow('moments', { entry_id, enrichment_status: 'not_enriched', enrichment_scope: 'all' }),
+  ]
+  addRow('moments', { enrichment_status: 'enriched', entry_id })
+  addRow('entry_attachments', { entry_id, storage_key: 'k', analysis_status: 'analyzed' })
+  const [near, gone] = ['near', 'gone', 'far'].map((summary) => addRow('threads', { summary }))
+  addRow('relations', { entry_id, moment_id: enriched, thread_id: near })
+  addRow('relations', { entry_id, moment_id: enriched, thread_id: gone, deleted_at: NOW })
+  addRow('moment_embeddings', { moment_id: enriched, status: 'ready', vector: new Uint8Array(768 * 4) })
+
+  invalidateMomentRelations(enriched, NOW)
+  invalidateMomentRelations(fresh, NOW)
+  invalidateEntryThreadSummaries(entry_id, NOW)
+  softDeleteMomentEmbeddings([enriched], NOW)
+
+  const dirty = (table: string, columns: string) =>
+    db().prepare(`select ${columns} from ${table} where sync_status = 'dirty' and updated_at = ?`).raw().all(NOW)
+  expect(dirty('moments', 'id, enrichment_status, enrichment_scope, enrichment_revision').sort()).toEqual(
+    [
+      [enriched, 'not_enriched', 'anchors', 1],
+      [fresh, 'not_enriched', 'all', 1],
+    ].sort(),
+  )
+  expect(dirty('entry_attachments', 'analysis_status, analysis_revision')).toEqual([['not_analyzed', 2]])
+  expect(dirty('threads', 'id, summary')).toEqual([[near, null]])
+  expect(dirty('moment_embeddings', 'status, vector, deleted_at')).toEqual([['stale', null, NOW]])
+})
+
+test('until entries are analysed, a finished day says that it waits for the service', () => {
+  const draft = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: false })
+  addRow('entries', { entry_date: '2026-03-02', content: '[]', is_finished: true })
+  const entry_id = addRow('entries', { entry_date: '2026-03-03', content: '[]', is_finished: true })
+  addRow('entry_analysis', { entry_id, status: 'done' })
+  addRow('entries', { entry_date: '2026-03-04', content: null })
+  const days = [' 2026-03-01', '2026-03-02', '2026-03-03', '2026-03-04', '2026-03-05', '', 7]
+  expect(initAnalysisManager(getAnalysisConfig()).getEntrySchedulingStatuses(days)).toEqual({
+    '2026-03-01': { kind: 'unfinished', entryId: draft },
+    '2026-03-02': { kind: 'unavailable', reason: 'service_unavailable' },
+    '2026-03-03': { kind: 'done' },
+    '2026-03-04': { kind: 'no_entry' },
+    '2026-03-05': { kind: 'no_entry' },
+  })
+})

@@ -1,0 +1,44 @@
+/**
+ * Sends derived work back to the start when what it was made from changes. Everything here runs inside the caller's
+ * transaction and tells nobody.
+ */
+import { db } from '../db/connection.ts'
+
+/** Before the entry's relations go, since they lead to its threads. */
+export function invalidateEntryThreadSummaries(entryId: string, now: string): void {
+  db()
+    .prepare(`
+      update threads set summary = null, updated_at = ?, sync_status = 'dirty'
+      where deleted_at is null and id in (select thread_id from relations where entry_id = ? and deleted_at is null)`)
+    .run(now, entryId)
+}
+
+/** A moment that was enriched before only gets its thread links and relation scores anew. */
+export function invalidateMomentRelations(momentId: string, now: string): void {
+  db()
+    .prepare(`
+      update moments set
+        enrichment_scope = case enrichment_status when 'enriched' then 'anchors' else enrichment_scope end,
+        enrichment_status = 'not_enriched', enrichment_revision = enrichment_revision + 1,
+        updated_at = ?, sync_status = 'dirty'
+      where id = ? and deleted_at is null`)
+    .run(now, momentId)
+  const entryId = db().prepare<[string], string>('select entry_id from moments where id = ?').pluck().get(momentId)
+  if (entryId) invalidateEntryImages(entryId, now)
+}
+
+export function invalidateEntryImages(entryId: string, now: string): void {
+  db()
+    .prepare(`
+      update entry_attachments set
+        analysis_status = 'not_analyzed', analysis_revision = analysis_revision + 1, updated_at = ?, sync_status = 'dirty'
+      where entry_id = ? and deleted_at is null`)
+    .run(now, entryId)
+}
+
+export function softDeleteMomentEmbeddings(momentIds: string[], now: string): void {
+  const retire = db().prepare(`
+    update moment_embeddings set status = 'stale', vector = null, deleted_at = @now, updated_at = @now, sync_status = 'dirty'
+    where moment_id = @momentId and deleted_at is null`)
+  for (const momentId of momentIds) retire.run({ momentId, now })
+}

@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getAppState } from './app-state.ts'
+import { refreshServiceStatus, startServiceStatusMonitor, stopServiceStatusMonitor } from './service-status.ts'
+
+const LOCAL = 'http://127.0.0.1:54321'
+const REMOTE = 'https://backend.example'
+const surroundings = vi.hoisted(() => ({ online: true, url: '' }))
+
+vi.mock('#shell/network.ts', () => ({ isNetworkAvailable: () => surroundings.online }))
+vi.mock('#config/environment.ts', async (original) => ({
+  ...(await original<object>()),
+  getSupabaseConfig: () => ({ url: surroundings.url, publishableKey: 'key' }),
+}))
+
+const backend = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.stubGlobal('fetch', backend.mockReset().mockResolvedValue(new Response('{}')))
+  Object.assign(surroundings, { online: true, url: REMOTE })
+})
+afterEach(() => {
+  stopServiceStatusMonitor()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+test.each([
+  ['online', REMOTE, 200, { hasInternet: true, isSupabaseAvailable: true }],
+  ['online', REMOTE, 503, { hasInternet: true, isSupabaseAvailable: false }],
+  ['online', REMOTE, null, { hasInternet: true, isSupabaseAvailable: false }],
+  ['offline', LOCAL, 200, { hasInternet: true, isSupabaseAvailable: true }],
+  ['offline', LOCAL, null, { hasInternet: false, isSupabaseAvailable: false }],
+])('%s, with %s answering %s', async (network, url, answer, status) => {
+  Object.assign(surroundings, { online: network === 'online', url })
+  if (answer) backend.mockResolvedValue(new Response(null, { status: answer }))
+  else backend.mockRejectedValue(new TypeError('fetch failed'))
+  expect(await refreshServiceStatus()).toEqual(status)
+  expect(getAppState().serviceStatus).toEqual(status)
+})
+
+test('offline, a distant backend is not even asked', async () => {
+  surroundings.online = false
+  expect(await refreshServiceStatus()).toEqual({ hasInternet: false, isSupabaseAvailable: false })
+  expect(backend).not.toHaveBeenCalled()
+})
+
+test('the app state follows the network from start to stop', async () => {
+  vi.useFakeTimers()
+  expect(await startServiceStatusMonitor()).toEqual(await startServiceStatusMonitor())
+  expect(backend).toHaveBeenCalledOnce()
+  surroundings.online = false
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(getAppState()).toMatchObject({ appState: 'BLOCKED_REQUIRES_INTERNET', availabilityReason: 'offline' })
+  stopServiceStatusMonitor()
+  surroundings.online = true
+  await vi.advanceTimersByTimeAsync(90_000)
+  expect(getAppState().availabilityReason).toBe('offline')
+})

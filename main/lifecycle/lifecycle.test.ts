@@ -1,0 +1,118 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getAnalysisConfig } from '#config/environment.ts'
+import { initAnalysisManager } from '../analysis/analysis-manager.ts'
+import {
+  recomputeAppState,
+  setDatabaseChecker,
+  setHasValidSession,
+  setServiceStatus,
+  updateAccessToken,
+} from '../app-state/app-state.ts'
+import { initUserCache, saveUserCache, updateUserCache } from '../caches/user-cache.ts'
+import { clearDEK, setDEK } from '../crypto/held-key.ts'
+import { stopBackgroundWork } from '../shutdown/stop-background-work.ts'
+import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
+import { setupMetadataReporter, teardownMetadataReporter } from './metadata-report.ts'
+import { setupWorkerLifecycle, teardownWorkerLifecycle } from './workers.ts'
+
+const { calls, note } = vi.hoisted(() => {
+  const calls: string[] = []
+  return { calls, note: (...words: unknown[]) => void calls.push(words.join(' ')) }
+})
+
+vi.mock('../sync/sync-manager.ts', () => {
+  const manager = {
+    initialize: (user: string, token: string) => note('sync for', user, token),
+    updateAccessToken: (token: string) => note('sync token', token),
+    stop: () => {},
+  }
+  return { getSyncManager: () => manager }
+})
+
+const account = { user_id: 'ann', email: 'ann@example.org', wrapped_dek: 'w', salt: 's' }
+const online = { hasInternet: true, isSupabaseAvailable: true }
+const unlock = () => setDEK(Buffer.alloc(32, 1))
+
+async function seen() {
+  await new Promise((later) => setTimeout(later))
+  return calls.splice(0)
+}
+
+beforeEach(() => {
+  vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'lifecycle-')))
+  for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  initUserCache()
+  setDatabaseChecker(() => true)
+  clearDEK()
+  setHasValidSession(false)
+  setHasValidSession(true)
+  setServiceStatus(online)
+  recomputeAppState()
+  calls.length = 0
+})
+afterEach(() => {
+  teardownWorkerLifecycle()
+  teardownMetadataReporter()
+  vi.unstubAllGlobals()
+  vi.unstubAllEnvs()
+})
+
+test('each worker starts once for its user, when it may', async () => {
+  const analysis = initAnalysisManager(getAnalysisConfig())
+  const chapters = initSynthesisManager(getAnalysisConfig())
+  vi.spyOn(analysis, 'initialize').mockImplementation(async (user) => note('analysis for', user))
+  vi.spyOn(chapters, 'initialize').mockImplementation(async (user) => note('chapters for', user))
+  setupWorkerLifecycle()
+  saveUserCache(account)
+  unlock()
+  expect(await seen()).toEqual([])
+
+  updateAccessToken('t1')
+  expect(await seen(), 'the journal is being updated').toEqual(['sync token t1', 'sync for ann t1'])
+  updateUserCache({ sync_crypto_version: 2 })
+  setServiceStatus({ hasInternet: true, isSupabaseAvailable: false })
+  setServiceStatus(online)
+  expect(await seen()).toEqual(['analysis for ann', 'chapters for ann'])
+
+  clearDEK()
+  await seen()
+  unlock()
+  expect(await seen(), 'the others waited for the key by themselves').toEqual(['sync for ann t1'])
+
+  await stopBackgroundWork()
+  clearDEK()
+  await seen()
+  unlock()
+  expect(await seen()).toEqual(['sync for ann t1', 'analysis for ann', 'chapters for ann'])
+
+  saveUserCache({ ...account, user_id: 'bea', sync_crypto_version: 2 })
+  expect(await seen()).toEqual(['sync for bea t1', 'analysis for bea', 'chapters for bea'])
+})
+
+test('the version is reported once each time the journal is unlocked, and again after a failure', async () => {
+  let status = 500
+  vi.stubGlobal('fetch', async (url: string, request: { headers: Record<string, string>; body: string }) => {
+    note('report', new URL(url).pathname, request.headers.Authorization, 'for', JSON.parse(request.body).user_id)
+    return new Response(null, { status })
+  })
+  setupMetadataReporter()
+  saveUserCache({ ...account, sync_crypto_version: 2 })
+  updateAccessToken('t1')
+  setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
+  unlock()
+  expect(await seen()).toEqual([])
+  setServiceStatus(online)
+  expect(await seen()).toEqual(['report /rest/v1/metadata Bearer t1 for ann'])
+  status = 201
+  updateAccessToken('t2')
+  expect(await seen()).toEqual(['report /rest/v1/metadata Bearer t2 for ann'])
+  updateAccessToken('t3')
+  expect(await seen()).toEqual([])
+  clearDEK()
+  await seen()
+  unlock()
+  expect(await seen()).toEqual(['report /rest/v1/metadata Bearer t3 for ann'])
+})

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { db } from '../db/connection.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
+
+useTestJournal()
+
+test('a changed day makes the chapter of its completed month stale, once', () => {
+  const chapter = (period_key: string) =>
+    addRow('syntheses', {
+      period_kind: 'month',
+      period_key,
+      content: '',
+      prompt_version: 1,
+      model: 'm',
+      generated_at: '',
+      is_stale: false,
+    })
+  const [march] = [chapter('2026-03'), chapter('2026-04'), chapter('2026-05')]
+  const mark = () =>
+    markSynthesesStaleForEntryDatesInTransaction(
+      ['2026-03-01', '2026-03-31', '2026-02-01', '2026-05-02', '2026-13-01'],
+      '2026-05-15T12:00:00.000Z',
+    )
+  const concerned = ['2026-03', '2026-02'].map((key) => ({ kind: 'month', key }))
+  expect([mark(), mark()]).toEqual([concerned, concerned])
+  expect(db().prepare('select id from syntheses where is_stale = 1').pluck().all()).toEqual([march])
+  expect(db().prepare('select table_name, entity_id from change_logs').raw().all()).toEqual([['syntheses', march]])
+})

@@ -1,0 +1,47 @@
+import type { DayKey } from '#shared/day-key.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
+import { db } from '../db/connection.ts'
+import { createEvent } from '../in-process-event.ts'
+
+const MONTH_KEY = /^\d{4}-(0[1-9]|1[0-2])$/
+
+const workAvailable = createEvent<SynthesisPeriod[]>('synthesis-work-available')
+
+/** The chapter writer hears here which months have new material. */
+export const onSynthesisWorkAvailable = workAvailable.on
+
+export function notifySynthesisWorkAvailable(periods: SynthesisPeriod[]): void {
+  workAvailable.emit(months(periods.map(({ key }) => key)))
+}
+
+/**
+ * Marks the chapters of these days as written from what has changed since. Runs inside the caller's transaction, and
+ * answers all the completed months concerned, with a chapter or not: after the commit they go to
+ * `notifySynthesisWorkAvailable`.
+ */
+export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now: string): SynthesisPeriod[] {
+  const currentMonth = localMonthKey(new Date(now))
+  const completed = months(
+    days.map((day) => day.slice(0, 7)).filter((key) => MONTH_KEY.test(key) && key < currentMonth),
+  )
+  const markStale = db()
+    .prepare<[string, string], string>(`
+      update syntheses set is_stale = 1, updated_at = ?, sync_status = 'dirty'
+      where period_kind = 'month' and period_key = ? and is_stale = 0 and deleted_at is null
+      returning id`)
+    .pluck()
+  // No trigger watches chapters.
+  const logChange = db().prepare(
+    `insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`,
+  )
+  for (const { key } of completed) {
+    for (const id of markStale.all(now, key)) logChange.run(id)
+  }
+  return completed
+}
+
+const months = (keys: string[]): SynthesisPeriod[] => [...new Set(keys)].map((key) => ({ kind: 'month', key }))
+
+function localMonthKey(time: Date): string {
+  return `${time.getFullYear()}-${String(time.getMonth() + 1).padStart(2, '0')}`
+}
