@@ -2,13 +2,14 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { getSyncConfig } from '#config/environment.ts'
 import type { AppStateSnapshot, ServiceStatus } from '#shared/app-state.ts'
 import { createOnboardingCache, initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { clearDEK, setDEK } from '../crypto/held-key.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { deferJournalUpdates } from '../sync/defer-journal-update.ts'
+import { initSyncManager, shutdownSyncManager } from '../sync/sync-manager.ts'
 import {
   getAppState,
   onAppStateChanged,
@@ -96,11 +97,11 @@ test('an update of the journal that can wait no longer blocks it: once put off, 
 })
 
 test('until sync exists the update is put off by itself, and the windows hear that last', async () => {
-  const stop = deferJournalUpdates()
+  initSyncManager(getSyncConfig())
   saveUserCache(account)
   unlock()
   await new Promise((later) => setTimeout(later))
-  stop()
+  shutdownSyncManager()
   expect(told.map(({ appState }) => appState)).toEqual(['APP_LOCKED', 'APP_UPDATING', 'APP_UNLOCKED'])
 })
 

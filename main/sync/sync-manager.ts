@@ -1,4 +1,5 @@
 import type { SyncOutcome, SyncStatusPayload } from '#shared/sync-status.ts'
+import { deferJournalUpdates } from './defer-journal-update.ts'
 
 export interface SyncManagerConfiguration {
   /** Quiet time after a local change before it is pushed. */
@@ -36,6 +37,7 @@ export interface SyncManager {
 }
 
 let syncManager: SyncManager | null = null
+let stopDeferring = () => {}
 
 /**
  * Will create the process's one manager, which syncs after changes and every minute. Until then there is none: a manager
@@ -43,6 +45,7 @@ let syncManager: SyncManager | null = null
  */
 export function initSyncManager(_configuration: SyncManagerConfiguration): SyncManager | null {
   shutdownSyncManager()
+  stopDeferring = deferJournalUpdates()
   return syncManager
 }
 
@@ -51,6 +54,7 @@ export function getSyncManager(): SyncManager | null {
 }
 
 export function shutdownSyncManager(): void {
+  stopDeferring()
   syncManager?.stop()
   syncManager = null
 }
