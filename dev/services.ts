@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { startAiProxy } from './ai-proxy/server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { startBackend } from './backend/server.ts'
+import type { Listening } from './listen.ts'
 
 /**
  * What stands in for the hosted services on this machine: the backend on port 54321 and the AI proxy on port 8787. Started by
@@ -16,13 +17,8 @@ const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, pri
 const aiProxy = await startOrFind(8787, startAiProxy)
 console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
 
-interface Service {
-  url: string
-  close(): Promise<void>
-}
-
 /** A second start uses the services of the first, which name themselves in every answer. */
-async function startOrFind(port: number, start: () => Promise<Service>): Promise<Service> {
+async function startOrFind(port: number, start: () => Promise<Listening>): Promise<Listening> {
   try {
     return await start()
   } catch (error) {

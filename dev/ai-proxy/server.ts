@@ -1,10 +1,5 @@
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-
-export interface AiProxy {
-  url: string
-  close(): Promise<void>
-}
+import { type Listening, listen } from '../listen.ts'
 
 const NO_MODEL = JSON.stringify({
   error: 'The local AI proxy has no model configured, so nothing is analysed or answered.',
@@ -12,7 +7,7 @@ const NO_MODEL = JSON.stringify({
 })
 
 /** Stands in for the confidential AI proxy. It has no model behind it yet, and says so to whoever asks. */
-export async function startAiProxy({ port = 8787 }: { port?: number } = {}): Promise<AiProxy> {
+export function startAiProxy({ port = 8787 }: { port?: number } = {}): Promise<Listening> {
   const server = createServer((request, response) => {
     request.resume()
     response.writeHead(503, {
@@ -22,16 +17,5 @@ export async function startAiProxy({ port = 8787 }: { port?: number } = {}): Pro
     })
     response.end(NO_MODEL)
   })
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(port, '127.0.0.1', resolve)
-  })
-  return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    async close() {
-      const closed = new Promise((resolve) => server.close(resolve))
-      server.closeAllConnections()
-      await closed
-    },
-  }
+  return listen(server, port)
 }

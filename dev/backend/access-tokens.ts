@@ -1,4 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto'
+import type { Clock } from './clock.ts'
 import type { Database } from './database.ts'
 import type { Claims } from './exchange.ts'
 
@@ -11,7 +12,7 @@ export interface AccessTokens {
 const HEADER = Buffer.from(JSON.stringify({ alg: 'HS256', typ: 'JWT' })).toString('base64url')
 
 /** The key lies in the database, so that a restart signs nobody out. */
-export async function openAccessTokens(database: Database, seconds: () => number): Promise<AccessTokens> {
+export async function openAccessTokens(database: Database, clock: Clock): Promise<AccessTokens> {
   const key = await database.transaction(async (run) => {
     const [stored] = await run<{ secret: string }>('select secret from auth.signing_key')
     if (stored) return stored.secret
@@ -34,7 +35,7 @@ export async function openAccessTokens(database: Database, seconds: () => number
       const expected = signature(`${header}.${payload}`)
       if (received.length !== expected.length || !timingSafeEqual(received, expected)) return 'invalid'
       const claims = JSON.parse(Buffer.from(payload, 'base64url').toString('utf8'))
-      return claims.exp <= seconds() ? 'expired' : claims
+      return claims.exp <= clock.seconds() ? 'expired' : claims
     },
   }
 }

@@ -14,15 +14,15 @@ interface Surroundings {
   sessions: Sessions
   outbox: Outbox
   clock: Clock
-  /** The backend's own address, for links in mails. */
-  address: () => string
+  /** For the links in mails. */
+  backendUrl: string
 }
 
 const CONFIRMATION_SECONDS = 24 * 60 * 60
 const SIGN_IN_CODE_SECONDS = 5 * 60
 const SHORTEST_PASSWORD = 6
 
-export function createAccounts({ database, sessions, outbox, clock, address }: Surroundings) {
+export function createAccounts({ database, sessions, outbox, clock, backendUrl }: Surroundings) {
   const routes: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     'GET health': () => ({ json: { name: 'Orvale local backend' } }),
     'POST signup': signUp,
@@ -78,7 +78,7 @@ export function createAccounts({ database, sessions, outbox, clock, address }: S
     outbox.send({
       to: user.email,
       subject: 'Confirm your address to start your journal',
-      link: `${address()}/auth/v1/verify?type=signup&token=${code}`,
+      link: `${backendUrl}/auth/v1/verify?type=signup&token=${code}`,
     })
   }
 

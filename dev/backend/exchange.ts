@@ -5,7 +5,7 @@ import type { Run } from './database.ts'
 
 export interface Request {
   method: string
-  /** The path behind the service's own prefix, cut at its slashes. */
+  /** Cut at its slashes. A service sees only what follows its own prefix. */
   path: string[]
   query: URLSearchParams
   headers: IncomingHttpHeaders
@@ -19,7 +19,6 @@ export type Claims =
 
 export interface Answer {
   status?: number
-  headers?: Record<string, string>
   /** Sent as JSON. */
   json?: unknown
   /** JSON that PostgreSQL has already written. */

@@ -1,3 +1,6 @@
+import { type Answer, jsonBody, Refusal, type Request } from './exchange.ts'
+import type { Mail } from './mails.ts'
+
 /** What a test, or a curious developer, can turn on while the backend runs. */
 export interface Switches {
   /** Delay, error and cut apply to paths that begin with this. */
@@ -23,13 +26,19 @@ export const SWITCHES_OFF: Readonly<Switches> = {
   clockOffsetSeconds: 0,
 }
 
-/** Takes over the given switches; a misspelt one must not pass for a test that turned it on. */
-export function setSwitches(switches: Switches, changes: Record<string, unknown>) {
+/** For tests in another process: "GET /dev/mails" and "PATCH /dev/switches". */
+export function answerSwitches(request: Request, switches: Switches, mails: readonly Mail[]): Answer {
+  const route = `${request.method} ${request.path.join('/')}`
+  if (route === 'GET dev/mails') return { json: mails }
+  if (route !== 'PATCH dev/switches') throw new Refusal(404, { message: `The local backend has no ${route}` })
+  const changes = jsonBody(request)
   for (const [name, value] of Object.entries(changes)) {
-    if (!(name in SWITCHES_OFF)) throw new Error(`There is no switch "${name}".`)
-    const expected = name === 'failWith' ? 'number' : typeof SWITCHES_OFF[name as keyof Switches]
-    const fits = typeof value === expected || (name === 'failWith' && value === null)
-    if (!fits) throw new Error(`The switch "${name}" does not take ${JSON.stringify(value)}.`)
+    // A misspelt switch must not pass for one that was turned.
+    const isKnown = name in SWITCHES_OFF && (name === 'failWith' || typeof value === typeof SWITCHES_OFF[name as Name])
+    if (!isKnown) throw new Refusal(400, { message: `There is no switch ${name} = ${JSON.stringify(value)}` })
   }
   Object.assign(switches, changes)
+  return { json: switches }
 }
+
+type Name = keyof Switches
