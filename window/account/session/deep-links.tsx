@@ -1,0 +1,3 @@
+export function DeepLinkListener() {
+  return null
+}

@@ -1,0 +1,3 @@
+export function startAuthSessionBridge(): () => void {
+  return () => {}
+}

@@ -1,0 +1,22 @@
+import { QueryClient } from '@tanstack/react-query'
+
+const MAX_RETRIES = 3
+
+/** The window's one cache of what it shows. Its data comes from the main process, so it also runs without a network. */
+export function createQueryClient(): QueryClient {
+  return new QueryClient({
+    defaultOptions: {
+      queries: {
+        networkMode: 'always',
+        staleTime: 60_000,
+        refetchOnWindowFocus: false,
+        retry: (failures, error) => failures < MAX_RETRIES && !isUnauthorized(error),
+      },
+      mutations: { networkMode: 'always', retry: false },
+    },
+  })
+}
+
+function isUnauthorized(error: unknown): boolean {
+  return (error as { response?: { status?: unknown } } | null)?.response?.status === 401
+}

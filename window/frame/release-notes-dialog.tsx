@@ -1,0 +1,4 @@
+/** Will show what is new, once for each version. */
+export function ReleaseNotesDialog() {
+  return null
+}

@@ -1,0 +1,4 @@
+/** Will offer corrections for a misspelled word. */
+export function SpellcheckContextMenu() {
+  return null
+}

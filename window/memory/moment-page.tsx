@@ -1,0 +1,12 @@
+import { PlaceholderPage } from '../frame/placeholder-page.tsx'
+
+export interface MomentPageProps {
+  momentId: string
+  closePage: () => void
+  onOpenFullPage?: () => void
+  presentation?: 'page' | 'dialog'
+}
+
+export function MomentPage(_props: MomentPageProps) {
+  return <PlaceholderPage title="Moment" />
+}

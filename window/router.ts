@@ -1,0 +1,11 @@
+import { createHashHistory, createRouter } from '@tanstack/react-router'
+import { routeTree } from './routes.tsx'
+
+/** Keeps its path behind "#": the page has one address, and a reload finds the same screen. */
+export const appRouter = createRouter({ routeTree, history: createHashHistory() })
+
+declare module '@tanstack/react-router' {
+  interface Register {
+    router: typeof appRouter
+  }
+}

@@ -1,0 +1,35 @@
+import { create } from 'zustand'
+import type { AppStateSnapshot } from '#shared/app-state.ts'
+
+/** The window's mirror of the main process's app state, and the two choices that several screens share. */
+export interface AppStore extends AppStateSnapshot {
+  /** False until the first snapshot has arrived, or turned out not to come. */
+  isInitialized: boolean
+  /** The day that the journal page opens when its address names none. */
+  selectedJournalDate: Date | null
+  /** First day of the month that the calendar showed last. */
+  journalCalendarMonth: Date | null
+
+  updateFromMainProcess(snapshot: AppStateSnapshot): void
+  setInitialized(): void
+  setSelectedJournalDate(date: Date | null): void
+  setJournalCalendarMonth(month: Date | null): void
+}
+
+export const useAppStore = create<AppStore>()((set) => ({
+  appState: 'BLOCKED_REQUIRES_INTERNET',
+  serviceStatus: { hasInternet: false, isSupabaseAvailable: false },
+  capabilities: { canUseAuth: false, canUseOnboarding: false, canUseSync: false, canUseAI: false },
+  availabilityReason: 'offline',
+  user: null,
+  journalUpdate: { status: 'pending', processed: 0 },
+  isInitialized: false,
+  selectedJournalDate: null,
+  journalCalendarMonth: null,
+
+  updateFromMainProcess: ({ appState, journalUpdate, serviceStatus, capabilities, availabilityReason, user }) =>
+    set({ appState, journalUpdate, serviceStatus, capabilities, availabilityReason, user, isInitialized: true }),
+  setInitialized: () => set({ isInitialized: true }),
+  setSelectedJournalDate: (selectedJournalDate) => set({ selectedJournalDate }),
+  setJournalCalendarMonth: (journalCalendarMonth) => set({ journalCalendarMonth }),
+}))

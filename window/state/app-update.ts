@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react'
+import type { AppUpdateState } from '#shared/app-update.ts'
+
+const NO_UPDATE: AppUpdateState = { status: 'idle', version: null, mandatory: false }
+
+export interface AppUpdate {
+  state: AppUpdateState
+  /** False until the main process has answered, or turned out not to. */
+  isInitialized: boolean
+  /** Answers whether a download or an installation was started. */
+  retry(): Promise<boolean>
+}
+
+export function useAppUpdateState(): AppUpdate {
+  const [state, setState] = useState(NO_UPDATE)
+  const [isInitialized, setInitialized] = useState(!globalThis.appUpdate)
+
+  useEffect(() => {
+    if (!globalThis.appUpdate) return
+    let isMounted = true
+    const apply = (next: AppUpdateState) => {
+      if (isMounted) setState(next)
+    }
+    const unsubscribe = appUpdate.onStateChanged(apply)
+    appUpdate
+      .getState()
+      .then(apply, () => {})
+      .finally(() => {
+        if (isMounted) setInitialized(true)
+      })
+    return () => {
+      isMounted = false
+      unsubscribe()
+    }
+  }, [])
+
+  return { state, isInitialized, retry }
+}
+
+async function retry(): Promise<boolean> {
+  try {
+    return await appUpdate.retryMandatoryUpdate()
+  } catch {
+    return false
+  }
+}
