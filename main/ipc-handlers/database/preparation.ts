@@ -1,2 +1,8 @@
-/** Will answer "db:init" and "db:isInitialized"; until then a window's request is refused by name. */
-export function registerDatabaseHandlers(): void {}
+import { isDatabaseInitialized } from '#main/db/connection.ts'
+import { prepareJournal } from '#main/db/unlock-journal.ts'
+import { handle } from '#main/ipc/requests.ts'
+
+export function registerDatabaseHandlers(): void {
+  handle('db:init', prepareJournal)
+  handle('db:isInitialized', isDatabaseInitialized)
+}

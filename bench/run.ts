@@ -1,0 +1,30 @@
+/** Prints each measured figure beside its budget and beside the bare library call that it can't beat. */
+import { readdirSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { Figure } from './figures.ts'
+
+const helpers = ['run.ts', 'figures.ts']
+const wanted = process.argv.slice(2)
+
+async function main() {
+  const files = readdirSync(import.meta.dirname).filter((file) => file.endsWith('.ts') && !helpers.includes(file))
+  for (const file of files) {
+    const thing = basename(file, '.ts')
+    if (wanted.length > 0 && !wanted.includes(thing)) continue
+    const { figures } = (await import(join(import.meta.dirname, file))) as {
+      figures: () => Figure[] | Promise<Figure[]>
+    }
+    console.log(`\n${thing.padEnd(48)}${columns('measured', 'budget', 'bare call')}`)
+    for (const { what, ms, budget, bare } of await figures()) {
+      const mark = ms > budget ? '  over budget' : ''
+      console.log(
+        `  ${what.padEnd(46)}${columns(shown(ms), shown(budget), bare === undefined ? '' : shown(bare))}${mark}`,
+      )
+    }
+  }
+}
+
+const columns = (...texts: string[]) => texts.map((text) => text.padStart(12)).join('')
+const shown = (ms: number) => `${ms < 10 ? Number(ms.toPrecision(2)) : Math.round(ms)} ms`
+
+await main()

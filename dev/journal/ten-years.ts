@@ -1,0 +1,40 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { MIGRATIONS } from '#db/migrations/all.ts'
+import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
+import { closeDatabase, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
+import { getDbDir, getDbPath } from '#main/paths.ts'
+import { moveIntoTestHome, testDatabaseKeyHex } from '../test-user.ts'
+import { writeJournal } from './write.ts'
+
+/** Opens a copy of the ten-year journal as this process's own. Answers how to close it. */
+export function openTenYearJournal(): () => void {
+  const leaveHome = moveIntoTestHome()
+  mkdirSync(getDbDir(), { recursive: true })
+  copyFileSync(tenYearJournal(), getDbPath())
+  initDatabase()
+  markDatabaseReady()
+  return () => {
+    closeDatabase()
+    leaveHome()
+  }
+}
+
+/** The file, for the test user's key. It is built once for each schema and story, and kept in the temporary folder. */
+export function tenYearJournal(): string {
+  const path = join(tmpdir(), `orvale-ten-years-${fingerprint()}`)
+  if (existsSync(path)) return path
+  const unfinished = `${path}.${randomUUID()}`
+  writeJournal(unfinished, testDatabaseKeyHex())
+  renameSync(unfinished, path)
+  return path
+}
+
+function fingerprint(): string {
+  const hash = createHash('sha256').update(JSON.stringify([MIGRATIONS, SPEED_INDEXES]))
+  const sources = readdirSync(import.meta.dirname).sort()
+  for (const source of sources) hash.update(readFileSync(join(import.meta.dirname, source)))
+  return hash.digest('hex').slice(0, 16)
+}

@@ -1,0 +1,41 @@
+import { recomputeAppState } from '#main/app-state/app-state.ts'
+import { loadUserCache } from '#main/caches/user-cache.ts'
+import { readSpellcheckerLanguages } from '#main/db-ops/settings.ts'
+import { applySpellcheckerLanguages } from '#main/window/spelling.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
+import { runPendingLocalBackfills } from './backfills.ts'
+import { markDatabaseReady } from './connection.ts'
+import { prepareDatabaseForUnlock } from './recovery.ts'
+
+const log = createLogger('DatabaseHandlers')
+
+/** From an unlocked key to a usable journal. Every failure is an answer. */
+export async function prepareJournal(): Promise<DatabasePreparationResult> {
+  try {
+    const userId = loadUserCache()?.user_id
+    if (!userId) return openFailed('Cannot initialize database - no user cache found')
+    const result = await prepareDatabaseForUnlock(userId)
+    if (!result.success) return result
+
+    await runPendingLocalBackfills(userId)
+    applyStoredSpellcheckerLanguages()
+    markDatabaseReady()
+    recomputeAppState()
+    return result
+  } catch (error) {
+    return openFailed(error instanceof Error ? error.message : 'Failed to initialize database')
+  }
+}
+
+function openFailed(error: string): DatabasePreparationResult {
+  return { success: false, reason: 'database_open_failed', error, recoveryStarted: false }
+}
+
+function applyStoredSpellcheckerLanguages() {
+  try {
+    applySpellcheckerLanguages(readSpellcheckerLanguages())
+  } catch (error) {
+    log.warn('Failed to apply spellchecker settings on init', { error: error instanceof Error ? error.message : error })
+  }
+}
