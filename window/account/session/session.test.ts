@@ -1,0 +1,108 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useAppStore } from '../../state/app-store.ts'
+import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
+import { appStateSnapshot, installFakeBridge } from '../../testing/fake-bridge.ts'
+import { getBackendClient } from './backend-client.ts'
+import { restoreUserAfterSignIn } from './restore-user.ts'
+import { startAuthSessionBridge } from './session-bridge.ts'
+
+const ada = { id: accountId('ada@example.com'), email: 'ada@example.com' }
+const eve = { id: accountId('eve@example.com'), email: 'eve@example.com' }
+
+let backend: FakeBackend
+let stop: () => void = () => {}
+beforeEach(() => {
+  localStorage.clear()
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  backend = installFakeBackend()
+})
+afterEach(() => {
+  stop()
+  stop = () => {}
+  vi.useRealTimers()
+})
+
+const signIn = (email: string) => getBackendClient().signInWithPassword({ email, password: 'right password' })
+
+test('every request for a fresh token gets one answer, also while signed out or without a network', async () => {
+  const bridge = installFakeBridge()
+  const answers = () => bridge.callsOf('session:refresh-response').map(([answer]) => answer)
+  stop = startAuthSessionBridge()
+
+  bridge.notify('session:request-refresh', { requestId: 'signed out' })
+  await vi.waitFor(() => expect(answers()).toEqual([{ requestId: 'signed out', error: 'Auth session missing!' }]))
+
+  await signIn(ada.email)
+  bridge.notify('session:request-refresh', { requestId: '1' })
+  bridge.notify('session:request-refresh', { requestId: '2' })
+  const fresh = { accessToken: expect.stringContaining('.'), userId: ada.id }
+  await vi.waitFor(() =>
+    expect(answers().slice(1)).toEqual([
+      { requestId: '1', ...fresh },
+      { requestId: '2', ...fresh },
+    ]),
+  )
+
+  vi.spyOn(getBackendClient(), 'refreshSession').mockRejectedValueOnce(new Error('broken'))
+  bridge.notify('session:request-refresh', { requestId: '3' })
+  await vi.waitFor(() => expect(answers().slice(3)).toEqual([{ requestId: '3', error: 'broken' }]))
+})
+
+test('a session that could not be renewed at the start counts as valid once it is', async () => {
+  await signIn(ada.email)
+  vi.useFakeTimers({ now: Date.now() + 2 * 3600_000 })
+  backend.isDown = true
+  const bridge = installFakeBridge()
+  const reports = () => bridge.callsOf('app-state:set-session-valid').map(([isValid]) => isValid)
+  stop = startAuthSessionBridge()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(reports()).toEqual([false])
+
+  backend.isDown = false
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(reports()).toEqual([false, true])
+  expect(bridge.callsOf('app-state:update-access-token')).toHaveLength(1)
+})
+
+test("the main process never gets another account's token while a journal is on the device", async () => {
+  const bridge = installFakeBridge()
+  stop = startAuthSessionBridge()
+  useAppStore.getState().updateFromMainProcess(appStateSnapshot('APP_UNLOCKED_NEEDS_REAUTH', { user: ada }))
+  await signIn(eve.email)
+  await signIn(ada.email)
+  const reported = bridge.callsOf('app-state:set-session-valid').filter(([isValid]) => isValid)
+  expect(reported).toHaveLength(1)
+})
+
+test.each([
+  ['the same account keeps its journal', ada, {}, []],
+  [
+    "another account's data goes first",
+    eve,
+    {},
+    ['app-state:clear-all-data', 'app-state:set-session-valid', 'crypto:restoreCacheFromRemote'],
+  ],
+])('%s', async (_case, user, answers, expected) => {
+  await signIn(user.email)
+  const bridge = installFakeBridge({ 'app-state:get': () => appStateSnapshot('NO_USER', { user: ada }), ...answers })
+  await restoreUserAfterSignIn(user)
+  expect(bridge.calls.map(([channel]) => channel).slice(2)).toEqual(expected)
+})
+
+const failure = (error: string) => () => ({ success: false as const, error })
+test.each([
+  ['Disk is read-only', { 'app-state:clear-all-data': failure('Disk is read-only') }],
+  [
+    'No room left',
+    {
+      'crypto:restoreCacheFromRemote': () => ({ success: false as const, noKeys: true as const }),
+      'onboarding:start': failure('No room left'),
+    },
+  ],
+  ['Request timed out', { 'crypto:restoreCacheFromRemote': failure('Request timed out') }],
+  ['Failed to restore encryption keys', { 'crypto:restoreCacheFromRemote': failure('') }],
+])('a sign-in fails with "%s"', async (text, answers) => {
+  installFakeBridge({ 'app-state:get': () => appStateSnapshot('NO_USER', { user: ada }), ...answers })
+  await expect(restoreUserAfterSignIn(eve)).rejects.toThrow(text)
+})
