@@ -41,12 +41,22 @@ export class Refusal extends Error {
 /** One transaction in which PostgreSQL's policies see who asks. */
 export type AsCaller = <Result>(request: Request, work: (run: Run) => Promise<Result>) => Promise<Result>
 
-export function jsonBody(request: Request): Record<string, unknown> {
+type JsonObject = Record<string, unknown>
+
+/** One object or a list of them. */
+export function jsonRows(request: Request): JsonObject[] {
   try {
     const body: unknown = JSON.parse(request.body.toString('utf8'))
-    if (typeof body === 'object' && body !== null && !Array.isArray(body)) return body as Record<string, unknown>
+    const rows = Array.isArray(body) ? body : [body]
+    if (rows.every((row) => typeof row === 'object' && row !== null)) return rows
   } catch {
-    // Answered below, like any other body that is no object.
+    // Answered below, like any other body that holds no objects.
   }
-  throw new Refusal(400, { code: 400, error_code: 'bad_json', msg: 'The body must be a JSON object' })
+  throw new Refusal(400, { message: 'The body must hold JSON objects' })
+}
+
+export function jsonBody(request: Request): JsonObject {
+  const [body, ...more] = jsonRows(request)
+  if (!body || more.length > 0) throw new Refusal(400, { message: 'The body must be one JSON object' })
+  return body
 }

@@ -9,6 +9,7 @@ import { type Answer, type AsCaller, type Claims, Refusal, type Request } from '
 import { createFiles, fileRefusal } from './files.ts'
 import { createFunctions } from './functions.ts'
 import { type Mail, Outbox } from './mails.ts'
+import { createProcedures } from './procedures.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './publishable-key.ts'
 import { readSchema } from './schema.ts'
 import { authRefusal, createSessions } from './sessions.ts'
@@ -75,13 +76,19 @@ export async function startBackend({ port = 54321, dataDir, print = () => {} }: 
   const tokens = await openAccessTokens(database, clock)
   const sessions = createSessions(tokens, clock, switches)
   const files = createFiles({ directory: filesDirectory, database, asCaller })
+  const schema = await readSchema(database)
+  const answerTables = createTables(schema, asCaller)
+  const answerProcedures = createProcedures(schema, asCaller)
   const services: Record<string, Service> = {
     auth: {
       answer: createAccounts({ database, sessions, outbox, clock, backendUrl: web.url }),
       badToken: (problem) => authRefusal(403, 'bad_jwt', `invalid JWT: token is ${problem}`),
     },
     rest: {
-      answer: createTables(await readSchema(database), asCaller),
+      answer: (request) =>
+        request.path[0] === 'rpc'
+          ? answerProcedures({ ...request, path: request.path.slice(1) })
+          : answerTables(request),
       badToken: (problem) =>
         problem === 'expired'
           ? tableRefusal(401, 'PGRST303', 'JWT expired')

@@ -13,21 +13,12 @@ const unknownForm = (what: string) =>
 
 export const quoteName = (name: string) => `"${name.replaceAll('"', '""')}"`
 
-/** Collects a statement's values and hands out their places. */
-export class Values {
-  readonly list: unknown[] = []
-
-  place(value: unknown): string {
-    this.list.push(value)
-    return `$${this.list.length}`
-  }
-}
-
 const OPERATORS: Record<string, string> = { eq: '=', neq: '<>', gt: '>', gte: '>=', lt: '<', lte: '<=' }
 const NOT_FILTERS = ['select', 'order', 'limit', 'offset', 'on_conflict', 'columns']
 
 export class TableQuery {
-  readonly values = new Values()
+  /** What stands in the places that the SQL leaves open. */
+  readonly values: unknown[] = []
   private readonly table: string
 
   constructor(
@@ -37,7 +28,13 @@ export class TableQuery {
     this.table = quoteName(tableName)
   }
 
-  column(name: string): string {
+  /** Keeps a value and answers its place in the SQL. */
+  place(value: unknown): string {
+    this.values.push(value)
+    return `$${this.values.length}`
+  }
+
+  private column(name: string): string {
     return `${this.table}.${quoteName(name)}`
   }
 
@@ -104,12 +101,12 @@ export class TableQuery {
 
     if (operator === 'is' && /^(null|true|false)$/.test(value)) return `${column} is ${value}`
     if (operator === 'in') {
-      const places = splitList(value).map((item) => this.values.place(unquote(item)))
+      const places = splitList(value).map((item) => this.place(unquote(item)))
       return places.length > 0 ? `${column} in (${places.join(', ')})` : 'false'
     }
     const sql = OPERATORS[operator]
     if (!sql) throw unknownForm(`${name}=${filter}`)
-    return `${column} ${sql} ${this.values.place(grouped ? unquote(value) : value)}`
+    return `${column} ${sql} ${this.place(grouped ? unquote(value) : value)}`
   }
 }
 
