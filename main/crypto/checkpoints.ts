@@ -3,8 +3,8 @@
  * journal may be locked, or another account signed in. So each checks where it stands after every wait, before it changes
  * the cache or installs a key: the key row comes first, then the cache, then the key.
  */
-import { loadUserCache } from '#main/caches/user-cache.ts'
-import { getSessionTokenService } from '#main/session/session-tokens.ts'
+import { loadUserCache } from '../caches/user-cache.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
 
 /** An answer for the person at the window, in these very words. */
 export class KeyRequestRefused extends Error {

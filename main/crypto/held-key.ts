@@ -1,9 +1,10 @@
 /** The unlocked journal's key. The process holds at most one, and every start begins without. */
-import { recomputeAppState } from '#main/app-state/app-state.ts'
-import { resetJournalUpdateState } from '#main/app-state/journal-update.ts'
+
 import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
 import { generateRecoveryKey, wrapDEKWithRecoveryKey } from '#services/crypto/recovery-phrase.ts'
 import { wipe } from '#services/crypto/sodium.ts'
+import { recomputeAppState } from '../app-state/app-state.ts'
+import { resetJournalUpdateState } from '../app-state/journal-update.ts'
 
 let currentDEK: Buffer | null = null
 

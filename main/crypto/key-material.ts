@@ -1,7 +1,8 @@
 /** Where the key row and this device's cache of it settle their differences. */
-import { getStoredAccessToken } from '#main/app-state/app-state.ts'
-import { loadUserCache, saveUserCache, type UserCache } from '#main/caches/user-cache.ts'
+
 import { createLogger } from '#services/logging/logger.ts'
+import { getStoredAccessToken } from '../app-state/app-state.ts'
+import { loadUserCache, saveUserCache, type UserCache } from '../caches/user-cache.ts'
 import { requireAccessToken } from './checkpoints.ts'
 import { fetchUserKeysFromSupabase, type UserKeysRecord } from './key-row.ts'
 

@@ -2,11 +2,12 @@
  * A new password wraps the same key anew. The key itself never changes, so nothing that was written has to be encrypted
  * again.
  */
-import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '#main/caches/user-cache.ts'
+
 import { toBase64 } from '#services/crypto/encoding.ts'
 import { generateSalt } from '#services/crypto/keys.ts'
 import { unwrapDEKWithRecoveryKey, wrapDEKWithRecoveryKey } from '#services/crypto/recovery-phrase.ts'
 import { wipe } from '#services/crypto/sodium.ts'
+import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { assertOperationCurrent, getUnlockGeneration, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { setDEK } from './held-key.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'

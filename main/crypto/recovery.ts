@@ -1,4 +1,4 @@
-import { loadUserCache, updateUserCache } from '#main/caches/user-cache.ts'
+import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { generateRecoveryKeyAndWrap } from './held-key.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'

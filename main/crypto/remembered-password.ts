@@ -3,11 +3,11 @@
  * such a store nothing is remembered.
  */
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { loadUserCache } from '#main/caches/user-cache.ts'
-import { getRememberedCredentialPath } from '#main/paths.ts'
-import { writeWholeFile } from '#main/whole-file.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { decryptText, encryptText, isEncryptionAvailable } from '#shell/credentials.ts'
+import { loadUserCache } from '../caches/user-cache.ts'
+import { getRememberedCredentialPath } from '../paths.ts'
+import { writeWholeFile } from '../whole-file.ts'
 
 const log = createLogger('RememberedCredential')
 

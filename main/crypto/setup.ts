@@ -1,7 +1,7 @@
-import { saveUserCache } from '#main/caches/user-cache.ts'
 import { toBase64 } from '#services/crypto/encoding.ts'
 import { generateDEK, generateSalt } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
+import { saveUserCache } from '../caches/user-cache.ts'
 import { getUnlockGeneration, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { setDEK } from './held-key.ts'
 import { saveRemoteKeyMaterial } from './key-material.ts'

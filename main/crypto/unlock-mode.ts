@@ -1,8 +1,8 @@
-import { getUnlockMode, loadUserCache, setUnlockMode } from '#main/caches/user-cache.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { UnlockPreferences } from '#shared/bridge/crypto.ts'
 import type { UnlockMode } from '#shared/unlock-modes.ts'
+import { getUnlockMode, loadUserCache, setUnlockMode } from '../caches/user-cache.ts'
 import { KeyRequestRefused } from './checkpoints.ts'
 import { unwrapWithPassword } from './password-wrapper.ts'
 import {

@@ -1,6 +1,7 @@
 /** Where an automatic unlock gets the password from. Chosen anew each time. */
-import { getUnlockMode, isRequireManualUnlockNext } from '#main/caches/user-cache.ts'
+
 import { createLogger } from '#services/logging/logger.ts'
+import { getUnlockMode, isRequireManualUnlockNext } from '../caches/user-cache.ts'
 import {
   clearRememberedPassword,
   getRememberedPassword,
@@ -15,21 +16,21 @@ export interface UnlockProvider {
 }
 
 const log = createLogger('UnlockProvider')
+const credentialLog = createLogger('StoredCredentialProvider')
 
 export const promptProvider: UnlockProvider = { kind: 'prompt', obtainPassword: async () => null }
 
 export const storedCredentialProvider: UnlockProvider = {
   kind: 'stored_credential',
   async obtainPassword() {
-    const log = createLogger('StoredCredentialProvider')
     if (!(await isRememberedCredentialSupported())) {
-      log.info('OS string encryption unavailable — falling back to prompt')
+      credentialLog.info('OS string encryption unavailable — falling back to prompt')
       return null
     }
     if (!hasRememberedPassword()) return null
     const password = await getRememberedPassword()
     if (password) return password
-    log.warn('Stored credential unreadable — clearing stale blob')
+    credentialLog.warn('Stored credential unreadable — clearing stale blob')
     clearRememberedPassword()
     return null
   },

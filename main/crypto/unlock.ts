@@ -1,4 +1,9 @@
-import { getAppState, getStoredAccessToken, recomputeAppState } from '#main/app-state/app-state.ts'
+import { isV2Envelope } from '#services/crypto/envelope.ts'
+import { unwrapDEK, wrapDEK } from '#services/crypto/keys.ts'
+import { wipe } from '#services/crypto/sodium.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { AutoUnlockResult } from '#shared/bridge/crypto.ts'
+import { getAppState, getStoredAccessToken, recomputeAppState } from '../app-state/app-state.ts'
 import {
   getUnlockMode,
   isRequireManualUnlockNext,
@@ -6,19 +11,14 @@ import {
   setRequireManualUnlockNext,
   type UserCache,
   updateUserCache,
-} from '#main/caches/user-cache.ts'
-import { getSessionTokenService } from '#main/session/session-tokens.ts'
-import { isV2Envelope } from '#services/crypto/envelope.ts'
-import { unwrapDEK, wrapDEK } from '#services/crypto/keys.ts'
-import { wipe } from '#services/crypto/sodium.ts'
-import { createLogger } from '#services/logging/logger.ts'
-import type { AutoUnlockResult } from '#shared/bridge/crypto.ts'
+} from '../caches/user-cache.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
 import { assertOperationCurrent, cancelRunningKeyWork, getUnlockGeneration, KeyRequestRefused } from './checkpoints.ts'
 import { clearDEK, isUnlocked, setDEK } from './held-key.ts'
 import { refreshExistingKeyMaterial } from './key-material.ts'
 import { upgradePasswordWrapper } from './key-row.ts'
 import { withPasswordKey } from './password-wrapper.ts'
-import { clearRememberedPassword, hasRememberedPassword } from './remembered-password.ts'
+import { clearRememberedPassword } from './remembered-password.ts'
 import { pickProvider } from './unlock-providers.ts'
 
 const log = createLogger('CryptoIPC')
@@ -42,10 +42,10 @@ export async function performUnlockWithPassword(password: string): Promise<void>
       throw error
     }
     setDEK(dek)
+    // In the same breath, so that no lock comes between the key and the flag.
+    if (isRequireManualUnlockNext()) setRequireManualUnlockNext(false)
+    if (getUnlockMode() === 'always_ask') clearRememberedPassword()
   })
-
-  setRequireManualUnlockNext(false)
-  if (getUnlockMode() === 'always_ask' && hasRememberedPassword()) clearRememberedPassword()
 }
 
 /** Offline nobody is signed in, and the cached account alone decides. */
