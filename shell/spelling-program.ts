@@ -1,0 +1,79 @@
+// Checks spelling in a process of its own: loading a dictionary or finding suggestions takes up to a tenth of a second.
+import { appendFileSync, existsSync, readFileSync } from 'node:fs'
+import { type Hunspell, loadModule } from 'hunspell-asm'
+import { loadDictionary } from './dictionaries.ts'
+
+/** Suggestions for a long word take seconds, and what is this long is hardly a word. */
+const LONGEST_WORD = 50
+const MOST_SUGGESTIONS = 5
+
+/** The user's own words, one a line. */
+const ownWordsFile = process.env.OWN_WORDS_FILE ?? ''
+
+let checkers: Hunspell[] = []
+let ownWords = new Set<string>()
+
+const tasks = {
+  /** Reads the user's own words afresh too, since another journal may have been opened. */
+  async setLanguages(languages: string[]): Promise<void> {
+    const { create, mountBuffer } = await loadModule()
+    const next: Hunspell[] = []
+    for (const language of new Set(languages)) {
+      const dictionary = loadDictionary(language)
+      if (dictionary) next.push(create(mountBuffer(dictionary.aff), mountBuffer(dictionary.dic)))
+    }
+    checkers = next
+    ownWords = new Set(existsSync(ownWordsFile) ? readFileSync(ownWordsFile, 'utf8').split('\n') : [])
+  },
+
+  /** A word is right when it is so in any of the languages. */
+  misspelled(words: string[]): string[] {
+    if (checkers.length === 0) return []
+    return words.filter((word) => !isKnown(word) && !checkers.some((checker) => checker.spell(word)))
+  },
+
+  /** The best ones of each language take turns. */
+  suggest(word: string): string[] {
+    if (word.length > LONGEST_WORD) return []
+    const lists = checkers.map((checker) => checker.suggest(word))
+    const inTurns = lists.flatMap((list, place) =>
+      list.map((text, rank) => ({ text, order: rank * lists.length + place })),
+    )
+    const texts = inTurns.sort((a, b) => a.order - b.order).map(({ text }) => text)
+    return [...new Set(texts)].slice(0, MOST_SUGGESTIONS)
+  },
+
+  addWord(word: string): void {
+    if (ownWords.has(word)) return
+    ownWords.add(word)
+    appendFileSync(ownWordsFile, `${word}\n`, { mode: 0o600 })
+  },
+}
+
+/** One's own word may also begin a sentence. */
+function isKnown(word: string): boolean {
+  return word.length > LONGEST_WORD || ownWords.has(word) || ownWords.has(word.toLowerCase())
+}
+
+export type SpellingTasks = typeof tasks
+export interface Question {
+  id: number
+  task: keyof SpellingTasks
+  argument: unknown
+}
+export type Answer = { id: number; result: unknown } | { id: number; error: string }
+
+// In order, so that words are checked in the languages that were set before.
+let last: Promise<unknown> = Promise.resolve()
+process.on('message', (question: Question) => {
+  last = last.then(async () => process.send?.(await answer(question)))
+})
+process.on('disconnect', () => process.exit())
+
+async function answer({ id, task, argument }: Question): Promise<Answer> {
+  try {
+    return { id, result: await tasks[task](argument as never) }
+  } catch (error) {
+    return { id, error: String(error) }
+  }
+}
