@@ -6,6 +6,7 @@ import { Bold, CircleAlert, Pin, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { useForm } from 'react-hook-form'
+import { Grainient } from '../account/grainient/grainient.tsx'
 import '../theme.css'
 import { Alert, AlertDescription } from './alert.tsx'
 import {
@@ -496,6 +497,31 @@ function Layout() {
   )
 }
 
+const dusk = { color1: '#c5f3ff', color2: '#62a5ff', color3: '#2949f2', contrast: 1.06, warpFrequency: 2.25 }
+
+function Gradients() {
+  const [shown, setShown] = useState(true)
+  return (
+    <Group title="Gradients">
+      <Button variant="outline" onClick={() => setShown(!shown)}>
+        {shown ? 'Hide' : 'Show'} gradients
+      </Button>
+      {shown && (
+        <>
+          <div className="h-96 w-72 overflow-hidden rounded-sheet bg-[#5d9cff]">
+            <Grainient {...dusk} {...{ timeSpeed: 0.065, blendAngle: 32, blendSoftness: 0.18, rotationAmount: 88 }} />
+          </div>
+          {['#2949f2', '#d1495b', '#3d8b6e', 'short'].map((color3) => (
+            <div key={color3} className="h-48 w-32 overflow-hidden rounded-card">
+              <Grainient still {...dusk} color3={color3} />
+            </div>
+          ))}
+        </>
+      )}
+    </Group>
+  )
+}
+
 function Gallery() {
   return (
     <TooltipProvider>
@@ -510,6 +536,7 @@ function Gallery() {
         <Choices />
         <Views />
         <Layout />
+        <Gradients />
       </main>
       <Toaster />
     </TooltipProvider>

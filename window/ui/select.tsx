@@ -54,7 +54,7 @@ interface SelectContentProps extends Styled<BaseSelect.Popup.Props>, Placement {
   position?: 'popper' | 'item-aligned'
 }
 
-const scrollArrowClassName = 'sticky z-10 grid h-6 w-full place-items-center rounded-control bg-raised text-ink-faint'
+const scrollArrowClassName = 'z-10 grid h-6 w-full place-items-center rounded-card bg-raised text-ink-faint'
 
 export function SelectContent({
   position = 'popper',
@@ -79,7 +79,7 @@ export function SelectContent({
           data-slot="select-content"
           className={cn(
             dropdownMenuPanelClassName,
-            'max-h-(--available-height) min-w-[max(9rem,var(--anchor-width))] origin-(--transform-origin) overflow-y-auto',
+            'flex min-w-[max(9rem,var(--anchor-width))] origin-(--transform-origin) flex-col p-0',
             position === 'popper' && 'animate-open',
             className,
           )}
@@ -88,7 +88,9 @@ export function SelectContent({
           <BaseSelect.ScrollUpArrow data-slot="select-scroll-up" className={cn(scrollArrowClassName, 'top-0')}>
             <ChevronUp className="size-3.5" />
           </BaseSelect.ScrollUpArrow>
-          <BaseSelect.List>{children}</BaseSelect.List>
+          <BaseSelect.List className="max-h-(--available-height) min-h-0 scroll-py-6 overflow-y-auto p-1">
+            {children}
+          </BaseSelect.List>
           <BaseSelect.ScrollDownArrow data-slot="select-scroll-down" className={cn(scrollArrowClassName, 'bottom-0')}>
             <ChevronDown className="size-3.5" />
           </BaseSelect.ScrollDownArrow>
