@@ -1,0 +1,77 @@
+/**
+ * How the rows of the journal are written. An operation asks once for `writeTime`, does all its writing in one
+ * transaction at that time, and calls `notifyLocalWrite` when the transaction stands. A step of a larger deletion is
+ * handed the time, runs inside the caller's transaction and notifies nobody.
+ *
+ * Lists of ids go into a statement as one JSON text, `in (select value from json_each(?))`: SQLite takes at most 32,766
+ * single values, and a journal outgrows that.
+ */
+
+import { SYNC_STATUS } from '#db/records/sync-columns.ts'
+import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
+import type { Tables } from '#db/records/tables.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
+import { db } from '../db/connection.ts'
+import { getSyncManager } from '../sync/sync-manager.ts'
+import { notifySynthesisWorkAvailable } from '../synthesis/staleness.ts'
+import { notifyChangeLogsWritten } from './change-notices.ts'
+
+const log = createLogger('DB:Records')
+
+/** Asked this way, each part only looks at the end of an index. A plain maximum reads every row. */
+const LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) =>
+  Object.values(SYNC_STATUS).map(
+    (status) => `select max(updated_at) as latest from ${table} where sync_status = '${status}'`,
+  ),
+).join(' union all ')})`
+
+/**
+ * The time of a write: now, but always later than anything in the journal. Rows carry the backend's time once they are
+ * pushed, and where this device's clock is behind, the user's next words would otherwise count as older than the last.
+ */
+export function writeTime(): string {
+  const latest = db().prepare<[], string | null>(LATEST_CHANGE).pluck().get()
+  const next = latest ? Date.parse(latest) + 1 : 0
+  return new Date(Math.max(Date.now(), next || 0)).toISOString()
+}
+
+/** Whether a row is still as it was when it carried this `updated_at`. Nobody compares the two times themselves. */
+export function isUnchangedSince(table: SyncedTable, id: string, updatedAt: string): boolean {
+  return db().prepare(`select 1 from ${table} where id = ? and updated_at = ?`).get(id, updatedAt) !== undefined
+}
+
+/** Deletes the live rows among these. One that was deleted before keeps its time. Answers how many it were. */
+export function tombstone(table: SyncedTable, ids: string[], now: string): number {
+  return tombstoneBy(table, 'id', ids, now)
+}
+
+/** The same for all rows with one of these values in a column, such as the quotes of some moments. */
+export function tombstoneBy<Table extends SyncedTable>(
+  table: Table,
+  column: keyof Tables[Table] & string,
+  values: string[],
+  now: string,
+): number {
+  if (values.length === 0) return 0
+  return db()
+    .prepare(`
+      update ${table} set deleted_at = @now, updated_at = @now, sync_status = 'dirty'
+      where deleted_at is null and ${column} in (select value from json_each(@values))`)
+    .run({ now, values: JSON.stringify(values) }).changes
+}
+
+/**
+ * After the commit of a local write: sync, the windows and the derived work hear of it, and the chapter writer of the
+ * months that `markSynthesesStaleForEntryDatesInTransaction` answered. The write stands whatever happens here, so its
+ * caller never sees a failure. `write` says in a few words what was done, for the log.
+ */
+export function notifyLocalWrite(write: string, staleMonths: SynthesisPeriod[] = []): void {
+  try {
+    getSyncManager()?.onLocalChange()
+    notifyChangeLogsWritten()
+    if (staleMonths.length > 0) notifySynthesisWorkAvailable(staleMonths)
+  } catch (error) {
+    log.warn(`Committed ${write} could not notify background work`, { error })
+  }
+}
