@@ -2,6 +2,7 @@
 
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, QuoteRow, RelationRow, ThreadRow } from '#db/records/memory.ts'
+import type { SyncColumns } from '#db/records/sync-columns.ts'
 import { type Chance, createChance } from './chance.ts'
 import {
   BODY_PARTS,
@@ -10,6 +11,7 @@ import {
   EMOTIONS,
   FILLERS,
   FIRST_NAMES,
+  HEADLINES,
   HEALTH_MATTERS,
   HOBBIES,
   LAST_NAMES,
@@ -74,7 +76,8 @@ function spread(total: number, days: number, chance: Chance): number[] {
   const upTo = (day: number) => Math.floor((day * total) / days)
   const counts = Array.from({ length: days }, (_, day) => upTo(day + 1) - upTo(day))
   for (let day = 0; day + 1 < days; day += 2) {
-    const longer = chance.between(-5, 5)
+    const room = Math.min(5, counts[day] as number, counts[day + 1] as number)
+    const longer = chance.between(-room, room)
     counts[day] = (counts[day] as number) + longer
     counts[day + 1] = (counts[day + 1] as number) - longer
   }
@@ -103,93 +106,97 @@ function castThreads(threads: Thread[], chance: Chance) {
 }
 
 function tellDay(date: string, scenes: Thread[][], isDraft: boolean, chance: Chance): StoryDay {
-  const written = {
-    updated_at: `${date}T21:${String(chance.between(10, 59))}:${String(chance.between(10, 59))}.000Z`,
+  const entryId = chance.uuid()
+  const written: SyncColumns = {
+    updated_at: `${date}T21:${chance.between(10, 59)}:${chance.between(10, 59)}.000Z`,
     deleted_at: null,
     sync_status: isDraft ? 'dirty' : 'synced',
-  } as const
-  const entryId = chance.uuid()
-  const told: StoryDay = { entry: {} as EntryRow, moments: [], relations: [], quotes: [] }
-  const blocks: object[] = []
-  let words = 0
-  const write = (type: string, text: string, props = {}) => {
-    blocks.push(block(chance.uuid(), type, text, props))
-    words += text.split(/\s+/).length
   }
-
-  if (chance.happens(0.3))
-    write('heading', fill(chance.pick(['{weather}', 'Today: {small}', 'A day for {food}']), '', chance), { level: 2 })
-  for (const about of scenes) {
-    const sentences = about.flatMap((thread) => [
-      ...chance
-        .shuffled(SENTENCES[thread.kind])
-        .slice(0, about.length === 1 ? 3 : 2)
-        .map((line) => fill(line, thread.name, chance)),
-      fill(chance.pick(FILLERS), thread.name, chance),
-    ])
-    write('paragraph', sentences.join(' '))
-
-    const main = about[0] as Thread
-    const significance = chance.next()
-    const moment: MomentRow = {
-      ...written,
-      id: chance.uuid(),
-      entry_id: entryId,
-      date,
-      name: fill(chance.pick(MOMENT_NAMES[main.kind]), main.name, chance),
-      summary: fill(chance.pick(SUMMARIES), main.name, chance),
-      content: sentences.join(' '),
-      description: null,
-      legacy_type: null,
-      legacy_importance: 0.2,
-      significance: significance > 0.85 ? 'high' : significance > 0.5 ? 'medium' : 'low',
-      significance_score: Math.round(significance * 100) / 100,
-      emotion_tags: chance.shuffled(EMOTIONS).slice(0, chance.between(1, 3)),
-      enrichment_status: 'enriched',
-      enrichment_scope: 'all',
-      enrichment_revision: 1,
-      discovery_status: 'done',
-      linking_status: 'done',
-    }
-    if (isDraft) continue
-    told.moments.push(moment)
-    for (const thread of about) {
-      told.relations.push({
-        ...written,
-        id: chance.uuid(),
-        moment_id: moment.id,
-        thread_id: thread.id,
-        entry_id: entryId,
-        significance_score: Math.round(chance.next() * 100) / 100,
-        tags: chance.happens(0.3) ? [chance.pick(RELATION_TAGS)] : [],
-      })
-    }
-    if (chance.happens(0.4)) {
-      told.quotes.push({ ...written, id: chance.uuid(), moment_id: moment.id, content: chance.pick(sentences) })
-    }
-  }
-  if (chance.happens(0.25)) {
-    for (const line of chance.shuffled(FILLERS).slice(0, 3)) write('bulletListItem', fill(line, '', chance))
-  }
-
-  told.entry = {
+  const paragraphs = scenes.map((about) =>
+    about.flatMap((thread) => tellOf(thread, about.length === 1 ? 3 : 2, chance)),
+  )
+  const headline = chance.happens(0.3) ? [fill(chance.pick(HEADLINES), '', chance)] : []
+  const notes = chance.happens(0.25) ? chance.shuffled(FILLERS).slice(0, 3) : []
+  const blocks = [
+    ...headline.map((text) => block('heading', text, chance, { level: 2 })),
+    ...paragraphs.map((sentences) => block('paragraph', sentences.join(' '), chance)),
+    ...notes.map((line) => block('bulletListItem', fill(line, '', chance), chance)),
+  ]
+  const entry: EntryRow = {
     ...written,
     id: entryId,
     entry_date: date,
     content: JSON.stringify(blocks),
     is_finished: !isDraft,
-    word_count: words,
+    word_count: blocks.flatMap(({ content }) => content[0].text.split(' ')).length,
   }
-  return told
+
+  const day: StoryDay = { entry, moments: [], relations: [], quotes: [] }
+  if (isDraft) return day
+  for (const [scene, about] of scenes.entries()) {
+    const sentences = paragraphs[scene] as string[]
+    const moment = drawMoment(entry, about[0] as Thread, sentences, chance)
+    day.moments.push(moment)
+    for (const thread of about) day.relations.push(relate(moment, thread, chance))
+    if (chance.happens(0.4)) {
+      day.quotes.push({ ...written, id: chance.uuid(), moment_id: moment.id, content: chance.pick(sentences) })
+    }
+  }
+  return day
+}
+
+function tellOf(thread: Thread, count: number, chance: Chance): string[] {
+  const lines = [...chance.shuffled(SENTENCES[thread.kind]).slice(0, count), chance.pick(FILLERS)]
+  return lines.map((line) => fill(line, thread.name, chance))
+}
+
+function drawMoment(entry: EntryRow, main: Thread, sentences: string[], chance: Chance): MomentRow {
+  const significance = chance.between(0, 100)
+  return {
+    id: chance.uuid(),
+    entry_id: entry.id,
+    date: entry.entry_date,
+    name: fill(chance.pick(MOMENT_NAMES[main.kind]), main.name, chance),
+    summary: fill(chance.pick(SUMMARIES), main.name, chance),
+    content: sentences.join(' '),
+    description: null,
+    legacy_type: null,
+    legacy_importance: 0.2,
+    significance: significance > 85 ? 'high' : significance > 50 ? 'medium' : 'low',
+    significance_score: significance / 100,
+    emotion_tags: chance.shuffled(EMOTIONS).slice(0, chance.between(1, 3)),
+    enrichment_status: 'enriched',
+    enrichment_scope: 'all',
+    enrichment_revision: 1,
+    discovery_status: 'done',
+    linking_status: 'done',
+    updated_at: entry.updated_at,
+    deleted_at: null,
+    sync_status: 'synced',
+  }
+}
+
+function relate(moment: MomentRow, thread: Thread, chance: Chance): RelationRow {
+  return {
+    id: chance.uuid(),
+    moment_id: moment.id,
+    thread_id: thread.id,
+    entry_id: moment.entry_id,
+    significance_score: chance.between(0, 100) / 100,
+    tags: chance.happens(0.3) ? [chance.pick(RELATION_TAGS)] : [],
+    updated_at: moment.updated_at,
+    deleted_at: null,
+    sync_status: 'synced',
+  }
 }
 
 /** As the editor stores it. */
-function block(id: string, type: string, text: string, props: object) {
+function block(type: string, text: string, chance: Chance, props = {}) {
   return {
-    id,
+    id: chance.uuid(),
     type,
     props: { textColor: 'default', backgroundColor: 'default', textAlignment: 'left', ...props },
-    content: [{ type: 'text', text, styles: {} }],
+    content: [{ type: 'text', text, styles: {} }] as const,
     children: [],
   }
 }

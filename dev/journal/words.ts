@@ -346,6 +346,8 @@ export const FILLERS = [
   'It is strange how quickly a fear turns into an anecdote.',
 ]
 
+export const HEADLINES = ['{weather}', 'Today: {small}', 'A day for {food}']
+
 export const MOMENT_NAMES = {
   RELATIONSHIP: ['An evening with {thread}', 'What {thread} said', 'A call from {thread}', 'Making up with {thread}'],
   WORK: [
