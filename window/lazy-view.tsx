@@ -1,27 +1,38 @@
-import { lazyRouteComponent } from '@tanstack/react-router'
-import type { ComponentType } from 'react'
+import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 
-const preloads: (() => unknown)[] = []
+const preloads: (() => Promise<void>)[] = []
 
 /**
- * A view whose script is loaded when it is first drawn. It is wrapped, since the router waits for a lazy component that it
- * can recognise: the lock screen would then wait for the editor behind it.
+ * A view whose script is loaded when it is first drawn; until then its place is empty. Neither the router's nor React's own
+ * lazy components serve here: the router draws nothing, not even the lock screen, before it has fetched the page behind
+ * it, and React shows a view that was waited for only after 300 ms.
  */
 export function lazyView<Name extends string, Props extends object>(
   load: () => Promise<Record<Name, ComponentType<Props>>>,
   name: Name,
-) {
-  const View = lazyRouteComponent(load, name) as ComponentType<Props> & { preload?: () => unknown }
-  preloads.push(() => View.preload?.())
-  return (props: Props) => <View {...props} />
+): (props: Props) => ReactNode {
+  let View: ComponentType<Props> | undefined
+  const preload = async () => {
+    View ??= (await load())[name]
+  }
+  preloads.push(preload)
+
+  return function LazyView(props: Props) {
+    const [, setLoaded] = useState(View !== undefined)
+    useEffect(() => {
+      const fail = (error: unknown) =>
+        setLoaded(() => {
+          throw error // while drawing, where the error screen catches it
+        })
+      preload().then(() => setLoaded(true), fail)
+    }, [])
+    return View && <View {...props} />
+  }
 }
 
 /** Fetches all views in quiet moments, so that none is waited for later. */
 export function preloadViews(): void {
-  const next = preloads.shift()
-  if (!next) return
-  requestIdleCallback(async () => {
-    await next()
-    preloadViews()
-  })
+  const preload = preloads.shift()
+  if (!preload) return
+  requestIdleCallback(() => void preload().finally(preloadViews))
 }

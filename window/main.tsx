@@ -1,23 +1,16 @@
 import { RouterProvider } from '@tanstack/react-router'
-import { lazy, StrictMode, Suspense } from 'react'
+import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import './theme.css'
+import { lazyView } from './lazy-view.tsx'
 import { appRouter } from './router.ts'
+import { showStoredTheme } from './window-theme.tsx'
 
-const OnboardingPreview = lazy(async () => ({
-  default: (await import('./account/onboarding-preview.tsx')).OnboardingPreview,
-}))
+const OnboardingPreview = lazyView(() => import('./account/onboarding-preview.tsx'), 'OnboardingPreview')
 
 const isDesignPreview = new URLSearchParams(location.search).get('design-preview') === 'onboarding'
 
+showStoredTheme()
 createRoot(document.getElementById('root') as HTMLElement).render(
-  <StrictMode>
-    {isDesignPreview ? (
-      <Suspense>
-        <OnboardingPreview />
-      </Suspense>
-    ) : (
-      <RouterProvider router={appRouter} />
-    )}
-  </StrictMode>,
+  <StrictMode>{isDesignPreview ? <OnboardingPreview /> : <RouterProvider router={appRouter} />}</StrictMode>,
 )

@@ -1,10 +1,25 @@
 import { ThemeProvider } from 'next-themes'
 import type { ReactNode } from 'react'
 
+const STORAGE_KEY = 'orvale:theme'
+
 export function WindowTheme({ children }: { children: ReactNode }) {
   return (
-    <ThemeProvider attribute="class" defaultTheme="system" enableSystem disableTransitionOnChange>
+    <ThemeProvider
+      attribute="class"
+      storageKey={STORAGE_KEY}
+      defaultTheme="system"
+      enableSystem
+      disableTransitionOnChange
+    >
       {children}
     </ThemeProvider>
   )
+}
+
+/** The provider marks the theme only after the first picture, which at night would be a flash. */
+export function showStoredTheme(): void {
+  const theme = localStorage.getItem(STORAGE_KEY) ?? 'system'
+  const isNight = matchMedia('(prefers-color-scheme: dark)').matches
+  document.documentElement.classList.toggle('dark', theme === 'dark' || (theme === 'system' && isNight))
 }

@@ -1,7 +1,7 @@
 /** Decides what fills the window: the open journal, or the screen that has to come before it. */
 import { useQueryClient } from '@tanstack/react-query'
 import { Outlet, useLocation, useNavigate } from '@tanstack/react-router'
-import { type ReactNode, Suspense, useEffect } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { startAuthSessionBridge } from '../account/session/session-bridge.ts'
 import { FullScreenFrame } from '../frame/full-screen-frame.tsx'
 import { JournalUpdateScreen } from '../frame/journal-update-screen.tsx'
@@ -85,9 +85,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
     case 'BLOCKED_REQUIRES_SERVER':
       return (
         <FullScreenFrame>
-          <Suspense>
-            <ServiceUnavailableCard reason={appState === 'BLOCKED_REQUIRES_INTERNET' ? 'internet' : 'server'} />
-          </Suspense>
+          <ServiceUnavailableCard reason={appState === 'BLOCKED_REQUIRES_INTERNET' ? 'internet' : 'server'} />
         </FullScreenFrame>
       )
     case 'APP_UNLOCKED':
@@ -97,9 +95,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
         <StaleDraftsToastProvider>
           {children}
           <ReleaseNotesDialog />
-          <Suspense>
-            <ReauthDialog />
-          </Suspense>
+          <ReauthDialog />
         </StaleDraftsToastProvider>
       )
     default:
@@ -118,11 +114,7 @@ function AuthScreenSwitch() {
 }
 
 function FullBleed({ children }: { children: ReactNode }) {
-  return (
-    <FullScreenFrame fullBleed>
-      <Suspense>{children}</Suspense>
-    </FullScreenFrame>
-  )
+  return <FullScreenFrame fullBleed>{children}</FullScreenFrame>
 }
 
 function Waiting({ text }: { text?: string }) {
@@ -154,15 +146,17 @@ function useServices(mayRun: boolean): void {
 
 /**
  * What a screen reads while the journal is being locked is answered with nothing. Kept as fresh, it would open today's page
- * empty after the next unlock, and the next save would overwrite the day. The store tells its listeners before React
- * draws, so the journal never opens over the old cache.
+ * empty after the next unlock, and the next save would overwrite the day. Nor may anyone see what another account read.
+ * The store tells its listeners before React draws, so no journal opens over an old cache.
  */
 function useEmptyCacheAfterLock(): void {
   const queryClient = useQueryClient()
   useEffect(
     () =>
       useAppStore.subscribe((now, before) => {
-        if (before.appState === 'APP_LOCKED' && now.appState !== 'APP_LOCKED') queryClient.getQueryCache().clear()
+        const wasLocked = before.appState === 'APP_LOCKED' && now.appState !== 'APP_LOCKED'
+        const isAnotherUser = before.user !== null && before.user.id !== now.user?.id
+        if (wasLocked || isAnotherUser) queryClient.getQueryCache().clear()
       }),
     [queryClient],
   )
