@@ -4,6 +4,7 @@ import { defineConfig } from 'vite'
 
 export default defineConfig({
   root: 'window',
+  base: './',
   publicDir: 'art',
   plugins: [react(), tailwindcss()],
   build: { outDir: '../dist/window', emptyOutDir: true, target: 'chrome130' },
