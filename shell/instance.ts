@@ -1,6 +1,6 @@
 // One running instance for each folder. A later start hands its arguments to the first one and ends.
 import { createHash } from 'node:crypto'
-import { chmodSync, constants, mkdirSync, openSync, rmSync } from 'node:fs'
+import { chmodSync, constants, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -14,12 +14,13 @@ const RECEIVED = 'received'
  * The lock is the system's own and ends with the process: a crash leaves nothing that would keep the next start out.
  */
 export async function lockInstance(
-  folder: string,
+  path: string,
   args: string[],
   onLaterStart: (args: string[]) => void,
 ): Promise<boolean> {
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  chmodSync(folder, 0o700)
+  mkdirSync(path, { recursive: true, mode: 0o700 })
+  chmodSync(path, 0o700)
+  const folder = realpathSync(path) // one folder may have several paths, but only one lock
   const name = `orvale-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
   const mailbox = mailboxAddress(folder, name)
 
