@@ -67,7 +67,7 @@ export function DropdownMenuContent({
           data-slot="dropdown-menu-content"
           render={<DropdownMenuSurface />}
           className={cn(
-            'max-h-(--available-height) w-(--anchor-width) origin-(--transform-origin) animate-open overflow-y-auto',
+            'max-h-(--available-height) min-w-[max(9rem,var(--anchor-width))] max-w-(--available-width) origin-(--transform-origin) animate-open overflow-y-auto',
             className,
           )}
           {...props}
@@ -87,7 +87,7 @@ export function DropdownMenuSubContent({
   return (
     <DropdownMenuContent
       data-slot="dropdown-menu-sub-content"
-      className={cn('w-auto', className)}
+      className={cn('min-w-36', className)}
       {...{ side, align, sideOffset }}
       {...props}
     />

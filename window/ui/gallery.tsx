@@ -3,7 +3,7 @@
  * /ui/gallery.html, with #dark for the night theme.
  */
 import { Bold, CircleAlert, Pin, Trash2, TriangleAlert } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { useForm } from 'react-hook-form'
 import { Grainient } from '../account/grainient/grainient.tsx'
@@ -69,7 +69,7 @@ import {
   MultiSelectValue,
 } from './multi-select.tsx'
 import { PasswordInput } from './password-input.tsx'
-import { Popover, PopoverContent, PopoverTrigger } from './popover.tsx'
+import { Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from './popover.tsx'
 import { ScrollArea } from './scroll-area.tsx'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select.tsx'
 import { Sheet, SheetContent, SheetDescription, SheetHeader, SheetTitle } from './sheet.tsx'
@@ -165,6 +165,52 @@ function Fields() {
   )
 }
 
+/** Keeps Escape for itself while there is something to clear. */
+function ClearableInput() {
+  const [text, setText] = useState('')
+  return (
+    <Input
+      placeholder="Escape clears this"
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || !text) return
+        event.preventDefault()
+        setText('')
+      }}
+    />
+  )
+}
+
+/** A popover that points at a word and goes with it when the page moves. */
+function PopoverAtWord() {
+  const word = useRef<HTMLElement>(null)
+  const [open, setOpen] = useState(false)
+  return (
+    <p>
+      Ferry at 14:05 from{' '}
+      <a
+        ref={(element) => {
+          word.current = element
+        }}
+        href="ui/gallery.html"
+        onClick={(event) => {
+          event.preventDefault()
+          setOpen(true)
+        }}
+      >
+        pier 3
+      </a>
+      <Popover open={open} onOpenChange={setOpen}>
+        <PopoverAnchor virtualRef={word} />
+        <PopoverContent side="top" align="start" sideOffset={10}>
+          Edit link
+        </PopoverContent>
+      </Popover>
+    </p>
+  )
+}
+
 function Popups() {
   const [memory, setMemory] = useState(true)
   const [theme, setTheme] = useState('system')
@@ -214,11 +260,22 @@ function Popups() {
             <DialogDescription>Your session expired. Sign in to resume sync and AI analysis.</DialogDescription>
           </DialogHeader>
           <PasswordInput placeholder="Enter your password" tabToToggle={false} />
+          <ClearableInput />
+          <Input placeholder="Tells nobody of Escape" onKeyDown={(event) => event.nativeEvent.stopPropagation()} />
+          <Select items={{ light: 'Light', dark: 'Dark' }} defaultValue="light">
+            <SelectTrigger aria-label="Theme in dialog">
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              <SelectItem value="light">Light</SelectItem>
+              <SelectItem value="dark">Dark</SelectItem>
+            </SelectContent>
+          </Select>
           <DialogFooter>
             <DialogClose asChild>
               <Button variant="ghost">Cancel</Button>
             </DialogClose>
-            <Button>Sign in</Button>
+            <Button onClick={() => toast.error('Sign in failed')}>Sign in</Button>
           </DialogFooter>
         </DialogContent>
       </Dialog>
@@ -247,6 +304,8 @@ function Popups() {
         </PopoverTrigger>
         <PopoverContent>Three things changed on this day.</PopoverContent>
       </Popover>
+
+      <PopoverAtWord />
 
       <Tooltip>
         <TooltipTrigger asChild>

@@ -1,0 +1,122 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { build, type PreviewServer, preview } from 'vite'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+
+// In a real browser, since key presses pass through a page there in steps that imitations of it run as one.
+let folder: string
+let server: PreviewServer
+let browser: Browser
+let page: Page
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'orvale-kit-'))
+  const options = { outDir: folder, emptyOutDir: false, rolldownOptions: { input: 'window/ui/gallery.html' } }
+  await build({ build: options, logLevel: 'error' })
+  server = await preview({ build: options, preview: { port: 0, host: '127.0.0.1' }, logLevel: 'error' })
+  browser = await chromium.launch({
+    executablePath: process.env.ORVALE_BROWSER ?? '/usr/bin/chromium',
+    args: ['--no-sandbox', '--enable-unsafe-swiftshader'],
+  })
+}, 60_000)
+
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+  await rm(folder, { recursive: true, force: true })
+})
+
+beforeEach(async () => {
+  page = await browser.newPage({ reducedMotion: 'reduce' })
+  await page.goto(new URL('ui/gallery.html', server.resolvedUrls?.local[0]).href)
+  return () => page.close()
+})
+
+describe('Escape in a dialog', () => {
+  const dialog = () => page.getByRole('dialog', { name: 'Sign in again' })
+  beforeEach(() => page.getByRole('button', { name: 'Dialog', exact: true }).click())
+
+  test('belongs to the control that uses it, and closes the dialog when none does', async () => {
+    await dialog().getByPlaceholder('Escape clears this').fill('words')
+    await page.keyboard.press('Escape')
+    await page.waitForTimeout(100)
+    expect(await dialog().isVisible()).toBe(true)
+    expect(await dialog().getByPlaceholder('Escape clears this').inputValue()).toBe('')
+
+    await page.keyboard.press('Escape')
+    await dialog().waitFor({ state: 'detached' })
+  })
+
+  test('closes the dialog even when a control keeps the press from travelling on', async () => {
+    await dialog().getByPlaceholder('Tells nobody of Escape').press('Escape')
+    await dialog().waitFor({ state: 'detached' })
+  })
+
+  test('closes only the list that is open over the dialog', async () => {
+    await dialog().getByRole('combobox').press('Enter')
+    await page.getByRole('option', { name: 'Dark' }).press('Escape')
+    await page.getByRole('listbox').waitFor({ state: 'detached' })
+    await page.waitForTimeout(100)
+    expect(await dialog().isVisible()).toBe(true)
+  })
+})
+
+test('a field is described by its error until the error is mended', async () => {
+  const email = page.getByLabel('Email')
+  await page.getByRole('button', { name: 'Submit' }).click()
+  const message = page.getByText('Please enter a valid email address')
+  await message.waitFor()
+  expect(await email.getAttribute('aria-invalid')).toBe('true')
+  expect(await email.getAttribute('aria-describedby')).toContain(await message.getAttribute('id'))
+
+  await email.fill('mira@example.com')
+  await message.waitFor({ state: 'detached' })
+  expect(await email.getAttribute('aria-invalid')).toBe('false')
+})
+
+test('several languages are chosen by keyboard, and shown by name before the list was ever open', async () => {
+  const languages = page.getByRole('combobox', { name: 'Languages', exact: true })
+  expect(await languages.textContent()).toBe('English (US), French')
+
+  await languages.press('Enter')
+  await page.getByPlaceholder('Search languages...').fill('dut')
+  await page.keyboard.press('Enter')
+  await page.getByPlaceholder('Search languages...').fill('english')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+  expect(await languages.textContent()).toBe('French, Dutch')
+})
+
+test('where one value at most is allowed, choosing it again clears it', async () => {
+  const language = page.getByRole('combobox', { name: 'One language' })
+  for (const shown of ['French', 'One at most']) {
+    await language.press('Enter')
+    await page.getByRole('option', { name: 'French' }).click()
+    await page.getByRole('listbox').waitFor({ state: 'detached' })
+    expect(await language.textContent()).toBe(shown)
+  }
+})
+
+test('many still gradients share one GPU context, which goes with the last of them', async () => {
+  await page.addInitScript(() => {
+    const counts = { made: 0, lost: 0 }
+    Object.assign(window, { counts })
+    const getContext = HTMLCanvasElement.prototype.getContext
+    HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, options?: unknown) {
+      if (kind === 'webgl2') {
+        counts.made += 1
+        this.addEventListener('webglcontextlost', () => {
+          counts.lost += 1
+        })
+      }
+      return getContext.call(this, kind, options)
+    } as typeof getContext
+  })
+  await page.reload()
+  const read = () => page.evaluate(() => Reflect.get(window, 'counts'))
+  // The gallery shows one moving gradient and four still ones.
+  await page.getByRole('button', { name: 'Hide gradients' }).click()
+  await expect.poll(read).toEqual({ made: 2, lost: 2 })
+})
