@@ -7,6 +7,8 @@
  * single values, and a journal outgrows that.
  */
 
+import { randomUUID } from 'node:crypto'
+import { toStored } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
@@ -39,6 +41,33 @@ export function writeTime(): string {
 /** Whether a row is still as it was when it carried this `updated_at`. Nobody compares the two times themselves. */
 export function isUnchangedSince(table: SyncedTable, id: string, updatedAt: string): boolean {
   return db().prepare(`select 1 from ${table} where id = ? and updated_at = ?`).get(id, updatedAt) !== undefined
+}
+
+type Columns<Table extends SyncedTable> = Partial<Omit<Tables[Table], 'updated_at' | 'sync_status'>>
+
+/** Adds a row, with a new id unless it brings one, and answers the id. What is left out takes its default. */
+export function insertRow<Table extends SyncedTable>(table: Table, row: Columns<Table>, now: string): string {
+  const stored = asWritten({ id: randomUUID(), ...row }, now)
+  const columns = Object.keys(stored)
+  const values = columns.map((column) => `@${column}`)
+  db()
+    .prepare(`insert into ${table} (${columns.join(', ')}) values (${values.join(', ')})`)
+    .run(stored)
+  return String(stored.id)
+}
+
+/** Changes a row, live or deleted. What is left out stays as it is. */
+export function updateRow<Table extends SyncedTable>(table: Table, id: string, change: Columns<Table>, now: string) {
+  const stored = asWritten(change, now)
+  const assignments = Object.keys(stored).map((column) => `${column} = @${column}`)
+  db()
+    .prepare(`update ${table} set ${assignments.join(', ')} where id = @which`)
+    .run({ ...stored, which: id })
+}
+
+function asWritten(row: object, now: string): Record<string, unknown> {
+  const given = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
+  return toStored({ ...given, updated_at: now, sync_status: SYNC_STATUS.DIRTY })
 }
 
 /** Deletes the live rows among these. One that was deleted before keeps its time. Answers how many it were. */

@@ -1,14 +1,58 @@
-import { db } from '#main/db/connection.ts'
+/** The preferences that travel with the journal: one row, which exists once the user changed something. */
 
-/** Marks the one settings row of a journal. */
+import type { SettingsRow } from '#db/records/journal.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { DEFAULT_SETTINGS, type SettingsSnapshot } from '#shared/settings.ts'
+import { db } from '../db/connection.ts'
+import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+
+const log = createLogger('DB:Settings')
+
+/** Finds the row. Its id differs on devices that made it apart from each other. */
 export const LOCAL_SETTINGS_SCOPE = 'settings'
 
-const DEFAULT_SPELLCHECKER_LANGUAGES = ['en-US']
+export function getSettings(): SettingsSnapshot {
+  const row = storedRow()
+  return row ? { ...row, spellchecker_languages: readableLanguages(row) } : DEFAULT_SETTINGS
+}
 
-export function readSpellcheckerLanguages(): string[] {
-  const stored = db()
-    .prepare<[string], string | null>('select spellchecker_languages from settings where local_scope = ?')
+/** For the start, which leaves the spelling alone when they can't be read: then this throws. */
+export const readSpellcheckerLanguages = (): string[] => languagesOf(storedRow())
+
+type StoredSettings = Pick<SettingsRow, keyof SettingsSnapshot>
+
+function storedRow(): StoredSettings | undefined {
+  return db()
+    .prepare<[string], StoredSettings>(`
+      select first_day_of_week, spellchecker_languages, display_name from settings where local_scope = ?`)
+    .get(LOCAL_SETTINGS_SCOPE)
+}
+
+function languagesOf(row: StoredSettings | undefined): string[] {
+  return row?.spellchecker_languages ? JSON.parse(row.spellchecker_languages) : DEFAULT_SETTINGS.spellchecker_languages
+}
+
+function readableLanguages(row: StoredSettings): string[] {
+  try {
+    return languagesOf(row)
+  } catch (error) {
+    log.error('Failed to parse spellchecker_languages', { error })
+    return DEFAULT_SETTINGS.spellchecker_languages
+  }
+}
+
+/** What the change leaves out stays as it is. */
+export function upsertSettings(change: Partial<SettingsSnapshot>): SettingsSnapshot {
+  const now = writeTime()
+  const languages = change.spellchecker_languages
+  const columns = { ...change, spellchecker_languages: languages && JSON.stringify(languages) }
+  const id = db()
+    .prepare<[string], string>('select id from settings where local_scope = ?')
     .pluck()
     .get(LOCAL_SETTINGS_SCOPE)
-  return stored ? JSON.parse(stored) : DEFAULT_SPELLCHECKER_LANGUAGES
+  if (id) updateRow('settings', id, columns, now)
+  else insertRow('settings', { ...columns, local_scope: LOCAL_SETTINGS_SCOPE }, now)
+  log.debug(id ? 'Settings updated' : 'Settings created', { keys: Object.keys(change) })
+  notifyLocalWrite('settings')
+  return getSettings()
 }

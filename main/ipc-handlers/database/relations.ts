@@ -1,2 +1,8 @@
-/** Will answer "db:relations:"; until then a window's request is refused by name. */
-export function registerRelationsHandlers(): void {}
+import { getAllRelations, getRelationsByEntryId, getResolvedRelationsByEntryId } from '../../db-ops/relations.ts'
+import { handle } from '../../ipc/requests.ts'
+
+export function registerRelationsHandlers(): void {
+  handle('db:relations:getAll', getAllRelations)
+  handle('db:relations:getByEntryId', getRelationsByEntryId)
+  handle('db:relations:getByEntryIdResolved', getResolvedRelationsByEntryId)
+}

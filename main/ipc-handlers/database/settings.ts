@@ -1,2 +1,18 @@
-/** Will answer "db:settings:"; until then a window's request is refused by name. */
-export function registerSettingsHandlers(): void {}
+import { DEFAULT_SETTINGS } from '#shared/settings.ts'
+import { getActiveUserId } from '../../db/connection.ts'
+import { getSettings, upsertSettings } from '../../db-ops/settings.ts'
+import { parseIpcPayload } from '../../ipc/payload.ts'
+import { handle, requireActiveUser } from '../../ipc/requests.ts'
+import { applySpellcheckerLanguages } from '../../window/spelling.ts'
+import { settingsUpdateSchema } from './schemas.ts'
+
+export function registerSettingsHandlers(): void {
+  handle('db:settings:get', () => (getActiveUserId() ? getSettings() : DEFAULT_SETTINGS))
+  handle('db:settings:update', (payload) => {
+    requireActiveUser('Not authenticated')
+    const change = parseIpcPayload('db:settings:update', settingsUpdateSchema, payload)
+    const settings = upsertSettings(change)
+    if (change.spellchecker_languages) applySpellcheckerLanguages(change.spellchecker_languages)
+    return settings
+  })
+}

@@ -1,0 +1,70 @@
+/** What ties moments to threads. The analysis writes it; here it is read, and goes with what it ties. */
+
+import type { RelationRow } from '#db/records/memory.ts'
+import { fromStored, type Stored } from '#db/records/stored.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { RelationLink, ResolvedRelation } from '#shared/relations.ts'
+import { invalidateMomentRelations } from '../analysis/invalidation.ts'
+import { db } from '../db/connection.ts'
+import { tombstone } from './records.ts'
+
+const log = createLogger('DB:Relations')
+
+export function getAllRelations(): RelationLink[] {
+  return db()
+    .prepare<[], RelationLink>(`
+      select entry_id, thread_id, moment_id from relations where deleted_at is null order by updated_at desc`)
+    .all()
+}
+
+export function getRelationsByEntryId(entryId: string): RelationRow[] {
+  return db()
+    .prepare<[string], Stored<RelationRow>>('select * from relations where entry_id = ? and deleted_at is null')
+    .all(entryId)
+    .map(fromStored)
+}
+
+/** A relation whose moment or thread is gone is listed without that name. */
+export function getResolvedRelationsByEntryId(entryId: string): ResolvedRelation[] {
+  return db()
+    .prepare<[string], ResolvedRelation>(`
+      select relations.id, moment_id, moments.name as moment_name,
+        thread_id, threads.name as thread_name, threads.type as thread_type
+      from relations
+      left join moments on moments.id = moment_id and moments.deleted_at is null
+      left join threads on threads.id = thread_id and threads.deleted_at is null
+      where relations.entry_id = ? and relations.deleted_at is null
+      order by relations.updated_at desc`)
+    .all(entryId)
+}
+
+export function deleteRelationsByEntryId(entryId: string, now: string): number {
+  return softDeleteRelationsWhere('entry_id', entryId, now)
+}
+
+export function deleteRelationsByMomentId(momentId: string, now: string): number {
+  return softDeleteRelationsWhere('moment_id', momentId, now)
+}
+
+export function deleteRelationsByThreadId(threadId: string, now: string): number {
+  return softDeleteRelationsWhere('thread_id', threadId, now)
+}
+
+/** A moment that loses a relation is queued once to have its thread links written anew. */
+function softDeleteRelationsWhere(column: 'entry_id' | 'moment_id' | 'thread_id', id: string, now: string): number {
+  const retired = db()
+    .prepare<[string], { id: string; moment_id: string }>(`
+      select id, moment_id from relations where ${column} = ? and deleted_at is null`)
+    .all(id)
+  if (retired.length === 0) return 0
+  tombstone(
+    'relations',
+    retired.map((relation) => relation.id),
+    now,
+  )
+  for (const momentId of new Set(retired.map((relation) => relation.moment_id))) {
+    invalidateMomentRelations(momentId, now)
+  }
+  log.debug('Relations deleted', { [column]: id, count: retired.length })
+  return retired.length
+}

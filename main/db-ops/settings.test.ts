@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { DEFAULT_SETTINGS } from '#shared/settings.ts'
+import { db } from '../db/connection.ts'
+import { getSettings, upsertSettings } from './settings.ts'
+
+useTestJournal()
+
+test('the first change makes the one row, and later ones touch only what they carry', () => {
+  expect(getSettings()).toEqual(DEFAULT_SETTINGS)
+  expect(upsertSettings({ display_name: 'Alma' })).toEqual({ ...DEFAULT_SETTINGS, display_name: 'Alma' })
+  upsertSettings({ first_day_of_week: 'monday', spellchecker_languages: ['fr', 'fr'] })
+  expect(upsertSettings({ display_name: null })).toEqual({
+    first_day_of_week: 'monday',
+    spellchecker_languages: ['fr', 'fr'],
+    display_name: null,
+  })
+  expect(db().prepare('select sync_status from settings').pluck().all()).toEqual(['dirty'])
+})
+
+test('languages that can not be read are the default ones, until they are chosen again', () => {
+  addRow('settings', { spellchecker_languages: '[en', display_name: 'Alma' })
+  expect(getSettings()).toEqual({ ...DEFAULT_SETTINGS, display_name: 'Alma' })
+  expect(upsertSettings({ spellchecker_languages: ['de'] }).spellchecker_languages).toEqual(['de'])
+})
