@@ -1,40 +1,25 @@
-/** A shell with real windows in a headless browser, for tests. */
-import { mkdtempSync, rmSync } from 'node:fs'
+/** A shell with real windows in a headless browser, for tests. Playwright drives the pages beside it. */
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
+import { chromium, type Page } from 'playwright-core'
 import { createShell, type Shell, type ShellOptions, type ShellWindow } from './shell.ts'
-import type { AppWindow } from './window.ts'
 
 export const ORIGIN = 'https://app.example.invalid'
-
-export const HTML = { 'content-type': 'text/html; charset=utf-8' }
-
-export function bundlePrelude(): string {
-  const entry = fileURLToPath(new URL('page/prelude.ts', import.meta.url))
-  const [file] = buildSync({
-    entryPoints: [entry],
-    bundle: true,
-    write: false,
-    format: 'iife',
-    target: 'chrome140',
-  }).outputFiles
-  return file?.text ?? ''
-}
 
 export interface TestShell {
   shell: Shell
   userDataDir: string
-  /** Opens a window and waits until its page has loaded. */
-  open(route?: string): Promise<ShellWindow>
-  /** Runs an expression in the page and answers its (awaited) value. */
-  run<Value>(window: ShellWindow, expression: string): Promise<Value>
+  /** Opens a window, waits until its page has loaded, and answers both. */
+  open(route?: string): Promise<{ window: ShellWindow; page: Page }>
   end(): Promise<void>
 }
 
-export function startTestShell(options: Partial<ShellOptions> = {}): TestShell {
-  const userDataDir = mkdtempSync(join(tmpdir(), 'shell-'))
+/** `pages` holds the HTML of each path; the bridge publishes the line to the main process as the global `ipc`. */
+export function startTestShell(pages: Record<string, string>, options: Partial<ShellOptions> = {}): TestShell {
+  const userDataDir = options.userDataDir ?? mkdtempSync(join(tmpdir(), 'shell-'))
   const shell = createShell({
     name: 'Test',
     origin: ORIGIN,
@@ -44,10 +29,14 @@ export function startTestShell(options: Partial<ShellOptions> = {}): TestShell {
     prelude: bundlePrelude(),
     bridge: `expose('ipc', ipc)`,
     permissions: ['clipboardSanitizedWrite'],
-    browserArgs: ['--headless'],
-    serve: async () => ({ headers: HTML, body: Buffer.from('<!doctype html><title>Test</title>') }),
+    browserArgs: ['--headless', '--remote-debugging-port=0'],
+    serve: async (path) => ({
+      status: pages[path] === undefined ? 404 : 200,
+      headers: { 'content-type': 'text/html; charset=utf-8' },
+      body: Buffer.from(`<!doctype html>${pages[path]}`),
+    }),
     answer: (_window, channel) => {
-      throw new Error(`Nobody answers ${channel}`)
+      throw new Error(`Nobody answers "${channel}"`)
     },
     message: () => {},
     ...options,
@@ -58,12 +47,28 @@ export function startTestShell(options: Partial<ShellOptions> = {}): TestShell {
     async open(route = '/') {
       const window = await shell.createWindow(route)
       await new Promise<void>((resolve) => window.on('loaded', resolve))
-      return window
+      return { window, page: await findPage(userDataDir, window.url) }
     },
-    run: (window, expression) => (window as AppWindow).evaluate(expression),
     async end() {
       await shell.exit()
       rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 })
     },
   }
+}
+
+export function bundlePrelude(): string {
+  const entry = fileURLToPath(new URL('page/prelude.ts', import.meta.url))
+  const { outputFiles } = buildSync({ entryPoints: [entry], bundle: true, write: false, format: 'iife' })
+  return outputFiles[0]?.text ?? ''
+}
+
+async function findPage(userDataDir: string, url: string): Promise<Page> {
+  const [port] = readFileSync(join(userDataDir, 'DevToolsActivePort'), 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const pages = browser.contexts().flatMap((context) => context.pages())
+  // Without a listener Playwright itself answers the close question, and lets the page go.
+  for (const page of pages) page.on('dialog', () => {})
+  const page = pages.find((page) => page.url() === url)
+  if (!page) throw new Error(`No page shows ${url}`)
+  return page
 }

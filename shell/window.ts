@@ -97,18 +97,6 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     await this.#call('Input.insertText', { text })
   }
 
-  /** Runs an expression in the page, for tests. */
-  async evaluate<Value>(expression: string): Promise<Value> {
-    const { result, exceptionDetails } = await this.#call<Evaluated<Value>>('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    })
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    return result.value
-  }
-
   recheckSpelling(): void {
     void this.#tellPage('recheck-words')
   }
@@ -329,9 +317,4 @@ interface BindingCalled {
 
 interface FrameNavigated {
   frame: { id: string; url: string; urlFragment?: string }
-}
-
-interface Evaluated<Value> {
-  result: { value: Value }
-  exceptionDetails?: { text: string; exception?: { description: string } }
 }

@@ -116,7 +116,7 @@ async function sendApart(write: (text: string) => void, taken: TakenOut[]): Prom
     for (let from = 0; from < bytes.length; from += SLICE_BYTES) {
       const slice = bytes.subarray(from, from + SLICE_BYTES).toBase64()
       write(`${transfer} ${bytes.length} ${from} ${slice}`)
-      await scheduler.yield()
+      await scheduler.postTask(() => {})
     }
     holes.push({ path, transfer, length: bytes.length })
   }

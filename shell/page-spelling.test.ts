@@ -1,0 +1,76 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { ShellWindow } from './shell.ts'
+import { startTestShell } from './test-shell.ts'
+
+const ownWords = new Set<string>()
+const asked: string[] = []
+const { shell, open, end } = startTestShell(
+  { '/': '<title>Test</title><div id=text contenteditable></div><textarea id=field></textarea>' },
+  {
+    checkWords(words) {
+      asked.push(...words)
+      return words.filter((word) => word.startsWith('mis') && !ownWords.has(word))
+    },
+  },
+)
+
+let window: ShellWindow
+let page: Page
+beforeAll(async () => {
+  const opened = await open()
+  window = opened.window
+  page = opened.page
+})
+afterAll(end)
+beforeEach(() => void asked.splice(0))
+
+const underlined = () => page.evaluate("[...CSS.highlights.get('shell-misspelled')].map(String)")
+const write = (html: string) => page.evaluate(`document.querySelector('#text').innerHTML = ${JSON.stringify(html)}`)
+
+test('misspelled words in view are underlined, and only words are asked for', async () => {
+  await write(`A mispeled <b>wrod misstake</b>, see www.misc.org or me@mis.com, 日記
+    <i contenteditable=false>misfit</i><i spellcheck=false>miscode</i><p style="margin-top:5000px">misplaced`)
+  await expect.poll(underlined).toEqual(['mispeled', 'misstake'])
+  expect(asked.sort()).toEqual(['mispeled', 'misstake', 'or', 'see', 'wrod'])
+})
+
+test('the word being typed is left alone until it is done', async () => {
+  await write('')
+  await page.click('#text')
+  await page.keyboard.type('Well misst')
+  await expect.poll(() => asked).toContain('misst')
+  await page.keyboard.type('ep')
+  await expect.poll(() => asked).toContain('misstep')
+  expect(await underlined()).toEqual([])
+  await page.keyboard.type(' on')
+  await expect.poll(underlined).toEqual(['misstep'])
+})
+
+test('a word that the user adds loses its line', async () => {
+  await write('misanthropy')
+  await expect.poll(underlined).toEqual(['misanthropy'])
+  ownWords.add('misanthropy')
+  shell.recheckSpelling()
+  await expect.poll(underlined).toEqual([])
+})
+
+test.each([
+  ['#text', 'innerText'],
+  ['#field', 'value'],
+])('a right-clicked word in %s is reported and replaced', async (selector, property) => {
+  await page.evaluate(`document.querySelector('${selector}').${property} = 'One missing mistek here'`)
+  const box = await page.evaluate<{ x: number; y: number }>(`(() => {
+    const { left, top, height } = document.querySelector('${selector}').getBoundingClientRect()
+    return { x: left + 100, y: top + 12 }
+  })()`)
+  const clicked = new Promise<{ word: string }>((resolve) => window.on('misspelled-word', resolve))
+  await page.mouse.click(box.x, box.y, { button: 'right' })
+  const { word } = await clicked
+  await window.replaceClickedWord('fine')
+  expect(await page.evaluate(`document.querySelector('${selector}').${property}`)).toBe(
+    'One missing mistek here'.replace(word, 'fine'),
+  )
+  await page.keyboard.press('Control+z')
+  expect(await page.evaluate(`document.querySelector('${selector}').${property}`)).toBe('One missing mistek here')
+})

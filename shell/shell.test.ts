@@ -1,0 +1,216 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { ShellWindow, WindowEvents } from './shell.ts'
+import { ORIGIN, startTestShell } from './test-shell.ts'
+
+/** Published by the bridge of the test pages. */
+declare const ipc: {
+  request(channel: string, ...args: unknown[]): Promise<unknown>
+  on(channel: string, listener: (...args: unknown[]) => void): () => void
+}
+declare const __shell: ((text: string) => void) | undefined
+
+let spied = false
+const slowAnswers: ((value: string) => void)[] = []
+const picture = new Uint8Array(5 * 1024 * 1024).map((_, index) => index * 7)
+
+const answers: Record<string, (window: ShellWindow, ...args: never[]) => unknown> = {
+  echo: (_window, ...values) => values,
+  fail: () => Promise.reject(new Error('The drawer is stuck')),
+  picture: () => ({ status: 'available', bytes: picture }),
+  checksum: (_window, bytes: Uint8Array) => bytes.reduce((sum, byte) => (sum * 31 + byte) % 65521, 0),
+  slow: () => new Promise((resolve) => slowAnswers.push(resolve)),
+  hear: (window) => {
+    window.send('note', 1)
+    window.send('note', 2)
+    setTimeout(() => window.send('note', 3))
+    return 'answer'
+  },
+  spy: () => {
+    spied = true
+  },
+}
+
+const { shell, userDataDir, open, end } = startTestShell(
+  {
+    '/': `<title>Test</title><a target=_blank href="https://example.com/help">help</a>
+      <a id=inside href="/other">other</a>`,
+    '/frames': `<iframe src="/"></iframe><iframe srcdoc="<p>x"></iframe><iframe></iframe>`,
+  },
+  {
+    answer(window, channel, args) {
+      const answer = answers[channel]
+      if (!answer) throw new Error(`Nobody answers "${channel}"`)
+      return answer(window, ...(args as never[]))
+    },
+  },
+)
+
+let first: { window: ShellWindow; page: Page }
+beforeAll(async () => {
+  first = await open()
+})
+afterAll(end)
+
+const next = <Event extends keyof WindowEvents>(window: ShellWindow, event: Event) =>
+  new Promise<WindowEvents[Event]>((resolve) => {
+    const listener = (...args: WindowEvents[Event]) => {
+      window.off(event, listener)
+      resolve(args)
+    }
+    window.on(event, listener)
+  })
+
+test('values cross the line as they are, bytes and missing arguments included', async () => {
+  const [there, isBytes] = await first.page.evaluate(async () => {
+    const deep = { list: [{ bytes: new Uint8Array([0, 255]) }], text: 'é "q" \u2028', $bytes: 'AA', none: null }
+    const back = (await ipc.request('echo', undefined, deep, 1)) as [undefined, typeof deep, number]
+    return [JSON.stringify(back), back[0] === undefined && back[1].list[0]?.bytes instanceof Uint8Array]
+  })
+  expect(isBytes).toBe(true)
+  expect(JSON.parse(String(there))).toEqual([
+    null,
+    { list: [{ bytes: { 0: 0, 1: 255 } }], text: 'é "q" \u2028', $bytes: 'AA', none: null },
+    1,
+  ])
+})
+
+test.each([
+  ['fail', 'The drawer is stuck'],
+  ['unknown', 'Nobody answers "unknown"'],
+])('a request to "%s" rejects with the bare text', async (channel, text) => {
+  const message = await first.page.evaluate((name) => ipc.request(name).catch((error) => error.message), channel)
+  expect(message).toBe(text)
+})
+
+test('notices and answers arrive in the order in which they were sent', async () => {
+  const heard = await first.page.evaluate(async () => {
+    const heard: unknown[] = []
+    const stop = ipc.on('note', (n) => heard.push(n))
+    const answered = ipc.request('hear').then((answer) => heard.push(answer))
+    while (heard.length < 4) await ipc.request('echo')
+    stop()
+    await answered
+    return heard
+  })
+  expect(heard).toEqual([1, 2, 'answer', 3])
+})
+
+test('pictures arrive whole, both ways', async () => {
+  const [out, sum] = await first.page.evaluate(async () => {
+    const { bytes } = (await ipc.request('picture')) as { bytes: Uint8Array }
+    const isWhole = bytes.length === 5 * 1024 * 1024 && bytes.every((byte, index) => byte === ((index * 7) & 255))
+    const sent = ipc.request('checksum', bytes)
+    bytes.fill(0) // what the page does with its bytes afterwards changes nothing
+    return [isWhole, await sent]
+  })
+  expect(out).toBe(true)
+  expect(sum).toBe(answers.checksum?.(first.window, picture as never))
+})
+
+test('a reloaded page gets no answers to questions of the one before', async () => {
+  const { window, page } = first
+  await page.evaluate(() => void ipc.request('slow'))
+  await vi.waitUntil(() => slowAnswers.length === 1)
+  const loaded = next(window, 'loaded')
+  await page.evaluate('location.reload()')
+  await loaded
+  const answer = page.evaluate(() => ipc.request('slow'))
+  await vi.waitUntil(() => slowAnswers.length === 2)
+  for (const [index, resolve] of slowAnswers.entries()) resolve(`answer ${index}`)
+  expect(await answer).toBe('answer 1')
+})
+
+test('no frame reaches the main process', async () => {
+  const { window, page } = await open('/frames')
+  for (const frame of page.frames().slice(1)) {
+    const bridge = await frame.evaluate(() => {
+      // An empty frame may keep the function, but nobody listens to it.
+      if (typeof __shell === 'function') __shell('["request",1,"spy",[],[]]')
+      return typeof ipc
+    })
+    expect(bridge).toBe('undefined')
+  }
+  await page.evaluate(() => ipc.request('echo'))
+  expect(spied).toBe(false)
+  const closed = next(window, 'closed')
+  window.destroy()
+  await closed
+})
+
+test.each([
+  ['navigation-blocked', 'https://example.com/', "location.href = 'https://example.com/'"],
+  ['navigation-blocked', `${ORIGIN}.example.com/`, `location.href = '${ORIGIN}.example.com/'`],
+  ['open-blocked', 'https://example.com/a', "open('https://example.com/a')"],
+  ['open-blocked', 'https://example.com/help', "document.querySelector('a').click()"],
+  [
+    'open-blocked',
+    `${ORIGIN}/other`,
+    "document.querySelector('#inside').dispatchEvent(new MouseEvent('click', {ctrlKey: true, bubbles: true, cancelable: true}))",
+  ],
+] as const)('"%s" tells of %s, and the page stays', async (event, url, action) => {
+  const blocked = next(first.window, event)
+  await first.page.evaluate(`void (${action})`)
+  expect(await blocked).toEqual([url])
+  expect(first.page.url()).toBe(`${ORIGIN}/`)
+  expect(shell.windows.size).toBe(1)
+})
+
+test('closing is a question that can be refused', async () => {
+  const { window, page } = first
+  const refused = new Promise<void>((resolve) => {
+    const refuse = (request: { preventDefault(): void }) => {
+      request.preventDefault()
+      window.off('close', refuse)
+      resolve()
+    }
+    window.on('close', refuse)
+  })
+  await page.close({ runBeforeUnload: true })
+  await refused
+  expect(await page.evaluate(() => ipc.request('echo', 'still here'))).toEqual(['still here'])
+
+  const allClosed = new Promise<void>((resolve) => shell.on('window-all-closed', resolve))
+  await page.close({ runBeforeUnload: true })
+  await allClosed
+  expect(window.isDestroyed).toBe(true)
+})
+
+test('a page that crashed comes back by a reload', async () => {
+  const { window, page } = await open('/#/day')
+  const crashed = next(window, 'crashed')
+  const session = await page.context().newCDPSession(page)
+  session.send('Page.crash').catch(() => {})
+  await crashed
+  expect(window.isCrashed).toBe(true)
+  const loaded = next(window, 'loaded')
+  await window.reload()
+  await loaded
+  expect([window.isCrashed, window.url]).toEqual([false, `${ORIGIN}/#/day`])
+  const closed = next(window, 'closed')
+  window.destroy()
+  await closed
+})
+
+test('after the browser was killed a new window can be opened', async () => {
+  const { window, page } = await open()
+  const ended = new Promise((resolve) => shell.on('browser-exit', resolve))
+  const session = await page.context().browser()?.newBrowserCDPSession()
+  session?.send('Browser.crash').catch(() => {})
+  await ended
+  expect(window.isDestroyed).toBe(true)
+  const again = await open()
+  expect(await again.page.evaluate(() => ipc.request('echo', 1))).toEqual([1])
+})
+
+test('the browser ends with its main process, and the next start takes over at once', async () => {
+  const program = ['--import', 'tsx', 'shell/shell.test-program.ts', userDataDir]
+  await shell.exit()
+  const killed = spawn(process.execPath, program)
+  await once(killed.stdout, 'data')
+  killed.kill('SIGKILL')
+  const { page } = await open()
+  expect(await page.evaluate(() => ipc.request('echo', 2))).toEqual([2])
+})
