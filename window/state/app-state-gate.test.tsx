@@ -1,13 +1,34 @@
 // @vitest-environment happy-dom
-import { createMemoryHistory, createRouter, RouterProvider } from '@tanstack/react-router'
+import { QueryClientProvider, useQuery } from '@tanstack/react-query'
+import {
+  type AnyRoute,
+  createMemoryHistory,
+  createRootRoute,
+  createRouter,
+  RouterProvider,
+} from '@tanstack/react-router'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppStateKind } from '#shared/app-state.ts'
 import type { AppUpdateState } from '#shared/app-update.ts'
+import { createQueryClient } from '../data/query-client.ts'
 import { routeTree } from '../routes.tsx'
 import { installFakeBackend } from '../testing/fake-backend.ts'
 import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
+import { AppStateGate } from './app-state-gate.tsx'
 import { useAppStore } from './app-store.ts'
+
+// Which screen is chosen, whatever it looks like.
+vi.mock('../account/sign-in-screen.tsx', () => ({ SignInScreen: () => 'sign in' }))
+vi.mock('../account/sign-up-screen.tsx', () => ({ SignUpScreen: () => 'sign up' }))
+vi.mock('../account/onboarding-flow.tsx', () => ({ OnboardingFlow: () => 'onboarding' }))
+vi.mock('../account/locked-screen.tsx', () => ({ LockedScreen: () => 'locked' }))
+vi.mock('../account/service-unavailable-card.tsx', () => ({
+  ServiceUnavailableCard: ({ reason }: { reason: string }) => `no ${reason}`,
+}))
+vi.mock('../frame/journal-update-screen.tsx', () => ({ JournalUpdateScreen: () => 'journal update' }))
+vi.mock('../frame/mandatory-update-screen.tsx', () => ({ MandatoryUpdateScreen: () => 'app update' }))
+vi.mock('../frame/app-layout.tsx', () => ({ AppLayout: () => 'open journal' }))
 
 const firstState = useAppStore.getInitialState()
 let close: () => void = () => {}
@@ -20,9 +41,12 @@ beforeEach(() => {
 afterEach(() => close())
 
 /** The whole window, from its root, at one address. */
-async function openWindow(address: string, answers: FakeAnswers) {
+async function openWindow(address: string, answers: FakeAnswers, routes: AnyRoute = routeTree) {
   const bridge = installFakeBridge(answers)
-  const router = createRouter({ routeTree, history: createMemoryHistory({ initialEntries: ['/reflect', address] }) })
+  const router = createRouter({
+    routeTree: routes,
+    history: createMemoryHistory({ initialEntries: ['/reflect', address] }),
+  })
   const container = document.body.appendChild(document.createElement('div'))
   const root = createRoot(container)
   close = () => {
@@ -35,15 +59,15 @@ async function openWindow(address: string, answers: FakeAnswers) {
 }
 
 test.each<[AppStateKind, string, string]>([
-  ['NO_USER', '/home', 'Create an account'],
-  ['NO_USER', '/sign-in', 'Sign in'],
-  ['ONBOARDING_IN_PROGRESS', '/home', 'Set up your journal'],
-  ['BLOCKED_REQUIRES_INTERNET', '/home', 'Internet Connection Required'],
-  ['BLOCKED_REQUIRES_SERVER', '/home', 'Service Temporarily Unavailable'],
-  ['APP_LOCKED', '/home', 'Your journal is locked'],
-  ['APP_UPDATING', '/home', 'Updating your journal'],
-  ['APP_UNLOCKED', '/threads', 'Threads'],
-  ['APP_UNLOCKED_NEEDS_REAUTH', '/threads', 'Threads'],
+  ['NO_USER', '/home', 'sign up'],
+  ['NO_USER', '/sign-in', 'sign in'],
+  ['ONBOARDING_IN_PROGRESS', '/home', 'onboarding'],
+  ['BLOCKED_REQUIRES_INTERNET', '/home', 'no internet'],
+  ['BLOCKED_REQUIRES_SERVER', '/home', 'no server'],
+  ['APP_LOCKED', '/home', 'locked'],
+  ['APP_UPDATING', '/home', 'journal update'],
+  ['APP_UNLOCKED', '/threads', 'open journal'],
+  ['APP_UNLOCKED_NEEDS_REAUTH', '/threads', 'open journal'],
 ])('%s at %s shows "%s"', async (appState, address, text) => {
   const { shows, router } = await openWindow(address, { 'app-state:get': () => appStateSnapshot(appState) })
   await shows(text)
@@ -52,7 +76,7 @@ test.each<[AppStateKind, string, string]>([
 
 test('an open journal leaves the sign-in path, which is gone from the history', async () => {
   const { router, shows } = await openWindow('/sign-in', {})
-  await shows('Home')
+  await shows('open journal')
   expect(router.state.location.pathname).toBe('/home')
   router.history.back()
   await vi.waitFor(() => expect(router.state.location.pathname).toBe('/reflect'))
@@ -69,11 +93,38 @@ test('nothing is asked before the update state is known, and a mandatory update 
   await vi.waitFor(() => expect(bridge.callsOf('app-update:get-state')).toHaveLength(1))
   expect(bridge.callsOf('app-state:get')).toEqual([])
   tell({ status: 'idle', version: null, mandatory: false })
-  await shows('Home')
+  await shows('open journal')
 
-  const mandatory: AppUpdateState = { status: 'available', version: '2.0.0', mandatory: true, error: 'No connection.' }
+  const mandatory: AppUpdateState = { status: 'available', version: '2.0.0', mandatory: true }
   bridge.notify('app-update:state-changed', mandatory)
-  await shows('No connection.')
+  await shows('app update')
   bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
   expect(useAppStore.getState().appState).toBe('APP_UNLOCKED')
+})
+
+test('what was read while the journal was being locked is forgotten before it opens again', async () => {
+  const queryClient = createQueryClient()
+  const day = { queryKey: ['day'], queryFn: () => database.entries.getByDate('2024-05-01') }
+  const Day = () => {
+    const { data } = useQuery(day)
+    return <p>{data === undefined ? 'reading' : (data?.content ?? 'an empty day')}</p>
+  }
+  const routes = createRootRoute({
+    component: () => (
+      <QueryClientProvider client={queryClient}>
+        <AppStateGate>
+          <Day />
+        </AppStateGate>
+      </QueryClientProvider>
+    ),
+  })
+  const { bridge, shows } = await openWindow('/home', { 'db:entries:getByDate': () => null }, routes)
+  await shows('an empty day')
+  bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
+  await shows('locked')
+
+  const written = await bridge.page.database.entries.upsert({ entry_date: '2024-05-01', content: 'It rained.' })
+  bridge.answer({ 'db:entries:getByDate': () => written })
+  bridge.notify('app-state:changed', appStateSnapshot('APP_UNLOCKED'))
+  await shows('It rained.')
 })
