@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { startAiProxy } from './ai-proxy/server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { startBackend } from './backend/server.ts'
@@ -17,20 +18,25 @@ const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, pri
 const aiProxy = await startOrFind(8787, startAiProxy)
 console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
 
-/** A second start uses the services of the first, which name themselves in every answer. */
+/**
+ * A second start uses the services of the first, which name themselves in every answer while they are open. Those of a start
+ * that is just ending need a moment to give the port back.
+ */
 async function startOrFind(port: number, start: () => Promise<Listening>): Promise<Listening> {
-  try {
-    return await start()
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-  }
   const url = `http://127.0.0.1:${port}`
-  const answer = await fetch(url).catch(() => null)
-  if (!answer?.headers.has('x-orvale-local-service')) {
-    console.error(`Another program uses port ${port}, which the local services need.`)
-    process.exit(1)
+  const patience = Date.now() + 5000
+  while (Date.now() < patience) {
+    try {
+      return await start()
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    }
+    const answer = await fetch(url).catch(() => null)
+    if (answer?.headers.has('x-orvale-local-service')) return { url, close: async () => {} }
+    await wait(100)
   }
-  return { url, close: async () => {} }
+  console.error(`Another program uses port ${port}, which the local services need.`)
+  process.exit(1)
 }
 
 let ending = false

@@ -18,27 +18,37 @@ interface Surroundings {
   backendUrl: string
 }
 
+interface NewCode {
+  purpose: 'confirm' | 'sign-in'
+  userId: string
+  seconds: number
+  challenge?: string | null
+}
+
 const CONFIRMATION_SECONDS = 24 * 60 * 60
 const SIGN_IN_CODE_SECONDS = 5 * 60
 const SHORTEST_PASSWORD = 6
 
 export function createAccounts({ database, sessions, outbox, clock, backendUrl }: Surroundings) {
-  const routes: Record<string, (request: Request) => Answer | Promise<Answer>> = {
-    'GET health': () => ({ json: { name: 'Orvale local backend' } }),
-    'POST signup': signUp,
-    'POST resend': resendConfirmation,
-    'GET verify': confirmAddress,
-    'POST token': grantSession,
-    'GET authorize': askForGoogleAccount,
-    'POST authorize': signInWithGoogle,
-    'GET user': async (request) => ({ json: publicUser(await database.transaction((run) => signedIn(run, request))) }),
-    'POST logout': signOut,
-  }
+  const routes = new Map<string, (request: Request) => Answer | Promise<Answer>>([
+    ['GET health', () => ({ json: { name: 'Orvale local backend' } })],
+    ['POST signup', signUp],
+    ['POST resend', resendConfirmation],
+    ['GET verify', confirmAddress],
+    ['POST token password', signInWithPassword],
+    ['POST token refresh_token', refreshSession],
+    ['POST token pkce', exchangeCode],
+    ['GET authorize', askForGoogleAccount],
+    ['POST authorize', signInWithGoogle],
+    ['GET user', describeUser],
+    ['POST logout', signOut],
+  ])
 
   return function answerAccounts(request: Request): Answer | Promise<Answer> {
-    const route = routes[`${request.method} ${request.path.join('/')}`]
-    if (!route)
-      throw authRefusal(404, 'not_found', `The local backend has no ${request.method} ${request.path.join('/')}`)
+    const grant = request.query.get('grant_type')
+    const name = `${request.method} ${request.path.join('/')}${grant ? ` ${grant}` : ''}`
+    const route = routes.get(name)
+    if (!route) throw authRefusal(404, 'not_found', `The local backend has no "${name}"`)
     return route(request)
   }
 
@@ -74,7 +84,7 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
   }
 
   async function sendConfirmation(run: Run, user: UserRow) {
-    const code = await issueCode(run, 'confirm', user.id, CONFIRMATION_SECONDS)
+    const code = await issueCode(run, { purpose: 'confirm', userId: user.id, seconds: CONFIRMATION_SECONDS })
     outbox.send({
       to: user.email,
       subject: 'Confirm your address to start your journal',
@@ -93,17 +103,6 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
       return true
     })
     return confirmed ? { html: confirmedPage } : { status: 410, html: deadLinkPage }
-  }
-
-  async function grantSession(request: Request): Promise<Answer> {
-    const grants: Record<string, (request: Request) => Promise<Answer>> = {
-      password: signInWithPassword,
-      refresh_token: refreshSession,
-      pkce: exchangeCode,
-    }
-    const grant = grants[request.query.get('grant_type') ?? '']
-    if (!grant) throw authRefusal(400, 'validation_failed', 'unsupported_grant_type')
-    return grant(request)
   }
 
   async function signInWithPassword(request: Request): Promise<Answer> {
@@ -171,7 +170,8 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
         [email, clock.date()],
       )
       const user = await userByEmail(run, email)
-      return issueCode(run, 'sign-in', user.id, SIGN_IN_CODE_SECONDS, form.get('code_challenge'))
+      const challenge = form.get('code_challenge')
+      return issueCode(run, { purpose: 'sign-in', userId: user.id, seconds: SIGN_IN_CODE_SECONDS, challenge })
     })
     const redirect = form.get('redirect_to') ?? ''
     const target = new URL(URL.canParse(redirect) ? redirect : 'https://orvale.invalid/')
@@ -179,43 +179,38 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
     return { html: backToOrvalePage(`orvale:/${target.pathname}${target.search}`) }
   }
 
+  async function describeUser(request: Request): Promise<Answer> {
+    return { json: publicUser(await database.transaction((run) => signedIn(run, request))) }
+  }
+
   async function signOut(request: Request): Promise<Answer> {
     const scope = request.query.get('scope') ?? 'global'
-    const ended: Record<string, string> = {
-      global: 'user_id = $1',
-      local: 'user_id = $1 and id = $2',
-      others: 'user_id = $1 and id <> $2',
+    if (!['global', 'local', 'others'].includes(scope)) {
+      throw authRefusal(400, 'validation_failed', `Unsupported logout scope "${scope}"`)
     }
-    if (!ended[scope]) throw authRefusal(400, 'validation_failed', `Unsupported logout scope "${scope}"`)
     await database.transaction(async (run) => {
       const user = await signedIn(run, request)
       await run(
-        `delete from auth.sessions where ${ended[scope]}`,
-        scope === 'global' ? [user.id] : [user.id, request.claims.session_id],
+        `delete from auth.sessions where user_id = $1
+         and case $3 when 'local' then id = $2 when 'others' then id <> $2 else true end`,
+        [user.id, request.claims.session_id, scope],
       )
     })
     return { status: 204 }
   }
 
-  async function issueCode(
-    run: Run,
-    purpose: string,
-    userId: string,
-    seconds: number,
-    challenge: string | null = null,
-  ) {
+  async function issueCode(run: Run, { purpose, userId, seconds, challenge = null }: NewCode) {
     const code = newCode()
-    await run('insert into auth.one_time_codes values ($1, $2, $3, $4, $5)', [
-      hashCode(code),
-      purpose,
-      userId,
-      challenge,
-      new Date(clock.date().getTime() + seconds * 1000),
-    ])
+    const expiresAt = new Date(clock.date().getTime() + seconds * 1000)
+    await run(
+      `insert into auth.one_time_codes (code_hash, purpose, user_id, code_challenge, expires_at)
+       values ($1, $2, $3, $4, $5)`,
+      [hashCode(code), purpose, userId, challenge, expiresAt],
+    )
     return code
   }
 
-  async function redeemCode(run: Run, purpose: string, code: string) {
+  async function redeemCode(run: Run, purpose: NewCode['purpose'], code: string) {
     const [found] = await run<{ user_id: string; code_challenge: string | null; expires_at: Date }>(
       'delete from auth.one_time_codes where code_hash = $1 and purpose = $2 returning *',
       [hashCode(code), purpose],

@@ -12,15 +12,16 @@ interface Surroundings {
 }
 
 export function createFunctions({ database, files, print }: Surroundings) {
-  const functions: Record<string, (request: Request) => Promise<Answer>> = {
-    'DELETE delete-account': deleteAccount,
-    'POST resend-create-contact': addToMailingList,
-  }
+  const functions = new Map([
+    ['DELETE delete-account', deleteAccount],
+    ['POST resend-create-contact', addToMailingList],
+  ])
 
   return async function answerFunctions(request: Request): Promise<Answer> {
-    const route = functions[`${request.method} ${request.path.join('/')}`]
-    if (!route) throw new Refusal(404, { error: `There is no function ${request.method} ${request.path.join('/')}` })
-    return route(request)
+    const name = `${request.method} ${request.path.join('/')}`
+    const call = functions.get(name)
+    if (!call) throw new Refusal(404, { error: `The local backend has no function "${name}"` })
+    return call(request)
   }
 
   /** The account's rows go with it, through their references to it. */

@@ -55,7 +55,7 @@ export async function startBackend({ port = 54321, dataDir, print = () => {} }: 
   const clock = createClock(switches)
   const outbox = new Outbox(print)
 
-  // The port comes first: it keeps two backends from opening the same data.
+  // Whoever holds the port holds the data: it is taken first and given back last.
   const web = await openWeb(port, switches, print)
   const database = await openDatabase(dataDir && join(dataDir, 'database')).catch(async (error) => {
     await web.close()
@@ -135,8 +135,9 @@ export async function startBackend({ port = 54321, dataDir, print = () => {} }: 
     switches,
     sql: (sql, values) => database.transaction((run) => run(sql, values)),
     async close() {
-      await web.close()
+      web.shut()
       await database.close()
+      await web.close()
       if (!dataDir) await rm(filesDirectory, { recursive: true, force: true })
     },
   }

@@ -13,7 +13,14 @@ const unknownForm = (what: string) =>
 
 export const quoteName = (name: string) => `"${name.replaceAll('"', '""')}"`
 
-const OPERATORS: Record<string, string> = { eq: '=', neq: '<>', gt: '>', gte: '>=', lt: '<', lte: '<=' }
+const OPERATORS = new Map([
+  ['eq', '='],
+  ['neq', '<>'],
+  ['gt', '>'],
+  ['gte', '>='],
+  ['lt', '<'],
+  ['lte', '<='],
+])
 const NOT_FILTERS = ['select', 'order', 'limit', 'offset', 'on_conflict', 'columns']
 
 export class TableQuery {
@@ -104,7 +111,7 @@ export class TableQuery {
       const places = splitList(value).map((item) => this.place(unquote(item)))
       return places.length > 0 ? `${column} in (${places.join(', ')})` : 'false'
     }
-    const sql = OPERATORS[operator]
+    const sql = OPERATORS.get(operator)
     if (!sql) throw unknownForm(`${name}=${filter}`)
     return `${column} ${sql} ${this.place(grouped ? unquote(value) : value)}`
   }

@@ -8,15 +8,16 @@ import type { Switches } from './switches.ts'
 
 const LARGEST_BODY = 64 * 1024 * 1024
 
+type Answerer = (request: Request) => Promise<Answer>
+
 export interface Web extends Listening {
-  /** Until this is called, every request is answered with 503. */
-  open(answer: (request: Request) => Promise<Answer>): void
+  /** Before it is open, and again once it is shut, every request is answered with 503. */
+  open(answer: Answerer): void
+  shut(): void
 }
 
 export async function openWeb(port: number, switches: Switches, print: (text: string) => void): Promise<Web> {
-  let answer = async (_request: Request): Promise<Answer> => {
-    throw new Refusal(503, { message: 'The local backend is starting' })
-  }
+  let answer: Answerer | null = null
 
   const server = createServer((incoming, response) => {
     respond(incoming, response).catch((error) => {
@@ -27,7 +28,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
 
   async function respond(incoming: IncomingMessage, response: ServerResponse) {
     const address = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-    response.setHeader('x-orvale-local-service', 'backend')
+    if (answer) response.setHeader('x-orvale-local-service', 'backend')
 
     const isSwitch = address.pathname.startsWith('/dev/')
     const obeys = !isSwitch && address.pathname.startsWith(switches.path)
@@ -41,6 +42,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
     try {
       const request = await readRequest(incoming, address)
       if (obeys && switches.failWith) throw new Refusal(switches.failWith, { message: 'Switched to fail' })
+      if (!answer) throw new Refusal(503, { message: 'The local backend is starting or ending' })
       send(response, await answer(request))
     } catch (error) {
       const clientLeft = !incoming.complete && !(error instanceof Refusal)
@@ -68,6 +70,9 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
     ...(await listen(server, port)),
     open(newAnswer) {
       answer = newAnswer
+    },
+    shut() {
+      answer = null
     },
   }
 }
