@@ -1,0 +1,74 @@
+// @vitest-environment happy-dom
+import { QueryClientProvider } from '@tanstack/react-query'
+import { createRoot } from 'react-dom/client'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createQueryClient } from '../../data/query-client.ts'
+import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
+import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
+import { useSignIn, useSignOut } from './account-mutations.ts'
+import { getBackendClient } from './backend-client.ts'
+
+const ada = { email: 'ada@example.com', password: 'right password' }
+
+let backend: FakeBackend
+beforeEach(() => {
+  localStorage.clear()
+  backend = installFakeBackend()
+})
+
+async function draw<Result>(useIt: () => Result) {
+  const queryClient = createQueryClient()
+  queryClient.setQueryData(['day'], 'It rained.')
+  let result: Result | undefined
+  const User = () => {
+    result = useIt()
+    return null
+  }
+  createRoot(document.createElement('div')).render(
+    <QueryClientProvider client={queryClient}>
+      <User />
+    </QueryClientProvider>,
+  )
+  await vi.waitFor(() => expect(result).toBeDefined())
+  return { queryClient, result: result as Result }
+}
+
+test.each<[string, FakeAnswers, boolean, string | null, number]>([
+  ['succeeds', {}, false, null, 1],
+  ['fails without the backend, and deletes nothing', {}, true, 'Failed to fetch', 0],
+  [
+    'fails when the data stays',
+    { 'app-state:clear-all-data': () => ({ success: false, error: 'Disk is read-only' }) },
+    false,
+    'Disk is read-only',
+    1,
+  ],
+])('signing out %s', async (_case, answers, isDown, error, deletions) => {
+  await getBackendClient().signInWithPassword(ada)
+  const bridge = installFakeBridge(answers)
+  const { queryClient, result } = await draw(useSignOut)
+  backend.isDown = isDown
+
+  const failure = await result.mutateAsync().then(
+    () => null,
+    (reason: Error) => reason.message,
+  )
+  expect(failure).toBe(error)
+  expect(bridge.callsOf('app-state:clear-all-data')).toHaveLength(deletions)
+  expect(queryClient.getQueryData(['day'])).toBe(error ? 'It rained.' : undefined)
+  expect(backend.requests.filter((request) => request.includes('logout'))).toEqual(
+    isDown ? [] : ['POST /auth/v1/logout?scope=local'],
+  )
+})
+
+test('a new account signs in to its onboarding, and a wrong password says so', async () => {
+  const bridge = installFakeBridge({
+    'user-cache:exists': () => false,
+    'app-state:get': () => appStateSnapshot('NO_USER'),
+    'crypto:restoreCacheFromRemote': () => ({ success: false, noKeys: true }),
+  })
+  const { result } = await draw(useSignIn)
+  await expect(result.mutateAsync({ ...ada, password: 'wrong' })).rejects.toThrow('Invalid login credentials')
+  await result.mutateAsync(ada)
+  expect(bridge.callsOf('onboarding:start')).toEqual([[accountId(ada.email), ada.email]])
+})
