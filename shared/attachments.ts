@@ -1,5 +1,22 @@
 import type { DayKey } from './day-key.ts'
 
+/** With the image's UUID behind it, the only address that an image block may carry. */
+export const ATTACHMENT_URL_PREFIX = 'orvale-attachment:'
+
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
+
+export function createAttachmentUrl(attachmentId: string): string {
+  if (!UUID.test(attachmentId)) throw new Error('Attachment id must be a UUID')
+  return `${ATTACHMENT_URL_PREFIX}${attachmentId}`
+}
+
+/** The id of the image, or null for any other address. */
+export function parseAttachmentUrl(url: unknown): string | null {
+  if (typeof url !== 'string' || !url.startsWith(ATTACHMENT_URL_PREFIX)) return null
+  const id = url.slice(ATTACHMENT_URL_PREFIX.length)
+  return UUID.test(id) ? id : null
+}
+
 export interface ImportImageAttachmentInput {
   entryId: string
   /** The placeholder block that waits for the image. */
