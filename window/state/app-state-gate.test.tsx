@@ -128,3 +128,16 @@ test('what was read while the journal was being locked is forgotten before it op
   bridge.notify('app-state:changed', appStateSnapshot('APP_UNLOCKED'))
   await shows('It rained.')
 })
+
+test('a window whose first question fails is put right by the next notice', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { bridge, shows } = await openWindow('/home', {
+    'app-state:get': () => {
+      throw new Error('not yet')
+    },
+  })
+  await shows('no internet')
+  bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
+  await shows('locked')
+  logged.mockRestore()
+})

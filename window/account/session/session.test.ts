@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useAppStore } from '../../state/app-store.ts'
 import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
 import { appStateSnapshot, installFakeBridge } from '../../testing/fake-bridge.ts'
-import { getBackendClient } from './backend-client.ts'
+import { getBackendAuthHeaders, getBackendClient } from './backend-client.ts'
 import { restoreUserAfterSignIn } from './restore-user.ts'
 import { startAuthSessionBridge } from './session-bridge.ts'
 
@@ -105,4 +105,10 @@ test.each([
 ])('a sign-in fails with "%s"', async (text, answers) => {
   installFakeBridge({ 'app-state:get': () => appStateSnapshot('NO_USER', { user: ada }), ...answers })
   await expect(restoreUserAfterSignIn(eve)).rejects.toThrow(text)
+})
+
+test("the backend's functions are called in the name of the signed-in user", async () => {
+  await expect(getBackendAuthHeaders()).rejects.toThrow('No active session')
+  const { data } = await signIn(ada.email)
+  expect(await getBackendAuthHeaders()).toMatchObject({ Authorization: `Bearer ${data.session?.access_token}` })
 })
