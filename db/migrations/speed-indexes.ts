@@ -11,6 +11,11 @@ export const SPEED_INDEXES: readonly string[] = [
   'create index if not exists speed_relations_moment on relations (moment_id)',
   'create index if not exists speed_relations_entry on relations (entry_id)',
   'create index if not exists speed_relations_thread on relations (thread_id)',
+  // These two hold all that a list reads, so that it never touches the rows: a day's length lies behind its whole text.
+  `create index if not exists speed_entries_days on entries (entry_date, word_count, is_finished, id)
+    where deleted_at is null`,
+  `create index if not exists speed_relations_list on relations (updated_at desc, entry_id, thread_id, moment_id)
+    where deleted_at is null`,
   'create index if not exists speed_chat_messages_chat on chat_messages (chat_id, updated_at, id)',
   // A push claims rows in the order of this index, and so it becomes the order of a conversation on the backend:
   // these columns, in this order, and no others.

@@ -1,2 +1,36 @@
-/** Will answer "db:entryReflections:"; until then a window's request is refused by name. */
-export function registerEntryReflectionsHandlers(): void {}
+import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
+import { getActiveUserId } from '../../db/connection.ts'
+import {
+  createEntryReflection,
+  listEntryReflections,
+  softDeleteEntryReflection,
+} from '../../db-ops/entry-reflections.ts'
+import { isSelectableReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
+import { parseIpcPayload } from '../../ipc/payload.ts'
+import { handle, requireActiveUser } from '../../ipc/requests.ts'
+import { entryReflectionCreateSchema } from './schemas.ts'
+
+export function registerEntryReflectionsHandlers(): void {
+  handle('db:entryReflections:listByEntryId', (entryId) => {
+    if (!getActiveUserId()) return []
+    if (typeof entryId !== 'string') throw new Error('Entry id must be a string')
+    return listEntryReflections(entryId)
+  })
+
+  handle('db:entryReflections:create', (payload) => {
+    requireActiveUser()
+    const asked = parseIpcPayload('db:entryReflections:create', entryReflectionCreateSchema, payload)
+    const { entry_id: entryId, model, prompt, persona_id, journal_memory_enabled: journalMemoryEnabled } = asked
+    // A persona can be deleted on another device while it is still on the screen here.
+    const personaId = persona_id && isSelectableReflectionPersonaId(persona_id) ? persona_id : undefined
+    return createEntryReflection({ entryId, model, prompt, personaId, journalMemoryEnabled })
+  })
+
+  handle('db:entryReflections:delete', (chatId) => {
+    requireActiveUser()
+    if (typeof chatId !== 'string') throw new Error('Entry chat ID must be a string')
+    const success = softDeleteEntryReflection(chatId)
+    if (success) getReflectionTurnManager().abortTurn(chatId)
+    return { success }
+  })
+}

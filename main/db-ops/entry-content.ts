@@ -1,0 +1,50 @@
+/** What counts as text in an entry, and how much of it there is. */
+
+import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
+
+/** Whether nothing of it is worth keeping: no blocks, or only empty paragraphs. Any other block keeps the day. */
+export function isContentEmpty(content: string | null): boolean {
+  if (!content?.trim()) return true
+  const blocks = parseBlocks(content)
+  return !Array.isArray(blocks) || blocks.every(isBlockEmpty)
+}
+
+export function isBlockEmpty(block: EntryBlock | null): boolean {
+  if (!block) return true
+  if (block.type !== 'paragraph') return false
+  const { content, children = [] } = block
+  if ((Array.isArray(content) || typeof content === 'string') && content.length > 0) return false
+  return children.every(isBlockEmpty)
+}
+
+/** Counted as a reader would: a word that is half bold is one, and a line break ends it. */
+export function countWords(content: string | null): number {
+  if (!content) return 0
+  const texts = [...walkBlocks(parseBlocks(content))].map((block) => textOf(block.content))
+  return texts.join(' ').split(/\s+/).filter(Boolean).length
+}
+
+interface Inline {
+  text?: string
+  /** Of a link or a table cell. */
+  content?: unknown
+  /** Of a table. */
+  rows?: { cells: unknown[] }[]
+}
+
+function textOf(content: unknown): string {
+  if (Array.isArray(content)) return content.map(textOf).join('')
+  if (typeof content !== 'object' || content === null) return ''
+  const { text, content: inner, rows } = content as Inline
+  if (rows) return rows.flatMap(({ cells }) => cells.map(textOf)).join(' ')
+  return text ?? textOf(inner)
+}
+
+/** The parser's own message quotes what it could not read, and that is the journal. */
+function parseBlocks(content: string): unknown {
+  try {
+    return JSON.parse(content)
+  } catch {
+    throw new Error('Entry content must be valid block JSON')
+  }
+}

@@ -1,0 +1,111 @@
+/** What ties reflections to the entries that they were begun from. The conversation itself is the chat's business. */
+
+import type { ChatRow } from '#db/records/reflections.ts'
+import { fromStored, type Stored } from '#db/records/stored.ts'
+import type { EntryReflectionAnchorContext, EntryReflectionListItem } from '#shared/chats.ts'
+import { normalizeEntryReflectionAnchorContext } from '#shared/entry-reflections.ts'
+import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
+import { db } from '../db/connection.ts'
+import { deletePinsByChatIds } from './pinned.ts'
+import { insertRow, notifyLocalWrite, tombstone, tombstoneBy, writeTime } from './records.ts'
+
+const ITEM_COLUMNS =
+  'id, entry_id, name, model, persona_id, journal_memory_enabled, created_at, updated_at, anchor_context'
+
+type ItemRow = Omit<EntryReflectionListItem, 'anchor_context'> & Pick<ChatRow, 'anchor_context'>
+
+export function listEntryReflections(entryId: string): EntryReflectionListItem[] {
+  return db()
+    .prepare<[string], Stored<ItemRow>>(`
+      select ${ITEM_COLUMNS} from chats where entry_id = ? and deleted_at is null order by created_at desc, id desc`)
+    .all(entryId)
+    .map(toListItem)
+}
+
+function toListItem(stored: Stored<ItemRow>): EntryReflectionListItem {
+  const { anchor_context, ...item } = fromStored<ItemRow>(stored)
+  return { ...item, anchor_context: readAnchorContext(anchor_context) }
+}
+
+function readAnchorContext(stored: string | null): EntryReflectionAnchorContext | null {
+  if (!stored) return null
+  try {
+    return normalizeEntryReflectionAnchorContext(JSON.parse(stored))
+  } catch {
+    return null
+  }
+}
+
+export function listLiveEntryReflectionIds(entryId: string): string[] {
+  return db()
+    .prepare<[string], string>('select id from chats where entry_id = ? and deleted_at is null')
+    .pluck()
+    .all(entryId)
+}
+
+export interface EntryReflectionStart {
+  entryId: string
+  model: string
+  personaId?: string
+  journalMemoryEnabled?: boolean
+  prompt: string
+}
+
+/** The reflection and its first question come into being together. */
+export function createEntryReflection(start: EntryReflectionStart): {
+  reflection: EntryReflectionListItem
+  promptMessageId: string
+} {
+  const { entryId: entry_id, model, personaId, journalMemoryEnabled } = start
+  const content = start.prompt.trim()
+  if (!content) throw new Error('A chat prompt is required')
+
+  const now = writeTime()
+  const created = db().transaction(() => {
+    const entry = db().prepare('select 1 from entries where id = ? and deleted_at is null').get(entry_id)
+    if (!entry) throw new Error('Journal entry not found')
+    const chat = {
+      entry_id,
+      model,
+      persona_id: personaId ?? DEFAULT_REFLECTION_PERSONA_ID,
+      journal_memory_enabled: journalMemoryEnabled ?? true,
+      created_at: now,
+      kind: 'reflection',
+    } as const
+    const chat_id = insertRow('chats', chat, now)
+    const question = { chat_id, role: 'user', message_kind: 'message', content, model } as const
+    return { chat_id, promptMessageId: insertRow('chat_messages', question, now) }
+  })()
+  notifyLocalWrite('entry reflection created')
+
+  const stored = db().prepare<[string], Stored<ItemRow>>(`select ${ITEM_COLUMNS} from chats where id = ?`)
+  return {
+    reflection: toListItem(stored.get(created.chat_id) as Stored<ItemRow>),
+    promptMessageId: created.promptMessageId,
+  }
+}
+
+/** Tells whether there was one. A reflection without an entry is never deleted here. */
+export function softDeleteEntryReflection(chatId: string): boolean {
+  const now = writeTime()
+  const isDeleted = db().transaction(() => {
+    const isThere = db().prepare('select 1 from chats where id = ? and entry_id is not null and deleted_at is null')
+    return isThere.get(chatId) !== undefined && deleteReflections([chatId], now) > 0
+  })()
+  if (isDeleted) notifyLocalWrite('entry reflection deletion')
+  return isDeleted
+}
+
+/** A step of the entry's deletion, whose caller also ends the replies that are still being written. */
+export function softDeleteEntryReflectionsByEntryId(entryId: string, now: string): number {
+  return deleteReflections(listLiveEntryReflectionIds(entryId), now)
+}
+
+function deleteReflections(ids: string[], now: string): number {
+  db()
+    .prepare('delete from reflection_attention_state where reflection_id in (select value from json_each(?))')
+    .run(JSON.stringify(ids))
+  deletePinsByChatIds(ids, now)
+  tombstoneBy('chat_messages', 'chat_id', ids, now)
+  return tombstone('chats', ids, now)
+}
