@@ -18,6 +18,7 @@ import { AppWindow, BINDING } from './window.ts'
 
 const START_MS = 5000
 const WINDOW_MS = 15_000
+const EXIT_MS = 5000
 
 interface Browser {
   path: string
@@ -75,9 +76,11 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
         },
         failed(error) {
           settle()
+          starter?.kill() // with nothing to hand over to, it would open a browser of its own
           reject(error)
         },
       }
+      let starter: ChildProcess | undefined
       const timer = setTimeout(() => awaited.failed(new Error('The browser opened no window')), WINDOW_MS)
       this.#awaited.add(awaited)
 
@@ -85,7 +88,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       if (browserArgs?.some((argument) => argument.startsWith('--headless'))) {
         cdp.post('Target.createTarget', { url: origin + route, newWindow: true, ...size })
       } else {
-        askRunningBrowser(path, [...this.#arguments(), `--app=${origin}${route}`]).on('error', awaited.failed)
+        starter = askRunningBrowser(path, [...this.#arguments(), `--app=${origin}${route}`])
+        starter.on('error', awaited.failed)
       }
     })
   }
@@ -100,7 +104,9 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     this.#exiting = true
     const ended = new Promise((resolve) => browser.process.once('exit', resolve))
     browser.cdp.post('Browser.close')
+    const timer = setTimeout(() => browser.process.kill('SIGKILL'), EXIT_MS)
     await ended
+    clearTimeout(timer)
   }
 
   #running(): Promise<Browser> {

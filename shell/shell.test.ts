@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ShellWindow, WindowEvents } from './shell.ts'
@@ -38,8 +40,12 @@ const { shell, userDataDir, open, end } = startTestShell(
     '/': `<title>Test</title><a target=_blank href="https://example.com/help">help</a>
       <a id=inside href="/other">other</a>`,
     '/frames': `<iframe src="/"></iframe><iframe srcdoc="<p>x"></iframe><iframe></iframe>`,
+    '/elsewhere': `<script>for (const name of ['refused', 'allowed'])
+      document.write('<iframe src="http://127.0.0.1:' + location.search.slice(1) + '/' + name + '"></iframe>')</script>`,
   },
   {
+    permissions: ['loopbackNetwork', 'no such permission'],
+    mayOpenFrame: (url) => url.endsWith('/allowed'),
     answer(window, channel, args) {
       const answer = answers[channel]
       if (!answer) throw new Error(`Nobody answers "${channel}"`)
@@ -62,6 +68,12 @@ const next = <Event extends keyof WindowEvents>(window: ShellWindow, event: Even
     }
     window.on(event, listener)
   })
+
+async function close(window: ShellWindow) {
+  const closed = next(window, 'closed')
+  window.destroy()
+  await closed
+}
 
 test('values cross the line as they are, bytes and missing arguments included', async () => {
   const [there, isBytes] = await first.page.evaluate(async () => {
@@ -135,9 +147,24 @@ test('no frame reaches the main process', async () => {
   }
   await page.evaluate(() => ipc.request('echo'))
   expect(spied).toBe(false)
-  const closed = next(window, 'closed')
-  window.destroy()
-  await closed
+  await close(window)
+})
+
+test('frames show other origins only where they may', async () => {
+  const asked: string[] = []
+  const server = createServer(({ url }, response) => {
+    asked.push(String(url))
+    response.setHeader('content-type', 'text/html')
+    response.end('<p>Elsewhere')
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  const { window, page } = await open(`/elsewhere?${port}`)
+  const allowed = () => page.frames().find((frame) => frame.url().endsWith('/allowed'))
+  await expect.poll(() => allowed()?.evaluate(() => typeof ipc)).toBe('undefined')
+  expect(asked).toEqual(['/allowed'])
+  await close(window)
+  server.close()
 })
 
 test.each([
@@ -189,9 +216,7 @@ test('a page that crashed comes back by a reload', async () => {
   await window.reload()
   await loaded
   expect([window.isCrashed, window.url]).toEqual([false, `${ORIGIN}/#/day`])
-  const closed = next(window, 'closed')
-  window.destroy()
-  await closed
+  await close(window)
 })
 
 test('after the browser was killed a new window can be opened', async () => {

@@ -66,7 +66,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   async setState(placement: Placement): Promise<void> {
-    this.#wasFullScreen = placement === 'minimized' && this.state.isFullScreen
+    if (placement === 'minimized') this.#wasFullScreen = this.state.isFullScreen
     await changePlacement(this.#cdp, this.targetId, placement)
     await this.#look()
   }
@@ -291,7 +291,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     if (isNew) this.emit('state', state)
     if (!isRestored) return
     this.#post('Page.bringToFront') // else the page would not get the keyboard back
-    if (this.#wasFullScreen) await this.setState('fullscreen')
+    if (this.#wasFullScreen && placement === 'normal') await this.setState('fullscreen')
   }
 
   #lookSoon(): void {
