@@ -43,8 +43,8 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly #options: ShellOptions
   readonly #awaited = new Set<AwaitedWindow>()
   #browser: Promise<Browser> | undefined
-  #isRunning = false
-  #exiting = false
+  /** Between a start and the end or the wish for it. */
+  #isOpen = false
 
   constructor(options: ShellOptions) {
     super()
@@ -101,7 +101,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   async exit(): Promise<void> {
     const browser = await this.#browser?.catch(() => undefined)
     if (!browser) return
-    this.#exiting = true
+    this.#isOpen = false
     const ended = new Promise((resolve) => browser.process.once('exit', resolve))
     browser.cdp.post('Browser.close')
     const timer = setTimeout(() => browser.process.kill('SIGKILL'), EXIT_MS)
@@ -132,9 +132,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       const failure = new Promise<never>((_, reject) => process.once('error', reject))
       try {
         const { product } = await Promise.race([cdp.send<{ product: string }>('Browser.getVersion'), failure])
-        this.#isRunning = true
-        process.once('exit', (code, signal) => this.#ended({ code, signal }))
         await this.#setUp(cdp, product)
+        if (process.exitCode !== null || process.signalCode !== null) throw new BrowserGone('Start')
+        process.once('exit', (code, signal) => this.#ended({ code, signal }))
+        this.#isOpen = true
         return { path, process, cdp }
       } catch (error) {
         process.kill()
@@ -217,15 +218,15 @@ ${bridge}
   #closed(window: AppWindow): void {
     this.windows.delete(window)
     window.closed()
-    if (this.windows.size === 0 && this.#isRunning) this.emit('window-all-closed')
+    if (this.windows.size === 0 && this.#isOpen) this.emit('window-all-closed')
   }
 
-  #ended(how: { code: number | null; signal: string | null }): void {
+  #ended(how: ShellEvents['browser-exit'][0]): void {
+    const isUnexpected = this.#isOpen
+    this.#isOpen = false
     this.#browser = undefined
-    this.#isRunning = false
     for (const { failed } of this.#awaited) failed(new Error('The browser has ended'))
     for (const window of this.windows) this.#closed(window)
-    if (!this.#exiting) this.emit('browser-exit', how)
-    this.#exiting = false
+    if (isUnexpected) this.emit('browser-exit', how)
   }
 }

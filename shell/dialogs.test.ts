@@ -42,14 +42,14 @@ test.each([
 })
 
 test('a message box over a disabled window can be answered, and nothing else', async () => {
-  await window.setEnabled(false)
+  window.setEnabled(false)
   const answer = shell.dialogs.messageBox(window, quit)
   await page.getByRole('button', { name: 'Quit' }).waitFor()
   await page.mouse.click(20, 20)
   await page.getByRole('button', { name: 'Quit' }).click()
   expect(await answer).toBe(1)
   await page.mouse.click(20, 20)
-  await window.setEnabled(true)
+  window.setEnabled(true)
   expect(await page.evaluate('clicks')).toBe(0)
 })
 

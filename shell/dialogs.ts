@@ -9,7 +9,7 @@ export function drawnDialogs(name: string, onUnshownBox: (box: MessageBox) => vo
     async messageBox(window, box) {
       const usable = asUsable(window)
       if (usable) {
-        await usable.focus().catch(() => {})
+        void usable.focus().catch(() => {})
         const choice = await usable.ask({ kind: 'box', ...box })
         if (choice !== undefined) return choice
         if (usable.isDestroyed) return box.cancelButton
@@ -28,11 +28,11 @@ export function drawnDialogs(name: string, onUnshownBox: (box: MessageBox) => vo
     async saveFile(window, dialog) {
       // The desktop's dialog can't be attached to the window, which would otherwise go on under it.
       const disabled = window?.isEnabled ? window : null
-      await disabled?.setEnabled(false)
+      disabled?.setEnabled(false)
       try {
         return await chooseSavePath(dialog)
       } finally {
-        if (!disabled?.isDestroyed) await disabled?.setEnabled(true)
+        disabled?.setEnabled(true)
       }
     },
   }

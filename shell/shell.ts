@@ -66,8 +66,9 @@ export interface Shell {
 }
 
 export interface ShellEvents {
+  /** Not sent for windows that end with the browser. */
   'window-all-closed': []
-  /** The browser ended without `exit`. Its windows are closed by then, without "window-all-closed"; new ones can be created. */
+  /** The browser ended without `exit`. Its windows are closed by then, and new ones can be created. */
   'browser-exit': [how: { code: number | null; signal: string | null }]
 }
 
@@ -94,7 +95,7 @@ export interface ShellWindow {
   /** Restores the window if need be, raises it and gives it the keyboard. */
   focus(): Promise<void>
   /** A disabled window takes no input, save for message boxes over it. */
-  setEnabled(enabled: boolean): Promise<void>
+  setEnabled(enabled: boolean): void
   reload(): Promise<void>
   /** Closes the window without asking anyone. */
   destroy(): void

@@ -4,7 +4,7 @@ import { PageLink } from './page-link.ts'
 import { changePlacement, type Placement, readPlacement } from './placement.ts'
 import { Questions } from './questions.ts'
 import type { ShellOptions, ShellWindow, WindowEvents, WindowState } from './shell.ts'
-import type { Question } from './wire.ts'
+import type { Message, Question } from './wire.ts'
 
 /** Name of the function in the page that writes to this process. The prelude takes it away before any other script runs. */
 export const BINDING = '__shell'
@@ -76,9 +76,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     await this.#call('Page.bringToFront')
   }
 
-  async setEnabled(enabled: boolean): Promise<void> {
+  setEnabled(enabled: boolean): void {
     this.isEnabled = enabled
-    await this.#applyEnabled()
+    this.#applyEnabled()
   }
 
   async reload(): Promise<void> {
@@ -105,9 +105,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   async ask(question: Question): Promise<number | undefined> {
     if (!this.link) return
     const answer = this.#questions.ask(question)
-    await this.#applyEnabled()
+    this.#applyEnabled()
     const index = await answer
-    await this.#applyEnabled()
+    this.#applyEnabled()
     return index
   }
 
@@ -132,9 +132,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   /** A question over a disabled page can still be answered; it keeps all else from being reached. */
-  async #applyEnabled(): Promise<void> {
-    const ignore = !this.isEnabled && !this.#questions.areOpen
-    if (!this.isDestroyed) await this.#call('Input.setIgnoreInputEvents', { ignore })
+  #applyEnabled(): void {
+    this.#post('Input.setIgnoreInputEvents', { ignore: !this.isEnabled && !this.#questions.areOpen })
   }
 
   #listen(): void {
@@ -166,7 +165,6 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     })
     on('Page.loadEventFired', () => {
       this.isLoading = false
-      this.#lookSoon()
       this.emit('loaded')
     })
     on<FrameNavigated>('Page.frameNavigated', ({ frame }) => {
@@ -230,7 +228,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   #take(link: PageLink, text: string): void {
-    const message = link.read(text)
+    let message: Message | undefined
+    try {
+      message = link.read(text)
+    } catch {
+      return // no text of ours: a page must not be able to end this process
+    }
     if (!message) return
     const [kind, id, channel, args] = message
     if (kind === 'shell') this.#takeShellMessage(channel, args)
@@ -246,18 +249,16 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     }
   }
 
-  #takeShellMessage(name: string, args: unknown[]): void {
-    const [first, second, third] = args as [never, never, never]
+  #takeShellMessage(name: string, [first, second, third]: unknown[]): void {
     if (name === 'state') {
-      this.#isFocused = first
+      this.#isFocused = first === true
       this.#lookSoon()
     } else if (name === 'quit') this.emit('quit')
-    else if (name === 'open-blocked') this.emit('open-blocked', first)
-    else if (name === 'navigation-blocked') this.emit('navigation-blocked', first)
-    else if (name === 'shown') this.#questions.shown(first)
-    else if (name === 'chosen') this.#questions.chosen(first, second)
-    else if (name === 'check-words') void this.#checkWords(first)
-    else if (name === 'word') void this.#wordClicked(first, second, third)
+    else if (name === 'open-blocked' || name === 'navigation-blocked') this.emit(name, String(first))
+    else if (name === 'shown') this.#questions.shown(Number(first))
+    else if (name === 'chosen') this.#questions.chosen(Number(first), Number(second))
+    else if (name === 'check-words' && Array.isArray(first)) void this.#checkWords(first.map(String))
+    else if (name === 'word') void this.#wordClicked(String(first), Number(second), Number(third))
   }
 
   async #misspelled(words: string[]): Promise<string[]> {

@@ -71,6 +71,7 @@ interface OpenQuestion {
 function draw(question: Question, pointer: { x: number; y: number }, done: (choice: number) => void): OpenQuestion {
   const isMenu = question.kind === 'menu'
   const host = document.createElement('div')
+  host.style.display = 'contents' // takes no place in the page's layout
   const root = host.attachShadow({ mode: 'open' })
   const style = new CSSStyleSheet()
   style.replaceSync(STYLE)

@@ -39,7 +39,7 @@ if (window.top === window && location.href.startsWith(`${shellPage.origin}/`)) {
   const tellState = (event: Event) => {
     if (event.target === window || event.target === document) line.tellShell('state', document.hasFocus())
   }
-  for (const type of ['focus', 'blur', 'resize', 'visibilitychange']) addEventListener(type, tellState, true)
+  for (const type of ['load', 'focus', 'blur', 'resize', 'visibilitychange']) addEventListener(type, tellState, true)
 
   shellPage.ipc = line.ipc
   shellPage.expose = (name, value) =>
