@@ -2,7 +2,7 @@ import { build } from 'esbuild'
 import { build as buildWindow } from 'vite'
 
 // Everything that Node.js runs is bundled, which halves each start; packages stay outside, for the sake of the native ones.
-const programs = ['main/index.ts', 'workers/attachments/index.ts', 'dev/services.ts']
+const programs = ['main/index.ts', 'shell/spelling-program.ts', 'dev/services.ts']
 
 await Promise.all([
   build({
@@ -18,5 +18,22 @@ await Promise.all([
     sourcemap: true,
     logLevel: 'warning',
   }),
+  buildPageScript('shell/page/prelude.ts'),
+  buildPageScript('bridge/index.ts', { globalName: 'orvaleBridge' }),
   buildWindow({ logLevel: 'warn' }),
 ])
+
+/** What runs in a page before the page's own scripts. The desktop layer hands it over as text. */
+function buildPageScript(entry, options) {
+  return build({
+    entryPoints: [entry],
+    outdir: 'dist/page',
+    outbase: '.',
+    bundle: true,
+    format: 'iife',
+    target: 'chrome130',
+    minify: true,
+    logLevel: 'warning',
+    ...options,
+  })
+}

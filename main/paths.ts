@@ -20,6 +20,8 @@ export const getAppDataPath = () => resolveAppDataPath(homedir(), process.platfo
 export const getUserCachePath = () => join(getAppDataPath(), 'user-cache.json')
 export const getOnboardingCachePath = () => join(getAppDataPath(), 'onboarding-cache.json')
 export const getRememberedCredentialPath = () => join(getAppDataPath(), 'remembered-credential.bin')
+/** Words that the user taught the spelling checker come from the journal, so they go when it goes. */
+export const getOwnWordsPath = () => join(getAppDataPath(), 'own-words.txt')
 export const getDatabaseRecoveryMarkerPath = () => join(getAppDataPath(), 'database-recovery.json')
 
 export const getDbDir = () => join(getAppDataPath(), 'data')

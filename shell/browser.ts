@@ -106,7 +106,8 @@ export function browserArguments(userDataDir: string, name: string, size: { widt
 /** Starts the browser to be driven over the pipe: file descriptors 3 (to it) and 4 (from it). */
 export function startBrowser(path: string, args: string[]): ChildProcess {
   // An unread output pipe would block the browser in the end.
-  return spawn(path, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
+  // In a group of its own: Ctrl-C in a terminal reaches the whole group, and the pages may still have something to save.
+  return spawn(path, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true })
 }
 
 /** Starts it a second time on the same profile, which makes the running one open a window. */

@@ -1,2 +1,46 @@
-/** Will answer "shell:", "window:", "spellcheck:", "app:request-quit" and "reflection:show-context-menu"; until then a window's request is refused by name. */
-export function registerShellHandlers(): void {}
+import { TINFOIL_PROXY_URL } from '#config/environment.ts'
+import { getTinfoilVerificationDocument } from '#services/ai/verification.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { openExternal } from '#shell/external.ts'
+import { notifyWindow } from '../ipc/notices.ts'
+import { handle, handleWithWindow } from '../ipc/requests.ts'
+import { consumePendingDeepLink } from '../lifecycle/deep-links.ts'
+import { isTrustedExternalUrl } from '../security/external-links.ts'
+import { requestShutdown } from '../shutdown/coordinator.ts'
+import { addWordToDictionary, replaceMisspelling } from '../window/spelling.ts'
+import { showReflectionContextMenu } from './reflection-menu.ts'
+
+const log = createLogger('ShellIPC')
+
+export function registerShellHandlers(): void {
+  registerExternalLinkHandler()
+  handle('shell:getAiVerificationDocument', () => getTinfoilVerificationDocument(TINFOIL_PROXY_URL))
+  handle('shell:getPendingDeepLink', consumePendingDeepLink)
+
+  handleWithWindow('window:get-state', (window) => window.state)
+  handleWithWindow('window:minimize', async (window) => {
+    await window.setState('minimized')
+    notifyWindow(window, 'window:state', window.state)
+  })
+  handleWithWindow('window:toggle-maximize', async (window) => {
+    await window.setState(window.state.isMaximized ? 'normal' : 'maximized')
+    notifyWindow(window, 'window:state', window.state)
+  })
+  handleWithWindow('app:request-quit', (window) => requestShutdown('quit', { sourceWindow: window }))
+
+  handleWithWindow('reflection:show-context-menu', showReflectionContextMenu)
+
+  handleWithWindow('spellcheck:replace', replaceMisspelling)
+  handle('spellcheck:add-to-dictionary', addWordToDictionary)
+}
+
+/** By itself it serves the preview of the first steps. */
+export function registerExternalLinkHandler(): void {
+  handle('shell:openExternal', async (url) => {
+    if (!isTrustedExternalUrl(url)) {
+      log.warn('Blocked untrusted openExternal URL', { url })
+      throw new Error('Untrusted URL blocked')
+    }
+    await openExternal(url)
+  })
+}

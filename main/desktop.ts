@@ -1,0 +1,66 @@
+/** The one desktop shell of this process, and what Orvale's pages may do in it. */
+import { readFileSync } from 'node:fs'
+import { isDev, SUPABASE_URL, TINFOIL_PROXY_URL, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { createShell, type Dialogs, type Shell } from '#shell/shell.ts'
+import { receiveMessage } from './ipc/messages.ts'
+import { answerRequest } from './ipc/requests.ts'
+import { getBrowserProfileDir } from './paths.ts'
+import { servePage } from './window/pages.ts'
+import { findMisspelledWords } from './window/spelling.ts'
+
+const log = createLogger('WindowManager')
+
+/** Written into links and stored by the browser with what the page keeps; it may never change. */
+export const PAGE_ORIGIN = 'https://app.orvale.invalid'
+
+let shell: Shell | null = null
+
+export function desktop(): Shell {
+  shell ??= createShell({
+    name: 'Orvale',
+    origin: PAGE_ORIGIN,
+    userDataDir: getBrowserProfileDir(),
+    size: { width: 1200, height: 800 },
+    dev: isDev,
+    prelude: readPageScript('shell/page/prelude.js'),
+    bridge: `${readPageScript('bridge/index.js')}
+      orvaleBridge.publishBridge(ipc, expose, ${JSON.stringify(bridgeEnvironment())})`,
+    permissions: ['clipboardSanitizedWrite', ...loopbackPermissions()],
+    browserArgs: isDev ? (process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean) : [],
+    serve: servePage,
+    answer: (window, channel, args) => answerRequest(channel, args, window),
+    message: (_window, channel, args) => receiveMessage(channel, args),
+    mayOpenFrame: (url) => URL.canParse(url) && new URL(url).origin === VERIFICATION_CENTER_ORIGIN,
+    checkWords: findMisspelledWords,
+    dialogs: dialogStandIns,
+    onUnshownBox: ({ message }) => log.warn('A message box could not be shown', { message }),
+  })
+  return shell
+}
+
+const dialogStandIns: Partial<Dialogs> = {}
+
+/** Tests answer in place of a person. Has no effect once the shell exists. */
+export function answerDialogsWith(standIns: Partial<Dialogs>): void {
+  Object.assign(dialogStandIns, standIns)
+}
+
+function bridgeEnvironment() {
+  return {
+    platform: process.platform,
+    isDev,
+    localSupabasePublishableKey: (isDev && process.env.ORVALE_LOCAL_SUPABASE_KEY) || null,
+  }
+}
+
+/** A page's calls to services on this machine need a permission of their own, which a release never has use for. */
+function loopbackPermissions(): string[] {
+  const isLoopback = (url: string) => ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(url).hostname)
+  return [SUPABASE_URL, TINFOIL_PROXY_URL].some(isLoopback) ? ['loopbackNetwork'] : []
+}
+
+/** Built beside the main process's own script. */
+function readPageScript(path: string): string {
+  return readFileSync(new URL(`../../page/${path}`, import.meta.url), 'utf8')
+}

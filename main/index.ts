@@ -1,0 +1,12 @@
+/** The main process. It owns the journal, its keys and everything that leaves this machine. */
+
+import { logFilesIn } from '#services/logging/log-file.ts'
+import { configureLogger, getLoggerConfig } from '#services/logging/logger.ts'
+import { startApplication } from './lifecycle/start.ts'
+import { getLogsDir } from './paths.ts'
+
+// The terminal may be closed while the last words are being saved; what is printed then is lost, and nothing else.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+
+configureLogger(getLoggerConfig(), logFilesIn(getLogsDir()))
+await startApplication()

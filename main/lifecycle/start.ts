@@ -1,0 +1,134 @@
+/** The start of the program, from the first line to the open window. The journal itself is opened later, by unlocking. */
+import { setTimeout as sleep } from 'node:timers/promises'
+import { APP_VERSION, getAnalysisConfig, getSyncConfig, getSynthesisConfig, isDev } from '#config/environment.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { lockInstance } from '#shell/instance.ts'
+import { registerLinkHandler } from '#shell/protocol.ts'
+import { initAnalysisManager } from '../analysis/analysis-manager.ts'
+import { recomputeAppState, setDatabaseChecker } from '../app-state/app-state.ts'
+import { startServiceStatusMonitor } from '../app-state/service-status.ts'
+import { initOnboardingCache } from '../caches/onboarding-cache.ts'
+import { initUserCache } from '../caches/user-cache.ts'
+import { isDatabaseInitialized, isDatabaseOpen, lockDatabase } from '../db/connection.ts'
+import { desktop } from '../desktop.ts'
+import { setupIpcHandlers } from '../ipc-handlers/all.ts'
+import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
+import { getWindowDataPath } from '../paths.ts'
+import { isQuitAuthorized, isShutdownRequested, quit, quitOnSignal } from '../shutdown/coordinator.ts'
+import { initSyncManager } from '../sync/sync-manager.ts'
+import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
+import { hasMandatoryAppUpdate, setupDesktopAutoUpdater } from '../updater/app-update.ts'
+import { createWindow } from '../window/main-window.ts'
+import { dispatchDeepLink, extractDeepLinkArg } from './deep-links.ts'
+import { setupMetadataReporter } from './metadata-report.ts'
+import { setupWorkerLifecycle } from './workers.ts'
+
+const log = createLogger('AppLifecycle')
+
+/** Gives a link that launched the program, and the first app state, time to arrive before the page asks for them. */
+const WINDOW_DELAY_MS = 500
+
+/** Two ends of the browser within this time mean that it can't run here. */
+const BROWSER_RESTART_PAUSE_MS = 10_000
+
+const args = process.argv.slice(2)
+
+export async function startApplication(): Promise<void> {
+  try {
+    if (!(await lockInstance(getWindowDataPath(), args, openLinkAmong))) {
+      process.exit(0)
+    }
+    answerSystem()
+    // The browser needs a moment to come up, and nothing before the window waits for it.
+    const browser = desktop().start()
+    await Promise.all([browser, process.env.ORVALE_DESIGN_PREVIEW === 'onboarding' && isDev ? preview() : start()])
+    openLinkAmong(args)
+  } catch (error) {
+    await endFailedStart(error)
+  }
+}
+
+function openLinkAmong(someArgs: string[]) {
+  const link = extractDeepLinkArg(someArgs)
+  if (link) void dispatchDeepLink(link)
+}
+
+async function start(): Promise<void> {
+  if (!isDev) await becomeLinkHandler()
+
+  initUserCache()
+  initOnboardingCache()
+  setDatabaseChecker(isDatabaseInitialized)
+  setupIpcHandlers()
+  initSyncManager(getSyncConfig())
+  initAnalysisManager(getAnalysisConfig())
+  initSynthesisManager(getSynthesisConfig())
+
+  const { hasInternet } = await startServiceStatusMonitor()
+  await setupDesktopAutoUpdater({ hasInternet, runningVersion: APP_VERSION })
+  if (!hasMandatoryAppUpdate()) {
+    setupWorkerLifecycle()
+    setupMetadataReporter()
+  }
+  recomputeAppState()
+
+  await sleep(WINDOW_DELAY_MS)
+  await createWindow()
+}
+
+/** The first steps of a new user, drawn without an account. Nothing but links answers. */
+async function preview(): Promise<void> {
+  registerExternalLinkHandler()
+  await createWindow()
+}
+
+/** Without it, only a sign-in in the browser can't come back. */
+async function becomeLinkHandler(): Promise<void> {
+  try {
+    const command = [process.execPath, ...process.argv.slice(1, 2)]
+    await registerLinkHandler({ scheme: 'orvale', name: 'Orvale', command })
+  } catch (error) {
+    log.warn('Could not register for links', { error })
+  }
+}
+
+function answerSystem() {
+  desktop().on('window-all-closed', () => {
+    if (isDatabaseOpen()) {
+      lockDatabase()
+      recomputeAppState()
+    }
+    if (process.platform !== 'darwin') quit()
+  })
+
+  let lastRestart = 0
+  desktop().on('browser-exit', (how) => {
+    if (isQuitAuthorized() || isShutdownRequested()) return
+    log.error('The browser ended', how)
+    if (Date.now() - lastRestart < BROWSER_RESTART_PAUSE_MS) {
+      void endFailedStart(new Error('The browser keeps ending.'))
+      return
+    }
+    lastRestart = Date.now()
+    createWindow().catch(endFailedStart)
+  })
+
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quitOnSignal)
+}
+
+/** Without a window nobody would see the process that stayed behind, holding the lock of the next start. */
+async function endFailedStart(error: unknown): Promise<never> {
+  log.error('Start failed', { error })
+  try {
+    await desktop().dialogs.messageBox(null, {
+      message: "Orvale can't start",
+      detail: error instanceof Error ? error.message : String(error),
+      buttons: ['Close'],
+      defaultButton: 0,
+      cancelButton: 0,
+    })
+  } catch (boxError) {
+    log.error('The failure could not be shown', { error: boxError })
+  }
+  process.exit(1)
+}

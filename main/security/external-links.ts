@@ -1,0 +1,24 @@
+/** Which links may open in the system's browser. */
+import { SUPABASE_URL, VERIFICATION_CENTER_ORIGIN, WEBSITE_URL } from '#config/environment.ts'
+
+const website = new URL(WEBSITE_URL).hostname
+
+const TRUSTED_HOSTS = new Set([
+  website,
+  website.replace(/^www\./, ''),
+  'discord.gg',
+  new URL(VERIFICATION_CENTER_ORIGIN).hostname,
+  'accounts.google.com',
+  new URL(SUPABASE_URL).hostname,
+])
+const TRUSTED_DOMAINS = ['supabase.co', 'google.com']
+
+export function isTrustedExternalUrl(value: string): boolean {
+  if (!URL.canParse(value)) return false
+  const url = new URL(value)
+  return url.protocol === 'https:' && !url.username && !url.password && isKnownTrustedHost(url.hostname)
+}
+
+function isKnownTrustedHost(host: string): boolean {
+  return TRUSTED_HOSTS.has(host) || TRUSTED_DOMAINS.some((domain) => host === domain || host.endsWith(`.${domain}`))
+}

@@ -1,0 +1,42 @@
+import { createLogger } from '#services/logging/logger.ts'
+import { shutdownAnalysisManager } from '../analysis/analysis-manager.ts'
+import { stopServiceStatusMonitor } from '../app-state/service-status.ts'
+import { closeDatabase } from '../db/connection.ts'
+import { desktop } from '../desktop.ts'
+import { teardownMetadataReporter } from '../lifecycle/metadata-report.ts'
+import { teardownWorkerLifecycle } from '../lifecycle/workers.ts'
+import { shutdownSyncManager } from '../sync/sync-manager.ts'
+import { shutdownSynthesisManager } from '../synthesis/synthesis-manager.ts'
+
+const log = createLogger('AppLifecycle')
+
+let finalizing: Promise<void> | null = null
+
+/** Ends the program, once. Each service is stopped under its own guard: none may leave a worker alive with the key. */
+export function finalizeQuitAndExit(): Promise<void> {
+  finalizing ??= stopEverything()
+  return finalizing
+}
+
+export const isFinalizing = () => finalizing !== null
+
+async function stopEverything(): Promise<void> {
+  const steps = [
+    stopServiceStatusMonitor,
+    teardownWorkerLifecycle,
+    teardownMetadataReporter,
+    shutdownAnalysisManager,
+    shutdownSynthesisManager,
+    shutdownSyncManager,
+    closeDatabase,
+    () => desktop().exit(),
+  ]
+  for (const step of steps) {
+    try {
+      await step()
+    } catch (error) {
+      log.error('Error during quit cleanup', { error })
+    }
+  }
+  process.exit(0)
+}

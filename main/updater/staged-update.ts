@@ -1,0 +1,35 @@
+/** What was downloaded but not installed, so that the next start can install it before anyone waits. */
+import { readFileSync, rmSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DownloadedRelease, Release } from '#shell/updater.ts'
+import { getWindowDataPath } from '../paths.ts'
+import { writeWholeFile } from '../whole-file.ts'
+
+const recordPath = () => join(getWindowDataPath(), 'staged-desktop-update.json')
+const checksumsOf = (release: Release) => release.files.map((file) => file.sha512).join(',')
+
+export function stageUpdate(release: DownloadedRelease): void {
+  const record = {
+    version: release.version,
+    checksums: checksumsOf(release),
+    downloadedFile: release.downloadedFile,
+  }
+  writeWholeFile(recordPath(), JSON.stringify(record))
+}
+
+export function isStagedUpdate(release: Release): boolean {
+  try {
+    const record = JSON.parse(readFileSync(recordPath(), 'utf8'))
+    return (
+      record.version === release.version &&
+      record.checksums === checksumsOf(release) &&
+      statSync(record.downloadedFile).isFile()
+    )
+  } catch {
+    return false
+  }
+}
+
+export function forgetStagedUpdate(): void {
+  rmSync(recordPath())
+}

@@ -1,0 +1,115 @@
+/** The interface's files, served under the private origin with the program's headers. */
+import { readFile } from 'node:fs/promises'
+import { extname, join, normalize, sep } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { isDev, SUPABASE_URL, TINFOIL_PROXY_URL, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { ServedFile } from '#shell/shell.ts'
+
+const log = createLogger('WindowManager')
+
+const DEV_SERVER_URL = 'http://127.0.0.1:5173'
+const DEV_SERVER_PATIENCE_MS = 30_000
+
+export const useDevServer = isDev && process.env.ORVALE_USE_BUILT_RENDERER !== '1'
+
+const builtWindow = fileURLToPath(new URL('../../window/', import.meta.url))
+
+const CONTENT_TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+}
+
+export async function servePage(path: string, url: URL): Promise<ServedFile> {
+  const file = useDevServer ? await fetchFromDevServer(url) : await readBuiltFile(path)
+  return { ...file, headers: { ...file.headers, 'Content-Security-Policy': contentSecurityPolicy() } }
+}
+
+async function readBuiltFile(path: string): Promise<ServedFile> {
+  const file = join(builtWindow, normalize(path === '/' ? '/index.html' : path))
+  const contentType = CONTENT_TYPES[extname(file)]
+  if (!file.startsWith(builtWindow) || file.endsWith(sep) || !contentType) return notFound()
+  try {
+    return { headers: { 'Content-Type': contentType }, body: await readFile(file) }
+  } catch {
+    return notFound()
+  }
+}
+
+const notFound = (): ServedFile => ({ status: 404, headers: {}, body: new Uint8Array() })
+
+async function fetchFromDevServer(url: URL): Promise<ServedFile> {
+  const address = DEV_SERVER_URL + url.pathname + url.search
+  try {
+    const response = await fetch(address)
+    return {
+      status: response.status,
+      headers: { 'Content-Type': response.headers.get('content-type') ?? 'application/octet-stream' },
+      body: new Uint8Array(await response.arrayBuffer()),
+    }
+  } catch (error) {
+    log.error('Failed to load', { error, validatedURL: address })
+    return { status: 502, headers: {}, body: new Uint8Array() }
+  }
+}
+
+/** The page is loaded after this all the same, so that the fault shows where one looks. */
+export async function waitForDevServer(): Promise<void> {
+  const giveUpAt = Date.now() + DEV_SERVER_PATIENCE_MS
+  for (;;) {
+    try {
+      await checkServerOnce(DEV_SERVER_URL)
+      log.debug('Dev server is ready')
+      return
+    } catch (error) {
+      if (Date.now() > giveUpAt) {
+        log.error('Error waiting for dev server', { error })
+        return
+      }
+      await sleep(250)
+    }
+  }
+}
+
+async function checkServerOnce(url: string): Promise<void> {
+  const response = await fetch(url, { signal: AbortSignal.timeout(2000) })
+  await response.body?.cancel()
+  if (response.status !== 200 && response.status !== 304) throw new Error(`Status ${response.status}`)
+}
+
+const asWebSocket = (url: string) => url.replace(/^http/, 'ws')
+
+function contentSecurityPolicy(): string {
+  const devScripts = useDevServer ? ["'unsafe-eval'", "'unsafe-inline'"] : []
+  const devSockets = useDevServer ? [asWebSocket(DEV_SERVER_URL)] : []
+  const frames = ["'self'", VERIFICATION_CENTER_ORIGIN]
+  const directives: [name: string, ...sources: string[]][] = [
+    ['default-src', "'self'"],
+    ['script-src', "'self'", ...devScripts],
+    ['style-src', "'self'", "'unsafe-inline'"],
+    [
+      'connect-src',
+      "'self'",
+      SUPABASE_URL,
+      asWebSocket(SUPABASE_URL),
+      new URL(TINFOIL_PROXY_URL).origin,
+      ...devSockets,
+    ],
+    ['frame-src', ...frames],
+    ['child-src', ...frames],
+    ['img-src', "'self'", 'data:', 'blob:'],
+    ['font-src', "'self'", 'data:'],
+    ['object-src', "'none'"],
+    ['base-uri', "'self'"],
+  ]
+  return directives.map((directive) => directive.join(' ')).join('; ')
+}

@@ -1,0 +1,69 @@
+/** Spelling in the user's languages. The pages underline; here is what is right and what could have been meant. */
+import { createLogger } from '#services/logging/logger.ts'
+import type { ShellWindow } from '#shell/shell.ts'
+import { availableLanguages, createSpelling, type Spelling } from '#shell/spelling.ts'
+import { desktop } from '../desktop.ts'
+import { notifyWindow } from '../ipc/notices.ts'
+import { getOwnWordsPath } from '../paths.ts'
+
+const log = createLogger('Spellchecker')
+
+const FALLBACK_LANGUAGE = 'en-US'
+
+let checker: Spelling | null = null
+
+function spelling(): Spelling {
+  checker ??= createSpelling({ ownWordsFile: getOwnWordsPath() })
+  return checker
+}
+
+export const findMisspelledWords = (words: string[]) => spelling().misspelled(words)
+
+/** Never fails and keeps nobody waiting: a journal opens without a spelling checker too. */
+export function applySpellcheckerLanguages(requested: string[]): void {
+  void setLanguages(requested)
+}
+
+async function setLanguages(requested: string[]): Promise<void> {
+  try {
+    const available = availableLanguages()
+    const languages = requested.filter((code) => available.includes(code))
+    const invalid = requested.filter((code) => !available.includes(code))
+    if (languages.length === 0) {
+      log.warn('No valid spellchecker languages found, falling back to en-US', {
+        requested,
+        available: available.slice(0, 10),
+      })
+      languages.push(FALLBACK_LANGUAGE)
+    } else if (invalid.length > 0) {
+      log.warn('Some spellchecker languages not available', { invalid, using: languages })
+    }
+    await spelling().setLanguages(languages)
+    desktop().recheckSpelling()
+    log.debug('Spellchecker languages applied', { languages })
+  } catch (error) {
+    log.error('Failed to apply spellchecker languages', { error })
+  }
+}
+
+/** The window draws the menu of suggestions by itself. */
+export async function offerSpellings(window: ShellWindow, { word, x, y }: { word: string; x: number; y: number }) {
+  try {
+    const dictionarySuggestions = await spelling().suggest(word)
+    notifyWindow(window, 'spellcheck:context-menu', { x, y, dictionarySuggestions, misspelledWord: word })
+  } catch (error) {
+    log.warn('No spellings could be suggested', { error })
+  }
+}
+
+export async function replaceMisspelling(window: ShellWindow, text: string): Promise<void> {
+  const word = text.trim()
+  if (word) await window.replaceClickedWord(word)
+}
+
+export async function addWordToDictionary(text: string): Promise<void> {
+  const word = text.trim()
+  if (!word) return
+  await spelling().addWord(word)
+  desktop().recheckSpelling()
+}
