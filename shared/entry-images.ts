@@ -1,6 +1,6 @@
 import { parseAttachmentUrl } from './attachments.ts'
 import type { EntryAttachmentReference } from './entries.ts'
-import { walkBlocks } from './entry-document.ts'
+import { type EntryBlock, walkBlocks } from './entry-document.ts'
 
 /** The images that an entry shows, in the order of the page, each once. Content that can't be read shows none. */
 export function getEntryAttachmentReferences(content: unknown): EntryAttachmentReference[] {
@@ -17,6 +17,36 @@ function readBlocks(content: unknown): unknown {
   try {
     return JSON.parse(content)
   } catch {
-    return []
+    return null
   }
 }
+
+/** Stored text as its blocks. The parser's own message would quote the journal, so it is not passed on. */
+export function parseEntryContent(content: string | null): EntryBlock[] {
+  if (!content) return []
+  const blocks: unknown = readBlocks(content)
+  if (!Array.isArray(blocks)) throw new Error('The entry content is not an editor document')
+  return blocks.filter(isBlock)
+}
+
+/** The ids of all images that the blocks show. An address from anywhere else is refused; a placeholder has none yet. */
+export function collectAttachmentIds(blocks: EntryBlock[]): Set<string> {
+  const ids = new Set<string>()
+  for (const { type, props } of walkBlocks(blocks)) {
+    if (type !== 'image' || !props?.url) continue
+    const id = parseAttachmentUrl(props.url)
+    if (!id) throw new Error('Images must be added through the encrypted upload flow')
+    ids.add(id)
+  }
+  return ids
+}
+
+/** A copy of the text without its images. What lies inside an image block goes with it. */
+export function stripImageBlocks(blocks: unknown[]): EntryBlock[] {
+  return blocks
+    .filter(isBlock)
+    .filter(({ type }) => type !== 'image')
+    .map((block) => (Array.isArray(block.children) ? { ...block, children: stripImageBlocks(block.children) } : block))
+}
+
+const isBlock = (value: unknown): value is EntryBlock => typeof value === 'object' && value !== null

@@ -1,0 +1,57 @@
+/**
+ * Which images an entry has. Its text is the only source of that: an image is there while an image block shows it, and
+ * goes and comes back with the block.
+ */
+
+import type { EntryAttachmentRow } from '#db/records/journal.ts'
+import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
+import { db } from '../db/connection.ts'
+import {
+  softDeleteAttachmentLinksByAttachmentIds,
+  softDeleteAttachmentLinksByEntryId,
+} from '../db-ops/derived-attachments.ts'
+import { tombstone, tombstoneBy } from '../db-ops/records.ts'
+
+/**
+ * The ids of the images that a text shows, or a refusal: the entry may hold only images that were imported into it.
+ * Asked before anything is written.
+ */
+export function validateEntryAttachmentReferences(entryId: string, content: string | null): Set<string> {
+  const shown = collectAttachmentIds(parseEntryContent(content))
+  const find = db().prepare<[string], Pick<EntryAttachmentRow, 'entry_id' | 'attachment_type'>>(
+    'select entry_id, attachment_type from entry_attachments where id = ?',
+  )
+  for (const id of shown) {
+    const attachment = find.get(id)
+    if (!attachment) throw new Error('This entry contains an unavailable image attachment')
+    if (attachment.entry_id !== entryId || attachment.attachment_type !== 'image') {
+      throw new Error('Images cannot be copied between journal entries')
+    }
+  }
+  return shown
+}
+
+/** Makes the entry's images follow its new text. What the analysis tied to an image does not come back with it. */
+export function reconcileEntryAttachmentsInTransaction(entryId: string, shown: ReadonlySet<string>, now: string): void {
+  const attachments = db()
+    .prepare<[string], Pick<EntryAttachmentRow, 'id' | 'deleted_at'>>(
+      'select id, deleted_at from entry_attachments where entry_id = ?',
+    )
+    .all(entryId)
+  const idsOf = (some: typeof attachments) => some.map(({ id }) => id)
+  const returning = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at !== null && shown.has(id)))
+  const leaving = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at === null && !shown.has(id)))
+
+  const revive = db().prepare<[string, string]>(
+    "update entry_attachments set deleted_at = null, updated_at = ?, sync_status = 'dirty' where id = ?",
+  )
+  for (const id of returning) revive.run(now, id)
+  softDeleteAttachmentLinksByAttachmentIds(leaving, now)
+  tombstone('entry_attachments', leaving, now)
+}
+
+/** A step of deleting the entry. The encrypted files stay until sync clears away what no row names any more. */
+export function softDeleteAttachmentsByEntryId(entryId: string, now: string): number {
+  softDeleteAttachmentLinksByEntryId(entryId, now)
+  return tombstoneBy('entry_attachments', 'entry_id', [entryId], now)
+}
