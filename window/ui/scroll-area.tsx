@@ -1,13 +1,27 @@
 import { ScrollArea as BaseScrollArea } from '@base-ui/react/scroll-area'
+import type { Ref } from 'react'
 import { cn } from './cn.ts'
 import type { Styled } from './compose.ts'
 
-export function ScrollArea({ className, children, ...props }: Styled<BaseScrollArea.Root.Props>) {
+interface Viewport {
+  /** The element that scrolls. */
+  viewportRef?: Ref<HTMLDivElement> | undefined
+  viewportClassName?: string | undefined
+}
+
+export function ScrollArea({
+  viewportRef,
+  viewportClassName,
+  className,
+  children,
+  ...props
+}: Styled<BaseScrollArea.Root.Props> & Viewport) {
   return (
     <BaseScrollArea.Root data-slot="scroll-area" className={cn('relative min-h-0', className)} {...props}>
       <BaseScrollArea.Viewport
+        ref={viewportRef}
         data-slot="scroll-area-viewport"
-        className="size-full overscroll-contain rounded-[inherit] -outline-offset-2"
+        className={cn('size-full overscroll-contain rounded-[inherit] -outline-offset-2', viewportClassName)}
       >
         {children}
       </BaseScrollArea.Viewport>

@@ -1,0 +1,85 @@
+import { Maximize2 } from 'lucide-react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialog.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+
+/** How long the dialog takes to fade away. */
+export const PEEK_CLOSE_DELAY_MS = 200
+
+interface PeekDialogShellProps {
+  /** Title and description are read out, not drawn. */
+  title: string
+  description: string
+  /** Called once, when the dialog is gone from view. */
+  onClose: () => void
+  children: ReactNode
+}
+
+let shownShells = 0
+
+/** The large dialog around every peek. */
+export function PeekDialogShell({ title, description, onClose, children }: PeekDialogShellProps) {
+  const [isClosing, setClosing] = useState(false)
+  const [delay] = useState(() => (matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : PEEK_CLOSE_DELAY_MS))
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+
+  // A peek opened out of another one takes its place: what changes is the content, so the frame doesn't fade in again.
+  const [takesOver] = useState(() => shownShells > 0)
+  useEffect(() => {
+    shownShells += 1
+    return () => {
+      shownShells -= 1
+      clearTimeout(timer.current)
+    }
+  }, [])
+
+  const close = () => {
+    if (isClosing) return
+    setClosing(true)
+    timer.current = setTimeout(onClose, delay)
+  }
+
+  return (
+    <Dialog open={!isClosing} onOpenChange={(open) => open || close()}>
+      <DialogContent
+        unstyled
+        showCloseButton={false}
+        overlayClassName={cn('backdrop-blur-xl', takesOver && 'data-starting-style:opacity-100')}
+        className={cn(
+          'fixed inset-0 z-50 m-auto flex h-[min(51.25rem,88vh)] max-h-[calc(100vh-2rem)] w-[min(60rem,calc(100vw-2rem))] flex-col overflow-hidden rounded-sheet bg-page text-ui text-ink shadow-dialog outline-none',
+          'transition-opacity duration-(--time-open) data-ending-style:opacity-0',
+          takesOver && 'animate-none',
+        )}
+      >
+        <DialogTitle className="sr-only">{title}</DialogTitle>
+        <DialogDescription className="sr-only">{description}</DialogDescription>
+        {children}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** The top row of a view shown in a peek; the children are its actions, at the right. */
+export function PeekDialogHeader({ onOpenFullPage, children }: { onOpenFullPage?: () => void; children?: ReactNode }) {
+  return (
+    <header className="flex h-11 shrink-0 items-center gap-0.5 px-2">
+      {onOpenFullPage && <OpenFullPageButton onClick={onOpenFullPage} />}
+      <div className="ml-auto flex items-center gap-0.5">{children}</div>
+    </header>
+  )
+}
+
+export function OpenFullPageButton({ onClick }: { onClick: () => void }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button variant="ghost" size="icon-sm" aria-label="Open as full page" onClick={onClick}>
+          <Maximize2 className="size-[15px]" />
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">Open as full page</TooltipContent>
+    </Tooltip>
+  )
+}
