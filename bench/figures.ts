@@ -18,5 +18,9 @@ export function time(run: () => void, { runs = 15, before }: { runs?: number; be
     run()
     return performance.now() - start
   })
-  return times.sort((a, b) => a - b)[Math.floor(runs / 2)] as number
+  return median(times)
+}
+
+export function median(values: number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] as number
 }

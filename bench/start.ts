@@ -1,0 +1,57 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { chromium, type Page } from 'playwright-core'
+import { type Figure, median } from './figures.ts'
+
+/** The first start of all makes the local backend's database; what counts is every start after it. */
+export async function figures(): Promise<Figure[]> {
+  const home = mkdtempSync(join(tmpdir(), 'orvale-start-'))
+  try {
+    await firstScreen(home)
+    const times: number[] = []
+    for (let n = 0; n < 5; n++) times.push(await firstScreen(home))
+    return [{ what: './orvale start to the first screen', ms: median(times), budget: 1500 }]
+  } finally {
+    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+async function firstScreen(home: string): Promise<number> {
+  const portFile = join(home, '.config/orvale-window-local-dev/browser/DevToolsActivePort')
+  rmSync(portFile, { force: true })
+  const begun = Date.now()
+  const application = spawn('./orvale', ['start'], {
+    env: { ...process.env, HOME: home, ORVALE_BROWSER_ARGS: '--headless --remote-debugging-port=0' },
+    stdio: 'ignore',
+  })
+  const ended = new Promise((resolve) => application.on('exit', resolve))
+  while (!existsSync(portFile)) await sleep(20)
+  const [port] = readFileSync(portFile, 'utf8').split('\n')
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  try {
+    const page = await findPage(() => browser.contexts().flatMap((context) => context.pages()))
+    page.on('dialog', () => {})
+    const painted = await page.evaluate<number>(`new Promise((resolve) => {
+      new PerformanceObserver((list) => {
+        const paint = list.getEntriesByName('first-contentful-paint')[0]
+        if (paint) resolve(performance.timeOrigin + paint.startTime)
+      }).observe({ type: 'paint', buffered: true })
+    })`)
+    return painted - begun
+  } finally {
+    await browser.close()
+    application.kill()
+    await ended
+  }
+}
+
+async function findPage(pages: () => Page[]): Promise<Page> {
+  for (;;) {
+    const page = pages().find((candidate) => candidate.url().startsWith('https://app.orvale.invalid/'))
+    if (page) return page
+    await sleep(10)
+  }
+}

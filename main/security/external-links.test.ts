@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { isTrustedExternalUrl } from './external-links.ts'
+
+test.each([
+  ['the website', 'https://www.orvale.invalid/help', true],
+  ['the website without www', 'https://orvale.invalid', true],
+  ['a project of the backend vendor', 'https://some-project.supabase.co/auth/v1/authorize', true],
+  ['a deeper host of a trusted domain, in capitals', 'https://Mail.Corp.GOOGLE.com/', true],
+  ['plain http', 'http://accounts.google.com/', false],
+  ['a user name', 'https://google.com@evil.example/', false],
+  ['a user name on a trusted host', 'https://someone@accounts.google.com/', false],
+  ['a host that only ends alike', 'https://notgoogle.com/', false],
+  ['a trusted host as the start of another', 'https://accounts.google.com.evil.example/', false],
+  ['a local file', 'file:///etc/passwd', false],
+  ['no address at all', 'google.com', false],
+])('%s', (_case, url, trusted) => {
+  expect(isTrustedExternalUrl(url)).toBe(trusted)
+})

@@ -1,0 +1,118 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AppUpdateState } from '#shared/app-update.ts'
+import type { DownloadedRelease, UpdateService } from '#shell/updater.ts'
+
+const messageBox = vi.hoisted(() => vi.fn(async () => 1))
+vi.mock('../desktop.ts', () => ({ desktop: () => ({ windows: new Set(), dialogs: { messageBox } }) }))
+
+const folder = mkdtempSync(join(tmpdir(), 'updates-'))
+const installer = join(folder, 'installer')
+mkdirSync(folder, { recursive: true })
+writeFileSync(installer, '')
+
+/** A launch of a packaged program that finds `version`. */
+async function launch(version: string, service: Partial<UpdateService> = {}) {
+  vi.resetModules()
+  vi.stubEnv('HOME', folder)
+  const release: DownloadedRelease = { version, files: [{ sha512: 'sum' }], downloadedFile: installer }
+  const quitAndInstall = vi.fn()
+  let reportError: (error: Error) => void = () => {}
+  const updates = await import('./app-update.ts')
+  const { registerNoticeWindow } = await import('../ipc/notices.ts')
+  const seen: AppUpdateState[] = []
+  registerNoticeWindow({
+    isDestroyed: false,
+    send: (channel, state) => {
+      if (channel === 'app-update:state-changed') seen.push(state as AppUpdateState)
+    },
+  })
+  const setup = updates.setupDesktopAutoUpdater({
+    hasInternet: true,
+    runningVersion: '1.4.2',
+    platform: 'win32',
+    isPackaged: true,
+    createService: () => ({
+      check: async () => release,
+      download: async () => release,
+      quitAndInstall,
+      onError: (listener) => {
+        reportError = listener
+      },
+      ...service,
+    }),
+  })
+  const states = () => seen.map(({ status, error }) => (error ? `${status}!` : status))
+  return { updates, setup, states, quitAndInstall, fail: () => reportError(new Error('disk full')) }
+}
+
+beforeEach(() => messageBox.mockClear())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+const nextTurn = () => new Promise((resolve) => setImmediate(resolve))
+
+test('a new minor version installs itself, and can be tried again after it failed', async () => {
+  const { updates, setup, states, quitAndInstall, fail } = await launch('1.5.0')
+  await setup
+  expect(updates.hasMandatoryAppUpdate()).toBe(true)
+  await vi.waitFor(() => expect(quitAndInstall).toHaveBeenCalledWith({ silent: false, relaunch: true }))
+  fail()
+  expect(states()).toEqual(['available', 'downloading', 'ready', 'installing', 'ready!'])
+  expect(updates.isUpdateInstallInProgress()).toBe(false)
+  expect(updates.retryMandatoryUpdate()).toBe(true)
+})
+
+test('a patch waits for the user, and is installed quietly at the next launch', async () => {
+  const first = await launch('1.4.3')
+  await first.setup
+  await vi.waitFor(() => expect(first.updates.isOptionalUpdateReady()).toBe(true))
+  expect(first.updates.retryMandatoryUpdate()).toBe(false)
+  expect(first.quitAndInstall).not.toHaveBeenCalled()
+
+  const second = await launch('1.4.3')
+  await second.setup
+  await nextTurn()
+  expect(second.quitAndInstall).toHaveBeenCalledWith({ silent: true, relaunch: true })
+
+  // The record is gone, so a failed installation can't come back at every start.
+  const third = await launch('1.4.3')
+  await third.setup
+  await nextTurn()
+  expect(third.quitAndInstall).not.toHaveBeenCalled()
+  expect(third.updates.requestUpdateInstallation()).toBe(true)
+  expect(third.updates.requestUpdateInstallation()).toBe(false)
+  await vi.waitFor(() => expect(third.quitAndInstall).toHaveBeenCalledWith({ silent: false, relaunch: true }))
+  expect(messageBox).toHaveBeenCalledTimes(1)
+})
+
+test('a release found late does not shut a journal that is already open', async () => {
+  vi.useFakeTimers()
+  let answer = (_release: DownloadedRelease) => {}
+  const { updates, setup } = await launch('2.0.0', {
+    check: () =>
+      new Promise((resolve) => {
+        answer = resolve
+      }),
+  })
+  await vi.advanceTimersByTimeAsync(15_000)
+  await setup
+  answer({ version: '2.0.0', files: [], downloadedFile: installer })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(updates.hasMandatoryAppUpdate()).toBe(false)
+  expect(updates.isOptionalUpdateReady()).toBe(true)
+})
+
+test('a failed download says so and keeps the release', async () => {
+  const { setup, states, updates } = await launch('1.5.0', { download: () => Promise.reject(new Error('offline')) })
+  await setup
+  await vi.waitFor(() => expect(states()).toEqual(['available', 'downloading', 'available!']))
+  expect(updates.getAppUpdateState().error).toBe(
+    'The update could not be downloaded. Check your connection and try again.',
+  )
+  expect(updates.retryMandatoryUpdate()).toBe(true)
+})
