@@ -1,6 +1,9 @@
 import type { MomentRow } from '#db/records/memory.ts'
 import type { DayKey, MonthKey } from './day-key.ts'
 
+/** What the categories of moments from before scores count as. */
+export const LEGACY_SIGNIFICANCE_SCORES = { low: 0.33, medium: 0.66, high: 1 } as const
+
 // In every record below `significance_score` is the effective one: the stored score, or that of the older category.
 
 export type Moment = Pick<
@@ -67,7 +70,8 @@ export type ThreadTimelineMoment = Pick<
 
 export type CalendarMoment = Pick<MomentRow, 'id' | 'name' | 'date'>
 
-export type GraphMoment = Pick<MomentRow, 'id' | 'name' | 'summary' | 'content' | 'date'>
+/** Only what the map of a month shows: it may ask for thousands at once. */
+export type GraphMoment = Pick<MomentRow, 'id' | 'name' | 'date'>
 
 export interface MomentMonthCount {
   monthKey: MonthKey

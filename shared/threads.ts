@@ -1,6 +1,8 @@
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import type { DayKey } from './day-key.ts'
 
+export const THREAD_ACTIVITY_WEEKS = 52
+
 export type Thread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated_at' | 'deleted_at' | 'sync_status'>
 
 export type ThreadDetail = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated_at'> & {
@@ -19,7 +21,7 @@ export type ThreadBrowseRow = Pick<ThreadRow, 'id' | 'name' | 'type'> & {
   activity: {
     fromDate: DayKey
     toDate: DayKey
-    /** One number a week, oldest first. */
+    /** Distinct moments in each of `THREAD_ACTIVITY_WEEKS`, oldest first; the last week ends with `toDate`. */
     weeklyCounts: number[]
   }
 }

@@ -1,0 +1,124 @@
+/** What runs through the journal. The analysis finds threads and writes them; the user may edit and delete them. */
+
+import type { ThreadRow } from '#db/records/memory.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import type { GraphThread, Thread, ThreadChange, ThreadDetail } from '#shared/threads.ts'
+import { db } from '../db/connection.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from '../synthesis/staleness.ts'
+import { softDeleteThreadAttachmentLinksByThreadIds } from './derived-attachments.ts'
+import { deletePinsByThreadIds } from './pinned.ts'
+import { notifyLocalWrite, tombstone, updateRow, writeTime } from './records.ts'
+import { deleteRelationsByThreadId } from './relations.ts'
+
+const log = createLogger('DB:Threads')
+
+const THREAD = 'id, name, type, summary, updated_at, deleted_at, sync_status'
+
+/** The live moments of a thread, each once even if several relations lead to it. */
+const LINKED_MOMENTS = `
+  from moments where deleted_at is null
+    and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`
+
+export function getThreadById(id: string): Thread | null {
+  const thread = db()
+    .prepare<[string], Thread>(`select ${THREAD} from threads where id = ? and deleted_at is null`)
+    .get(id)
+  return thread ?? null
+}
+
+export function getThreadDetailById(id: string): ThreadDetail | null {
+  const thread = getThreadById(id)
+  if (!thread) return null
+  const { name, type, summary, updated_at } = thread
+  const span = db()
+    .prepare<[string], Pick<ThreadDetail, 'firstMomentDate' | 'lastMomentDate'>>(`
+      select min(date) as firstMomentDate, max(date) as lastMomentDate ${LINKED_MOMENTS}`)
+    .get(id) as Pick<ThreadDetail, 'firstMomentDate' | 'lastMomentDate'>
+  return { id, name, type, summary, updated_at, description: summary, ...span, keyMoments: getKeyMoments(id) }
+}
+
+/** Those that matter most, told in the order of their days. */
+function getKeyMoments(threadId: string): ThreadDetail['keyMoments'] {
+  return db()
+    .prepare<[string], ThreadDetail['keyMoments'][number]>(`
+      select * from (
+        select id, name, summary, date ${LINKED_MOMENTS} and significance in ('high', 'medium')
+        order by significance = 'high' desc, significance_score desc, date desc, id limit 5
+      ) order by date, id`)
+    .all(threadId)
+}
+
+export function getAllThreads({ type, limit }: { type?: string; limit?: number } = {}): Thread[] {
+  return db()
+    .prepare<{ type: string | null; limit: number }, Thread>(`
+      select ${THREAD} from threads where deleted_at is null and (@type is null or type = @type)
+      order by updated_at desc limit @limit`)
+    .all({ type: type || null, limit: limit || -1 })
+}
+
+export function getThreadsByIdsForGraph(ids: string[]): GraphThread[] {
+  return db()
+    .prepare<[string], GraphThread>(`
+      select id, name, type, summary from threads
+      where id in (select value from json_each(?)) and deleted_at is null`)
+    .all(JSON.stringify(ids))
+}
+
+/** Answers nothing when there is no such thread. */
+export function updateThread(id: string, change: ThreadChange): ThreadRow | undefined {
+  updateRow('threads', id, change as Partial<ThreadRow>, writeTime())
+  log.debug('Thread updated', { threadId: id })
+  notifyLocalWrite('thread update')
+  return db().prepare<[string], ThreadRow>('select * from threads where id = ?').get(id)
+}
+
+/** Its moments stay, and are queued to have their thread links written anew. */
+export function softDeleteThread(id: string): { relationsDeleted: number } {
+  const now = writeTime()
+  const { relationsDeleted, staleMonths } = db().transaction(() => {
+    const days = db().prepare<[string], DayKey>(`select distinct date ${LINKED_MOMENTS}`).pluck().all(id)
+    if (tombstone('threads', [id], now) === 0) throw new Error('Thread not found')
+    const relationsDeleted = deleteRelationsByThreadId(id, now)
+    deleteWhatHangsOnThreads([id], now)
+    return { relationsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction(days, now) }
+  })()
+  log.debug('Thread soft-deleted', { threadId: id, relationsDeleted, staleMonths })
+  notifyLocalWrite('thread deletion', staleMonths)
+  return { relationsDeleted }
+}
+
+/**
+ * Deletes the threads that have no relation left, among those whose relations the caller has just deleted and those that
+ * the backend has not seen. Any other may be one that sync has just brought: relations are pulled after the threads.
+ */
+export function deleteOrphanedThreads(threadIds: string[], now: string): number {
+  const orphans = db()
+    .prepare<[string], string>(`
+      select id from threads
+      where deleted_at is null and (sync_status <> 'synced' or id in (select value from json_each(?)))
+        and not exists (select 1 from relations where thread_id = threads.id and deleted_at is null)`)
+    .pluck()
+    .all(JSON.stringify(areRelationsStillToCome() ? [] : threadIds))
+  if (orphans.length === 0) return 0
+  tombstone('threads', orphans, now)
+  deleteWhatHangsOnThreads(orphans, now)
+  log.debug('Orphaned threads deleted', { count: orphans.length })
+  return orphans.length
+}
+
+/** On a new device, between the first page of threads and the first of relations. */
+function areRelationsStillToCome(): boolean {
+  const begun = db()
+    .prepare<[], string>(`
+      select table_name from sync_state
+      where table_name in ('threads', 'relations') and last_remote_updated_at is not null`)
+    .pluck()
+    .all()
+  return begun.includes('threads') && !begun.includes('relations')
+}
+
+function deleteWhatHangsOnThreads(threadIds: string[], now: string) {
+  deletePinsByThreadIds(threadIds, now)
+  softDeleteThreadAttachmentLinksByThreadIds(threadIds, now)
+}

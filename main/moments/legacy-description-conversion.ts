@@ -1,0 +1,17 @@
+/** Moments once kept their text as `description`, in the editor's blocks or in plain words. */
+
+import { blockJsonToMarkdown, looksLikeBlockJson } from '#services/editor/block-markdown.ts'
+import { MOMENT_THREAD_LINK_ORIGIN } from '#shared/moment-thread-links.ts'
+
+const THREAD_LINK_TARGETS = new RegExp(
+  `(?<=\\]\\()${MOMENT_THREAD_LINK_ORIGIN.replaceAll('.', '\\.')}/\\?[^\\s)]*(?=\\))`,
+  'g',
+)
+
+/** The description as Markdown, or null when it was meant to be blocks and can't be read. */
+export async function convertLegacyMomentDescription(description: string): Promise<string | null> {
+  const markdown = await blockJsonToMarkdown(description)
+  // The conversion escapes what parts the ids in a link to several threads.
+  if (markdown !== null) return markdown.replace(THREAD_LINK_TARGETS, (target) => target.replaceAll('\\&', '&'))
+  return looksLikeBlockJson(description) ? null : description.trim()
+}
