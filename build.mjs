@@ -1,8 +1,9 @@
 import { build } from 'esbuild'
 import { build as buildWindow } from 'vite'
+import { buildIcons } from './window/icons.mjs'
 
 // Everything that Node.js runs is bundled, which halves each start; packages stay outside, for the sake of the native ones.
-const programs = ['main/index.ts', 'shell/spelling-program.ts', 'dev/services.ts']
+const programs = ['main/index.ts', 'shell/spelling-program.ts', 'workers/attachments/index.ts', 'dev/services.ts']
 
 await Promise.all([
   build({
@@ -21,6 +22,7 @@ await Promise.all([
   buildPageScript('shell/page/prelude.ts'),
   buildPageScript('bridge/index.ts', { globalName: 'orvaleBridge' }),
   buildWindow({ logLevel: 'warn' }),
+  buildIcons('dist/icons'),
 ])
 
 /** What runs in a page before the page's own scripts. The desktop layer hands it over as text. */
