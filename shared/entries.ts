@@ -1,6 +1,9 @@
 import type { EntryRow } from '#db/records/journal.ts'
 import type { DayKey } from './day-key.ts'
 
+/** One day of the journal. */
+export type Entry = EntryRow
+
 export type EntryMetadata = Pick<EntryRow, 'id' | 'entry_date' | 'word_count' | 'is_finished'>
 
 /** An image as the text of its entry names it. */

@@ -9,6 +9,11 @@ export interface SynthesisPeriod {
   key: MonthKey
 }
 
+/** Names a period in one text, for comparing and looking up. */
+export function synthesisPeriodJobKey({ kind, key }: SynthesisPeriod): string {
+  return `${kind}:${key}`
+}
+
 /** What a chapter was written from, as it was then. */
 export interface SynthesisSourceData {
   version: 1

@@ -1,0 +1,84 @@
+import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { AnalysisPauseReason } from '#shared/analysis.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import type { RangeOptions } from './entries.ts'
+import { queryKeys, sortedUnique } from './query-keys.ts'
+import { queryPresets } from './query-presets.ts'
+import { entryAnalysisRepository } from './repositories.ts'
+
+/** What to tell the user while analysis rests. */
+export const analysisPauseReasons: Record<AnalysisPauseReason, { title: string; text: string }> = {
+  service_unavailable: {
+    title: 'AI analysis paused',
+    text: 'AI services could not complete a request. Retry now or relaunch the app.',
+  },
+  rate_limited: { title: 'Waiting for AI capacity', text: 'Analysis will resume automatically.' },
+  offline: { title: 'Waiting for connection', text: 'Analysis resumes when you’re back online.' },
+  locked: { title: 'Journal locked', text: 'Analysis resumes after unlocking.' },
+  supabase_unavailable: { title: 'Waiting for server', text: 'Analysis resumes when the connection is restored.' },
+  reauthentication: { title: 'Sign in to resume analysis', text: 'Your saved progress is preserved.' },
+}
+
+/** Entries that were never analysed are missing in the answer. */
+export function useEntryAnalysisStatuses(entryIds: string[], { preservePreviousData }: RangeOptions = {}) {
+  return useQuery({
+    ...queryPresets.localListQuery,
+    queryKey: queryKeys.analysis.entryStatuses(entryIds),
+    queryFn: entryIds.length > 0 ? () => fetchStatuses(sortedUnique(entryIds)) : skipToken,
+    staleTime: 60_000,
+    placeholderData: preservePreviousData ? keepPreviousData : undefined,
+  })
+}
+
+async function fetchStatuses(entryIds: string[]) {
+  const rows = await entryAnalysisRepository.getByEntryIds(entryIds)
+  return rows.map(({ entry_id, status }) => ({ entry_id, status: status || ('idle' as const) }))
+}
+
+export function useAnalysisActivityStatus() {
+  return useQuery({
+    ...queryPresets.localStatusQuery,
+    queryKey: queryKeys.analysis.activityStatus(),
+    queryFn: () => analysis.getActivityStatus(),
+  })
+}
+
+/** Where a day stands on its way through analysis; null when the main process does not say. */
+export function useEntrySchedulingStatus(day: DayKey | undefined) {
+  return useQuery({
+    ...queryPresets.localStatusQuery,
+    queryKey: queryKeys.analysis.entryScheduling(day ?? ''),
+    queryFn:
+      day && hasScheduling() ? async () => (await analysis.getEntrySchedulingStatuses([day]))[day] ?? null : skipToken,
+  })
+}
+
+/** The same for many days, by day. */
+export function useEntrySchedulingByDates(days: DayKey[], { preservePreviousData }: RangeOptions = {}) {
+  return useQuery({
+    ...queryPresets.localStatusQuery,
+    queryKey: queryKeys.analysis.entrySchedulingByDates(days),
+    queryFn:
+      days.length > 0 && hasScheduling() ? () => analysis.getEntrySchedulingStatuses(sortedUnique(days)) : skipToken,
+    placeholderData: preservePreviousData ? keepPreviousData : undefined,
+  })
+}
+
+function hasScheduling(): boolean {
+  return Boolean(globalThis.analysis?.getEntrySchedulingStatuses)
+}
+
+export function useRetryEntryAnalysis() {
+  const cache = useQueryClient()
+  return useMutation({
+    mutationFn: async (entryId: string) => {
+      const answer = await analysis.retryEntry(entryId)
+      if (!answer.success) throw new Error(answer.error || 'Couldn’t retry analysis.')
+      return answer
+    },
+    onSuccess: () => {
+      void cache.invalidateQueries({ queryKey: queryKeys.analysis.entrySchedulingRoot() })
+      void cache.invalidateQueries({ queryKey: queryKeys.analysis.entryStatusesRoot() })
+    },
+  })
+}

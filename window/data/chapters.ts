@@ -1,0 +1,81 @@
+/** Monthly chapters, which the main process writes by itself; the window only chooses their images. */
+import { queryOptions, skipToken, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
+import { useEffect } from 'react'
+import { type SaveChapterGalleryInput, type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
+import { queryKeys } from './query-keys.ts'
+import { queryPresets } from './query-presets.ts'
+
+function synthesisStateQuery(period: SynthesisPeriod | undefined) {
+  return queryOptions({
+    ...queryPresets.localDetailQuery,
+    queryKey: period ? queryKeys.syntheses.byPeriod(period) : queryKeys.syntheses.root(),
+    queryFn: period ? () => synthesis.getState(period) : skipToken,
+    staleTime: 30_000,
+  })
+}
+
+export function useSynthesisState(period: SynthesisPeriod | undefined) {
+  return useQuery(synthesisStateQuery(period))
+}
+
+/** One query a period, in the same order. */
+export function useSynthesisStates(periods: SynthesisPeriod[]) {
+  return useQueries({ queries: periods.map(synthesisStateQuery) })
+}
+
+/** What the writing of chapters is doing now. */
+export function useSynthesisQueueState() {
+  useSynthesisQueueEvents()
+  return useQuery({
+    ...queryPresets.localDetailQuery,
+    queryKey: queryKeys.syntheses.queueState(),
+    queryFn: () => synthesis.getQueueState(),
+    staleTime: Number.POSITIVE_INFINITY,
+  })
+}
+
+export function useSynthesisQueueEvents(enabled = true): void {
+  const cache = useQueryClient()
+  useEffect(() => {
+    if (!enabled) return
+    return globalThis.synthesis?.onQueueStateChanged(
+      () => void cache.invalidateQueries({ queryKey: queryKeys.syntheses.queueState() }),
+    )
+  }, [cache, enabled])
+}
+
+/** What the page of one chapter has to know. */
+export function useChapter(period: SynthesisPeriod | undefined) {
+  const { data: state, isLoading, isError } = useSynthesisState(period)
+  const { data: queueState, isError: isQueueUnknown } = useSynthesisQueueState()
+
+  const isOurs = (other: SynthesisPeriod | null) =>
+    Boolean(period && other && synthesisPeriodJobKey(period) === synthesisPeriodJobKey(other))
+  const ownFailure = queueState?.kind === 'failed' && isOurs(queueState.period) ? queueState.reason : null
+  return {
+    state,
+    queueState,
+    isLoading,
+    isGenerating: queueState?.kind === 'running' && isOurs(queueState.period),
+    failureReason: ownFailure ?? (isError || isQueueUnknown ? ('generation_failed' as const) : null),
+  }
+}
+
+/** The images that a section of a chapter can show. */
+export function useSceneGalleryOptions(period: SynthesisPeriod, targetId: string, enabled: boolean) {
+  return useQuery({
+    queryKey: queryKeys.syntheses.gallery(period, targetId),
+    queryFn: () => synthesis.getGalleryOptions(period, targetId),
+    staleTime: 0,
+    enabled,
+  })
+}
+
+/** Done only when the chapter on the screen shows the new choice. */
+export function useSaveSceneGallery() {
+  const cache = useQueryClient()
+  return useMutation({
+    mutationFn: (edit: SaveChapterGalleryInput) => synthesis.saveGallery(edit),
+    onSuccess: (_nothing, { period }) => cache.invalidateQueries({ queryKey: queryKeys.syntheses.byPeriod(period) }),
+  })
+}

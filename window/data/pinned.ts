@@ -1,0 +1,63 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { PinnedListItem, PinTarget } from '#shared/pinned.ts'
+import { queryKeys } from './query-keys.ts'
+import { queryPresets } from './query-presets.ts'
+import { pinnedRepository } from './repositories.ts'
+
+/** In the user's order. */
+export function usePinnedList() {
+  return useQuery({
+    ...queryPresets.localListQuery,
+    queryKey: queryKeys.pinned.list(),
+    queryFn: () => pinnedRepository.list(),
+    staleTime: 30_000,
+  })
+}
+
+export function usePinStatus(target: PinTarget | undefined) {
+  return useQuery({
+    ...queryPresets.localStatusQuery,
+    queryKey: target ? queryKeys.pinned.status(target) : queryKeys.pinned.statusRoot(),
+    queryFn: async () => (target ? pinnedRepository.status(target) : { isPinned: false, pinnedId: null }),
+    staleTime: 30_000,
+    enabled: Boolean(target),
+  })
+}
+
+export function usePinMutations() {
+  const cache = useQueryClient()
+  const refresh = () => cache.invalidateQueries({ queryKey: queryKeys.pinned.root() })
+  const listKey = queryKeys.pinned.list()
+
+  const pin = useMutation({
+    mutationFn: (target: PinTarget) => pinnedRepository.pin(target),
+    onSuccess: () => void refresh(),
+  })
+  const unpin = useMutation({
+    mutationFn: (pinnedId: string) => pinnedRepository.unpin(pinnedId),
+    onSuccess: () => void refresh(),
+  })
+  /** Takes the ids of all pins in their new order, and shows it at once. */
+  const reorder = useMutation({
+    mutationFn: (orderedIds: string[]) => pinnedRepository.reorder(orderedIds),
+    onMutate: (orderedIds) => {
+      void cache.cancelQueries({ queryKey: listKey })
+      const before = cache.getQueryData<PinnedListItem[]>(listKey)
+      if (before) cache.setQueryData(listKey, inOrder(before, orderedIds))
+      return before
+    },
+    onError: (_error, _orderedIds, before) => {
+      if (before) cache.setQueryData(listKey, before)
+    },
+    onSettled: () => void refresh(),
+  })
+  return { pin, unpin, reorder }
+}
+
+function inOrder(items: PinnedListItem[], orderedIds: string[]): PinnedListItem[] {
+  const byId = new Map(items.map((item) => [item.id, item]))
+  return orderedIds.flatMap((id, position) => {
+    const item = byId.get(id)
+    return item ? [{ ...item, position }] : []
+  })
+}
