@@ -17,6 +17,21 @@ export function parseAttachmentUrl(url: unknown): string | null {
   return UUID.test(id) ? id : null
 }
 
+export const SUPPORTED_IMAGE_MIME_TYPES = ['image/jpeg', 'image/png', 'image/webp'] as const
+export type SupportedImageMimeType = (typeof SUPPORTED_IMAGE_MIME_TYPES)[number]
+
+/** Of the file as it is chosen; what is kept of it is smaller. */
+export const MAX_ATTACHMENT_SOURCE_BYTES = 25 * 1024 * 1024
+
+export function isSupportedImageMimeType(value: unknown): value is SupportedImageMimeType {
+  return (SUPPORTED_IMAGE_MIME_TYPES as readonly unknown[]).includes(value)
+}
+
+export function extensionForImageMimeType(mimeType: string): 'jpg' | 'png' | 'webp' {
+  if (mimeType === 'image/jpeg') return 'jpg'
+  return mimeType === 'image/png' ? 'png' : 'webp'
+}
+
 export interface ImportImageAttachmentInput {
   entryId: string
   /** The placeholder block that waits for the image. */

@@ -1,0 +1,40 @@
+/** The encrypted image files. One is written whole or not at all, and never changed afterwards. */
+
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { getAttachmentPath, getAttachmentsDir } from '../paths.ts'
+
+/** Answers once the file is safe from a power cut, so that no entry ever names an image that was still on its way. */
+export async function writeAttachmentEnvelopeAtomically(attachmentId: string, envelope: Uint8Array): Promise<void> {
+  const path = getAttachmentPath(attachmentId)
+  const folder = getAttachmentsDir()
+  const unfinished = join(folder, `.${attachmentId}.${process.pid}.${Date.now()}.partial`)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  try {
+    const file = await open(unfinished, 'wx', 0o600)
+    try {
+      await file.writeFile(envelope)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+    await rename(unfinished, path)
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** Answers null when there is no such file. */
+export async function readAttachmentEnvelope(attachmentId: string): Promise<Buffer | null> {
+  try {
+    return await readFile(getAttachmentPath(attachmentId))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
+    throw error
+  }
+}
+
+export async function removeAttachmentEnvelope(attachmentId: string): Promise<void> {
+  await rm(getAttachmentPath(attachmentId), { force: true })
+}

@@ -1,0 +1,55 @@
+/** The images that illustrate a moment or a thread. */
+
+import { type AttachmentMetadata, parseAttachmentMetadata } from '#services/attachments/metadata.ts'
+import type { AttachmentImageItem, DatedAttachmentImageItem } from '#shared/attachments.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
+import { db } from '../db/connection.ts'
+
+/** In the order in which the entry shows them. */
+export function getActiveImageAttachmentsForMoment(momentId: string): AttachmentImageItem[] {
+  const rows = db()
+    .prepare<[string], { id: string; metadata: string; content: string | null }>(`
+      select image.id, image.metadata, entries.content from moment_attachments as link
+      join moments on moments.id = link.moment_id and moments.deleted_at is null
+      join entries on entries.id = moments.entry_id and entries.deleted_at is null
+      join entry_attachments as image
+        on image.id = link.attachment_id and image.entry_id = entries.id and image.deleted_at is null
+      where link.moment_id = ? and link.deleted_at is null and image.attachment_type = 'image'
+      order by image.id`)
+    .all(momentId)
+  const shown = [...collectAttachmentIds(parseEntryContent(rows[0]?.content ?? null))]
+  const place = (id: string) => (shown.includes(id) ? shown.indexOf(id) : shown.length)
+  return rows.sort((a, b) => place(a.id) - place(b.id)).flatMap(({ id, metadata }) => describe(id, metadata))
+}
+
+/** The latest day first. */
+export function getActiveImageAttachmentsForThread(threadId: string): DatedAttachmentImageItem[] {
+  return db()
+    .prepare<[string], { id: string; metadata: string; date: DayKey }>(`
+      select image.id, image.metadata, entries.entry_date as date from thread_attachments as link
+      join threads on threads.id = link.thread_id and threads.deleted_at is null
+      join entry_attachments as image on image.id = link.attachment_id and image.deleted_at is null
+      join entries on entries.id = image.entry_id and entries.deleted_at is null
+      where link.thread_id = ? and link.deleted_at is null and image.attachment_type = 'image'
+      order by date desc, image.id`)
+    .all(threadId)
+    .flatMap(({ id, metadata, date }) => describe(id, metadata).map((item) => ({ ...item, date })))
+}
+
+/** Nothing for an image that can't be described; the others are shown all the same. */
+function describe(id: string, stored: string): AttachmentImageItem[] {
+  const metadata: AttachmentMetadata | null = parseAttachmentMetadata(stored)
+  if (!metadata) return []
+  const { originalName: name, mimeType, width, height } = metadata
+  return [{ id, name, mimeType, width, height }]
+}
+
+/** What sync needs to fetch missing files, and to clear away those that no image names any more. */
+export function getAllActiveAttachmentFileRecords(): { id: string; storage_key: string; metadata: string }[] {
+  return db()
+    .prepare<[], { id: string; storage_key: string; metadata: string }>(
+      'select id, storage_key, metadata from entry_attachments where deleted_at is null',
+    )
+    .all()
+}

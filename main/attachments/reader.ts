@@ -1,0 +1,38 @@
+import { decryptAttachmentBytes } from '#services/attachments/envelope.ts'
+import { type AttachmentMetadata, parseAttachmentMetadata } from '#services/attachments/metadata.ts'
+import { wipe } from '#services/crypto/sodium.ts'
+import type { ImageAttachmentReadResult } from '#shared/attachments.ts'
+import { getDEK } from '../crypto/held-key.ts'
+import { db } from '../db/connection.ts'
+import { readAttachmentEnvelope } from './files.ts'
+
+/** An image of the journal, decrypted. The caller owns the bytes, and wipes them where they don't go to a window. */
+export async function readImageAttachment(attachmentId: string): Promise<ImageAttachmentReadResult> {
+  const metadata = getImageMetadata(attachmentId)
+  const bytes = metadata && (await openImageFile(attachmentId, metadata))
+  return metadata && bytes ? { status: 'available', bytes, mimeType: metadata.mimeType } : { status: 'missing' }
+}
+
+/** Answers null when the journal has no such image. */
+export function getImageMetadata(attachmentId: string): AttachmentMetadata | null {
+  const stored = db()
+    .prepare<[string], string>(
+      "select metadata from entry_attachments where id = ? and attachment_type = 'image' and deleted_at is null",
+    )
+    .pluck()
+    .get(attachmentId)
+  if (stored === undefined) return null
+  const metadata = parseAttachmentMetadata(stored)
+  if (!metadata) throw new Error('Attachment metadata is invalid')
+  return metadata
+}
+
+/** By what its row said, whether or not the row is still there. Answers null when the file is not on this device. */
+export async function openImageFile(attachmentId: string, metadata: AttachmentMetadata): Promise<Buffer | null> {
+  const envelope = await readAttachmentEnvelope(attachmentId)
+  if (!envelope) return null
+  const image = decryptAttachmentBytes(envelope, getDEK())
+  if (image.length === metadata.bytes) return image
+  wipe(image)
+  throw new Error('Attachment size does not match its authenticated metadata')
+}

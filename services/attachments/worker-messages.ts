@@ -1,0 +1,18 @@
+import type { AttachmentMetadata } from './metadata.ts'
+
+export interface NormalizeImageJob {
+  /** The image file as it was chosen. */
+  source: Uint8Array
+  originalName: string
+  /** The data-encryption key, as 64 hexadecimal characters. */
+  encryptionKey: string
+}
+
+export interface NormalizedImage {
+  envelope: Uint8Array
+  metadata: AttachmentMetadata
+}
+
+export type ToAttachmentWorker = { type: 'normalize'; payload: NormalizeImageJob }
+
+export type FromAttachmentWorker = { type: 'result'; payload: NormalizedImage } | { type: 'error'; error: string }
