@@ -8,7 +8,7 @@ import { configureLogger } from '#services/logging/logger.ts'
 
 export const TEST_USER_ID = '7d9b3c52-0f4e-4a61-9d5b-6a3f0c8e2b17'
 
-const testDek = () => Buffer.alloc(32, 'a key for made-up journals only')
+export const testDek = () => Buffer.alloc(32, 'a key for made-up journals only')
 
 /** Opens the database file of every made-up journal. */
 export const testDatabaseKeyHex = () => deriveDatabaseKeyHex(testDek())

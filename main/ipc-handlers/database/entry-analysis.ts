@@ -1,2 +1,6 @@
-/** Will answer "db:entryAnalysis:"; until then a window's request is refused by name. */
-export function registerEntryAnalysisHandlers(): void {}
+import { getByEntryIds } from '../../db-ops/entry-analysis.ts'
+import { handle } from '../../ipc/requests.ts'
+
+export function registerEntryAnalysisHandlers(): void {
+  handle('db:entryAnalysis:getByEntryIds', getByEntryIds)
+}

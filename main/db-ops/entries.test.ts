@@ -1,0 +1,228 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { expect, test, vi } from 'vitest'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { testDek } from '#dev/test-user.ts'
+import { closeDatabase, db, initDatabase } from '../db/connection.ts'
+import {
+  finishOldestUnfinishedEntries,
+  getEntriesImagePreviewsInRange,
+  getEntriesMetadataInRange,
+  getEntryByDate,
+  getEntryById,
+  getOldestEntryDate,
+  getStaleDraftEntries,
+  markEntriesFinished,
+  markEntryFinished,
+  pickRandomEntryDate,
+  resetEntryAnalysis,
+  softDeleteEntry,
+  upsertEntry,
+} from './entries.ts'
+import {
+  getEntrySchedulingInfo,
+  getOutdatedAnalysisRows,
+  resetAllAnalysesToDrafts,
+  resetOutdatedAnalyses,
+} from './entry-analysis.ts'
+
+const DAY = '2026-03-01'
+const EARLIER = '2026-01-01T00:00:00.000Z'
+
+useTestJournal()
+
+const written = (...texts: string[]) =>
+  JSON.stringify(texts.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] })))
+const live = (table: string) => db().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
+
+test('an empty text makes no day, and empties one that is there', () => {
+  for (const content of ['[]', null, ' ', written(), undefined]) {
+    expect(upsertEntry({ entry_date: DAY, content })).toBeNull()
+  }
+  expect(db().prepare('select count(*) from entries').pluck().get()).toBe(0)
+
+  const first = upsertEntry({ entry_date: DAY, content: written('Two words', 'more') })
+  expect(first).toMatchObject({ word_count: 3, is_finished: false, sync_status: 'dirty' })
+  const again = upsertEntry({ entry_date: DAY })
+  expect(again).toMatchObject({ id: first?.id, content: first?.content })
+  expect(String(again?.updated_at) > String(first?.updated_at)).toBe(true)
+  expect(upsertEntry({ entry_date: DAY, content: '[]' })).toMatchObject({ id: first?.id, content: null, word_count: 0 })
+})
+
+test('a finished day takes no other text', () => {
+  const content = written('Done')
+  const id = String(upsertEntry({ entry_date: DAY, content })?.id)
+  markEntryFinished(id)
+  const finished = getEntryById(id)
+  expect(upsertEntry({ entry_date: DAY, content })).toEqual(finished)
+  expect(upsertEntry({ entry_date: DAY })).toEqual(finished)
+  expect(() => upsertEntry({ entry_date: DAY, content: written('Other') })).toThrow(
+    'Reopen this entry before editing it',
+  )
+  expect(getEntryById(id)).toEqual(finished)
+})
+
+test('a deleted day comes back as itself, with the images that its text still shows', () => {
+  const image = addRow('entry_attachments', { entry_id: addRow('entries', { entry_date: DAY }), storage_key: 'k' })
+  const url = `orvale-attachment:${image}`
+  const content = JSON.stringify([{ id: 'b', type: 'image', props: { url, name: 'Sea' } }])
+  const id = upsertEntry({ entry_date: DAY, content })?.id as string
+  softDeleteEntry(id)
+  expect([getEntryByDate(DAY), live('entry_attachments')]).toEqual([null, 0])
+  expect(upsertEntry({ entry_date: DAY, content: '[]' })).toBeNull()
+  expect(upsertEntry({ entry_date: DAY, content })).toMatchObject({ id, is_finished: false, deleted_at: null })
+  expect(getEntriesImagePreviewsInRange(DAY, DAY)).toEqual([
+    { entry_id: id, entry_date: DAY, images: [{ id: image, name: 'Sea' }] },
+  ])
+
+  expect(() => upsertEntry({ entry_date: '2026-03-02', content })).toThrow(
+    'Images cannot be copied between journal entries',
+  )
+  const fromTheWeb = content.replace(url, 'https://example.com/sea.jpg')
+  expect(() => upsertEntry({ entry_date: DAY, content: fromTheWeb })).toThrow(
+    'Images must be added through the encrypted upload flow',
+  )
+  expect(live('entries')).toBe(1)
+})
+
+/** A finished day with one moment of each thread, and all that can hang on a day. */
+function addAnalysedDay(entry_date: string, threads: string[]) {
+  const entry_id = addRow('entries', { entry_date, content: written('Text'), is_finished: true })
+  addRow('entry_analysis', { entry_id, status: 'done', version: 1 })
+  const attachment_id = addRow('entry_attachments', { entry_id, storage_key: entry_id, analysis_status: 'analyzed' })
+  const chat_id = addRow('chats', { entry_id })
+  addRow('chat_messages', { chat_id })
+  addRow('pinned_items', { item_type: 'entry', entry_date })
+  for (const thread_id of threads) {
+    const moment_id = addRow('moments', { entry_id, date: entry_date })
+    addRow('relations', { entry_id, moment_id, thread_id })
+    addRow('quotes', { moment_id })
+    addRow('moment_attachments', { moment_id, attachment_id })
+    addRow('pinned_items', { item_type: 'moment', moment_id })
+  }
+  return entry_id
+}
+
+const EVERYTHING = [
+  ...['entries', 'moments', 'relations', 'quotes', 'entry_analysis', 'entry_attachments', 'moment_attachments'],
+  ...['chats', 'chat_messages', 'pinned_items', 'threads'],
+]
+const counts = () => Object.fromEntries(EVERYTHING.map((table) => [table, live(table)]))
+
+test('a deleted day takes along all that hangs on it, and the threads that it alone had', () => {
+  const [own, shared] = ['Own', 'Shared'].map((name) => addRow('threads', { name, summary: 'What it is' })) as [
+    string,
+    string,
+  ]
+  addRow('pinned_items', { item_type: 'thread', thread_id: own })
+  addAnalysedDay('2026-03-02', [shared])
+  const before = counts()
+  const id = addAnalysedDay(DAY, [own, shared])
+
+  const deleted = { relationsDeleted: 2, momentsDeleted: 2, analysisDeleted: 1, threadsDeleted: 1 }
+  expect(softDeleteEntry(id)).toEqual({ success: true, ...deleted, entryReflectionsDeleted: 1 })
+  expect(counts()).toEqual({ ...before, threads: 1, pinned_items: Number(before.pinned_items) - 1 })
+  expect(db().prepare('select name, summary from threads where deleted_at is null').raw().all()).toEqual([
+    ['Shared', null],
+  ])
+  expect(() => softDeleteEntry(id)).toThrow('Entry not found')
+})
+
+test('a reopened day keeps its text, images, pin and reflections, and is analysed afresh', () => {
+  const id = addAnalysedDay(DAY, [addRow('threads', {})])
+  resetEntryAnalysis(id)
+  expect(counts()).toEqual({
+    ...{ entries: 1, entry_attachments: 1, chats: 1, chat_messages: 1, pinned_items: 1 },
+    ...{ moments: 0, relations: 0, quotes: 0, entry_analysis: 0, moment_attachments: 0, threads: 0 },
+  })
+  expect(getEntryById(id)).toMatchObject({ is_finished: false, content: written('Text') })
+  expect(db().prepare('select analysis_status from entry_attachments').pluck().get()).toBe('not_analyzed')
+})
+
+test('a deletion that fails leaves everything as it was', () => {
+  const id = addAnalysedDay(DAY, [addRow('threads', {})])
+  const before = counts()
+  db().exec("create temp trigger broken before update on chats begin select raise(abort, 'broken'); end")
+  expect(() => softDeleteEntry(id)).toThrow('broken')
+  expect(counts()).toEqual(before)
+})
+
+test('analyses of an older kind are taken back, and their entries can be analysed again', () => {
+  const thread = addRow('threads', {})
+  const [first, second] = [addAnalysedDay(DAY, [thread]), addAnalysedDay('2026-03-02', [thread])]
+  addRow('entry_analysis', { entry_id: addRow('entries', { entry_date: '2026-03-03' }), status: 'done', version: 1 })
+  expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ analysisStatus: 'done', pendingCountBefore: 0 })
+  expect(resetOutdatedAnalyses()).toMatchObject({ entryIds: [first, second], momentsDeleted: 2, threadsDeleted: 1 })
+  expect(getOutdatedAnalysisRows()).toEqual([])
+  expect(getEntrySchedulingInfo('2026-03-02')).toEqual({
+    entryId: second,
+    isFinished: true,
+    analysisStatus: null,
+    pendingCountBefore: 1,
+  })
+  expect(resetAllAnalysesToDrafts().entryIds).toHaveLength(3)
+  expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ isFinished: false, pendingCountBefore: 0 })
+})
+
+test('many days are finished at once, and those that can not be are named', () => {
+  const [draft, finished] = [false, true].map((is_finished, index) =>
+    addRow('entries', { entry_date: `2026-03-0${index + 1}`, is_finished }),
+  ) as [string, string]
+  expect(markEntriesFinished([finished, draft, 'unknown', draft])).toEqual({
+    success: false,
+    count: 1,
+    finishedEntryIds: [draft],
+    conflictIds: [finished, 'unknown'],
+  })
+  expect(() => markEntriesFinished([draft, ''])).toThrow('Entry ids must be non-empty strings')
+  const [late, early] = ['2026-02-03', '2026-02-01'].map((entry_date) => addRow('entries', { entry_date }))
+  expect(finishOldestUnfinishedEntries(1)).toEqual({ success: true, count: 1, finishedEntryIds: [early] })
+  expect(finishOldestUnfinishedEntries(9)).toEqual({ success: true, count: 1, finishedEntryIds: [late] })
+})
+
+test('the lists of days know which are there', () => {
+  const add = (entry_date: string, row = {}) =>
+    addRow('entries', { entry_date, content: '[]', updated_at: EARLIER, is_finished: false, ...row })
+  add('2026-01-01', { deleted_at: EARLIER })
+  const stale = add('2026-01-02', { word_count: 7 })
+  add('2026-01-03', { content: null })
+  add('2026-01-04', { updated_at: '2026-01-04T12:00:00.000Z' })
+  add('2026-01-05', { is_finished: true })
+  expect(getOldestEntryDate()).toBe('2026-01-02')
+  expect(getEntriesMetadataInRange('2026-01-01', '2026-01-03')).toEqual([
+    expect.objectContaining({ entry_date: '2026-01-03' }),
+    { id: stale, entry_date: '2026-01-02', word_count: 7, is_finished: false },
+  ])
+  expect(getStaleDraftEntries('2026-01-05', '2026-01-04T00:00:00.000Z').map(({ id }) => id)).toEqual([stale])
+  db().exec("update entries set deleted_at = 'x' where entry_date > '2026-01-03'")
+  expect([pickRandomEntryDate('2026-01-02'), pickRandomEntryDate('2026-01-03')]).toEqual(['2026-01-03', '2026-01-02'])
+})
+
+test('a process that is killed while it saves loses no save that it answered', async () => {
+  closeDatabase()
+  let saves = 0
+  while (saves < 1000) {
+    const program = new URL('./saves.test-program.ts', import.meta.url).pathname
+    const child = spawn(process.execPath, ['--import', 'tsx', program, testDek().toString('hex'), String(saves)], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    let answered = ''
+    child.stdout.on('data', (lines) => {
+      answered += lines
+    })
+    await vi.waitUntil(() => answered.length > 0, { timeout: 10_000, interval: 1 })
+    await new Promise((resolve) => setTimeout(resolve, 100 + Math.random() * 400))
+    child.kill('SIGKILL')
+    await once(child, 'close')
+
+    initDatabase()
+    expect(db().pragma('integrity_check', { simple: true })).toBe('ok')
+    const lines = answered.trim().split('\n')
+    for (const line of lines) {
+      const [day = '', text] = line.split(/ (.*)/)
+      expect(getEntryByDate(day)?.content).toContain(`"${text}"`)
+    }
+    closeDatabase()
+    saves += lines.length
+  }
+}, 60_000)

@@ -1,0 +1,212 @@
+/** The days of the journal. One day has one row for good: a deleted day that is written again comes back as itself. */
+
+import { randomUUID } from 'node:crypto'
+import type { EntryRow } from '#db/records/journal.ts'
+import { fromStored, type Stored } from '#db/records/stored.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import type {
+  EntriesFinished,
+  EntryDeletion,
+  EntryDraft,
+  EntryImagePreview,
+  EntryMetadata,
+  StaleDraft,
+} from '#shared/entries.ts'
+import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
+import {
+  reconcileEntryAttachmentsInTransaction,
+  softDeleteAttachmentsByEntryId,
+  validateEntryAttachmentReferences,
+} from '../attachments/entry-images.ts'
+import { db } from '../db/connection.ts'
+import { type Forgotten, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
+import { countWords, isContentEmpty } from './entry-content.ts'
+import { softDeleteEntryReflectionsByEntryId } from './entry-reflections.ts'
+import { deletePinsByEntryId } from './pinned.ts'
+import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+
+const log = createLogger('DB:Entries')
+
+export function getEntryByDate(day: DayKey): EntryRow | null {
+  return findEntry('entry_date = ? and deleted_at is null', day)
+}
+
+export function getEntryById(id: string): EntryRow | null {
+  return findEntry('id = ? and deleted_at is null', id)
+}
+
+function findEntry(condition: string, value: string): EntryRow | null {
+  const stored = db().prepare<[string], Stored<EntryRow>>(`select * from entries where ${condition}`).get(value)
+  return stored ? fromStored(stored) : null
+}
+
+export function getEntriesMetadataInRange(from: DayKey, to: DayKey): EntryMetadata[] {
+  return db()
+    .prepare<[string, string], Stored<EntryMetadata>>(`
+      select id, entry_date, word_count, is_finished from entries
+      where entry_date between ? and ? and deleted_at is null order by entry_date desc`)
+    .all(from, to)
+    .map(fromStored)
+}
+
+/** Of each day the images that its text shows and that are still there. */
+export function getEntriesImagePreviewsInRange(from: DayKey, to: DayKey): EntryImagePreview[] {
+  const entries = db()
+    .prepare<[string, string], { id: string; entry_date: DayKey; content: string | null; images: string }>(`
+      select entries.id, entry_date, content, json_group_array(entry_attachments.id) as images from entries
+      join entry_attachments on entry_id = entries.id and entry_attachments.deleted_at is null
+      where entry_date between ? and ? and entries.deleted_at is null and attachment_type = 'image'
+      group by entries.id order by entry_date desc`)
+    .all(from, to)
+  return entries.flatMap(({ id: entry_id, entry_date, content, images }) => {
+    const live = new Set<string>(JSON.parse(images))
+    const shown = getEntryAttachmentReferences(content).filter(({ id }) => live.has(id))
+    return shown.length > 0 ? [{ entry_id, entry_date, images: shown }] : []
+  })
+}
+
+export function getOldestEntryDate(): DayKey | null {
+  return db()
+    .prepare<[], DayKey | null>('select min(entry_date) from entries where deleted_at is null')
+    .pluck()
+    .get() as DayKey | null
+}
+
+export function pickRandomEntryDate(except?: DayKey | null): DayKey | null {
+  const day = db()
+    .prepare<[string | null], DayKey>(`
+      select entry_date from entries where deleted_at is null and entry_date is not ? order by random() limit 1`)
+    .pluck()
+    .get(except ?? null)
+  return day ?? null
+}
+
+export function getEntriesForMarkdownExport(): { entry_date: DayKey; content: string }[] {
+  return db()
+    .prepare<[], { entry_date: DayKey; content: string }>(`
+      select entry_date, content from entries where content is not null and deleted_at is null order by entry_date`)
+    .all()
+}
+
+/** Drafts of earlier days that nobody has touched lately. */
+export function getStaleDraftEntries(beforeDay: DayKey, updatedBefore: string): StaleDraft[] {
+  return db()
+    .prepare<[string, string], StaleDraft>(`
+      select id, entry_date, updated_at, word_count from entries
+      where entry_date < ? and updated_at < ? and not is_finished and content is not null and deleted_at is null
+      order by entry_date desc`)
+    .all(beforeDay, updatedBefore)
+}
+
+/**
+ * Saves a day's text. An empty one makes no new row and brings none back, and a finished day takes no other text than the
+ * one it has. Without `content` the text stays as it is.
+ */
+export function upsertEntry({ entry_date, content }: EntryDraft): EntryRow | null {
+  const existing = findEntry('entry_date = ?', entry_date)
+  const isLive = existing !== null && existing.deleted_at === null
+  if (isLive && existing.is_finished) {
+    if (content === undefined || content === existing.content) return existing
+    throw new Error('Reopen this entry before editing it')
+  }
+
+  const kept = existing?.content ?? null
+  const text = content === undefined ? kept : isContentEmpty(content) ? null : content
+  if (!isLive && (content === undefined || text === null)) return null
+
+  const id = existing?.id ?? randomUUID()
+  const images = validateEntryAttachmentReferences(id, text)
+  const now = writeTime()
+  const written = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
+  db().transaction(() => {
+    if (existing) updateRow('entries', id, written, now)
+    else insertRow('entries', { id, entry_date, ...written }, now)
+    reconcileEntryAttachmentsInTransaction(id, images, now)
+  })()
+  if (!existing) log.debug('Entry created', { entryId: id, date: entry_date })
+  notifyLocalWrite('entry upsert')
+  return getEntryById(id)
+}
+
+/** The day with all that hangs on it: pins, images, reflections, and what the analysis made of it. */
+export function softDeleteEntry(id: string): EntryDeletion {
+  const now = writeTime()
+  const { staleMonths, ...deleted } = db().transaction(() => {
+    const entryDate = requireDay(id)
+    deletePinsByEntryId(id, now)
+    updateRow('entries', id, { is_finished: false, deleted_at: now }, now)
+    // Before the images go: they come back with a rewritten day, and then have to be matched again.
+    const forgotten = forgetAnalyses([{ entryId: id, entryDate }], now)
+    const entryReflectionsDeleted = softDeleteEntryReflectionsByEntryId(id, now)
+    softDeleteAttachmentsByEntryId(id, now)
+    return { ...forgotten, entryReflectionsDeleted }
+  })()
+  log.debug('Entry soft-deleted', { entryId: id, ...deleted })
+  notifyLocalWrite('entry mutation', staleMonths)
+  return { success: true, ...deleted }
+}
+
+/** Opens a finished day for writing again. It keeps its text, images, pin and reflections. */
+export function resetEntryAnalysis(id: string): Omit<Forgotten, 'staleMonths'> {
+  const now = writeTime()
+  const { staleMonths, ...deleted } = db().transaction(() => {
+    const forgotten = forgetAnalyses([{ entryId: id, entryDate: requireDay(id) }], now)
+    updateRow('entries', id, { is_finished: false }, now)
+    return forgotten
+  })()
+  log.info('Entry analysis reset', { entryId: id, ...deleted })
+  notifyLocalWrite('entry mutation', staleMonths)
+  return deleted
+}
+
+function requireDay(id: string): DayKey {
+  const day = getEntryDateById(id)
+  if (!day) throw new Error('Entry not found')
+  return day
+}
+
+export function markEntryFinished(id: string): { success: true } {
+  const { changes } = db()
+    .prepare(`
+      update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty' where id = ? and deleted_at is null`)
+    .run(writeTime(), id)
+  if (changes === 0) throw new Error('Entry not found')
+  log.debug('Entry finished flag updated', { entryId: id })
+  notifyLocalWrite('entry finish')
+  return { success: true }
+}
+
+/** Finishes the drafts among these. The others are conflicts: deleted, finished or unknown by now. */
+export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
+  if (ids.some((id) => typeof id !== 'string' || !id)) throw new Error('Entry ids must be non-empty strings')
+  const asked = [...new Set(ids)]
+  const finished = new Set(
+    db()
+      .prepare<[string, string], string>(`
+        update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty'
+        where id in (select value from json_each(?)) and not is_finished and deleted_at is null
+        returning id`)
+      .pluck()
+      .all(writeTime(), JSON.stringify(asked)),
+  )
+  const finishedEntryIds = asked.filter((id) => finished.has(id))
+  const conflictIds = asked.filter((id) => !finished.has(id))
+  log.debug('Entries finished flag updated (batch)', { count: finished.size, conflicts: conflictIds.length })
+  if (finished.size > 0) notifyLocalWrite('batch entry finish')
+  return { success: conflictIds.length === 0, count: finished.size, finishedEntryIds, conflictIds }
+}
+
+export function finishOldestUnfinishedEntries(limit: number): {
+  success: true
+  count: number
+  finishedEntryIds: string[]
+} {
+  const oldest = db()
+    .prepare<[number], string>(`
+      select id from entries where not is_finished and deleted_at is null order by entry_date limit ?`)
+    .pluck()
+    .all(limit)
+  const { count, finishedEntryIds } = markEntriesFinished(oldest)
+  return { success: true, count, finishedEntryIds }
+}

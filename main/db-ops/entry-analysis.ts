@@ -1,0 +1,162 @@
+/** How far the analysis of each entry is, and how everything that it made is taken back. */
+
+import type { EntryAnalysisRow } from '#db/records/journal.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { EntryAnalysisStatusRow } from '#shared/analysis.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
+import { CURRENT_ENTRY_ANALYSIS_VERSION } from '../analysis/analysis-version.ts'
+import { invalidateEntryThreadSummaries } from '../analysis/invalidation.ts'
+import { db } from '../db/connection.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from '../synthesis/staleness.ts'
+import { deleteMomentsByEntryId } from './moments.ts'
+import { notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
+import { getThreadIdsWhere } from './relations.ts'
+import { deleteOrphanedThreads } from './threads.ts'
+
+const log = createLogger('EntryAnalysisOps')
+
+export interface AnalysisEntry {
+  entryId: string
+  entryDate: DayKey
+}
+
+/** Finished entries that wait for their analysis, oldest day first. One whose analysis broke off waits again. */
+export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
+  return selectEntries(`is_finished and content is not null and coalesce(status, 'idle') <> 'done'`)
+}
+
+/** Analyses of an older kind, which the user may have redone. */
+export function getOutdatedAnalysisRows(): AnalysisEntry[] {
+  return selectEntries(`
+    is_finished and content is not null and status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`)
+}
+
+/** Everything that a reset to drafts changes. */
+export function getAnalysisResetEntries(): AnalysisEntry[] {
+  return selectEntries('is_finished or entry_analysis.id is not null')
+}
+
+function selectEntries(condition: string): AnalysisEntry[] {
+  return db()
+    .prepare<[], AnalysisEntry>(`
+      select entries.id as entryId, entry_date as entryDate from entries
+      left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
+      where entries.deleted_at is null and (${condition}) order by entry_date`)
+    .all()
+}
+
+export interface EntrySchedulingInfo {
+  /** Null for a day without text. */
+  entryId: string | null
+  isFinished: boolean
+  analysisStatus: EntryAnalysisRow['status'] | null
+  /** How many entries come first; 0 when it does not wait. */
+  pendingCountBefore: number
+}
+
+export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
+  const entry = db()
+    .prepare<[string], { id: string; is_finished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
+      select entries.id, is_finished, status from entries
+      left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
+      where entry_date = ? and content is not null and entries.deleted_at is null`)
+    .get(day)
+  if (!entry) return { entryId: null, isFinished: false, analysisStatus: null, pendingCountBefore: 0 }
+  return {
+    entryId: entry.id,
+    isFinished: entry.is_finished === 1,
+    analysisStatus: entry.status,
+    pendingCountBefore: Math.max(
+      0,
+      getPendingAutoAnalysisEntries().findIndex(({ entryId }) => entryId === entry.id),
+    ),
+  }
+}
+
+export function getEntryDateById(entryId: string): DayKey | null {
+  const day = db()
+    .prepare<[string], DayKey>('select entry_date from entries where id = ? and deleted_at is null')
+    .pluck()
+    .get(entryId)
+  return day ?? null
+}
+
+export function getByEntryIds(entryIds: string[]): EntryAnalysisStatusRow[] {
+  return db()
+    .prepare<[string], EntryAnalysisStatusRow>(`
+      select entry_id, status from entry_analysis
+      where entry_id in (select value from json_each(?)) and deleted_at is null`)
+    .all(JSON.stringify(entryIds))
+}
+
+export function getActiveAnalysisJobCount(): number {
+  return db()
+    .prepare<[], number>("select count(*) from entry_analysis where status = 'running' and deleted_at is null")
+    .pluck()
+    .get() as number
+}
+
+export interface Forgotten {
+  analysisDeleted: number
+  relationsDeleted: number
+  momentsDeleted: number
+  threadsDeleted: number
+  /** For `notifyLocalWrite`. */
+  staleMonths: SynthesisPeriod[]
+}
+
+/**
+ * Takes back what the analysis made of these entries, and the threads that then lead nowhere. Runs inside the caller's
+ * transaction. The moments go with their relations, so none of them is queued again.
+ */
+export function forgetAnalyses(entries: AnalysisEntry[], now: string): Forgotten {
+  const threadIds = new Set<string>()
+  const forgotten = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0 }
+  for (const { entryId } of entries) {
+    for (const threadId of getThreadIdsWhere('entry_id', entryId)) threadIds.add(threadId)
+    invalidateEntryThreadSummaries(entryId, now)
+    forgotten.relationsDeleted += tombstoneBy('relations', 'entry_id', [entryId], now)
+    forgotten.momentsDeleted += deleteMomentsByEntryId(entryId, now)
+    forgotten.analysisDeleted += deleteByEntryId(entryId, now)
+  }
+  const threadsDeleted = deleteOrphanedThreads([...threadIds], now)
+  const days = entries.map(({ entryDate }) => entryDate)
+  return { ...forgotten, threadsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction(days, now) }
+}
+
+/** An attempt that is still running finds its row gone and stores nothing. */
+function deleteByEntryId(entryId: string, now: string): number {
+  db().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
+  return tombstoneBy('entry_analysis', 'entry_id', [entryId], now)
+}
+
+export interface AnalysisResetResult extends Omit<Forgotten, 'staleMonths'> {
+  entryIds: string[]
+}
+
+/** The entries stay finished, so that they can be analysed again at once. */
+export function resetOutdatedAnalyses(): AnalysisResetResult {
+  const { entryIds, ...deleted } = resetAnalysisRows(getOutdatedAnalysisRows())
+  const counts = { count: entryIds.length, currentVersion: CURRENT_ENTRY_ANALYSIS_VERSION, ...deleted }
+  log.info('Former-version analyses reset for manual rebuild', counts)
+  return { entryIds, ...deleted }
+}
+
+export function resetAllAnalysesToDrafts(): AnalysisResetResult {
+  const { entryIds, ...deleted } = resetAnalysisRows(getAnalysisResetEntries(), { toDrafts: true })
+  log.info('All analyzed entries reset to drafts for development', { count: entryIds.length, ...deleted })
+  return { entryIds, ...deleted }
+}
+
+function resetAnalysisRows(entries: AnalysisEntry[], { toDrafts = false } = {}): AnalysisResetResult {
+  const entryIds = entries.map(({ entryId }) => entryId)
+  const now = writeTime()
+  const { staleMonths, ...deleted } = db().transaction(() => {
+    const forgotten = forgetAnalyses(entries, now)
+    if (toDrafts) for (const id of entryIds) updateRow('entries', id, { is_finished: false }, now)
+    return forgotten
+  })()
+  if (entryIds.length > 0) notifyLocalWrite('analysis reset', staleMonths)
+  return { entryIds, ...deleted }
+}

@@ -1,0 +1,18 @@
+/** Saves one day after the other, and says which once its save is answered, until it is killed. */
+import { writeSync } from 'node:fs'
+import { configureLogger } from '#services/logging/logger.ts'
+import { setDEK } from '../crypto/held-key.ts'
+import { initDatabase, markDatabaseReady } from '../db/connection.ts'
+import { upsertEntry } from './entries.ts'
+
+const [dek = '', from = ''] = process.argv.slice(2)
+configureLogger({ consoleLevel: 'silent', fileLogging: false })
+setDEK(Buffer.from(dek, 'hex'))
+initDatabase()
+markDatabaseReady()
+for (let save = Number(from); ; save++) {
+  const day = new Date(save * 86_400_000).toISOString().slice(0, 10)
+  const text = `Save ${save}`
+  upsertEntry({ entry_date: day, content: JSON.stringify([{ type: 'paragraph', content: [{ type: 'text', text }] }]) })
+  writeSync(1, `${day} ${text}\n`)
+}

@@ -1,0 +1,102 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { getAnalysisConfig } from '#config/environment.ts'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import type { ShellWindow } from '#shell/shell.ts'
+import { type AnalysisManager, initAnalysisManager } from '../../analysis/analysis-manager.ts'
+import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
+import { closeDatabase, db } from '../../db/connection.ts'
+import { answerRequest } from '../../ipc/requests.ts'
+import { applySpellcheckerLanguages } from '../../window/spelling.ts'
+import { registerAnalysisHandlers } from '../analysis.ts'
+import { registerEntriesHandlers } from './entries.ts'
+import { registerEntryReflectionsHandlers } from './entry-reflections.ts'
+import { registerPinnedHandlers } from './pinned.ts'
+import { registerSettingsHandlers } from './settings.ts'
+
+vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn() }))
+
+const ask = (channel: string, ...args: unknown[]) => answerRequest(channel, args, {} as ShellWindow)
+
+let analysis: AnalysisManager
+
+beforeAll(() => {
+  registerAnalysisHandlers()
+  registerEntriesHandlers()
+  registerEntryReflectionsHandlers()
+  registerPinnedHandlers()
+  registerSettingsHandlers()
+  analysis = initAnalysisManager(getAnalysisConfig())
+})
+
+useTestJournal()
+
+test('nobody reads or writes a journal that is closed', async () => {
+  closeDatabase()
+  const day = '2026-03-01'
+  await expect(ask('db:entries:getByDate', day)).resolves.toBeNull()
+  await expect(ask('db:entries:getMetadataInRange', day, day)).resolves.toEqual([])
+  await expect(ask('db:pinned:list')).resolves.toEqual([])
+  await expect(ask('db:settings:get')).resolves.toMatchObject({ first_day_of_week: 'sunday' })
+  for (const [channel, refusal] of [
+    ['db:entries:upsert', 'Not authenticated'],
+    ['db:entries:delete', 'Entry not found'],
+    ['db:entries:markFinished', 'Entry not found'],
+    ['db:pinned:pin', 'Not authenticated'],
+    ['db:settings:update', 'Not authenticated'],
+    ['db:entryReflections:create', 'No active user'],
+    ['analysis:retryPending', 'Unlock the journal to retry analysis.'],
+  ] as const) {
+    await expect(ask(channel, {})).rejects.toThrow(refusal)
+  }
+})
+
+test('a finished day is handed to the analysis; a reopened or deleted one is taken from it, with its replies', async () => {
+  const calls: unknown[][] = []
+  for (const method of ['scheduleFinishedEntry', 'scheduleFinishedEntries', 'cancelEntry'] as const) {
+    vi.spyOn(analysis, method).mockImplementation((ids: unknown) => calls.push([method, ids]) as never)
+  }
+  vi.spyOn(getReflectionTurnManager(), 'abortTurn').mockImplementation((id) => calls.push(['abortTurn', id]) as never)
+  const entry_id = addRow('entries', { content: '[]' })
+  const chat = addRow('chats', { entry_id })
+  await ask('db:entries:markFinished', entry_id, true)
+  await ask('db:entries:markFinished', entry_id, false)
+  await ask('db:entries:markManyFinished', [entry_id])
+  await expect(ask('db:entries:markManyFinished', [entry_id])).resolves.toMatchObject({ conflictIds: [entry_id] })
+  await expect(ask('db:entries:markManyFinished', [])).resolves.toEqual({ success: true, count: 0 })
+  await ask('db:entries:delete', entry_id)
+  expect(calls).toEqual([
+    ['scheduleFinishedEntry', entry_id],
+    ['cancelEntry', entry_id],
+    ['scheduleFinishedEntries', [entry_id]],
+    ['cancelEntry', entry_id],
+    ['abortTurn', chat],
+  ])
+})
+
+test('older analyses are redone only while no analysis runs', async () => {
+  const entry_id = addRow('entries', { content: '[]', is_finished: true })
+  addRow('entry_analysis', { entry_id, status: 'done', version: 6 })
+  const isBusy = vi.spyOn(analysis, 'hasScheduledAnalysisWork').mockReturnValue(true)
+  await expect(ask('analysis:resetOutdated')).resolves.toMatchObject({ success: false, resetCount: 0 })
+  await expect(ask('analysis:getOutdatedCount')).resolves.toEqual({ count: 1 })
+  isBusy.mockReturnValue(false)
+  await expect(ask('analysis:resetOutdated')).resolves.toEqual({ success: true, resetCount: 1 })
+  await expect(ask('analysis:getOutdatedCount')).resolves.toEqual({ count: 0 })
+})
+
+test('a reflection is begun with the default persona when the chosen one is gone', async () => {
+  const persona_id = addRow('reflection_personas', { deleted_at: '2026-01-01T00:00:00.000Z' })
+  const asked = { entry_id: addRow('entries', {}), model: 'kimi-k3-1-pro', persona_id, prompt: 'Why?' }
+  await expect(ask('db:entryReflections:create', asked)).resolves.toMatchObject({
+    reflection: { persona_id: 'builtin:default' },
+  })
+})
+
+test('only chosen languages reach the spelling, and refused settings change nothing', async () => {
+  await ask('db:settings:update', { first_day_of_week: 'monday' })
+  expect(applySpellcheckerLanguages).not.toHaveBeenCalled()
+  await ask('db:settings:update', { spellchecker_languages: ['de'] })
+  expect(applySpellcheckerLanguages).toHaveBeenCalledWith(['de'])
+  await expect(ask('db:settings:update', { spellchecker_languages: ['xx'] })).rejects.toThrow('Invalid payload')
+  expect(db().prepare('select spellchecker_languages from settings').pluck().get()).toBe('["de"]')
+})
