@@ -9,18 +9,18 @@ import { queryKeys } from './query-keys.ts'
 export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
   replaceEntry(cache, entry.id, entry.entry_date, entry)
 
-  for (const [key, entries] of rangesOf<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry)) {
-    cache.setQueryData(key, upsertEntryMetadata(entries, entry))
-  }
+  patchRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
+    upsertEntryMetadata(entries, entry),
+  )
   if (!entry.content) return
-  const images = getEntryAttachmentReferences(entry.content)
-  for (const [key, previews] of rangesOf<EntryImagePreview>(
-    cache,
-    queryKeys.entries.imagePreviewsInRangeRoot(),
-    entry,
-  )) {
-    cache.setQueryData(key, upsertEntryImages(previews, { entry_id: entry.id, entry_date: entry.entry_date, images }))
+  const shown = {
+    entry_id: entry.id,
+    entry_date: entry.entry_date,
+    images: getEntryAttachmentReferences(entry.content),
   }
+  patchRanges<EntryImagePreview>(cache, queryKeys.entries.imagePreviewsInRangeRoot(), entry.entry_date, (previews) =>
+    upsertEntryImages(previews, shown),
+  )
 }
 
 /**
@@ -61,12 +61,17 @@ export function isDateInCachedRange([, , from, to]: QueryKey, day: DayKey): bool
   return typeof from === 'string' && typeof to === 'string' && from <= day && day <= to
 }
 
-function rangesOf<Item>(cache: QueryClient, root: QueryKey, { entry_date }: Entry): [QueryKey, Item[]][] {
-  return cache
-    .getQueriesData<Item[]>({ queryKey: root })
-    .filter(
-      (range): range is [QueryKey, Item[]] => Array.isArray(range[1]) && isDateInCachedRange(range[0], entry_date),
-    )
+function patchRanges<Item>(cache: QueryClient, root: QueryKey, day: DayKey, patch: (items: Item[]) => Item[]): void {
+  for (const { queryKey, state } of cache.getQueryCache().findAll({ queryKey: root })) {
+    if (!Array.isArray(state.data) || !isDateInCachedRange(queryKey, day)) continue
+    if (state.isInvalidated || state.fetchStatus === 'fetching') {
+      // Patched, it would count as up to date, although it misses other changes as well. So it is read, or read again.
+      void cache.invalidateQueries({ queryKey, exact: true })
+      continue
+    }
+    const patched = patch(state.data)
+    if (patched !== state.data) cache.setQueryData(queryKey, patched)
+  }
 }
 
 function newestFirst<Item extends { entry_date: DayKey }>(items: Item[]): Item[] {

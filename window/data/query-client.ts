@@ -1,6 +1,9 @@
-import { QueryClient } from '@tanstack/react-query'
+import { notifyManager, QueryClient } from '@tanstack/react-query'
 
 const MAX_RETRIES = 3
+
+// Screens hear of new data before the next picture is drawn. Otherwise a pin that was dragged would jump back for a moment.
+notifyManager.setScheduler(queueMicrotask)
 
 /** The window's one cache of what it shows. Its data comes from the main process, so it also runs without a network. */
 export function createQueryClient(): QueryClient {
