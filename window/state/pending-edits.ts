@@ -1,0 +1,38 @@
+/**
+ * The window's one list of what may still have to be saved. The main process asks for it before the journal closes or
+ * locks, and so does whoever acts on whole entries.
+ */
+import { toast } from '../ui/toast.tsx'
+
+type Saver = () => Promise<unknown>
+
+const savers = new Set<Saver>()
+let stopAnswering: (() => void) | undefined
+
+/** Answers a function that takes the saver out again. */
+export function addPendingEditsSaver(save: Saver): () => void {
+  savers.add(save)
+  stopAnswering ??= globalThis.shellAPI?.onSavePendingEdits?.(saveBeforeClosing)
+  return () => {
+    savers.delete(save)
+    if (savers.size > 0) return
+    stopAnswering?.()
+    stopAnswering = undefined
+  }
+}
+
+/** Fails when something could not be saved, but only after everything else was. */
+export async function savePendingEdits(): Promise<void> {
+  const saves = await Promise.allSettled([...savers].map(async (save) => save()))
+  const failure = saves.find((save) => save.status === 'rejected')
+  if (failure) throw failure.reason
+}
+
+async function saveBeforeClosing(): Promise<void> {
+  try {
+    await savePendingEdits()
+  } catch (error) {
+    toast.error('Couldn’t save your entry. Please try closing again.', { duration: 4000 })
+    throw error
+  }
+}
