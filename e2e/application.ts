@@ -1,0 +1,190 @@
+/**
+ * The built application in a real browser, with the local services beside it and a home folder that no one else uses:
+ *
+ *     const orvale = useApplication()
+ *
+ *     test('…', async () => {
+ *       await orvale.page.getByRole('button', { name: 'Sign in' }).click()
+ *       await orvale.restart()
+ *       …
+ *
+ * Each test goes on where the one before it ended. What runs is the last build, so build before (`npm run build`).
+ */
+
+import { type ChildProcess, fork, type Serializable, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll } from 'vitest'
+
+const BACKEND = 'http://127.0.0.1:54321'
+const PAGE_ORIGIN = 'https://app.orvale.invalid'
+const START_PATIENCE_MS = 30_000
+
+export function useApplication(): Application {
+  const application = new Application()
+  beforeAll(() => application.start())
+  afterAll(() => application.end())
+  return application
+}
+
+export class Application {
+  readonly home = mkdtempSync(join(tmpdir(), 'orvale-journey-'))
+  #services: Services | null = null
+  #program: ChildProcess | null = null
+  #browser: Browser | null = null
+  #port = 0
+  #page: Page | null = null
+
+  /** The window's page; another one after each start. */
+  get page(): Page {
+    if (!this.#page) throw new Error('The application is not running')
+    return this.#page
+  }
+
+  async start(): Promise<void> {
+    this.#services ??= await startServices(this.home)
+    this.#port = await freePort()
+    this.#program = this.#spawn()
+    await this.findWindow()
+  }
+
+  #spawn(...args: string[]): ChildProcess {
+    return spawn(process.execPath, ['dist/node/main/index.js', ...args], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: {
+        ...environment(this.home),
+        ORVALE_USE_BUILT_RENDERER: '1',
+        ORVALE_LOCAL_SUPABASE_KEY: this.#services?.publishableKey,
+        ORVALE_BROWSER_ARGS: `--headless --remote-debugging-port=${this.#port}`,
+      },
+    })
+  }
+
+  /** Also after the browser died and the program has opened another window. */
+  async findWindow(): Promise<void> {
+    this.#browser = await patiently(() => chromium.connectOverCDP(`http://127.0.0.1:${this.#port}`))
+    this.#page = await patiently(() => this.#findPage())
+  }
+
+  /** Starts the program once more beside itself, and answers how that ended. */
+  async startAgain(...args: string[]): Promise<number | null> {
+    const [code] = await once(this.#spawn(...args), 'exit')
+    return code
+  }
+
+  #findPage(): Page {
+    const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? []
+    const page = pages.find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
+    if (!page) throw new Error('The window did not open')
+    // Without a listener Playwright itself answers the question of a closing page, and lets it go.
+    page.on('dialog', () => {})
+    return page
+  }
+
+  /** Lets the program save and end by itself. */
+  quit(): Promise<void> {
+    return this.#stop('SIGTERM')
+  }
+
+  /** Ends the program as a power cut would. */
+  kill(): Promise<void> {
+    return this.#stop('SIGKILL')
+  }
+
+  async #stop(signal: NodeJS.Signals): Promise<void> {
+    const program = this.#program
+    this.#program = null
+    this.#page = null
+    if (program && program.exitCode === null && program.signalCode === null) {
+      const exit = once(program, 'exit')
+      program.kill(signal)
+      await exit
+    }
+    await this.#browser?.close()
+  }
+
+  async restart(): Promise<void> {
+    await this.quit()
+    await this.start()
+  }
+
+  async end(): Promise<void> {
+    try {
+      await this.quit()
+      await this.#services?.stop()
+    } finally {
+      rmSync(this.home, { recursive: true, force: true, maxRetries: 10 })
+    }
+  }
+}
+
+interface Services {
+  publishableKey: string
+  stop(): Promise<void>
+}
+
+async function startServices(home: string): Promise<Services> {
+  const child = fork('dist/node/dev/services.js', {
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    env: environment(home),
+  })
+  const exit = once(child, 'exit')
+  const message = await Promise.race([once(child, 'message') as Promise<Serializable[]>, exit])
+  const { publishableKey } = (message[0] ?? {}) as { publishableKey?: string }
+  if (!publishableKey) throw new Error('The local services did not start')
+  return {
+    publishableKey,
+    async stop() {
+      if (child.connected) child.disconnect()
+      await exit
+    },
+  }
+}
+
+const environment = (home: string) => ({ ...process.env, HOME: home, USERPROFILE: home, ORVALE_DEVELOPMENT: '1' })
+
+/** Another start may share the local services, so addresses must be new each time. */
+export const newEmail = () => `ada-${randomUUID().slice(0, 8)}@example.com`
+
+/** The link in the newest mail to an address. */
+export function linkInMail(email: string): Promise<string> {
+  return patiently(async () => {
+    const mails = (await (await fetch(`${BACKEND}/dev/mails`)).json()) as { to: string; link: string }[]
+    const mail = mails.findLast(({ to }) => to === email)
+    if (!mail) throw new Error(`No mail came for ${email}`)
+    return mail.link
+  })
+}
+
+/** Turns a switch of the local backend, such as `{ unreachable: true }`. */
+export async function turnBackendSwitch(changes: object): Promise<void> {
+  await fetch(`${BACKEND}/dev/switches`, { method: 'PATCH', body: JSON.stringify(changes) })
+}
+
+/** Repeats an attempt until it succeeds; its last failure counts when it never does. */
+async function patiently<Result>(attempt: () => Result | Promise<Result>): Promise<Result> {
+  const end = Date.now() + START_PATIENCE_MS
+  for (;;) {
+    try {
+      return await attempt()
+    } catch (error) {
+      if (Date.now() > end) throw error
+      await sleep(50)
+    }
+  }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const { port } = server.address() as { port: number }
+  server.close()
+  await once(server, 'close')
+  return port
+}

@@ -1,0 +1,76 @@
+/** The program's life: how it opens, that there is one of it, what closing it means, and that it survives accidents. */
+import { readFileSync } from 'node:fs'
+import { networkInterfaces } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import type { AppStateSnapshot } from '#shared/app-state.ts'
+import { turnBackendSwitch, useApplication } from './application.ts'
+
+const orvale = useApplication()
+
+const log = () => readFileSync(join(orvale.home, '.config/orvale-window-local-dev/logs/main.dev.log'), 'utf8')
+const appState = () => orvale.page.evaluate<AppStateSnapshot>('appState.getState()')
+const isUsable = async () => expect((await appState()).appState).toBe('NO_USER')
+
+test('a new user finds the way in', async () => {
+  expect(await appState()).toMatchObject({ appState: 'NO_USER', availabilityReason: 'ok' })
+  await orvale.page.getByRole('heading').first().waitFor()
+})
+
+test('a second start ends at once, and hands its link to the open window', async () => {
+  expect(await orvale.startAgain()).toBe(0)
+  expect(await orvale.startAgain('--quiet', 'orvale://a')).toBe(0)
+  // The page may have taken the link by itself already, since a notice tells it of one.
+  expect(log()).not.toContain('Start failed')
+  await isUsable()
+})
+
+test('a page that can not save keeps its window, usable', async () => {
+  await orvale.page.evaluate(`{
+    const stop = shellAPI.onSavePendingEdits(async () => {
+      stop()
+      throw new Error('disk full')
+    })
+  }`)
+  await orvale.page.close({ runBeforeUnload: true })
+  await vi.waitFor(() => expect(log()).toContain('Shutdown cancelled because local edits could not be saved'))
+  await isUsable()
+})
+
+test.each([
+  'http://accounts.google.com/',
+  'https://someone@accounts.google.com/',
+  'https://accounts.google.com.example.org/',
+])('%s does not open in the browser', async (url) => {
+  const refusal = await orvale.page.evaluate(`shellAPI.openExternal('${url}').catch((error) => error.message)`)
+  expect(refusal).toBe('Untrusted URL blocked')
+})
+
+test.each([
+  ['page', 'Page.crash', 'The page died'],
+  ['browser', 'Browser.crash', 'The browser ended'],
+] as const)('the %s dies, and the window comes back', async (_case, accident, logged) => {
+  const line = await orvale.page.context().newCDPSession(orvale.page)
+  line.send(accident).catch(() => {})
+  await vi.waitFor(() => expect(log()).toContain(logged), 10_000)
+  await orvale.findWindow()
+  await isUsable()
+})
+
+test('the program is killed, and the next start works', async () => {
+  await orvale.kill()
+  await orvale.start()
+  await isUsable()
+})
+
+const hasNetwork = Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
+
+test.runIf(hasNetwork)('a backend that answers with errors is named as the reason', async () => {
+  await orvale.quit()
+  await turnBackendSwitch({ failWith: 503 })
+  await orvale.start()
+  expect(await appState()).toMatchObject({
+    appState: 'BLOCKED_REQUIRES_SERVER',
+    availabilityReason: 'supabase_unavailable',
+  })
+})
