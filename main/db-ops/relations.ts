@@ -10,8 +10,6 @@ import { tombstone } from './records.ts'
 
 const log = createLogger('DB:Relations')
 
-type RelationEnd = 'entry_id' | 'moment_id' | 'thread_id'
-
 export function getAllRelations(): RelationLink[] {
   return db()
     .prepare<[], RelationLink>(`
@@ -41,15 +39,11 @@ export function getResolvedRelationsByEntryId(entryId: string): ResolvedRelation
 }
 
 /** The threads that may be left without any relation when these go. Asked before, and handed to the orphan sweep. */
-export function getThreadIdsWhere(column: RelationEnd, id: string): string[] {
+export function getThreadIdsWhere(column: 'entry_id' | 'moment_id', id: string): string[] {
   return db()
     .prepare<[string], string>(`select distinct thread_id from relations where ${column} = ? and deleted_at is null`)
     .pluck()
     .all(id)
-}
-
-export function deleteRelationsByEntryId(entryId: string, now: string): number {
-  return softDeleteRelationsWhere('entry_id', entryId, now)
 }
 
 export function deleteRelationsByMomentId(momentId: string, now: string): number {
@@ -61,7 +55,7 @@ export function deleteRelationsByThreadId(threadId: string, now: string): number
 }
 
 /** A moment that loses a relation is queued once to have its thread links written anew. */
-function softDeleteRelationsWhere(column: RelationEnd, id: string, now: string): number {
+function softDeleteRelationsWhere(column: 'moment_id' | 'thread_id', id: string, now: string): number {
   const retired = db()
     .prepare<[string], { id: string; moment_id: string }>(`
       select id, moment_id from relations where ${column} = ? and deleted_at is null`)

@@ -8,6 +8,7 @@ import { closeDatabase, db } from '../../db/connection.ts'
 import { answerRequest } from '../../ipc/requests.ts'
 import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { registerAnalysisHandlers } from '../analysis.ts'
+import { registerSyncManagerHandlers } from '../sync.ts'
 import { registerEntriesHandlers } from './entries.ts'
 import { registerEntryReflectionsHandlers } from './entry-reflections.ts'
 import { registerPinnedHandlers } from './pinned.ts'
@@ -25,6 +26,7 @@ beforeAll(() => {
   registerEntryReflectionsHandlers()
   registerPinnedHandlers()
   registerSettingsHandlers()
+  registerSyncManagerHandlers()
   analysis = initAnalysisManager(getAnalysisConfig())
 })
 
@@ -99,4 +101,15 @@ test('only chosen languages reach the spelling, and refused settings change noth
   expect(applySpellcheckerLanguages).toHaveBeenCalledWith(['de'])
   await expect(ask('db:settings:update', { spellchecker_languages: ['xx'] })).rejects.toThrow('Invalid payload')
   expect(db().prepare('select spellchecker_languages from settings').pluck().get()).toBe('["de"]')
+})
+
+test('until there is sync, the window learns what waits for it and that it can not run', async () => {
+  addRow('entries', { sync_status: 'dirty' })
+  const unsynced = (await ask('sync:countUnsynced')) as { counts: Record<string, number> }
+  expect([Object.keys(unsynced.counts).length, unsynced.counts.entries, unsynced.counts.moments]).toEqual([17, 1, 0])
+  await expect(ask('sync:getStatus')).resolves.toEqual({ status: 'idle', lastSyncCompletedAt: null })
+  const refused = { success: false, outcome: 'failed' }
+  await expect(ask('sync:retryJournalUpdate')).resolves.toEqual(refused)
+  const error = "Orvale couldn't sync right now. Please try again."
+  await expect(ask('sync:forceSync')).resolves.toEqual({ ...refused, error })
 })
