@@ -1,4 +1,4 @@
-import type { MonthKey } from './day-key.ts'
+import { type MonthKey, toDayKey } from './day-key.ts'
 
 export const MONTH_KEY_PATTERN = /^\d{4}-(0[1-9]|1[0-2])$/
 
@@ -8,7 +8,7 @@ export function isMonthKey(value: unknown): value is MonthKey {
 
 /** The month in the user's calendar, whatever it is elsewhere. */
 export function getLocalMonthKey(date = new Date()): MonthKey {
-  return `${String(date.getFullYear()).padStart(4, '0')}-${String(date.getMonth() + 1).padStart(2, '0')}`
+  return toDayKey(date).slice(0, 'YYYY-MM'.length)
 }
 
 /** Only a month that is over can have a chapter. */

@@ -1,5 +1,5 @@
 import { skipToken, useMutation, useQuery } from '@tanstack/react-query'
-import type { DayKey } from '#shared/day-key.ts'
+import { type DayKey, parseDayKey } from '#shared/day-key.ts'
 import { normalizeMomentSignificanceScore, type ThreadType, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
 import type { ResurfacedMoment, ThreadTimelineMoment } from '#shared/moments.ts'
 import type { ThreadBrowseRow as StoredBrowseRow, ThreadChange } from '#shared/threads.ts'
@@ -126,10 +126,9 @@ export function threadDisplayName({ name }: { name?: string | null }): string {
   return name?.trim() || 'Untitled thread'
 }
 
-/** A day without a time means its noon here, so that no time zone moves it to the day before. */
 export function parseMentionDate(value: string | null | undefined): Date | null {
-  if (!value) return null
-  const date = new Date(value.includes('T') ? value : `${value}T12:00:00`)
+  if (!value?.includes('T')) return parseDayKey(value ?? undefined) ?? null
+  const date = new Date(value)
   return Number.isNaN(date.getTime()) ? null : date
 }
 
