@@ -30,6 +30,7 @@ export interface StorySize {
   days: number
   moments: number
   threads: number
+  images: number
 }
 
 export interface StoryDay {

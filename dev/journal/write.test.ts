@@ -6,7 +6,7 @@ import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { writeJournal } from './write.ts'
 
 test('a made-up journal is a sound file of the current schema, and always the same', () => {
-  const size = { seed: 7, lastDay: '2026-03-01', days: 40, moments: 200, threads: 60 }
+  const size = { seed: 7, lastDay: '2026-03-01', days: 40, moments: 200, threads: 60, images: 50 }
   const [first, second] = ['a', 'b'].map((name) => {
     const path = join(tmpdir(), `orvale-made-up-${process.pid}-${name}`)
     writeJournal(path, 'ab'.repeat(32), size)

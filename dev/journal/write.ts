@@ -6,10 +6,18 @@ import type { Tables } from '#db/records/tables.ts'
 import { runMigrations } from '#main/db/migrate.ts'
 import { type Connection, openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { createChance } from './chance.ts'
+import { illustrate } from './pictures.ts'
 import { createStory, type StorySize } from './story.ts'
 
 /** The journal that every list, search and deletion is judged on. */
-export const TEN_YEARS: StorySize = { seed: 1, lastDay: '2026-12-30', days: 3650, moments: 30_000, threads: 2000 }
+export const TEN_YEARS: StorySize = {
+  seed: 1,
+  lastDay: '2026-12-30',
+  days: 3650,
+  moments: 30_000,
+  threads: 2000,
+  images: 5000,
+}
 
 /** Writes a whole made-up journal into a new encrypted file. */
 export function writeJournal(path: string, databaseKeyHex: string, size: StorySize = TEN_YEARS): void {
@@ -32,7 +40,16 @@ function writeRows(connection: Connection, size: StorySize) {
   const noTarget = { moment_id: null, thread_id: null, entry_date: null }
   for (const thread of threads.slice(0, 4)) pins.push({ ...noTarget, item_type: 'thread', thread_id: thread.id })
 
-  for (const { entry, moments, relations, quotes } of days) {
+  const imagesOn: number[] = []
+  for (let image = 0; image < size.images; image++) {
+    const day = chance.between(0, size.days - 1)
+    imagesOn[day] = (imagesOn[day] ?? 0) + 1
+  }
+
+  let dayNumber = 0
+  for (const day of days) {
+    const { entry, moments, relations, quotes } = day
+    const illustrations = Array.from({ length: imagesOn[dayNumber++] ?? 0 }, () => illustrate(day, chance))
     insert('entries', entry)
     if (entry.is_finished) {
       const { updated_at, deleted_at, sync_status, id: entry_id } = entry
@@ -42,6 +59,11 @@ function writeRows(connection: Connection, size: StorySize) {
     for (const moment of moments) insert('moments', moment)
     for (const relation of relations) insert('relations', relation)
     for (const quote of quotes) insert('quotes', quote)
+    for (const { image, links } of illustrations) {
+      insert('entry_attachments', image)
+      if (links) insert('moment_attachments', links.moment)
+      if (links) insert('thread_attachments', links.thread)
+    }
     if (entry.entry_date.endsWith('-06-21')) {
       pins.push({ ...noTarget, item_type: 'entry', entry_date: entry.entry_date })
       if (moments[0]) pins.push({ ...noTarget, item_type: 'moment', moment_id: moments[0].id })
