@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { TitleBar } from './title-bar.tsx'
+import { TitleBar } from './title-bar/title-bar.tsx'
 
 /** The frame of every screen outside the open journal. A `fullBleed` screen fills it and scrolls by itself. */
 export function FullScreenFrame({ fullBleed = false, children }: { fullBleed?: boolean; children: ReactNode }) {

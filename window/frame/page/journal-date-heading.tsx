@@ -1,0 +1,83 @@
+import { addMonths, endOfMonth, format, isSameMonth, startOfMonth } from 'date-fns'
+import { ChevronDown } from 'lucide-react'
+import { type ReactElement, useState } from 'react'
+import { toDayKey } from '#shared/day-key.ts'
+import { useEntriesMetadataInRange } from '../../data/entries.ts'
+import { Calendar } from '../../ui/calendar.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
+
+interface JournalDateHeadingProps {
+  /** Today, unless given. */
+  selectedDate?: Date
+  onDateSelect: (date: Date) => void
+  weekStartsOn: 0 | 1
+  /** Stands in for the large heading that opens the calendar. */
+  trigger?: ReactElement
+}
+
+export function JournalDateHeading({ selectedDate, onDateSelect, weekStartsOn, trigger }: JournalDateHeadingProps) {
+  const [isOpen, setOpen] = useState(false)
+  const selected = selectedDate ?? new Date()
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>{trigger ?? <HeadingButton day={selected} />}</PopoverTrigger>
+      <PopoverContent className="w-auto p-3">
+        {/* Drawn anew for each opening and each day, and so always begins with the month of the selected day. */}
+        <EntryCalendar
+          key={toDayKey(selected)}
+          selected={selected}
+          weekStartsOn={weekStartsOn}
+          onSelect={(day) => {
+            onDateSelect(day)
+            setOpen(false)
+          }}
+        />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+interface EntryCalendarProps {
+  selected: Date
+  onSelect: (day: Date) => void
+  weekStartsOn: 0 | 1
+}
+
+/** Dots the days that have an entry. */
+function EntryCalendar({ selected, onSelect, weekStartsOn }: EntryCalendarProps) {
+  const [month, setMonth] = useState(() => startOfMonth(selected))
+  const { data: entries = [] } = useEntriesMetadataInRange(toDayKey(month), toDayKey(endOfMonth(addMonths(month, 4))), {
+    preservePreviousData: true,
+  })
+  const written = new Set(entries.map((entry) => entry.entry_date))
+
+  return (
+    <Calendar
+      mode="single"
+      autoFocus
+      selected={selected}
+      onSelect={(day) => day && onSelect(day)}
+      month={month}
+      onMonthChange={setMonth}
+      weekStartsOn={weekStartsOn}
+      modifiers={{ written: (day) => isSameMonth(day, month) && written.has(toDayKey(day)) }}
+      modifiersClassNames={{
+        written:
+          'relative after:pointer-events-none after:absolute after:bottom-1 after:left-1/2 after:size-1 after:-translate-x-1/2 after:rounded-full after:bg-current after:opacity-60',
+      }}
+    />
+  )
+}
+
+function HeadingButton({ day, ...props }: { day: Date }) {
+  return (
+    <button
+      type="button"
+      className="group flex items-center gap-2 rounded-control font-book text-h1 text-ink"
+      {...props}
+    >
+      {format(day, 'EEEE, MMMM d, yyyy')}
+      <ChevronDown className="size-5 text-ink-faint transition-transform group-data-popup-open:rotate-180" />
+    </button>
+  )
+}

@@ -1,0 +1,101 @@
+import { useState } from 'react'
+import { cn } from '../../ui/cn.ts'
+import { HoverCard, HoverCardContent, HoverCardTrigger } from '../../ui/hover-card.tsx'
+
+export interface OutlineItem {
+  id: string
+  label: string
+  /** Read out in place of "Go to <label>". */
+  ariaLabel?: string
+}
+
+interface TableOfContentsRailProps {
+  items: OutlineItem[]
+  activeItemId: string | undefined
+  onSelect: (id: string) => void
+  ariaLabel: string
+  className?: string
+  railClassName?: string
+}
+
+/** A dash for each section of a long page; under the pointer the dashes open into the list of their names. */
+export function TableOfContentsRail({
+  items,
+  activeItemId,
+  onSelect,
+  ariaLabel,
+  className,
+  railClassName,
+}: TableOfContentsRailProps) {
+  const [isOpen, setOpen] = useState(false)
+  const [pointedId, setPointedId] = useState<string>()
+  if (items.length === 0) return null
+
+  const buttonOf = ({ id, label, ariaLabel }: OutlineItem) => ({
+    type: 'button' as const,
+    'aria-label': ariaLabel ?? `Go to ${label}`,
+    'aria-current': id === activeItemId ? ('location' as const) : undefined,
+    onClick: () => onSelect(id),
+    onPointerEnter: () => setPointedId(id),
+  })
+
+  return (
+    <nav aria-label={ariaLabel} className={className}>
+      <HoverCard
+        open={isOpen}
+        onOpenChange={(open) => {
+          setOpen(open)
+          if (!open) setPointedId(undefined)
+        }}
+        openDelay={100}
+        closeDelay={120}
+      >
+        <HoverCardTrigger asChild>
+          <div
+            className={cn(
+              'flex max-h-[60vh] w-8 flex-col overflow-y-auto transition-opacity [scrollbar-width:none]',
+              isOpen && 'opacity-0',
+              railClassName,
+            )}
+          >
+            {items.map((item) => (
+              <button
+                key={item.id}
+                {...buttonOf(item)}
+                onFocus={() => setPointedId(item.id)}
+                className="group grid h-4 w-8 shrink-0 place-items-center rounded-mark -outline-offset-2"
+              >
+                <span
+                  className={cn(
+                    'h-0.5 w-3.5 rounded-full transition-colors',
+                    item.id === activeItemId ? 'bg-link' : 'bg-ink-ghost group-hover:bg-ink-soft',
+                  )}
+                />
+              </button>
+            ))}
+          </div>
+        </HoverCardTrigger>
+        <HoverCardContent side="right" sideOffset={-32} className="w-80 max-w-[calc(100vw-4rem)] p-1">
+          <ol className="max-h-[60vh] overflow-y-auto">
+            {items.map((item) => (
+              <li key={item.id}>
+                <button
+                  {...buttonOf(item)}
+                  title={item.label}
+                  onPointerLeave={() => setPointedId(undefined)}
+                  className={cn(
+                    'block w-full truncate rounded-control px-2.5 py-1.5 text-left text-ui -outline-offset-2',
+                    item.id === activeItemId ? 'text-link' : 'text-ink-soft',
+                    item.id === pointedId && 'bg-hover',
+                  )}
+                >
+                  {item.label}
+                </button>
+              </li>
+            ))}
+          </ol>
+        </HoverCardContent>
+      </HoverCard>
+    </nav>
+  )
+}

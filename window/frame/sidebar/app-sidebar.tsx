@@ -1,0 +1,42 @@
+import { useLocation } from '@tanstack/react-router'
+import { memo } from 'react'
+import { cn } from '../../ui/cn.ts'
+import { AnalysisActivityCard } from './analysis-activity-card.tsx'
+import { homeNavItems, SidebarNavList } from './nav-list.tsx'
+import { PinnedList } from './pinned-list.tsx'
+import { SessionExpiredCard } from './session-expired-card.tsx'
+import { ThemeMenu } from './theme-menu.tsx'
+
+/** Closed, it keeps what it shows, out of reach and without width. */
+export const AppSidebar = memo(function AppSidebar({ isOpen }: { isOpen: boolean }) {
+  const currentPath = useLocation({ select: (location) => location.pathname })
+  return (
+    <aside
+      inert={!isOpen}
+      aria-hidden={!isOpen}
+      className={cn(
+        'shrink-0 overflow-hidden transition-[width] duration-(--time-move) max-lg:hidden',
+        isOpen ? 'w-sidebar' : 'w-0',
+      )}
+    >
+      <div
+        className={cn(
+          'flex h-full w-sidebar flex-col px-3 pb-2 transition duration-(--time-move)',
+          !isOpen && '-translate-x-6 opacity-0',
+        )}
+      >
+        {/* Under the title bar's controls. */}
+        <div className="h-11 shrink-0" />
+        <SidebarNavList items={homeNavItems} currentPath={currentPath} />
+        <div className="mt-6 min-h-0 flex-1 overflow-y-auto">
+          <PinnedList />
+        </div>
+        <SessionExpiredCard />
+        <AnalysisActivityCard />
+        <div className="mt-2 flex justify-end">
+          <ThemeMenu />
+        </div>
+      </div>
+    </aside>
+  )
+})

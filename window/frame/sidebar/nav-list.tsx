@@ -1,0 +1,40 @@
+import { Link, type LinkProps } from '@tanstack/react-router'
+import { House, type LucideIcon } from 'lucide-react'
+import { cn } from '../../ui/cn.ts'
+
+export interface SidebarNavItem {
+  label: string
+  to: LinkProps['to']
+  icon: LucideIcon
+  isActiveMatch: (path: string) => boolean
+}
+
+export const homeNavItems: SidebarNavItem[] = [
+  { label: 'Home', to: '/home', icon: House, isActiveMatch: (path) => path === '/home' },
+]
+
+export function SidebarNavList({ items, currentPath }: { items: SidebarNavItem[]; currentPath: string }) {
+  return (
+    <nav className="grid gap-0.5">
+      {items.map(({ label, to, icon: Icon, isActiveMatch }) => {
+        const isActive = isActiveMatch(currentPath)
+        return (
+          <Link
+            key={label}
+            to={to}
+            aria-current={isActive ? 'page' : undefined}
+            className={cn(
+              'group relative flex h-8 items-center gap-2.5 rounded-control px-2.5 text-ui -outline-offset-2 transition-colors hover:bg-hover',
+              isActive
+                ? 'font-medium text-ink before:absolute before:-left-0.5 before:h-4 before:w-0.5 before:rounded-full before:bg-pen'
+                : 'text-ink-soft hover:text-ink',
+            )}
+          >
+            <Icon className={isActive ? 'text-ink' : 'text-ink-faint group-hover:text-ink-soft'} />
+            {label}
+          </Link>
+        )
+      })}
+    </nav>
+  )
+}

@@ -1,0 +1,78 @@
+import { useSortable } from '@dnd-kit/sortable'
+import { CSS } from '@dnd-kit/utilities'
+import { format } from 'date-fns'
+import { PinOff } from 'lucide-react'
+import { memo } from 'react'
+import { parseDayKey } from '#shared/day-key.ts'
+import type { PinnedListItem } from '#shared/pinned.ts'
+import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+
+interface PinnedItemProps {
+  item: PinnedListItem
+  onOpen: (item: PinnedListItem) => void
+  onUnpin: (pinnedId: string) => void
+}
+
+export const PinnedItem = memo(function PinnedItem({ item, onOpen, onUnpin }: PinnedItemProps) {
+  const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
+    id: item.id,
+  })
+  const label = pinLabel(item)
+  return (
+    <li
+      ref={setNodeRef}
+      style={{ transform: CSS.Translate.toString(transform), transition }}
+      className={cn('group relative', isDragging && 'opacity-0')}
+    >
+      {/* Only the label can be dragged, so that a press on the button beside it never moves the row. */}
+      <button
+        {...attributes}
+        {...listeners}
+        ref={setActivatorNodeRef}
+        type="button"
+        aria-roledescription={undefined}
+        onClick={() => onOpen(item)}
+        className={cn(
+          rowClassName,
+          'w-full -outline-offset-2 group-hover:bg-hover group-hover:pr-8 group-hover:text-ink',
+        )}
+      >
+        <span className="truncate">{label}</span>
+      </button>
+      <Tooltip>
+        <TooltipTrigger asChild>
+          <Button
+            variant="ghost"
+            size="icon-xs"
+            aria-label={`Unpin ${label}`}
+            onClick={() => onUnpin(item.id)}
+            className="absolute top-1 right-1 text-ink-faint opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+          >
+            <PinOff className="size-3.5" />
+          </Button>
+        </TooltipTrigger>
+        <TooltipContent side="right">Unpin</TooltipContent>
+      </Tooltip>
+    </li>
+  )
+})
+
+const rowClassName = 'flex h-8 items-center rounded-control px-2.5 text-left text-ui text-ink-soft transition-colors'
+
+/** The copy under the pointer while a row is moved. */
+export function PinnedItemOverlay({ item }: { item: PinnedListItem }) {
+  return (
+    <div className={cn(rowClassName, 'cursor-grabbing bg-raised text-ink shadow-float')}>
+      <span className="truncate">{pinLabel(item)}</span>
+    </div>
+  )
+}
+
+const unnamed = { entry: 'Journal entry', moment: 'Untitled moment', thread: 'Untitled thread', reflection: 'New chat' }
+
+export function pinLabel({ item_type, entry_date, label }: PinnedListItem): string {
+  const day = item_type === 'entry' && parseDayKey(entry_date ?? undefined)
+  return day ? format(day, 'EEE, MMM d, yyyy') : label?.trim() || unnamed[item_type]
+}

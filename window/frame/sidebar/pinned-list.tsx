@@ -1,0 +1,178 @@
+import {
+  type Announcements,
+  closestCenter,
+  DndContext,
+  type DragEndEvent,
+  DragOverlay,
+  type DropAnimation,
+  KeyboardSensor,
+  PointerSensor,
+  useSensor,
+  useSensors,
+} from '@dnd-kit/core'
+import { arrayMove, SortableContext, sortableKeyboardCoordinates, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import { ChevronDown } from 'lucide-react'
+import { useCallback, useMemo, useState } from 'react'
+import { createPortal } from 'react-dom'
+import type { PinnedListItem } from '#shared/pinned.ts'
+import { usePinMutations, usePinnedList } from '../../data/pinned.ts'
+import { cn } from '../../ui/cn.ts'
+import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
+import { PinnedItem, PinnedItemOverlay, pinLabel } from './pinned-item.tsx'
+
+/** What the user keeps at hand, in an order of their own. */
+export function PinnedList() {
+  const { data: items = [] } = usePinnedList()
+  const [isExpanded, setExpanded] = useExpanded()
+  if (items.length === 0) return null
+
+  return (
+    <section aria-labelledby="sidebar-pinned-header">
+      <button
+        id="sidebar-pinned-header"
+        type="button"
+        aria-expanded={isExpanded}
+        onClick={() => setExpanded(!isExpanded)}
+        className="group flex w-full items-center gap-1 rounded-control px-2.5 pb-1 text-note font-medium text-ink-faint -outline-offset-2"
+      >
+        Pinned
+        <ChevronDown
+          className={cn(
+            'size-3.5 opacity-0 transition group-hover:opacity-100 group-focus-visible:opacity-100',
+            !isExpanded && '-rotate-90',
+          )}
+        />
+      </button>
+      <div
+        inert={!isExpanded}
+        aria-hidden={!isExpanded}
+        className={cn(
+          'grid transition-[grid-template-rows] duration-(--time-move)',
+          isExpanded ? 'grid-rows-[1fr]' : 'grid-rows-[0fr]',
+        )}
+      >
+        <div className="min-h-0 overflow-hidden">
+          <SortablePins items={items} />
+        </div>
+      </div>
+    </section>
+  )
+}
+
+function SortablePins({ items }: { items: PinnedListItem[] }) {
+  const { unpin, reorder } = usePinMutations()
+  const [movingId, setMovingId] = useState<string>()
+  /** Shown until the main process has answered, so that a dropped row never jumps back for a moment. */
+  const [pendingOrder, setPendingOrder] = useState<string[]>()
+  const shown = useMemo(() => (pendingOrder ? inOrder(items, pendingOrder) : items), [items, pendingOrder])
+  const shownIds = useMemo(() => shown.map(({ id }) => id), [shown])
+  const moving = shown.find(({ id }) => id === movingId)
+
+  const sensors = useSensors(
+    // A few pixels are still a click.
+    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
+    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates, keyboardCodes }),
+  )
+
+  const drop = ({ active, over }: DragEndEvent) => {
+    setMovingId(undefined)
+    const [from, to] = [shownIds.indexOf(String(active.id)), shownIds.indexOf(String(over?.id))]
+    if (from === to || from < 0 || to < 0) return
+    const order = arrayMove(shownIds, from, to)
+    if (order.every((id, index) => id === items[index]?.id)) return setPendingOrder(undefined)
+    setPendingOrder(order)
+    reorder.mutate(order, { onSettled: () => setPendingOrder(undefined) })
+  }
+
+  const open = useOpenPin()
+  return (
+    <DndContext
+      sensors={sensors}
+      collisionDetection={closestCenter}
+      accessibility={{ announcements: announcementsFor(shown), screenReaderInstructions }}
+      onDragStart={({ active }) => setMovingId(String(active.id))}
+      onDragCancel={() => setMovingId(undefined)}
+      onDragEnd={drop}
+    >
+      <SortableContext items={shownIds} strategy={verticalListSortingStrategy}>
+        <ul>
+          {shown.map((item) => (
+            <PinnedItem key={item.id} item={item} onOpen={open} onUnpin={unpin.mutate} />
+          ))}
+        </ul>
+      </SortableContext>
+      {createPortal(
+        <DragOverlay zIndex={9999} dropAnimation={prefersStillness() ? null : dropAnimation}>
+          {moving && <PinnedItemOverlay item={moving} />}
+        </DragOverlay>,
+        document.body,
+      )}
+    </DndContext>
+  )
+}
+
+/** Items that the order does not know, such as a new pin, come last. */
+function inOrder(items: PinnedListItem[], order: string[]): PinnedListItem[] {
+  const place = (item: PinnedListItem) => order.indexOf(item.id) >>> 0
+  return items.toSorted((a, b) => place(a) - place(b))
+}
+
+/** Enter opens an item, so only Space picks it up. */
+const keyboardCodes = { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] }
+
+const dropAnimation: DropAnimation = { duration: 180, easing: 'cubic-bezier(0.18, 0.67, 0.3, 1)' }
+const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches
+
+const screenReaderInstructions = {
+  draggable: 'Press Enter to open, or Space to move. Then the arrow keys move it, Space drops it, and Escape cancels.',
+}
+
+function announcementsFor(items: PinnedListItem[]): Announcements {
+  const name = (id: string | number) => {
+    const item = items.find((candidate) => candidate.id === id)
+    return item ? pinLabel(item) : 'The item'
+  }
+  const place = (id: string | number) => `${items.findIndex((item) => item.id === id) + 1} of ${items.length}`
+  return {
+    onDragStart: ({ active }) => `${name(active.id)} picked up, ${place(active.id)}.`,
+    onDragOver: ({ active, over }) => (over ? `${name(active.id)} moved to ${place(over.id)}.` : undefined),
+    onDragEnd: ({ active, over }) => `${name(active.id)} dropped${over ? `, ${place(over.id)}` : ''}.`,
+    onDragCancel: ({ active }) => `${name(active.id)} put back.`,
+  }
+}
+
+/** The same function for ever: opening a peek changes the navigation, and the rows need not be drawn again for it. */
+function useOpenPin(): (item: PinnedListItem) => void {
+  const { openEntryPeek, openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
+  return useCallback(
+    ({ item_type, entry_date, moment_id, thread_id }) => {
+      if (item_type === 'entry' && entry_date) openEntryPeek(entry_date)
+      if (item_type === 'moment' && moment_id) openMomentPeek(moment_id)
+      if (item_type === 'thread' && thread_id) openThreadPeek(thread_id)
+    },
+    [openEntryPeek, openMomentPeek, openThreadPeek],
+  )
+}
+
+const EXPANDED_KEY = 'orvale:pinned-expanded'
+
+function useExpanded(): [boolean, (isExpanded: boolean) => void] {
+  const [isExpanded, setExpanded] = useState(() => readExpanded())
+  const change = (next: boolean) => {
+    setExpanded(next)
+    try {
+      localStorage.setItem(EXPANDED_KEY, String(next))
+    } catch {
+      // Forgotten with the next start, and no reason to disturb anyone.
+    }
+  }
+  return [isExpanded, change]
+}
+
+function readExpanded(): boolean {
+  try {
+    return localStorage.getItem(EXPANDED_KEY) !== 'false'
+  } catch {
+    return true
+  }
+}

@@ -1,0 +1,92 @@
+import { Link, useLocation, useNavigate, useParams, useSearch } from '@tanstack/react-router'
+import { format } from 'date-fns'
+import { ChevronDown } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { parseDayKey, toDayKey } from '#shared/day-key.ts'
+import { useMomentById } from '../../data/moments.ts'
+import { useSettings } from '../../data/settings.ts'
+import { threadDisplayName, useThreadDetail } from '../../data/threads.ts'
+import {
+  Breadcrumb,
+  BreadcrumbItem,
+  BreadcrumbLink,
+  BreadcrumbList,
+  BreadcrumbSeparator,
+} from '../../ui/breadcrumb.tsx'
+import { JournalDateHeading } from '../page/journal-date-heading.tsx'
+import { noDragStyle } from './window-drag.ts'
+
+/** Where the page stands in the journal. Pages that name themselves have none. */
+export function TitleBarBreadcrumbs() {
+  const pathname = useLocation({ select: (location) => location.pathname })
+  if (pathname === '/journal') return <JournalDateBreadcrumb />
+  if (pathname.startsWith('/moment/')) return <MomentBreadcrumb />
+  if (pathname.startsWith('/thread/')) return <ThreadBreadcrumb />
+  return null
+}
+
+function JournalDateBreadcrumb() {
+  const date = useSearch({ strict: false, select: (search) => search.date })
+  const navigate = useNavigate()
+  const { settings } = useSettings()
+  const day = parseDayKey(date) ?? new Date()
+
+  return (
+    <Trail>
+      <BreadcrumbItem className="shrink-0">
+        <BreadcrumbLink asChild>
+          <Link to="/timeline" style={noDragStyle}>
+            Journal
+          </Link>
+        </BreadcrumbLink>
+      </BreadcrumbItem>
+      <BreadcrumbSeparator />
+      <BreadcrumbItem>
+        <JournalDateHeading
+          selectedDate={day}
+          weekStartsOn={settings?.first_day_of_week === 'monday' ? 1 : 0}
+          onDateSelect={(chosen) => void navigate({ to: '/journal', search: { date: toDayKey(chosen) } })}
+          trigger={
+            <button
+              type="button"
+              aria-label="Choose journal entry date"
+              style={noDragStyle}
+              className="group flex max-w-full items-center gap-1 rounded-mark -outline-offset-2 transition-colors hover:text-ink"
+            >
+              <span className="truncate">{format(day, 'EEEE, MMMM d, yyyy')}</span>
+              <ChevronDown className="size-3.5 text-ink-faint transition-transform group-data-popup-open:rotate-180" />
+            </button>
+          }
+        />
+      </BreadcrumbItem>
+    </Trail>
+  )
+}
+
+function MomentBreadcrumb() {
+  const { data: moment } = useMomentById(useParams({ strict: false, select: (params) => params.momentId }))
+  return <Name>{moment && (moment.name?.trim() || 'Untitled moment')}</Name>
+}
+
+function ThreadBreadcrumb() {
+  const { data: thread } = useThreadDetail(useParams({ strict: false, select: (params) => params.threadId }))
+  return <Name>{thread && threadDisplayName(thread)}</Name>
+}
+
+function Name({ children }: { children: ReactNode }) {
+  return (
+    children && (
+      <Trail>
+        <BreadcrumbItem aria-current="page">{children}</BreadcrumbItem>
+      </Trail>
+    )
+  )
+}
+
+function Trail({ children }: { children: ReactNode }) {
+  return (
+    <Breadcrumb className="min-w-0">
+      <BreadcrumbList>{children}</BreadcrumbList>
+    </Breadcrumb>
+  )
+}

@@ -1,0 +1,83 @@
+import { useLocation } from '@tanstack/react-router'
+import { cn } from '../../ui/cn.ts'
+import { TitleBarBreadcrumbs } from './breadcrumbs.tsx'
+import { CaptionButtons } from './caption-buttons.tsx'
+import { TitleBarNavControls, TitleBarNavSpacer } from './nav-controls.tsx'
+import { TitleBarPageActions } from './page-actions.tsx'
+import { useTitleBarContentSlot } from './title-bar-slots.tsx'
+import { useWindowState } from './use-window-state.ts'
+import { dragRegionStyle } from './window-drag.ts'
+
+export interface TitleBarOptions {
+  isSidebarOpen?: boolean
+  /** Without it there is no button for the sidebar. */
+  onToggleSidebar?: () => void
+  hideBreadcrumb?: boolean
+  hideNavigation?: boolean
+  /** A thin strip laid over the page, which gets the clicks beside its controls. */
+  overlay?: boolean
+  transparent?: boolean
+}
+
+/** Stands at the top of every screen, in place of the system's title bar. */
+export function TitleBar({
+  isSidebarOpen = false,
+  onToggleSidebar,
+  hideBreadcrumb = false,
+  hideNavigation = false,
+  overlay = false,
+  transparent = false,
+}: TitleBarOptions) {
+  const { windowState, isWindows, needsMacTrafficLightInset } = useWindowState()
+  const content = useTitleBarContentSlot()
+  const isFading = !overlay && content?.fadeOut === true
+  const keepsNavigation = isSidebarOpen && !hideNavigation
+  const fading = isFading ? fadedClassName : 'transition-opacity duration-(--time-fade)'
+
+  return (
+    <header
+      style={overlay ? undefined : dragRegionStyle}
+      className={cn(
+        'flex shrink-0 items-center',
+        overlay ? 'pointer-events-none absolute inset-x-0 top-0 z-20 h-7' : 'h-bar',
+        !transparent && 'bg-page',
+        needsMacTrafficLightInset && 'max-lg:pl-[84px]',
+        !keepsNavigation && fading,
+      )}
+    >
+      {overlay && <div aria-hidden style={dragRegionStyle} className="absolute inset-0" />}
+      {!hideNavigation && (
+        <>
+          <TitleBarNavControls
+            hasMacInset={needsMacTrafficLightInset}
+            isOverlay={overlay}
+            onToggleSidebar={onToggleSidebar}
+          />
+          <TitleBarNavSpacer hasMacInset={needsMacTrafficLightInset} isSidebarOpen={isSidebarOpen} />
+        </>
+      )}
+      <div className={cn('flex h-full min-w-0 flex-1 items-center gap-2', keepsNavigation && fading)}>
+        <div className="min-w-0 flex-1 pl-5">{!hideBreadcrumb && <TitleBarBreadcrumbs />}</div>
+        {!overlay && <PageActions />}
+        {isWindows && <CaptionButtons isMaximized={windowState.isMaximized} />}
+      </div>
+    </header>
+  )
+}
+
+/** Back in view for the pointer, the keyboard's focus, and as long as something is open that it has opened. */
+const fadedClassName =
+  'opacity-0 transition-opacity duration-(--time-fade) hover:opacity-100 has-focus-visible:opacity-100 has-data-popup-open:opacity-100'
+
+function PageActions() {
+  const pathname = useLocation({ select: (location) => location.pathname })
+  const content = useTitleBarContentSlot()
+  const isJournal = pathname === '/journal'
+  return (
+    <div className="flex shrink-0 items-center gap-0.5 pr-2 empty:hidden">
+      {!isJournal && content?.trailingActions}
+      <TitleBarPageActions pathname={pathname} menuItems={content?.actionMenuItems} />
+      {isJournal && content?.trailingActions}
+    </div>
+  )
+}
