@@ -2,6 +2,17 @@ import { parseAttachmentUrl } from './attachments.ts'
 import type { EntryAttachmentReference } from './entries.ts'
 import { type EntryBlock, walkBlocks } from './entry-document.ts'
 
+/** What the store refuses a text with, because of an image that does not belong to the entry. */
+export const IMAGE_REFUSALS = {
+  foreign: 'Images must be added through the encrypted upload flow',
+  unavailable: 'This entry contains an unavailable image attachment',
+  copied: 'Images cannot be copied between journal entries',
+} as const
+
+export function isImageRefusal(message: string): boolean {
+  return Object.values<string>(IMAGE_REFUSALS).includes(message)
+}
+
 /** The images that an entry shows, in the order of the page, each once. Content that can't be read shows none. */
 export function getEntryAttachmentReferences(content: unknown): EntryAttachmentReference[] {
   const names = new Map<string, string>()
@@ -35,7 +46,7 @@ export function collectAttachmentIds(blocks: EntryBlock[]): Set<string> {
   for (const { type, props } of walkBlocks(blocks)) {
     if (type !== 'image' || !props?.url) continue
     const id = parseAttachmentUrl(props.url)
-    if (!id) throw new Error('Images must be added through the encrypted upload flow')
+    if (!id) throw new Error(IMAGE_REFUSALS.foreign)
     ids.add(id)
   }
   return ids

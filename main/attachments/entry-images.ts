@@ -4,7 +4,7 @@
  */
 
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
-import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
+import { collectAttachmentIds, IMAGE_REFUSALS, parseEntryContent } from '#shared/entry-images.ts'
 import { db } from '../db/connection.ts'
 import {
   softDeleteAttachmentLinksByAttachmentIds,
@@ -23,9 +23,9 @@ export function validateEntryAttachmentReferences(entryId: string, content: stri
   )
   for (const id of shown) {
     const attachment = find.get(id)
-    if (!attachment) throw new Error('This entry contains an unavailable image attachment')
+    if (!attachment) throw new Error(IMAGE_REFUSALS.unavailable)
     if (attachment.entry_id !== entryId || attachment.attachment_type !== 'image') {
-      throw new Error('Images cannot be copied between journal entries')
+      throw new Error(IMAGE_REFUSALS.copied)
     }
   }
   return shown

@@ -1,0 +1,406 @@
+/**
+ * One day's text on its way from the editor into the journal. Whoever shows the day, saves it, finishes it, deletes it or
+ * adds an image to it goes through here, so nothing of it is ever saved twice, over something newer, or not at all.
+ *
+ *     write ──▶ unsaved ──▶ saving ──▶ settled
+ *                  ▲           │
+ *                  └─ failed ◀─┘
+ *
+ * Text leaves "unsaved" 800 ms after the last change, and at once before the day closes, locks, is finished or gets an
+ * image. Only a settled day takes over what others wrote.
+ */
+import type { ImportedImageAttachment, ImportImageAttachmentInput } from '#shared/attachments.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import type { Entry } from '#shared/entries.ts'
+import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
+import { isImageRefusal } from '#shared/entry-images.ts'
+import { hasWrittenContent } from './written-content.ts'
+
+export const PAUSE_MS = 800
+/** For those who write on without a pause. */
+export const LONGEST_WAIT_MS = 5000
+
+/** What a day asks of the journal, which answers requests in the order in which they were sent. */
+export interface Journal {
+  /** Null when an empty text created no entry. */
+  save(day: DayKey, content: string): Promise<Entry | null>
+  setFinished(entryId: string, day: DayKey, isFinished: boolean): Promise<unknown>
+  delete(entryId: string): Promise<unknown>
+  importImage(image: ImportImageAttachmentInput): Promise<ImportedImageAttachment>
+}
+
+/** A place that shows the day: its page, or a dialog over it. */
+export interface DayView {
+  /** Takes these image blocks out of the editor, without disturbing who writes in it. */
+  removeImages(blockIds: string[]): void
+  imagesRefused(reason: string): void
+}
+
+export interface DayState {
+  /** The entry as the journal knows it: null for an unwritten day, undefined until the first answer. */
+  entry: Entry | null | undefined
+  /** Changes when the text is another one than the editor's: then a new editor has to start from `text`. */
+  edition: number
+  /** The one view that may change the text now. */
+  writer: DayView | null
+  hasWritten: boolean
+  /** Everything is in the journal, and nothing is on its way there. */
+  isSettled: boolean
+  /** Why the text could not be saved. It is kept, and saved with the next occasion. */
+  failure: string | null
+  /** The stored text can't be read, so there is nothing to write on. */
+  isUnreadable: boolean
+}
+
+export class Autosave {
+  #text: EntryBlock[] = []
+  /** The same as JSON, which is what the journal stores. */
+  #content = '[]'
+  #edition = 0
+  #entry: Entry | null | undefined
+  /** What the journal answered when it last read or saved this text. Another content there comes from someone else. */
+  #storedContent: string | null = null
+  #isUnreadable = false
+
+  #unsavedSince: number | null = null
+  #timer: ReturnType<typeof setTimeout> | undefined
+  #lastSave: Promise<Entry | null> = Promise.resolve(null)
+  #saves = 0
+  #isSaving = false
+  #failure: string | null = null
+
+  #isFinishing = false
+  #deletion: Promise<void> | null = null
+  readonly #uploads = new Set<Promise<unknown>>()
+  /** Images that came into the journal since the text was last stored. */
+  readonly #imported = new Set<unknown>()
+
+  /** The last one opened is in front. */
+  #views: DayView[] = []
+  #writer: DayView | null = null
+  #isAheadOfOtherEditors = false
+
+  readonly #listeners = new Set<() => void>()
+  #state: DayState
+
+  constructor(
+    readonly day: DayKey,
+    readonly journal: Journal,
+  ) {
+    this.#state = this.#readState()
+  }
+
+  get state(): DayState {
+    return this.#state
+  }
+
+  /** What a new editor starts with. */
+  get text(): EntryBlock[] {
+    return this.#text
+  }
+
+  /** Nobody shows the day, and nothing of it would be lost. */
+  get isDone(): boolean {
+    return this.#views.length === 0 && !this.#isBusy
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  /** Answers how the view leaves again. */
+  enter(view: DayView): () => void {
+    this.#views.push(view)
+    this.#isAheadOfOtherEditors = false
+    void this.#handOver()
+    return () => {
+      this.#views = this.#views.filter((other) => other !== view)
+      void this.#handOver()
+    }
+  }
+
+  /** The view in front writes, but only once everything of the one before it has ended. */
+  async #handOver(): Promise<void> {
+    if (this.#isBusy) {
+      await this.flush().catch(() => {}) // the text is kept, and its failure shown
+      await this.#uploadsEnd()
+    }
+    this.#writer = this.#views.at(-1) ?? null
+    if (this.#isAheadOfOtherEditors) this.#startEdition()
+    this.#changed()
+    this.#tell() // also of a day that nobody shows any more
+  }
+
+  /** What the journal holds for the day now. While this text is not all there, only the entry's other values count. */
+  take(entry: Entry | null): void {
+    const known = this.#entry
+    if (entry && known && Date.parse(entry.updated_at) < Date.parse(known.updated_at)) return // an answer from before
+    this.#entry = entry
+    const content = entry?.content ?? null
+    if (known === undefined || (!this.#isBusy && content !== this.#storedContent)) this.#load(content)
+    this.#changed()
+  }
+
+  #load(content: string | null): void {
+    const text = readText(content)
+    this.#isUnreadable = text === null
+    this.#storedContent = content
+    this.#setText(text ?? [])
+    this.#startEdition()
+  }
+
+  /** The editor's whole text after a change. An editor whose text has been replaced has nothing more to say. */
+  write(text: EntryBlock[], view: DayView, edition: number): void {
+    if (view !== this.#writer || edition !== this.#edition || this.#entry?.is_finished) return
+    const content = JSON.stringify(text)
+    if (content === this.#content) return
+    this.#setText(text, content)
+    this.#saveSoon()
+  }
+
+  #setText(text: EntryBlock[], content = JSON.stringify(text)): void {
+    this.#text = text
+    this.#content = content
+    this.#isAheadOfOtherEditors = true
+  }
+
+  #startEdition(): void {
+    this.#edition += 1
+    this.#isAheadOfOtherEditors = false
+  }
+
+  #saveSoon(): void {
+    const now = performance.now()
+    this.#unsavedSince ??= now
+    clearTimeout(this.#timer)
+    if (this.#deletion === null) {
+      const wait = Math.min(PAUSE_MS, this.#unsavedSince + LONGEST_WAIT_MS - now)
+      this.#timer = setTimeout(() => this.#saveInBackground(), wait)
+    }
+    this.#changed()
+  }
+
+  #saveInBackground(): void {
+    this.#save().catch(() => {}) // shown by the state
+  }
+
+  /**
+   * Sends the whole text at once, without waiting for an earlier save: a lost answer must not hold up all later ones. A
+   * save that was overtaken ends as the later one does.
+   */
+  #save(): Promise<Entry | null> {
+    clearTimeout(this.#timer)
+    this.#unsavedSince = null
+    this.#isSaving = true
+    this.#saves += 1
+    const number = this.#saves
+    this.#lastSave = this.journal.save(this.day, this.#content).then(
+      (entry) => (number === this.#saves ? this.#saved(entry) : this.#lastSave),
+      (error) => (number === this.#saves ? this.#refused(error) : this.#lastSave),
+    )
+    this.#changed()
+    return this.#lastSave
+  }
+
+  #saved(entry: Entry | null): Entry | null {
+    this.#isSaving = false
+    this.#failure = null
+    this.#entry = entry
+    this.#storedContent = entry?.content ?? null
+    this.#changed()
+    return entry
+  }
+
+  #refused(error: Error): Promise<Entry | null> {
+    const strange = isImageRefusal(error.message) ? this.#findStrangeImages() : new Set<EntryBlock>()
+    if (strange.size > 0) {
+      this.#setText(withoutImages(this.#text, strange))
+      this.#writer?.removeImages([...strange].map(({ id }) => id ?? ''))
+      this.#writer?.imagesRefused(error.message)
+      return this.#save()
+    }
+    this.#isSaving = false
+    this.#failure = error.message
+    this.#changed()
+    throw error
+  }
+
+  /** The images that can be what the journal refuses: those it does not hold yet. Placeholders have no address. */
+  #findStrangeImages(): Set<EntryBlock> {
+    const known = new Set([...imagesOf(readText(this.#storedContent) ?? [])].map(({ props }) => props?.url))
+    const isStrange = (url: unknown) => Boolean(url) && !known.has(url) && !this.#imported.has(url)
+    return new Set([...imagesOf(this.#text)].filter(({ props }) => isStrange(props?.url)))
+  }
+
+  /** For everything after which nobody may be there any more to save. Fails when the text is not in the journal. */
+  async flush(): Promise<void> {
+    await this.#deletion?.catch(() => {})
+    if (this.#unsavedSince === null && this.#isSaving) await this.#lastSave.catch(() => {})
+    if (this.#unsavedSince !== null || this.#failure !== null) await this.#save()
+  }
+
+  /** For what needs the entry as it stands. */
+  async saveNow(): Promise<Entry> {
+    const entry = await this.#save()
+    if (!entry) throw new Error('The journal entry could not be saved.')
+    return entry
+  }
+
+  async finish(): Promise<void> {
+    this.#isFinishing = true
+    this.#changed()
+    try {
+      await this.#uploadsEnd() // a finished entry takes no images
+      const entry = await this.saveNow()
+      await this.#setFinished(entry, true)
+    } finally {
+      this.#isFinishing = false
+      this.#changed()
+    }
+  }
+
+  async reopen(): Promise<void> {
+    if (!this.#entry) return
+    await this.#setFinished(this.#entry, false)
+    // What could not be saved because the day had been finished elsewhere.
+    if (this.#failure !== null) this.#saveInBackground()
+  }
+
+  async #setFinished(entry: Entry, isFinished: boolean): Promise<void> {
+    await this.journal.setFinished(entry.id, this.day, isFinished)
+    this.#entry = { ...entry, is_finished: isFinished }
+    this.#changed()
+  }
+
+  /** A save that came after the deletion would bring the day back. */
+  delete(): Promise<void> {
+    clearTimeout(this.#timer)
+    this.#deletion ??= this.#delete().finally(() => {
+      this.#deletion = null
+      if (this.#unsavedSince !== null || this.#failure !== null) this.#saveInBackground()
+      this.#changed()
+    })
+    this.#changed()
+    return this.#deletion
+  }
+
+  async #delete(): Promise<void> {
+    await this.#lastSave.catch(() => {})
+    if (!this.#entry) return
+    await this.journal.delete(this.#entry.id)
+    this.#unsavedSince = null
+    this.#failure = null
+    this.#entry = null
+    this.#load(null)
+  }
+
+  /** Brings a file into the journal, as the image of a block that is waiting for it. */
+  async addImage(file: File, blockId: string, edition: number): Promise<ImportedImageAttachment> {
+    if (this.#entry?.is_finished) throw new Error('Finished entries cannot accept images.')
+    if (edition !== this.#edition || this.#deletion !== null) {
+      throw new Error('The journal entry could not be saved before adding the image.')
+    }
+    const upload = this.#upload(file, blockId, edition)
+    this.#uploads.add(upload)
+    this.#changed()
+    try {
+      return await upload
+    } finally {
+      this.#uploads.delete(upload)
+      this.#changed()
+    }
+  }
+
+  async #upload(file: File, blockId: string, edition: number): Promise<ImportedImageAttachment> {
+    const { id: entryId } = await this.saveNow() // the journal adds images only to blocks that it holds
+    const bytes = new Uint8Array(await file.arrayBuffer())
+    const source = { entryId, blockId, originalName: file.name, declaredMimeType: file.type, bytes }
+    const image = await this.journal.importImage(source).finally(() => bytes.fill(0))
+    const { name, url } = image
+    if (edition === this.#edition) {
+      // The journal has put the image into its own text. A save from here without it would take it out again, also when
+      // the editor that asked for it is gone.
+      this.#imported.add(url)
+      this.#setText(withProps(this.#text, blockId, { name, url, showPreview: true }))
+      this.#saveSoon()
+    }
+    return image
+  }
+
+  /** Pasted images follow one another, the next one a moment after the last. */
+  async #uploadsEnd(): Promise<void> {
+    while (this.#uploads.size > 0) {
+      await Promise.allSettled(this.#uploads)
+      await new Promise((resolve) => setTimeout(resolve))
+    }
+  }
+
+  get #isBusy(): boolean {
+    return (
+      this.#unsavedSince !== null ||
+      this.#isSaving ||
+      this.#failure !== null ||
+      this.#isFinishing ||
+      this.#deletion !== null ||
+      this.#uploads.size > 0
+    )
+  }
+
+  #readState(): DayState {
+    const isHeld = this.#entry === undefined || this.#entry?.is_finished || this.#isFinishing || this.#deletion !== null
+    return {
+      entry: this.#entry,
+      edition: this.#edition,
+      writer: isHeld ? null : this.#writer,
+      hasWritten: hasWrittenContent(this.#text),
+      isSettled: !this.#isBusy,
+      failure: this.#failure,
+      isUnreadable: this.#isUnreadable,
+    }
+  }
+
+  /** Most letters change nothing that a screen shows. */
+  #changed(): void {
+    const before = this.#state
+    const now = this.#readState()
+    if ((Object.keys(now) as (keyof DayState)[]).every((key) => now[key] === before[key])) return
+    this.#state = now
+    this.#tell()
+  }
+
+  #tell(): void {
+    for (const listener of [...this.#listeners]) listener()
+  }
+}
+
+/** Null when it can't be read. */
+function readText(content: string | null): EntryBlock[] | null {
+  if (!content) return []
+  try {
+    const blocks: unknown = JSON.parse(content)
+    return Array.isArray(blocks) ? blocks : []
+  } catch {
+    return null
+  }
+}
+
+function* imagesOf(text: EntryBlock[]): Generator<EntryBlock> {
+  for (const block of walkBlocks(text)) if (block.type === 'image') yield block
+}
+
+/** What is indented under an image stays. */
+function withoutImages(text: EntryBlock[], images: Set<EntryBlock>): EntryBlock[] {
+  return text.flatMap((block) => {
+    const children = withoutImages(block.children ?? [], images)
+    return images.has(block) ? children : [{ ...block, children }]
+  })
+}
+
+function withProps(text: EntryBlock[], blockId: string, props: EntryBlock['props']): EntryBlock[] {
+  return text.map((block) =>
+    block.id === blockId
+      ? { ...block, props: { ...block.props, ...props } }
+      : { ...block, children: withProps(block.children ?? [], blockId, props) },
+  )
+}
