@@ -1,8 +1,40 @@
 import { BlockNoteEditor } from '@blocknote/core'
-import { BlockNoteViewRaw } from '@blocknote/react'
-import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react'
+import {
+  BlockNoteViewRaw,
+  FilePanelController,
+  type FloatingUIOptions,
+  FormattingToolbarController,
+  SideMenu,
+  SideMenuController,
+} from '@blocknote/react'
+import { useTheme } from 'next-themes'
+import {
+  type DragEvent,
+  memo,
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { EntryBlock } from '#shared/entry-document.ts'
-import { journalEditorSchema } from './schema.ts'
+import { stripImageBlocks } from '#shared/entry-images.ts'
+import { cn } from '../ui/cn.ts'
+import { EditorUiKitProvider } from './controls/editor-ui-kit.tsx'
+import { TableHandles } from './controls/handles.tsx'
+import { DragHandleMenu } from './drag-handle-menu.tsx'
+import { EditorFormattingToolbar } from './formatting-toolbar.tsx'
+import { ImageFilePanel } from './images/image-file-panel.tsx'
+import { createImageSources } from './images/image-sources.ts'
+import { takeImages } from './images/paste-images.ts'
+import { LinkHoverPopover } from './links/link-hover-popover.tsx'
+import { MarkedBlocksExtension } from './marked-blocks.ts'
+import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
+import { SlashMenu } from './slash-menu.tsx'
+import './editor.css'
 
 /** What the image block gets once the image is in the journal. */
 export interface UploadedImage {
@@ -30,31 +62,167 @@ export interface JournalEditorHandle {
   /** The document as Markdown, without its images, or null when it can't be read. */
   getMarkdown: () => string | null
   focus: () => void
+  /** Takes these image blocks out, for images that the entry may not hold. What was nested in them stays. */
+  removeImages: (blockIds: string[]) => void
 }
 
-export function JournalEditor({
-  initialContent,
-  onChange,
-  editable = true,
-  className,
-  footer,
-  ref,
-}: JournalEditorProps) {
+/** The writing surface of one day. */
+export function JournalEditor({ initialContent, onChange, onUploadImage, ref, ...surface }: JournalEditorProps) {
+  const [pasteProblem, setPasteProblem] = useState<string | null>(null)
+  const uploadImage = useRef(onUploadImage)
+  useLayoutEffect(() => {
+    uploadImage.current = onUploadImage
+  })
+
+  const [images] = useState(createImageSources)
+  // Before any block asks for its image.
+  useLayoutEffect(() => images.open(), [images])
+
   const [editor] = useState(() =>
     BlockNoteEditor.create({
       schema: journalEditorSchema,
-      initialContent: initialContent.length > 0 ? (initialContent as never) : undefined,
+      ...(initialContent.length > 0 && {
+        initialContent: initialContent as (typeof journalEditorSchema.PartialBlock)[],
+      }),
+      extensions: [MarkedBlocksExtension()],
+      tables: { headers: true },
+      animations: false,
+      resolveFileUrl: images.resolve,
+      async uploadFile(file, blockId) {
+        if (!blockId || !uploadImage.current) throw new Error('Image uploads are unavailable')
+        const { name, url } = await uploadImage.current(file, blockId)
+        return { props: { name, url, showPreview: true } }
+      },
+      pasteHandler: ({ event, editor, defaultPasteHandler }) =>
+        (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) || defaultPasteHandler(),
     }),
   )
-  useImperativeHandle(ref, () => ({
-    getContent: () => editor.document,
-    getMarkdown: () => editor.blocksToMarkdownLossy(),
+
+  const report = useEffectEvent(() => {
+    setPasteProblem(null)
+    try {
+      onChange(editor.document)
+    } catch (error) {
+      console.error('[JournalEditor] A change could not be reported:', error)
+    }
+  })
+  useEffect(() => editor.onChange(() => report()), [editor])
+
+  useImperativeHandle(ref, () => createHandle(editor), [editor])
+  return <Surface {...surface} editor={editor} pasteProblem={pasteProblem} showProblem={setPasteProblem} />
+}
+
+function createHandle(editor: JournalKitEditor): JournalEditorHandle {
+  return {
+    getContent: () => orWarn('Error getting content', () => editor.document),
+    getMarkdown: () =>
+      orWarn('Error getting markdown', () =>
+        editor.blocksToMarkdownLossy(stripImageBlocks(editor.document) as typeof editor.document),
+      ),
     focus: () => editor.focus(),
-  }))
+    removeImages: (blockIds) =>
+      editor.transact(() => {
+        for (const id of blockIds) {
+          const block = editor.getBlock(id)
+          if (block?.type === 'image') editor.replaceBlocks([block], block.children)
+        }
+      }),
+  }
+}
+
+function orWarn<Result>(warning: string, read: () => Result): Result | null {
+  try {
+    return read()
+  } catch (error) {
+    console.warn(`[JournalEditor] ${warning}`, error)
+    return null
+  }
+}
+
+interface SurfaceProps extends Pick<JournalEditorProps, 'editable' | 'className' | 'footer'> {
+  editor: JournalKitEditor
+  pasteProblem: string | null
+  showProblem: (text: string) => void
+}
+
+/** Not drawn again when only the page around it is: that would cost with every letter. */
+const Surface = memo(function Surface({
+  editor,
+  editable = true,
+  className,
+  footer,
+  pasteProblem,
+  showProblem,
+}: SurfaceProps) {
+  const { resolvedTheme } = useTheme()
+
+  /** Files that fall into the text are taken as if pasted there. An empty image block takes its own. */
+  function takeDroppedFiles(event: DragEvent) {
+    const target = event.target as Element
+    if (!event.dataTransfer.types.includes('Files') || target.closest('[data-slot=image-upload-area]')) return
+    event.preventDefault()
+    event.stopPropagation()
+    const blockId = target.closest<HTMLElement>('[data-node-type=blockContainer]')?.dataset.id
+    if (!editable) return
+    if (blockId) editor.setTextCursorPosition(blockId)
+    if (!takeImages(editor, event.dataTransfer, showProblem)) showProblem('Use a JPEG, PNG, or WebP image.')
+  }
+
   return (
-    <div className={className} data-readonly={!editable}>
-      <BlockNoteViewRaw editor={editor} editable={editable} onChange={() => onChange(editor.document)} />
+    <div
+      data-slot="journal-editor"
+      data-readonly={!editable}
+      data-has-footer={Boolean(footer)}
+      className={cn('journal-editor flex flex-col', className)}
+      onDropCapture={takeDroppedFiles}
+    >
+      <EditorUiKitProvider>
+        <BlockNoteViewRaw
+          editor={editor}
+          editable={editable}
+          theme={resolvedTheme === 'dark' ? 'dark' : 'light'}
+          formattingToolbar={false}
+          linkToolbar={false}
+          filePanel={false}
+          slashMenu={false}
+          sideMenu={false}
+          tableHandles={false}
+        >
+          <FormattingToolbarController formattingToolbar={EditorFormattingToolbar} />
+          <LinkHoverPopover />
+          <SideMenuController sideMenu={JournalSideMenu} floatingUIOptions={besideFirstLine} />
+          <FilePanelController filePanel={ImageFilePanel} />
+          <SlashMenu />
+          <TableHandles />
+        </BlockNoteViewRaw>
+      </EditorUiKitProvider>
+      {pasteProblem && (
+        <p role="alert" className="mt-2 text-label text-danger">
+          {pasteProblem}
+        </p>
+      )}
       {footer}
     </div>
   )
+})
+
+/** The editor kit knows only the sizes of its own type. */
+const besideFirstLine: Partial<FloatingUIOptions> = {
+  useFloatingOptions: {
+    middleware: [
+      {
+        name: 'besideFirstLine',
+        fn({ x, y, elements: { reference, floating } }) {
+          const block = reference instanceof Element ? reference : reference.contextElement
+          const text = block?.querySelector('.bn-inline-content')
+          if (!block || !text) return { x, y }
+          const lineHeight = Number.parseFloat(getComputedStyle(text).lineHeight)
+          const lineTop = text.getBoundingClientRect().top - block.getBoundingClientRect().top
+          return { x, y: y + lineTop + (lineHeight - floating.offsetHeight) / 2 }
+        },
+      },
+    ],
+  },
 }
+
+const JournalSideMenu = () => <SideMenu dragHandleMenu={DragHandleMenu} />

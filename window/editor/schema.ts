@@ -1,8 +1,15 @@
 import { BlockNoteSchema } from '@blocknote/core'
+import { useBlockNoteEditor } from '@blocknote/react'
 import { entryBlockSpecs } from '#shared/editor/block-schema.ts'
+import { journalImageBlock } from './images/image-block.tsx'
 
-export const journalEditorSchema = BlockNoteSchema.create({ blockSpecs: entryBlockSpecs })
+export const journalEditorSchema = BlockNoteSchema.create({
+  blockSpecs: { ...entryBlockSpecs, image: journalImageBlock() },
+})
 
-export type JournalSchema = typeof journalEditorSchema
-export type JournalBlock = JournalSchema['Block']
-export type JournalKitEditor = JournalSchema['BlockNoteEditor']
+export type JournalKitEditor = typeof journalEditorSchema.BlockNoteEditor
+
+/** The editor around a control. */
+export function useJournalKitEditor(): JournalKitEditor {
+  return useBlockNoteEditor(journalEditorSchema)
+}

@@ -1,0 +1,154 @@
+import { ShowSelectionExtension, SideMenuExtension } from '@blocknote/core/extensions'
+import { useDictionary, useEditorState, useExtension, useExtensionState, usePortalElement } from '@blocknote/react'
+import { Palette } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { cn } from '../ui/cn.ts'
+import { DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger } from '../ui/dropdown-menu.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
+import { editorMenuHeight } from './controls/menu.tsx'
+import { EditorToolbarButton } from './controls/toolbar.tsx'
+import { useJournalKitEditor } from './schema.ts'
+import { hasTextSelected } from './selection.ts'
+
+/** The names are stored in entries. "default" means no colour. */
+export const EDITOR_COLORS = [
+  'default',
+  'gray',
+  'brown',
+  'orange',
+  'yellow',
+  'green',
+  'blue',
+  'purple',
+  'pink',
+  'red',
+] as const
+
+type EditorColor = (typeof EDITOR_COLORS)[number]
+
+interface ColorChoice {
+  color: string
+  setColor: (color: EditorColor) => void
+}
+
+export function ColorPicker({ text, background }: { text?: ColorChoice; background?: ColorChoice }) {
+  const { color_picker: names } = useDictionary()
+  return (
+    <div className="grid gap-2 p-1 font-ui">
+      {text && <Swatches title="Text color" kind={names.text_title} token="text" {...text} />}
+      {background && <Swatches title="Background color" kind={names.background_title} token="mark" {...background} />}
+    </div>
+  )
+}
+
+interface SwatchesProps extends ColorChoice {
+  title: string
+  kind: string
+  /** Which of the theme's colours these are. */
+  token: 'text' | 'mark'
+}
+
+function Swatches({ title, kind, token, color, setColor }: SwatchesProps) {
+  const { colors } = useDictionary().color_picker
+  return (
+    <section className="grid gap-1">
+      <h3 className="px-1 text-note font-medium text-ink-faint">{title}</h3>
+      <div className="grid grid-cols-5 gap-1">
+        {EDITOR_COLORS.map((name) => (
+          <button
+            key={name}
+            type="button"
+            aria-label={`${kind}: ${colors[name]}`}
+            aria-pressed={name === color}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => setColor(name)}
+            className={cn(
+              'grid size-8 place-items-center rounded-control border border-line text-ui font-medium hover:border-field aria-pressed:border-pen aria-pressed:ring-1 aria-pressed:ring-pen',
+            )}
+            style={{
+              [token === 'text' ? 'color' : 'background']: name === 'default' ? undefined : themeColor(token, name),
+            }}
+          >
+            {token === 'text' && 'A'}
+          </button>
+        ))}
+      </div>
+    </section>
+  )
+}
+
+const themeColor = (token: 'text' | 'mark', name: EditorColor) => `var(--color-${token}-${name})`
+
+/** In the formatting toolbar, for the selected text. */
+export function ColorStyleButton() {
+  const editor = useJournalKitEditor()
+  const { tooltip } = useDictionary().formatting_toolbar.colors
+  const { showSelection } = useExtension(ShowSelectionExtension)
+  const container = usePortalElement()
+  const [isOpen, setIsOpen] = useState(false)
+  const styles = useEditorState({
+    editor,
+    selector: () => (editor.isEditable && hasTextSelected(editor) ? editor.getActiveStyles() : null),
+  })
+
+  useEffect(() => {
+    showSelection(isOpen, 'colorStyleButton')
+    return () => showSelection(false, 'colorStyleButton')
+  }, [isOpen, showSelection])
+
+  if (!styles) return null
+  const choice = (style: 'textColor' | 'backgroundColor'): ColorChoice => ({
+    color: styles[style] ?? 'default',
+    setColor: (color) =>
+      color === 'default' ? editor.removeStyles({ [style]: color }) : editor.addStyles({ [style]: color }),
+  })
+  return (
+    <Popover open={isOpen} onOpenChange={setIsOpen}>
+      <PopoverTrigger
+        render={<EditorToolbarButton label={tooltip} mainTooltip={tooltip} icon={<Palette aria-hidden />} />}
+      />
+      <PopoverContent
+        container={container}
+        side="right"
+        align="start"
+        sideOffset={8}
+        initialFocus={false}
+        finalFocus={false}
+        aria-label={tooltip}
+        className="max-h-[min(24rem,var(--available-height))] w-52 overflow-y-auto p-1"
+      >
+        <ColorPicker text={choice('textColor')} background={choice('backgroundColor')} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+/** In the drag-handle menu, for the whole block. */
+export function BlockColorsMenuItem() {
+  const editor = useJournalKitEditor()
+  const container = usePortalElement()
+  const { colors_menuitem: label } = useDictionary().drag_handle
+  const blockId = useExtensionState(SideMenuExtension, { selector: (menu) => menu?.block.id })
+  const block = blockId && editor.isEditable ? editor.getBlock(blockId) : undefined
+  if (!block) return null
+
+  const props: Record<string, unknown> = block.props
+  const choice = (prop: 'textColor' | 'backgroundColor'): ColorChoice | undefined =>
+    prop in editor.schema.blockSchema[block.type].propSchema
+      ? { color: String(props[prop]), setColor: (color) => editor.updateBlock(block, { props: { [prop]: color } }) }
+      : undefined
+  const text = choice('textColor')
+  const background = choice('backgroundColor')
+  if (!text && !background) return null
+  return (
+    <DropdownMenuSub>
+      <DropdownMenuSubTrigger>
+        <Palette aria-hidden />
+        {label}
+      </DropdownMenuSubTrigger>
+      <DropdownMenuSubContent container={container} className={editorMenuHeight}>
+        <ColorPicker {...(text && { text })} {...(background && { background })} />
+      </DropdownMenuSubContent>
+    </DropdownMenuSub>
+  )
+}

@@ -1,0 +1,122 @@
+import type { Dictionary } from '@blocknote/core'
+import { useDictionary } from '@blocknote/react'
+import {
+  AlignCenter,
+  AlignJustify,
+  AlignLeft,
+  AlignRight,
+  ArrowDownToLine,
+  ArrowLeftToLine,
+  ArrowRightToLine,
+  ArrowUpToLine,
+  Bold,
+  ChevronDown,
+  Code,
+  Combine,
+  GripVertical,
+  Heading1,
+  Heading2,
+  Heading3,
+  Image,
+  IndentDecrease,
+  IndentIncrease,
+  Italic,
+  Link,
+  List,
+  ListChecks,
+  ListCollapse,
+  ListOrdered,
+  type LucideIcon,
+  Minus,
+  Palette,
+  PanelLeft,
+  PanelTop,
+  Pilcrow,
+  Plus,
+  Smile,
+  Split,
+  Strikethrough,
+  Table,
+  TextQuote,
+  Trash2,
+  Underline,
+} from 'lucide-react'
+import { isValidElement, type ReactNode } from 'react'
+
+// The editor kit brings icons of its own with most controls. These take their place, so that all icons are of one hand.
+
+type IconMap = Record<string, LucideIcon>
+
+const toolbarIcons = ({ formatting_toolbar: names }: Dictionary): IconMap => ({
+  [names.bold.tooltip]: Bold,
+  [names.italic.tooltip]: Italic,
+  [names.underline.tooltip]: Underline,
+  [names.strike.tooltip]: Strikethrough,
+  [names.code.tooltip]: Code,
+  [names.link.tooltip]: Link,
+  [names.nest.tooltip]: IndentIncrease,
+  [names.unnest.tooltip]: IndentDecrease,
+  [names.align_left.tooltip]: AlignLeft,
+  [names.align_center.tooltip]: AlignCenter,
+  [names.align_right.tooltip]: AlignRight,
+  [names.align_justify.tooltip]: AlignJustify,
+  [names.table_cell_merge.tooltip]: Combine,
+  [names.file_delete.tooltip.image ?? '']: Trash2,
+})
+
+const menuIcons = ({ drag_handle, table_handle }: Dictionary): IconMap => ({
+  [drag_handle.delete_menuitem]: Trash2,
+  [drag_handle.colors_menuitem]: Palette,
+  [drag_handle.header_row_menuitem]: PanelTop,
+  [drag_handle.header_column_menuitem]: PanelLeft,
+  [table_handle.delete_row_menuitem]: Trash2,
+  [table_handle.delete_column_menuitem]: Trash2,
+  [table_handle.add_above_menuitem]: ArrowUpToLine,
+  [table_handle.add_below_menuitem]: ArrowDownToLine,
+  [table_handle.add_left_menuitem]: ArrowLeftToLine,
+  [table_handle.add_right_menuitem]: ArrowRightToLine,
+  [table_handle.background_color_menuitem]: Palette,
+  [table_handle.split_cell_menuitem]: Split,
+  [table_handle.merge_cells_menuitem]: Combine,
+})
+
+export const slashItemIcons: IconMap = {
+  heading: Heading1,
+  heading_2: Heading2,
+  heading_3: Heading3,
+  quote: TextQuote,
+  toggle_list: ListCollapse,
+  numbered_list: ListOrdered,
+  bullet_list: List,
+  check_list: ListChecks,
+  paragraph: Pilcrow,
+  table: Table,
+  image: Image,
+  emoji: Smile,
+  divider: Minus,
+}
+
+/** By the mark that the editor kit puts on the icon. */
+const markedIcons: IconMap = {
+  dragHandle: GripVertical,
+  dragHandleAdd: Plus,
+  tableHandle: GripVertical,
+  tableCellHandle: ChevronDown,
+  extendButton: Plus,
+}
+
+/** Our icon for a button with this label, or else the one that came with it. */
+export function useToolbarIcon(label: string | undefined, icon: ReactNode): ReactNode {
+  return draw(toolbarIcons(useDictionary())[label ?? ''], icon)
+}
+
+export function useMenuIcon(text: ReactNode, icon: ReactNode): ReactNode {
+  return draw(menuIcons(useDictionary())[typeof text === 'string' ? text : ''], icon)
+}
+
+export function ownIcon(icon: ReactNode): ReactNode {
+  const mark = isValidElement<{ 'data-test'?: string }>(icon) ? icon.props['data-test'] : undefined
+  return draw(markedIcons[mark ?? ''], icon)
+}
+
+const draw = (Icon: LucideIcon | undefined, otherwise: ReactNode) => (Icon ? <Icon aria-hidden /> : otherwise)

@@ -1,0 +1,140 @@
+import type { ComponentProps as KitProps } from '@blocknote/react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { cn } from '../../ui/cn.ts'
+import { dropdownMenuItemBaseClassName, dropdownMenuLabelClassName } from '../../ui/dropdown-menu.tsx'
+import { Kbd } from '../../ui/kbd.tsx'
+import { Skeleton } from '../../ui/skeleton.tsx'
+
+// The menus that open while one writes. The editor kit places them and keeps the keyboard in the text; its frame around
+// a menu is as high as there is room beside the cursor, and `editor.css` lets the menu scroll inside it.
+
+type ListProps = KitProps['SuggestionMenu']
+type GridProps = KitProps['GridSuggestionMenu']
+
+const panel = 'max-h-80 min-h-0 overflow-y-auto rounded-card bg-raised p-1 font-ui text-ink shadow-float'
+
+export function EditorSuggestionMenu({ id, children }: ListProps['Root']) {
+  return (
+    <div
+      id={id}
+      role="listbox"
+      data-slot="editor-menu"
+      className={cn(panel, 'w-96 min-w-64 max-w-[min(24rem,calc(100vw-1.25rem))]')}
+    >
+      {children}
+    </div>
+  )
+}
+
+export function EditorSuggestionItem({ id, isSelected, onClick, item }: ListProps['Item']) {
+  return (
+    <Option {...{ id, isSelected, onClick }} className={cn(dropdownMenuItemBaseClassName, 'aria-selected:bg-hover')}>
+      {item.icon}
+      <span className="shrink-0">{item.title}</span>
+      <span className="min-w-0 flex-1 truncate text-label text-ink-faint">{item.size !== 'small' && item.subtext}</span>
+      {item.badge && <Kbd>{item.badge}</Kbd>}
+    </Option>
+  )
+}
+
+export function EditorSuggestionLabel({ children }: ListProps['Label']) {
+  return <div className={dropdownMenuLabelClassName}>{children}</div>
+}
+
+export function EditorSuggestionEmpty({ children }: ListProps['EmptyItem']) {
+  return <Status>{children}</Status>
+}
+
+export function EditorSuggestionLoader() {
+  return (
+    <Status label="Loading suggestions">
+      <Skeleton className="h-4 w-full" />
+    </Status>
+  )
+}
+
+export function EditorGridMenu({ id, columns, children }: GridProps['Root']) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a table can't hold options.
+    <div
+      id={id}
+      role="grid"
+      data-slot="editor-menu"
+      className={cn(panel, 'grid')}
+      style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+    >
+      {children}
+    </div>
+  )
+}
+
+export function EditorGridItem({ id, isSelected, onClick, item }: GridProps['Item']) {
+  return (
+    <Option
+      {...{ id, isSelected, onClick }}
+      className="grid size-8 place-items-center rounded-control text-lead select-none hover:bg-hover aria-selected:bg-press"
+    >
+      {item.icon}
+    </Option>
+  )
+}
+
+export function EditorGridEmpty({ children }: GridProps['EmptyItem']) {
+  return <Status className="col-span-full">{children}</Status>
+}
+
+export function EditorGridLoader() {
+  return (
+    <Status label="Loading suggestions" className="col-span-full">
+      <Skeleton className="h-4 w-full" />
+    </Status>
+  )
+}
+
+interface OptionProps {
+  id: string
+  isSelected: boolean
+  onClick: () => void
+  className: string
+  children: ReactNode
+}
+
+/** Chosen with the keyboard from inside the text, so it never takes the focus itself. */
+function Option({ id, isSelected, onClick, className, children }: OptionProps) {
+  const option = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isSelected && option.current) scrollMenuTo(option.current)
+  }, [isSelected])
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the text has the focus, and its keys choose.
+    // biome-ignore lint/a11y/useFocusableInteractive: the same.
+    <div
+      ref={option}
+      id={id}
+      role="option"
+      aria-selected={isSelected}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onClick}
+      className={className}
+    >
+      {children}
+    </div>
+  )
+}
+
+/** Moves the menu alone. The browser's own way would scroll the page too. */
+function scrollMenuTo(option: HTMLElement): void {
+  const menu = option.closest<HTMLElement>('[data-slot=editor-menu]')
+  if (!menu) return
+  const place = option.getBoundingClientRect()
+  const view = menu.getBoundingClientRect()
+  menu.scrollTop += Math.min(place.top - view.top, 0) + Math.max(place.bottom - view.bottom, 0)
+}
+
+function Status({ label, className, children }: { label?: string; className?: string; children: ReactNode }) {
+  return (
+    <div role="status" aria-label={label} className={cn('px-2.5 py-2 text-label text-ink-faint', className)}>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import { type ComponentProps as KitProps, usePortalElement } from '@blocknote/react'
+import type { ComponentProps } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { Kbd } from '../../ui/kbd.tsx'
+import { Toggle } from '../../ui/toggle.tsx'
+import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { useToolbarIcon } from './icons.tsx'
+
+export function EditorToolbar({ className, children, ...props }: KitProps['FormattingToolbar']['Root']) {
+  const isForLinks = className?.includes('bn-link-toolbar')
+  return (
+    <TooltipProvider delay={0}>
+      <div
+        role="toolbar"
+        data-slot="editor-toolbar"
+        aria-label={isForLinks ? 'Link controls' : 'Text formatting'}
+        className="flex max-w-[calc(100vw-1.25rem)] items-center gap-0.5 overflow-x-auto rounded-card bg-raised p-1 font-ui text-ink shadow-float [scrollbar-width:none]"
+        {...props}
+      >
+        {children}
+      </div>
+    </TooltipProvider>
+  )
+}
+
+/** Other properties come from what it opens. */
+type EditorToolbarButtonProps = KitProps['FormattingToolbar']['Button'] &
+  Omit<ComponentProps<'button'>, 'onClick' | 'value'>
+
+export function EditorToolbarButton({
+  className: _kitStyles,
+  mainTooltip,
+  secondaryTooltip,
+  icon,
+  label = mainTooltip,
+  isSelected,
+  isDisabled,
+  variant,
+  children,
+  ...props
+}: EditorToolbarButtonProps) {
+  const container = usePortalElement()
+  const shownIcon = useToolbarIcon(label, icon)
+  const look = {
+    'aria-label': label,
+    disabled: isDisabled,
+    size: variant === 'compact' ? 'icon-xs' : 'icon-sm',
+    // The selection that the button is for stays shown.
+    onMouseDown: (event: React.MouseEvent) => event.preventDefault(),
+    ...props,
+    children: shownIcon ?? children,
+  } as const
+  const button =
+    isSelected === undefined ? <Button variant="ghost" {...look} /> : <Toggle pressed={isSelected} {...look} />
+  if (!mainTooltip) return button
+  return (
+    <Tooltip>
+      <TooltipTrigger render={button} />
+      <TooltipContent container={container}>
+        {mainTooltip}
+        {secondaryTooltip && <Kbd>{secondaryTooltip}</Kbd>}
+      </TooltipContent>
+    </Tooltip>
+  )
+}

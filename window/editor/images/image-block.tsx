@@ -1,0 +1,86 @@
+import { createImageBlockConfig, imageParse } from '@blocknote/core'
+import { FilePanelExtension } from '@blocknote/core/extensions'
+import {
+  createReactBlockSpec,
+  ImageToExternalHTML,
+  type ReactCustomBlockRenderProps,
+  ResizableFileBlockWrapper,
+} from '@blocknote/react'
+import { Image } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { SUPPORTED_IMAGE_MIME_TYPES } from '#shared/attachments.ts'
+import type { JournalKitEditor } from '../schema.ts'
+import { IMAGE_UNAVAILABLE_PLACEHOLDER } from './image-sources.ts'
+import { ImageUploadArea, useImageUpload } from './image-upload.tsx'
+
+type ImageBlockProps = ReactCustomBlockRenderProps<typeof createImageBlockConfig>
+
+export const journalImageBlock = createReactBlockSpec(createImageBlockConfig, {
+  meta: { fileBlockAccept: [...SUPPORTED_IMAGE_MIME_TYPES] },
+  parse: imageParse(),
+  toExternalHTML: ImageToExternalHTML,
+  runsBefore: ['file'],
+  render: ImageBlock,
+})
+
+function ImageBlock({ block, editor }: ImageBlockProps) {
+  if (!block.props.url) return <EmptyImageBlock block={block} editor={editor as unknown as JournalKitEditor} />
+  const shown = { ...block, props: { ...block.props, showPreview: true } }
+  return (
+    // The wrapper's types know numbers and "left" only where the block's own have undefined and all alignments.
+    <ResizableFileBlockWrapper block={shown as never} editor={editor as never} buttonIcon={<Image />}>
+      <Picture block={shown} editor={editor} />
+    </ResizableFileBlockWrapper>
+  )
+}
+
+/** Waits for its image. */
+function EmptyImageBlock({ block, editor }: { block: { id: string }; editor: JournalKitEditor }) {
+  return (
+    <div contentEditable={false} className="w-full">
+      <ImageUploadArea
+        {...useImageUpload(editor, block.id)}
+        showHint={false}
+        disabled={!editor.isEditable}
+        onChoose={() => editor.getExtension(FilePanelExtension)?.showMenu(block.id)}
+      />
+    </div>
+  )
+}
+
+/** Reads its image when it first comes into view: a day can hold many, and few are looked at. */
+function Picture({ block: { props }, editor }: ImageBlockProps) {
+  const { url, name, previewWidth } = props
+  const picture = useRef<HTMLImageElement>(null)
+  const [source, setSource] = useState<string>()
+
+  useEffect(() => {
+    let isCurrent = true
+    const show = (found: string) => {
+      if (isCurrent) setSource(found)
+    }
+    const sight = new IntersectionObserver((changes) => {
+      if (!changes.some((change) => change.isIntersecting)) return
+      sight.disconnect()
+      editor.resolveFileUrl?.(url).then(show, () => show(IMAGE_UNAVAILABLE_PLACEHOLDER))
+    })
+    if (picture.current) sight.observe(picture.current)
+    return () => {
+      isCurrent = false
+      sight.disconnect()
+    }
+  }, [editor, url])
+
+  return (
+    <img
+      ref={picture}
+      className="bn-visual-media"
+      data-waiting={!source || undefined}
+      src={source}
+      alt={name}
+      width={previewWidth}
+      contentEditable={false}
+      draggable={false}
+    />
+  )
+}

@@ -1,0 +1,144 @@
+import { FilePanelExtension } from '@blocknote/core/extensions'
+import { useUploadLoading } from '@blocknote/react'
+import { ImagePlus } from 'lucide-react'
+import { type ComponentProps, type DragEvent, useRef, useState } from 'react'
+import {
+  isSupportedImageMimeType,
+  MAX_ATTACHMENT_SOURCE_BYTES,
+  SUPPORTED_IMAGE_MIME_TYPES,
+} from '#shared/attachments.ts'
+import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
+import { Spinner } from '../../ui/spinner.tsx'
+import type { JournalKitEditor } from '../schema.ts'
+import { uploadIntoBlock } from './upload.ts'
+
+export interface ImageUpload {
+  loading: boolean
+  error: string | null
+  upload: (files: File[]) => Promise<void>
+}
+
+/** Adds a chosen or dropped file to one image block. */
+export function useImageUpload(editor: JournalKitEditor, blockId: string): ImageUpload {
+  const loading = useUploadLoading(blockId)
+  const [error, setError] = useState<string | null>(null)
+
+  async function upload(files: File[]) {
+    const [file] = files
+    if (!editor.isEditable || loading || !file) return
+    const refusal = findRefusal(files)
+    setError(refusal)
+    if (refusal) return
+    try {
+      await uploadIntoBlock(editor, blockId, file)
+      editor.getExtension(FilePanelExtension)?.closeMenu()
+    } catch {
+      setError('This image could not be added. Please try again.')
+    }
+  }
+
+  return { loading, error, upload }
+}
+
+function findRefusal([file, ...others]: File[]): string | null {
+  if (others.length > 0) return 'Choose one image at a time.'
+  if (!isSupportedImageMimeType(file?.type)) return 'Use a JPEG, PNG, or WebP image.'
+  return file && file.size > MAX_ATTACHMENT_SOURCE_BYTES ? 'Choose an image smaller than 25 MB.' : null
+}
+
+interface ImageUploadButtonProps extends ComponentProps<typeof Button> {
+  loading: boolean
+  /** One line, without the hint at dropping. */
+  compact?: boolean
+}
+
+export function ImageUploadButton({ loading, compact, className, ...props }: ImageUploadButtonProps) {
+  return (
+    <Button
+      variant="outline"
+      aria-busy={loading}
+      className={cn(
+        'h-auto w-full border-dashed py-3 font-ui font-normal text-ink-soft',
+        !compact && 'flex-col py-6',
+        className,
+      )}
+      {...props}
+    >
+      {loading ? <Spinner /> : <ImagePlus className="text-ink-faint" />}
+      <span>{loading ? 'Adding image…' : compact ? 'Add image' : 'Upload image'}</span>
+      {!compact && <span className="text-label text-ink-faint">Or drag and drop here</span>}
+    </Button>
+  )
+}
+
+interface ImageUploadAreaProps extends ImageUpload {
+  disabled?: boolean
+  /** Says which files can be used. */
+  showHint?: boolean
+  /** Takes the place of choosing a file at once. */
+  onChoose?: () => void
+  panel?: boolean
+}
+
+export function ImageUploadArea({
+  loading,
+  error,
+  upload,
+  disabled = false,
+  showHint = true,
+  onChoose,
+  panel = false,
+}: ImageUploadAreaProps) {
+  const input = useRef<HTMLInputElement>(null)
+  const [isDraggedOver, setIsDraggedOver] = useState(false)
+  const isClosed = disabled || loading
+
+  const take = (event: DragEvent, isOver: boolean) => {
+    event.preventDefault()
+    event.stopPropagation()
+    setIsDraggedOver(isOver && !isClosed)
+  }
+
+  return (
+    <div className="grid gap-2">
+      <ImageUploadButton
+        data-slot="image-upload-area"
+        data-dragging={isDraggedOver || undefined}
+        className="data-dragging:border-pen data-dragging:bg-pen-wash"
+        compact={!panel}
+        loading={loading}
+        disabled={isClosed}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => (onChoose ? onChoose() : input.current?.click())}
+        onDragOver={(event) => take(event, true)}
+        onDragLeave={() => setIsDraggedOver(false)}
+        onDrop={(event) => {
+          take(event, false)
+          void upload([...event.dataTransfer.files])
+        }}
+      />
+      {!onChoose && (
+        <input
+          ref={input}
+          type="file"
+          hidden
+          aria-label="Choose an image"
+          accept={SUPPORTED_IMAGE_MIME_TYPES.join(',')}
+          onChange={({ currentTarget }) => {
+            const files = [...(currentTarget.files ?? [])]
+            // Otherwise choosing the same file again would be no change.
+            currentTarget.value = ''
+            void upload(files)
+          }}
+        />
+      )}
+      {showHint && <p className="text-center text-note text-ink-faint">JPEG, PNG, or WebP · Up to 25 MB</p>}
+      {error && (
+        <p role="alert" className="text-label text-danger">
+          {error}
+        </p>
+      )}
+    </div>
+  )
+}

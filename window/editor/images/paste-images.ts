@@ -1,0 +1,146 @@
+import {
+  ATTACHMENT_URL_PREFIX,
+  extensionForImageMimeType,
+  isSupportedImageMimeType,
+  MAX_ATTACHMENT_SOURCE_BYTES,
+  type SupportedImageMimeType,
+} from '#shared/attachments.ts'
+import type { JournalKitEditor } from '../schema.ts'
+import { changeUnrecorded, uploadIntoBlock } from './upload.ts'
+
+type ImageSource =
+  | { kind: 'file'; file: File; mimeType: SupportedImageMimeType }
+  | { kind: 'data-url'; dataUrl: string; mimeType: SupportedImageMimeType }
+
+/**
+ * Puts pasted or dropped images into the text, where the cursor is. Answers whether it took care of them; everything
+ * else is left to the editor kit. Only images that are there as such can be taken: none is fetched from an address.
+ */
+export function takeImages(editor: JournalKitEditor, data: DataTransfer, showProblem: (text: string) => void): boolean {
+  if (isInternalEditorCopy(data)) return false
+  const { containsImage, sources } = extractClipboardImages(data)
+  if (!containsImage) return false
+  if (sources.length === 0) {
+    showProblem('This clipboard does not include a supported JPEG, PNG, or WebP image.')
+    return true
+  }
+  insertPastedImages(editor, sources).catch(() =>
+    showProblem('This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'),
+  )
+  return true
+}
+
+/** A copy from an entry keeps its image blocks with the addresses they carry. */
+function isInternalEditorCopy(data: DataTransfer): boolean {
+  return ['blocknote/html', 'text/html'].some((format) => data.getData(format).includes(ATTACHMENT_URL_PREFIX))
+}
+
+function extractClipboardImages(data: DataTransfer): { containsImage: boolean; sources: ImageSource[] } {
+  const images = [...data.items]
+    .map((item) => ({ file: item.kind === 'file' ? item.getAsFile() : null, type: item.type }))
+    .filter(({ file, type }) => file && /^image\//i.test(type || file.type))
+  const files = images.flatMap(({ file, type }): ImageSource[] => {
+    const mimeType = normalizeImageMimeType(type || (file?.type ?? ''))
+    return file && mimeType ? [{ kind: 'file', file, mimeType }] : []
+  })
+  if (files.length > 0) return { containsImage: true, sources: files }
+
+  // A document of its own, in which nothing is loaded and no script runs.
+  const page = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
+  const addresses = [...page.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? '')
+  return {
+    containsImage: images.length > 0 || addresses.length > 0,
+    sources: [...new Set(addresses)].flatMap(readDataUrl),
+  }
+}
+
+function readDataUrl(dataUrl: string): ImageSource[] {
+  const [, type = '', parameters = ''] = /^data:(image\/[^;,]*)([^,]*),/i.exec(dataUrl) ?? []
+  const mimeType = normalizeImageMimeType(type)
+  const isBase64 = parameters.toLowerCase().split(';').includes('base64')
+  return mimeType && isBase64 ? [{ kind: 'data-url', dataUrl, mimeType }] : []
+}
+
+function normalizeImageMimeType(type: string): SupportedImageMimeType | null {
+  const aliases: Record<string, string> = { 'image/jpg': 'image/jpeg', 'image/x-png': 'image/png' }
+  const name = type.toLowerCase()
+  const normal = aliases[name] ?? name
+  return isSupportedImageMimeType(normal) ? normal : null
+}
+
+/** All images get their places at once, then one after the other is brought into the journal. */
+async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource[]): Promise<void> {
+  const waiting = placeImages(editor, sources.map(toImageFile))
+  try {
+    for (let next = waiting[0]; next; next = waiting[0]) {
+      await uploadIntoBlock(editor, next.id, next.file)
+      waiting.shift()
+    }
+  } catch (error) {
+    takeBack(editor, waiting)
+    throw error
+  }
+}
+
+interface PlacedImage {
+  id: string
+  file: File
+  /** It stands where an empty paragraph was. */
+  isReplacement: boolean
+}
+
+function placeImages(editor: JournalKitEditor, files: File[]): PlacedImage[] {
+  return editor.transact(() => {
+    let last: { id: string; content?: unknown } = editor.getTextCursorPosition().block
+    const placed = files.map((file, index) => {
+      const image = { type: 'image', props: { name: file.name } } as const
+      const isReplacement = index === 0 && Array.isArray(last.content) && last.content.length === 0
+      const block = isReplacement ? editor.updateBlock(last, image) : editor.insertBlocks([image], last, 'after')[0]
+      if (!block) throw new Error('The image found no place')
+      last = block
+      return { id: block.id, file, isReplacement }
+    })
+    writeOnAfter(editor, last.id)
+    return placed
+  })
+}
+
+/** With an image selected, the editor kit swallows what is typed. */
+function writeOnAfter(editor: JournalKitEditor, blockId: string): void {
+  editor.setTextCursorPosition(blockId)
+  const { nextBlock } = editor.getTextCursorPosition()
+  const next = Array.isArray(nextBlock?.content)
+    ? nextBlock
+    : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
+  if (next) editor.setTextCursorPosition(next, 'start')
+}
+
+function takeBack(editor: JournalKitEditor, images: PlacedImage[]): void {
+  changeUnrecorded(editor, () => {
+    for (const { id, isReplacement } of images) {
+      if (!editor.getBlock(id)) continue
+      if (isReplacement) editor.updateBlock(id, { type: 'paragraph', props: {}, content: [] })
+      else editor.removeBlocks([id])
+    }
+  })
+}
+
+function toImageFile(source: ImageSource, index: number): File {
+  const { mimeType: type } = source
+  const newName = `pasted-image-${Date.now()}-${index + 1}.${extensionForImageMimeType(type)}`
+  if (source.kind === 'data-url') return decode(source.dataUrl, newName, type)
+  const { file } = source
+  if (file.name && file.type === type) return file
+  return new File([file], file.name || newName, { type, lastModified: file.lastModified || Date.now() })
+}
+
+function decode(dataUrl: string, name: string, type: string): File {
+  const text = dataUrl.slice(dataUrl.indexOf(',') + 1).replace(/\s/g, '')
+  const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0
+  if (Math.floor((text.length * 3) / 4) - padding > MAX_ATTACHMENT_SOURCE_BYTES)
+    throw new Error('The pasted image is larger than 25 MB')
+  const bytes = Uint8Array.from(atob(text), (character) => character.charCodeAt(0))
+  const file = new File([bytes], name, { type })
+  bytes.fill(0)
+  return file
+}

@@ -1,0 +1,101 @@
+import { LinkToolbarExtension } from '@blocknote/core/extensions'
+import { useDictionary, useExtension, usePortalElement } from '@blocknote/react'
+import { Check, ExternalLink, Unlink } from 'lucide-react'
+import { type ComponentProps, type KeyboardEvent, useState } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { EditorTextInput } from '../controls/text-input.tsx'
+import { normalizeLinkUrl } from './link-address.ts'
+
+export interface EditedLink {
+  /** Empty where there is no link yet. */
+  url: string
+  text: string
+  range: { from: number; to: number }
+}
+
+interface EditorLinkFormProps extends EditedLink {
+  setToolbarOpen?: (open: boolean) => void
+  setToolbarPositionFrozen?: (frozen: boolean) => void
+  autoFocus?: boolean
+}
+
+/** Another link brings another form: what was typed for the last one is gone. */
+export function EditorLinkForm(props: EditorLinkFormProps) {
+  return <LinkForm key={props.url} {...props} />
+}
+
+function LinkForm({
+  url,
+  text,
+  range,
+  setToolbarOpen,
+  setToolbarPositionFrozen,
+  autoFocus = true,
+}: EditorLinkFormProps) {
+  const links = useExtension(LinkToolbarExtension)
+  const names = useDictionary().link_toolbar
+  const [typed, setTyped] = useState(url)
+  const address = normalizeLinkUrl(typed)
+
+  function close() {
+    setToolbarOpen?.(false)
+    setToolbarPositionFrozen?.(false)
+  }
+  function confirm() {
+    if (!address) return
+    links.editLink(address, text, range.from)
+    close()
+  }
+  function confirmWithEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    if (!event.nativeEvent.isComposing) confirm()
+  }
+
+  return (
+    <div className="flex items-center gap-0.5 font-ui">
+      <EditorTextInput
+        name="url"
+        icon={null}
+        placeholder={names.form.url_placeholder}
+        autoComplete="off"
+        autoFocus={autoFocus}
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+        onKeyDown={confirmWithEnter}
+      />
+      <FormButton label="Confirm link" disabled={!address} onClick={confirm}>
+        <Check />
+      </FormButton>
+      <div className="mx-1 h-4 w-px bg-line" />
+      <FormButton
+        label={names.open.tooltip}
+        disabled={!address}
+        onClick={() => address && window.open(address, '_blank', 'noopener,noreferrer')}
+      >
+        <ExternalLink />
+      </FormButton>
+      <FormButton
+        label={names.delete.tooltip}
+        disabled={!url}
+        onClick={() => {
+          links.deleteLink(range.from)
+          close()
+        }}
+      >
+        <Unlink />
+      </FormButton>
+    </div>
+  )
+}
+
+function FormButton({ label, ...props }: ComponentProps<typeof Button> & { label: string }) {
+  const container = usePortalElement()
+  return (
+    <Tooltip>
+      <TooltipTrigger render={<Button variant="ghost" size="icon-sm" aria-label={label} {...props} />} />
+      <TooltipContent container={container}>{label}</TooltipContent>
+    </Tooltip>
+  )
+}

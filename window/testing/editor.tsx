@@ -1,0 +1,76 @@
+/**
+ * The editor on its own, over the fake bridge, for tests and for trying it by hand. `journalEditor` in the console shows
+ * another document, and holds what the editor reported.
+ */
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import type { EntryBlock } from '#shared/entry-document.ts'
+import { JournalEditor, type JournalEditorHandle, type JournalEditorProps } from '../editor/journal-editor.tsx'
+import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
+import { installFakeBridge } from './fake-bridge.ts'
+import '../theme.css'
+
+/** Each image takes its id from its file's name and looks like it, so that a test knows where it went. */
+async function drawImage(text: string): Promise<Uint8Array> {
+  const canvas = new OffscreenCanvas(1200, 800)
+  const pen = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
+  pen.fillStyle = '#7d95a8'
+  pen.fillRect(0, 0, 1200, 800)
+  pen.fillStyle = '#fff'
+  pen.font = '80px sans-serif'
+  pen.fillText(text, 80, 420)
+  return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())
+}
+
+const fakeBridge = installFakeBridge({
+  'attachments:readImage': async (id) => ({
+    status: 'available',
+    bytes: await drawImage(id.slice(-4)),
+    mimeType: 'image/png',
+  }),
+})
+
+const root = createRoot(document.getElementById('root') as HTMLElement)
+let count = 0
+
+const journalEditor = {
+  handle: null as JournalEditorHandle | null,
+  document: [] as EntryBlock[],
+  changes: 0,
+  uploads: [] as string[],
+  /** Replaced to try slow and failing uploads. */
+  upload: async (_file: File): Promise<void> => {},
+  show(initialContent: EntryBlock[], props: Partial<JournalEditorProps> = {}) {
+    journalEditor.document = initialContent
+    root.render(
+      <StrictMode>
+        <WindowTheme>
+          <main className="mx-auto max-w-write px-6">
+            <JournalEditor
+              key={++count}
+              initialContent={initialContent}
+              onChange={(document) => {
+                journalEditor.document = document
+                journalEditor.changes += 1
+              }}
+              onUploadImage={async (file) => {
+                journalEditor.uploads.push(file.name)
+                await journalEditor.upload(file)
+                return { name: file.name, url: `orvale-attachment:${crypto.randomUUID()}` }
+              }}
+              ref={(handle) => {
+                journalEditor.handle = handle
+              }}
+              {...props}
+            />
+          </main>
+        </WindowTheme>
+      </StrictMode>,
+    )
+  },
+  hide: () => root.render(null),
+}
+
+Object.assign(globalThis, { fakeBridge, journalEditor })
+showStoredTheme()
+journalEditor.show([])
