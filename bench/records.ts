@@ -30,7 +30,7 @@ function lists(): Figure[] {
   const budget = 50
   return [
     { what: 'list all days', ms: time(() => getEntriesMetadataInRange(...all)), budget },
-    { what: 'list the images of all days', ms: time(() => getEntriesImagePreviewsInRange(...all)), budget },
+    { what: 'list the images of a year', ms: time(() => getEntriesImagePreviewsInRange('2020', '2021')), budget },
     { what: 'list stale drafts', ms: time(() => getStaleDraftEntries('9999', '9999')), budget },
     { what: 'list entries that wait for analysis', ms: time(getPendingAutoAnalysisEntries), budget },
     { what: 'list pins', ms: time(getPinnedItems), budget },

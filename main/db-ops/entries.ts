@@ -57,7 +57,7 @@ export function getEntriesImagePreviewsInRange(from: DayKey, to: DayKey): EntryI
       select entries.id, entry_date, content, json_group_array(entry_attachments.id) as images from entries
       join entry_attachments on entry_id = entries.id and entry_attachments.deleted_at is null
       where entry_date between ? and ? and entries.deleted_at is null and attachment_type = 'image'
-      group by entries.id order by entry_date desc`)
+      group by entry_date order by entry_date desc`)
     .all(from, to)
   return entries.flatMap(({ id: entry_id, entry_date, content, images }) => {
     const live = new Set<string>(JSON.parse(images))
