@@ -6,13 +6,14 @@ import { SYNCED_TABLES } from '../records/synced-tables.ts'
  */
 export const SPEED_INDEXES: readonly string[] = [
   'create index if not exists speed_moments_entry on moments (entry_id)',
-  'create index if not exists speed_moments_date on moments (date)',
   'create index if not exists speed_moments_id_date on moments (id, date, deleted_at)',
   'create index if not exists speed_relations_moment on relations (moment_id)',
   'create index if not exists speed_relations_entry on relations (entry_id)',
   'create index if not exists speed_relations_thread on relations (thread_id)',
-  // These two hold all that a list reads, so that it never touches the rows: a day's length lies behind its whole text.
+  // These hold all that a list reads, so that it never touches the rows: a day's length lies behind its whole text.
   `create index if not exists speed_entries_days on entries (entry_date, word_count, is_finished, id)
+    where deleted_at is null`,
+  `create index if not exists speed_moments_list on moments (date, id, name, significance_score, significance)
     where deleted_at is null`,
   `create index if not exists speed_relations_list on relations (updated_at desc, entry_id, thread_id, moment_id)
     where deleted_at is null`,

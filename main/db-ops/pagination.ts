@@ -1,11 +1,11 @@
-/** Pages of dated rows, newest first. A page begins after the last row of the one before, whatever was added since. */
+/** Pages of moments, newest first. A page begins after the last one of the page before, whatever was added since. */
 
 import type { DayKey } from '#shared/day-key.ts'
 
 const DEFAULT_PAGE_SIZE = 20
 
 /** To follow `where`, bound to `parseDateIdCursor`. */
-export const AFTER_CURSOR = '(date, id) < (@cursorDate, @cursorId)'
+export const AFTER_CURSOR = '(moments.date, moments.id) < (@cursorDate, @cursorId)'
 
 interface DateIdCursor {
   cursorDate: DayKey

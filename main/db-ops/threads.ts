@@ -3,7 +3,7 @@
 import type { ThreadRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import type { GraphThread, Thread, ThreadChange, ThreadDetail } from '#shared/threads.ts'
+import type { Thread, ThreadChange, ThreadDetail } from '#shared/threads.ts'
 import { db } from '../db/connection.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from '../synthesis/staleness.ts'
 import { softDeleteThreadAttachmentLinksByThreadIds } from './derived-attachments.ts'
@@ -55,14 +55,6 @@ export function getAllThreads({ type, limit }: { type?: string; limit?: number }
       select ${THREAD} from threads where deleted_at is null and (@type is null or type = @type)
       order by updated_at desc limit @limit`)
     .all({ type: type || null, limit: limit || -1 })
-}
-
-export function getThreadsByIdsForGraph(ids: string[]): GraphThread[] {
-  return db()
-    .prepare<[string], GraphThread>(`
-      select id, name, type, summary from threads
-      where id in (select value from json_each(?)) and deleted_at is null`)
-    .all(JSON.stringify(ids))
 }
 
 /** Answers nothing when there is no such thread. */

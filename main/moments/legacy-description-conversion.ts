@@ -11,7 +11,7 @@ const THREAD_LINK_TARGETS = new RegExp(
 /** The description as Markdown, or null when it was meant to be blocks and can't be read. */
 export async function convertLegacyMomentDescription(description: string): Promise<string | null> {
   const markdown = await blockJsonToMarkdown(description)
-  // The conversion escapes what parts the ids in a link to several threads.
-  if (markdown !== null) return markdown.replace(THREAD_LINK_TARGETS, (target) => target.replaceAll('\\&', '&'))
+  // Older text may escape what parts the ids in a link to several threads, and the link would name only the first.
+  if (markdown !== null) return markdown.replace(THREAD_LINK_TARGETS, (target) => target.replace(/\\+&/g, '&'))
   return looksLikeBlockJson(description) ? null : description.trim()
 }

@@ -1,2 +1,29 @@
-/** Will answer "db:threads:"; until then a window's request is refused by name. */
-export function registerThreadsHandlers(): void {}
+import { getActiveUserId } from '../../db/connection.ts'
+import { getThreadBrowseRows, getThreadsByIdsForGraph } from '../../db-ops/thread-lists.ts'
+import {
+  getAllThreads,
+  getThreadById,
+  getThreadDetailById,
+  softDeleteThread,
+  updateThread,
+} from '../../db-ops/threads.ts'
+import { parseIpcPayload } from '../../ipc/payload.ts'
+import { handle, requireActiveUser } from '../../ipc/requests.ts'
+import { threadUpdateSchema } from './schemas.ts'
+
+export function registerThreadsHandlers(): void {
+  handle('db:threads:getById', getThreadById)
+  handle('db:threads:getDetailById', getThreadDetailById)
+  handle('db:threads:getAll', () => (getActiveUserId() ? getAllThreads() : []))
+  handle('db:threads:getBrowseRows', () => (getActiveUserId() ? getThreadBrowseRows() : []))
+  handle('db:threads:getByIdsForGraph', (ids) =>
+    getActiveUserId() && Array.isArray(ids) ? getThreadsByIdsForGraph(ids) : [],
+  )
+  handle('db:threads:update', (id, change) =>
+    updateThread(id, parseIpcPayload('db:threads:update', threadUpdateSchema, change)),
+  )
+  handle('db:threads:delete', (id) => {
+    requireActiveUser('No active user')
+    return softDeleteThread(id)
+  })
+}

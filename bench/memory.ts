@@ -1,0 +1,75 @@
+import { openTenYearJournal } from '#dev/journal/ten-years.ts'
+import { db } from '#main/db/connection.ts'
+import {
+  findMoments,
+  getAllMoments,
+  getMomentDatesByThreadIdInRange,
+  getMomentDatesInRange,
+  getMomentMonthCounts,
+  getMomentsByIdsForGraph,
+  getMomentsByThreadIdPage,
+} from '#main/db-ops/moment-lists.ts'
+import { softDeleteMoment } from '#main/db-ops/moments.ts'
+import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '#main/db-ops/resurfacing.ts'
+import { findThreads, getThreadBrowseRows } from '#main/db-ops/thread-lists.ts'
+import { getAllThreads, getThreadDetailById, softDeleteThread } from '#main/db-ops/threads.ts'
+import { type Figure, time } from './figures.ts'
+
+export function figures(): Figure[] {
+  const close = openTenYearJournal()
+  try {
+    return [...lists(), ...deletions()]
+  } finally {
+    close()
+  }
+}
+
+function lists(): Figure[] {
+  const [longest] = threadsByLength()
+  const allMoments = db().prepare<[], string>('select id from moments').pluck().all()
+  const lastDay = db().prepare<[], string>('select max(date) from moments').pluck().get()
+  const reads: Record<string, () => unknown> = {
+    'a page of all moments': getAllMoments,
+    'a page of a long thread': () => getMomentsByThreadIdPage(longest),
+    'timeline of a long thread': () => getMomentDatesByThreadIdInRange(longest),
+    'about a long thread': () => getThreadDetailById(longest),
+    'moments for a calendar of ten years': () => getMomentDatesInRange('0000', '9999'),
+    'moments for a map of ten years': () => getMomentsByIdsForGraph(allMoments),
+    'moments by month': getMomentMonthCounts,
+    'moments by a word': () => findMoments({ query: 'garden' }),
+    'a moment by chance': getRandomResurfaceMoment,
+    'a moment of a long thread by chance': () => getRandomMomentByThreadId(longest),
+    'all threads': getAllThreads,
+    'threads by name': () => findThreads({ query: 'garden' }),
+  }
+  return [
+    ...Object.entries(reads).map(([what, read]) => ({ what, ms: time(() => void read()), budget: 50 })),
+    {
+      what: 'moments by words that most of them have',
+      ms: time(() => findMoments({ query: 'an old friend' })),
+      budget: 150,
+    },
+    { what: 'index of threads', ms: time(() => getThreadBrowseRows(new Date(`${lastDay}T12:00`))), budget: 150 },
+  ]
+}
+
+function deletions(): Figure[] {
+  const moments = db().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
+  const threads = threadsByLength()
+  return [
+    { what: 'delete a moment', ms: time(() => softDeleteMoment(moments.pop() as string)), budget: 10 },
+    { what: 'delete a short thread', ms: time(() => softDeleteThread(threads.pop() as string)), budget: 10 },
+    {
+      what: 'delete one of the longest threads',
+      ms: time(() => softDeleteThread(threads.shift() as string)),
+      budget: 300,
+    },
+  ]
+}
+
+function threadsByLength(): [string, ...string[]] {
+  return db()
+    .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc')
+    .pluck()
+    .all() as [string, ...string[]]
+}

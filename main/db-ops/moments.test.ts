@@ -1,0 +1,160 @@
+import { expect, test } from 'vitest'
+import type { Tables } from '#db/records/tables.ts'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { db } from '../db/connection.ts'
+import { onSynthesisWorkAvailable } from '../synthesis/staleness.ts'
+import {
+  findMoments,
+  getAllMoments,
+  getMomentDatesByThreadIdInRange,
+  getMomentDatesInRange,
+  getMomentMonthCounts,
+  getMomentsByIdsForGraph,
+  getMomentsByThreadIdPage,
+} from './moment-lists.ts'
+import { backfillMomentSignificance, backfillMomentSignificanceScores } from './moment-significance.ts'
+import { getMomentByIdForRead, getMomentsByEntryId, softDeleteMoment } from './moments.ts'
+import { getRandomMomentByThreadId, getRandomResurfaceMoment } from './resurfacing.ts'
+
+const GONE = '2026-01-01T00:00:00.000Z'
+
+useTestJournal()
+
+const liveIds = (table: keyof Tables) => db().prepare(`select id from ${table} where deleted_at is null`).pluck().all()
+
+/** A moment of its own day, tied to a thread if one is given. */
+function addMoment(moment: Partial<Tables['moments']>, thread_id?: string): string {
+  const entry_date = moment.date ?? '2026-01-01'
+  const known = db().prepare<[string], string>('select id from entries where entry_date = ?').pluck().get(entry_date)
+  const entry_id = known ?? addRow('entries', { entry_date })
+  const moment_id = addRow('moments', { entry_id, ...moment })
+  if (thread_id) addRow('relations', { entry_id, moment_id, thread_id })
+  return moment_id
+}
+
+test('a deleted moment takes along all that hangs on it, and a thread that has nothing left', () => {
+  const [lonely, shared, fresh] = ['Lonely', 'Shared', 'Never linked'].map((name) => addRow('threads', { name }))
+  const id = addMoment({ date: '2026-02-01', name: 'A run' }, lonely)
+  const entry_id = String(db().prepare('select id from entries').pluck().get())
+  addRow('relations', { entry_id, moment_id: id, thread_id: shared })
+  const other = addMoment({ date: '2026-02-01' }, shared)
+  addRow('quotes', { moment_id: id })
+  addRow('moment_embeddings', { moment_id: id, status: 'ready', vector: new Uint8Array(4) })
+  const attachment_id = addRow('entry_attachments', { entry_id, storage_key: 'a' })
+  addRow('moment_attachments', { moment_id: id, attachment_id })
+  addRow('thread_attachments', { thread_id: lonely, attachment_id })
+  addRow('pinned_items', { item_type: 'moment', moment_id: id })
+  addRow('pinned_items', { item_type: 'thread', thread_id: lonely })
+  const months: unknown[] = []
+  const unsubscribe = onSynthesisWorkAvailable((periods) => months.push(...periods))
+
+  expect(softDeleteMoment(id)).toEqual({ relationsDeleted: 2, threadsDeleted: 1 })
+  unsubscribe()
+  expect(months).toEqual([{ kind: 'month', key: '2026-02' }])
+  expect(getMomentsByEntryId(entry_id).map((moment) => moment.id)).toEqual([other])
+  expect(liveIds('threads').sort()).toEqual([shared, fresh].sort())
+  for (const table of [
+    'quotes',
+    'moment_embeddings',
+    'moment_attachments',
+    'thread_attachments',
+    'pinned_items',
+  ] as const) {
+    expect(liveIds(table), table).toEqual([])
+  }
+  expect(() => softDeleteMoment(id)).toThrow('Moment not found')
+})
+
+test('pages follow each other without a gap, also where days are equal', () => {
+  const thread = addRow('threads', {})
+  for (const date of ['2026-01-01', '2026-01-02', '2026-01-03']) for (let n = 0; n < 7; n++) addMoment({ date }, thread)
+  addMoment({ date: '2026-01-04', deleted_at: GONE }, thread)
+
+  const first = getAllMoments({ threadId: thread })
+  expect(first.moments).toHaveLength(20)
+  const second = getAllMoments({ threadId: thread, cursor: first.nextCursor })
+  expect(second).toMatchObject({ moments: [{ date: '2026-01-01' }], nextCursor: null })
+  expect(new Set([...first.moments, ...second.moments].map(({ id }) => id)).size).toBe(21)
+  expect(getAllMoments({ limit: 21 }).nextCursor).toBeNull()
+  for (const cursor of ['nonsense', '|x', '2026-01-02|']) expect(getAllMoments({ cursor })).toEqual(first)
+  expect(getAllMoments({ limit: 1, includeDescription: false }).moments[0]).not.toHaveProperty('summary')
+
+  const page = getMomentsByThreadIdPage(thread, { limit: 5, fromDate: '2026-01-02' })
+  expect(page).toMatchObject({ totalCount: 14, moments: { length: 5, 0: { date: '2026-01-03' } } })
+  const next = getMomentsByThreadIdPage(thread, { limit: 20, fromDate: '2026-01-02', cursor: page.nextCursor })
+  expect(next).toMatchObject({ totalCount: 14, moments: { length: 9 }, nextCursor: null })
+  const chronological = { limit: 5, order: 'chronological', cursor: page.nextCursor } as const
+  expect(getMomentsByThreadIdPage(thread, chronological).moments[0]).toMatchObject({ date: '2026-01-01' })
+})
+
+test('moments are found by their words, or listed without any', () => {
+  const thread = addRow('threads', {})
+  const [inText, inName, gone] = [
+    addMoment({ date: '2026-01-01', name: 'Evening', content: 'We walked by the café, well past nine.' }, thread),
+    addMoment({ date: '2026-01-02', name: 'Cafe' }),
+    addMoment({ date: '2026-01-03', name: 'Café', deleted_at: GONE }, thread),
+  ]
+  const find = (options: Parameters<typeof findMoments>[0]) => findMoments(options).moments.map(({ id }) => id)
+  expect(findMoments({ query: ' The CAFÉ! ', limit: 1 })).toMatchObject({
+    moments: [{ id: inName }],
+    totalCount: 2,
+    availableFrom: '2026-01-01',
+    availableTo: '2026-01-02',
+  })
+  expect(find({ query: 'caf', threadId: thread })).toEqual([inText])
+  expect(find({ query: 'by the', toDate: '2026-01-01' })).toEqual([inText])
+  expect(find({ query: '" OR x* -( a' })).toEqual([])
+  expect(find({ query: '  ', limit: 0, offset: -3 })).toEqual([inName])
+  expect(findMoments({ order: 'chronological', offset: 1 })).toMatchObject({ moments: [{ id: inName }], totalCount: 2 })
+  expect(getMomentsByIdsForGraph([inName, gone, 'unknown'])).toEqual([{ id: inName, name: 'Cafe', date: '2026-01-02' }])
+  expect(getMomentMonthCounts()).toEqual([{ monthKey: '2026-01', count: 2 }])
+  expect(getMomentDatesInRange('2026-01-01', '2026-01-03').map(({ id }) => id)).toEqual([inName, inText])
+})
+
+test('a timeline says how much each moment matters, and tells its summary only as a whole', () => {
+  const thread = addRow('threads', {})
+  addMoment({ date: '2026-01-01', significance: 'high', summary: 'A' }, thread)
+  addMoment({ date: '2026-01-02', significance: 'high', significance_score: 0.4, summary: 'B' }, thread)
+  const scores = (...range: string[]) =>
+    getMomentDatesByThreadIdInRange(thread, ...range).map((moment) => [moment.summary, moment.significance_score])
+  expect(scores().sort()).toEqual([
+    ['A', 1],
+    ['B', 0.4],
+  ])
+  expect(scores('2026-01-02')).toEqual([[null, 0.4]])
+})
+
+test('moments that mattered come back before the others, with one of their quotes', () => {
+  expect(getRandomResurfaceMoment()).toBeNull()
+  const thread = addRow('threads', {})
+  const small = addMoment({ significance: 'low' }, thread)
+  expect(getRandomMomentByThreadId(thread)).toMatchObject({ id: small, quote: null })
+  const great = addMoment({ significance_score: 1 / 3 })
+  for (const content of [' ', 'Yes.']) addRow('quotes', { moment_id: great, content })
+  addRow('quotes', { moment_id: great, content: 'Deleted', deleted_at: GONE })
+  for (let n = 0; n < 8; n++) expect(getRandomResurfaceMoment()).toMatchObject({ id: great, quote: 'Yes.' })
+})
+
+test('older moments get a category and a score, and those that wait for their enrichment do not', () => {
+  const moments = {
+    waiting: addMoment({ significance: null, legacy_importance: 0.9 }),
+    enriched: addMoment({ significance: null, legacy_importance: 0.9, enrichment_status: 'enriched' }),
+    odd: addMoment({ significance: '0.5' as never, legacy_importance: 0.5 }),
+    scored: addMoment({ significance: 'low', significance_score: 0.2 }),
+  }
+  expect([backfillMomentSignificance(), backfillMomentSignificance()]).toEqual([2, 0])
+  expect([backfillMomentSignificanceScores(), backfillMomentSignificanceScores()]).toEqual([2, 0])
+  const read = db().prepare('select significance, significance_score from moments where id = ?').raw()
+  expect(Object.values(moments).map((id) => read.get(id))).toEqual([
+    [null, null],
+    ['high', 1],
+    ['medium', 0.66],
+    ['low', 0.2],
+  ])
+})
+
+test('an older moment is read in Markdown', async () => {
+  const id = addMoment({ description: ' In plain words ', emotion_tags: ['joy'] })
+  expect(await getMomentByIdForRead(id)).toMatchObject({ content: 'In plain words', emotion_tags: ['joy'] })
+  expect(await getMomentByIdForRead('unknown')).toBeNull()
+})

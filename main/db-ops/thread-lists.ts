@@ -1,0 +1,84 @@
+/** The threads that the index, the maps and the journal's tools list. Only live ones are ever among them. */
+
+import type { ThreadRow } from '#db/records/memory.ts'
+import { type GraphThread, THREAD_ACTIVITY_WEEKS, type ThreadBrowseRow } from '#shared/threads.ts'
+import { db } from '../db/connection.ts'
+
+/**
+ * How many live moments each thread has, and the latest day of them. The moments are laid out first: to look each up by
+ * its id, once for every relation, takes seven times as long.
+ */
+const DEGREES = `
+  live_moments as materialized (select id as live_id, date from moments where deleted_at is null),
+  degrees as (
+    select thread_id, count(distinct moment_id) as degree, max(date) as latest
+    from relations join live_moments on live_id = moment_id
+    where deleted_at is null group by thread_id)`
+
+/** Every thread with its activity of the last weeks, in no order. */
+export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
+  const days = -(THREAD_ACTIVITY_WEEKS * 7 - 1)
+  const span = db()
+    .prepare<[number], { fromDate: string; toDate: string }>(`
+      select date(today, '${days} days') as fromDate, today as toDate
+      from (select date(? / 1000.0, 'unixepoch', 'localtime') as today)`)
+    .get(now.getTime()) as { fromDate: string; toDate: string }
+  const weeklyCounts = countMomentsByWeek(span)
+  return db()
+    .prepare<[], Omit<ThreadBrowseRow, 'activity'>>(`
+      with ${DEGREES}
+      select id, name, type, coalesce(degree, 0) as relation_count, latest as latest_mention_at
+      from threads left join degrees on thread_id = id where deleted_at is null`)
+    .all()
+    .map((thread) => ({ ...thread, activity: { ...span, weeklyCounts: weeklyCounts.get(thread.id) ?? noWeeks() } }))
+}
+
+const noWeeks = () => Array<number>(THREAD_ACTIVITY_WEEKS).fill(0)
+
+function countMomentsByWeek(span: { fromDate: string; toDate: string }): Map<string, number[]> {
+  const counts = db()
+    .prepare<object, { threadId: string; week: number; count: number }>(`
+      select thread_id as threadId, cast((julianday(date) - julianday(@fromDate)) / 7 as integer) as week,
+        count(distinct moment_id) as count
+      from moments join relations on moment_id = moments.id and relations.deleted_at is null
+      where date between @fromDate and @toDate and moments.deleted_at is null
+      group by thread_id, week`)
+    .all(span)
+  const weeklyCounts = new Map<string, number[]>()
+  for (const { threadId, week, count } of counts) {
+    const weeks = weeklyCounts.get(threadId) ?? noWeeks()
+    weeks[week] = count
+    weeklyCounts.set(threadId, weeks)
+  }
+  return weeklyCounts
+}
+
+export function getThreadsByIdsForGraph(ids: string[]): GraphThread[] {
+  return db()
+    .prepare<[string], GraphThread>(`
+      select id, name, type, summary from threads
+      where id in (select value from json_each(?)) and deleted_at is null`)
+    .all(JSON.stringify(ids))
+}
+
+type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated_at'> & { degree: number }
+
+/**
+ * Threads of exactly this name. If there are none, those that mention it, and without a query all: first the strongest of
+ * each type, then the second of each, and so on.
+ */
+export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
+  const name = query.trim()
+  const found = db()
+    .prepare<object, FoundThread & { isNamed: 0 | 1; place: number }>(`
+      with ${DEGREES}
+      select id, name, type, summary, coalesce(degree, 0) as degree, updated_at,
+        @name <> '' and lower(trim(name)) = lower(@name) as isNamed,
+        row_number() over (partition by type order by coalesce(degree, 0) desc, updated_at desc) as place
+      from threads left join degrees on thread_id = id
+      where deleted_at is null and (name like @mention escape '\\' or summary like @mention escape '\\' or @name = '')
+      order by isNamed desc, iif(isNamed, 0, place), degree desc, updated_at desc limit @limit`)
+    .all({ name, mention: `%${name.replace(/[\\%_]/g, '\\$&')}%`, limit: Math.min(Math.max(limit, 1), 30) })
+  const named = found.filter(({ isNamed }) => isNamed)
+  return (named.length > 0 ? named : found).map(({ isNamed, place, ...thread }) => thread)
+}
