@@ -41,7 +41,10 @@ const appJournalRoute = createRoute({
 const appTimelineRoute = createRoute({
   getParentRoute: () => appRoute,
   path: 'timeline',
-  component: lazyView(() => import('./memory/journal-calendar-page.tsx'), 'JournalCalendarPage'),
+  // Until there is a calendar.
+  beforeLoad: () => {
+    throw redirect({ to: '/home', replace: true })
+  },
 })
 
 const appThreadsRoute = createRoute({ getParentRoute: () => appRoute, path: 'threads' })

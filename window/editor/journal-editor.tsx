@@ -62,6 +62,8 @@ export interface JournalEditorHandle {
   /** The document as Markdown, without its images, or null when it can't be read. */
   getMarkdown: () => string | null
   focus: () => void
+  /** Where one goes on writing. */
+  focusEnd: () => void
   /** Takes these image blocks out, for images that the entry may not hold. What was nested in them stays. */
   removeImages: (blockIds: string[]) => void
 }
@@ -120,6 +122,11 @@ function createHandle(editor: JournalKitEditor): JournalEditorHandle {
         editor.blocksToMarkdownLossy(stripImageBlocks(editor.document) as typeof editor.document),
       ),
     focus: () => editor.focus(),
+    focusEnd: () => {
+      const last = editor.document.at(-1)
+      if (last) editor.setTextCursorPosition(last, 'end')
+      editor.focus()
+    },
     removeImages: (blockIds) =>
       editor.transact(() => {
         for (const id of blockIds) {

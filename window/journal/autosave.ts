@@ -25,7 +25,7 @@ export interface Journal {
   /** Null when an empty text created no entry. */
   save(day: DayKey, content: string): Promise<Entry | null>
   setFinished(entryId: string, day: DayKey, isFinished: boolean): Promise<unknown>
-  delete(entryId: string): Promise<unknown>
+  delete(entryId: string, day: DayKey): Promise<unknown>
   importImage(image: ImportImageAttachmentInput): Promise<ImportedImageAttachment>
 }
 
@@ -150,13 +150,17 @@ export class Autosave {
     this.#startEdition()
   }
 
-  /** The editor's whole text after a change. An editor whose text has been replaced has nothing more to say. */
-  write(text: EntryBlock[], view: DayView, edition: number): void {
-    if (view !== this.#writer || edition !== this.#edition || this.#entry?.is_finished) return
+  /**
+   * The editor's whole text after a change; answers whether it is another one. An editor whose text has been replaced has
+   * nothing more to say.
+   */
+  write(text: EntryBlock[], view: DayView, edition: number): boolean {
+    if (view !== this.#writer || edition !== this.#edition || this.#entry?.is_finished) return false
     const content = JSON.stringify(text)
-    if (content === this.#content) return
+    if (content === this.#content) return false
     this.#setText(text, content)
     this.#saveSoon()
+    return true
   }
 
   #setText(text: EntryBlock[], content = JSON.stringify(text)): void {
@@ -288,11 +292,23 @@ export class Autosave {
   async #delete(): Promise<void> {
     await this.#lastSave.catch(() => {})
     if (!this.#entry) return
-    await this.journal.delete(this.#entry.id)
+    await this.journal.delete(this.#entry.id, this.day)
     this.#unsavedSince = null
     this.#failure = null
     this.#entry = null
     this.#load(null)
+  }
+
+  /** The journal that this was written for is gone. A save that is under way has nobody to answer any more. */
+  discard(): void {
+    clearTimeout(this.#timer)
+    this.#unsavedSince = null
+    this.#failure = null
+    this.#saves += 1
+    this.#isSaving = false
+    this.#lastSave = Promise.resolve(null)
+    this.#writer = null
+    this.#changed()
   }
 
   /** Brings a file into the journal, as the image of a block that is waiting for it. */

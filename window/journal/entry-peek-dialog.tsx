@@ -1,11 +1,19 @@
-import type { DayKey } from '#shared/day-key.ts'
+import { useNavigate } from '@tanstack/react-router'
+import { type DayKey, parseDayKey } from '#shared/day-key.ts'
 import { PeekDialogShell } from '../frame/peek/peek-dialog-shell.tsx'
-import { PlaceholderPage } from '../frame/placeholder-page.tsx'
+import { EntryPage } from './entry-page.tsx'
 
-export function EntryPeekDialog({ closePage }: { date: DayKey; closePage: () => void }) {
+export function EntryPeekDialog({ date, closePage }: { date: DayKey; closePage: () => void }) {
+  const navigate = useNavigate()
   return (
     <PeekDialogShell title="Journal entry" description="Read or edit this journal entry." onClose={closePage}>
-      <PlaceholderPage title="Journal" />
+      <EntryPage
+        key={date}
+        initialDate={parseDayKey(date) ?? new Date()}
+        presentation="dialog"
+        onClose={closePage}
+        onOpenFullPage={() => void navigate({ to: '/journal', search: { date, reflect: 'open' }, replace: true })}
+      />
     </PeekDialogShell>
   )
 }

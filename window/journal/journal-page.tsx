@@ -1,5 +1,16 @@
-import { PlaceholderPage } from '../frame/placeholder-page.tsx'
+import { getRouteApi, Navigate } from '@tanstack/react-router'
+import { parseDayKey, toDayKey } from '#shared/day-key.ts'
+import { useAppStore } from '../state/app-store.ts'
+import { EntryPage } from './entry-page.tsx'
+
+const route = getRouteApi('/_app/journal')
 
 export function JournalPage() {
-  return <PlaceholderPage title="Journal" />
+  const search = route.useSearch()
+  const date = parseDayKey(search.date)
+  if (date) return <EntryPage key={search.date} initialDate={date} />
+
+  // The address names the day from now on, so that midnight changes nothing under the hands of someone who writes.
+  const chosen = useAppStore.getState().selectedJournalDate ?? new Date()
+  return <Navigate to="/journal" search={{ ...search, date: toDayKey(chosen) }} replace />
 }

@@ -1,5 +1,62 @@
-import { PlaceholderPage } from '../frame/placeholder-page.tsx'
+import { useNavigate } from '@tanstack/react-router'
+import { ArrowRight } from 'lucide-react'
+import { useState } from 'react'
+import { toDayKey } from '#shared/day-key.ts'
+import { useEntryByDate } from '../data/entries.ts'
+import { useSettings } from '../data/settings.ts'
+import { useAppStore } from '../state/app-store.ts'
+import { Mark } from '../ui/mark.tsx'
 
+/** Where the open journal begins: one step away from today's page. */
 export function HomePage() {
-  return <PlaceholderPage title="Home" />
+  return (
+    <main className="mx-auto flex min-h-full max-w-page flex-col justify-center gap-10 px-8 pt-6 pb-[12vh]">
+      <div>
+        <Greeting />
+        <OpenToday />
+      </div>
+    </main>
+  )
+}
+
+function Greeting() {
+  const [greeting] = useState(() => greetingForHour(new Date().getHours()))
+  const name = useSettings().settings?.display_name?.trim()
+  return (
+    <header className="flex items-center gap-3.5">
+      <Mark className="size-[34px]" />
+      <h1 className="font-book text-h1 text-ink">{name ? `${greeting}, ${name}` : greeting}</h1>
+    </header>
+  )
+}
+
+export function greetingForHour(hour: number): string {
+  if (hour < 5) return 'Good night'
+  if (hour < 12) return 'Good morning'
+  if (hour < 18) return 'Good afternoon'
+  return 'Good evening'
+}
+
+function OpenToday() {
+  const navigate = useNavigate()
+  const { data: entry } = useEntryByDate(toDayKey(new Date()))
+
+  const open = () => {
+    const now = new Date()
+    useAppStore.getState().setSelectedJournalDate(now)
+    void navigate({ to: '/journal', search: { date: toDayKey(now) } })
+  }
+  return (
+    <button
+      type="button"
+      onClick={open}
+      className="group mt-8 flex h-22 w-full items-center gap-3 rounded-card bg-raised px-7 shadow-float transition-shadow hover:shadow-dialog"
+    >
+      <i aria-hidden className="h-7 w-0.5 animate-caret rounded-full bg-pen" />
+      <span className="flex-1 text-left font-book text-quote text-ink">
+        {entry && !entry.is_finished ? "Continue today's entry" : 'Open journal'}
+      </span>
+      <ArrowRight className="size-5 text-pen transition-transform group-hover:translate-x-1" />
+    </button>
+  )
 }

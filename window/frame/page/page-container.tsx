@@ -1,4 +1,4 @@
-import type { ReactNode, Ref } from 'react'
+import type { CSSProperties, ReactNode, Ref } from 'react'
 import { cn } from '../../ui/cn.ts'
 import { ScrollArea } from '../../ui/scroll-area.tsx'
 
@@ -6,6 +6,7 @@ interface PageContainerProps {
   children: ReactNode
   /** Of the block behind the column, which is at least as high as the view. */
   className?: string
+  style?: CSSProperties
   /** Of the centred column. */
   contentClassName?: string
   /** Of the whole scrolling area. */
@@ -19,6 +20,7 @@ interface PageContainerProps {
 export function PageContainer({
   children,
   className,
+  style,
   contentClassName,
   containerClassName,
   scrollAreaId,
@@ -32,7 +34,7 @@ export function PageContainer({
       viewportRef={viewportRef}
       viewportClassName={viewportClassName}
     >
-      <div className={cn('flex min-h-full flex-col bg-page', className)}>
+      <div className={cn('flex min-h-full flex-col bg-page', className)} style={style}>
         <div className={cn('mx-auto w-full max-w-wide px-6 pt-7 pb-24 sm:px-8', contentClassName)}>{children}</div>
       </div>
     </ScrollArea>

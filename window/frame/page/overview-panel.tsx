@@ -1,0 +1,169 @@
+/** The panel at the right of a day or a chat, and what it is made of. */
+import {
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { Button } from '../../ui/button.tsx'
+import { Sheet, SheetContent, SheetDescription, SheetTitle } from '../../ui/sheet.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
+
+/** What a page keeps free at its right while the panel floats there. */
+export const OVERVIEW_PANEL_WIDTH_REM = 17
+/** Room for a page's column and the panel beside it. */
+export const OVERVIEW_DESKTOP_MIN_WIDTH_REM = 73
+
+interface OverviewPanelState {
+  /** Marks the element that has to be wide enough for the panel to float in it. */
+  containerRef: RefObject<HTMLDivElement | null>
+  isOpen: boolean
+  isDesktop: boolean
+  onOpenChange: (isOpen: boolean) => void
+}
+
+/** Remembered for the next start under `storageKey`. */
+export function useOverviewPanelState(storageKey = 'journal.dayOverviewOpen'): OverviewPanelState {
+  const containerRef = useRef<HTMLDivElement>(null)
+  const [isOpen, setOpen] = useState(() => readFlag(storageKey))
+  const [isDesktop, setDesktop] = useState(false)
+
+  useLayoutEffect(() => {
+    const container = containerRef.current
+    if (!container) return
+    const measure = () => {
+      const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16
+      setDesktop(container.clientWidth >= OVERVIEW_DESKTOP_MIN_WIDTH_REM * rem)
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(container)
+    return () => observer.disconnect()
+  }, [])
+
+  const onOpenChange = (open: boolean) => {
+    setOpen(open)
+    try {
+      localStorage.setItem(storageKey, String(open))
+    } catch {
+      // It opens and closes all the same.
+    }
+  }
+  return { containerRef, isOpen, isDesktop, onOpenChange }
+}
+
+function readFlag(key: string): boolean {
+  try {
+    return localStorage.getItem(key) === 'true'
+  } catch {
+    return false
+  }
+}
+
+interface OverviewPanelProps {
+  id: string
+  title: string
+  description: string
+  /** Floats beside the page; otherwise it comes over it as a sheet. */
+  isDesktop: boolean
+  onClose: () => void
+  children: ReactNode
+}
+
+export function OverviewPanel({ id, title, description, isDesktop, onClose, children }: OverviewPanelProps) {
+  return isDesktop ? (
+    <FloatingPanel id={id} title={title} onClose={onClose}>
+      {children}
+    </FloatingPanel>
+  ) : (
+    <Sheet open onOpenChange={(open) => open || onClose()}>
+      <SheetContent id={id} side="right" showCloseButton={false} className="max-w-64">
+        <SheetTitle className="sr-only">{title}</SheetTitle>
+        <SheetDescription className="sr-only">{description}</SheetDescription>
+        {children}
+      </SheetContent>
+    </Sheet>
+  )
+}
+
+const OPEN_ABOVE = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+
+function FloatingPanel({ id, title, onClose, children }: Omit<OverviewPanelProps, 'isDesktop' | 'description'>) {
+  const { activePeek } = useDetailPeekNavigation()
+  const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key === 'Escape' && !event.defaultPrevented && !document.querySelector(OPEN_ABOVE)) onClose()
+  })
+  useEffect(() => {
+    if (activePeek) return
+    const listen = (event: KeyboardEvent) => closeOnEscape(event)
+    document.addEventListener('keydown', listen)
+    return () => document.removeEventListener('keydown', listen)
+  }, [activePeek])
+
+  return (
+    <aside
+      id={id}
+      aria-label={title}
+      className="absolute top-4 right-4 z-10 flex max-h-[calc(100%-2rem)] w-64 animate-open flex-col gap-5 overflow-y-auto rounded-card bg-raised p-4 text-ui shadow-float"
+    >
+      {children}
+    </aside>
+  )
+}
+
+export function OverviewSection({ title, count, children }: { title: string; count: number; children: ReactNode }) {
+  const titleId = useId()
+  return (
+    <section aria-labelledby={titleId}>
+      <div className="flex items-baseline justify-between pb-1 text-note text-ink-faint">
+        <h2 id={titleId} className="font-medium">
+          {title}
+        </h2>
+        <span className="tabular-nums">{count}</span>
+      </div>
+      <ul className="-mx-2">{children}</ul>
+    </section>
+  )
+}
+
+export function OverviewItem({ children, onClick }: { children: ReactNode; onClick: () => void }) {
+  return (
+    <li>
+      <button
+        type="button"
+        onClick={onClick}
+        className="w-full rounded-control px-2 py-1.5 text-left text-ink-soft wrap-anywhere transition-colors hover:bg-hover hover:text-ink"
+      >
+        {children}
+      </button>
+    </li>
+  )
+}
+
+interface OverviewLoadStateProps {
+  /** What is loading, in the plural. */
+  label: string
+  pending: boolean
+  error: boolean
+  retry: () => void
+}
+
+export function OverviewLoadState({ label, pending, error, retry }: OverviewLoadStateProps) {
+  if (!pending && !error) return null
+  return (
+    <div role={error ? 'alert' : 'status'} className="flex min-h-7 items-center gap-2 text-label text-ink-soft">
+      {pending && <Spinner role="presentation" aria-hidden />}
+      <span className="flex-1">{pending ? `Loading ${label}…` : `Couldn’t load ${label}.`}</span>
+      {error && (
+        <Button variant="ghost" size="sm" onClick={retry}>
+          Retry
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,91 @@
+import type { DayKey } from '#shared/day-key.ts'
+import { pluralize } from '#shared/pluralize.ts'
+import { useMomentsByEntry, useThreadRelationsByEntry } from '../data/moments.ts'
+import { OverviewItem, OverviewLoadState, OverviewPanel, OverviewSection } from '../frame/page/overview-panel.tsx'
+import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
+import { EntryAnalysisStatus, type EntryAnalysisStatusProps } from './entry-analysis-status.tsx'
+
+interface DayOverviewPanelProps extends EntryAnalysisStatusProps {
+  date: DayKey
+  wordCount: number
+  isDesktop: boolean
+  onClose: () => void
+}
+
+/** What the journal knows about a day, beside its text. */
+export function DayOverviewPanel({ date, wordCount, isDesktop, onClose, ...status }: DayOverviewPanelProps) {
+  /** The sheet would cover what opens. */
+  const leaving =
+    <Arguments extends unknown[]>(act: (...args: Arguments) => void) =>
+    (...args: Arguments) => {
+      if (!isDesktop) onClose()
+      act(...args)
+    }
+  const { openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
+  const isAnalysed = status.isFinished && status.scheduling?.kind === 'done'
+
+  return (
+    <OverviewPanel
+      id="entry-overview-panel"
+      title="Day overview"
+      description={`Word count, entry status, chats, moments, and threads for ${date}.`}
+      isDesktop={isDesktop}
+      onClose={onClose}
+    >
+      <EntryAnalysisStatus {...status} onFinish={leaving(status.onFinish)} onEdit={leaving(status.onEdit)} />
+      {!status.isEntryLoading && !status.isEntryError && (
+        <p className="text-ink-soft tabular-nums">
+          {wordCount.toLocaleString()} {pluralize(wordCount, 'word', 'words')}
+        </p>
+      )}
+      {isAnalysed && (
+        <Memories entryId={status.entryId} openMoment={leaving(openMomentPeek)} openThread={leaving(openThreadPeek)} />
+      )}
+    </OverviewPanel>
+  )
+}
+
+interface MemoriesProps {
+  entryId: string | undefined
+  openMoment: (momentId: string) => void
+  openThread: (threadId: string) => void
+}
+
+function Memories({ entryId, openMoment, openThread }: MemoriesProps) {
+  const moments = useMomentsByEntry(entryId)
+  const relations = useThreadRelationsByEntry(entryId)
+  const threads = new Map(relations.data?.map(({ thread_id, thread_name }) => [thread_id, thread_name]))
+  const reload = () => {
+    void moments.refetch()
+    void relations.refetch()
+  }
+
+  return (
+    <>
+      <OverviewLoadState
+        label="memories"
+        pending={moments.isPending || relations.isPending}
+        error={moments.isError || relations.isError}
+        retry={reload}
+      />
+      {moments.data && moments.data.length > 0 && (
+        <OverviewSection title="Moments" count={moments.data.length}>
+          {moments.data.map(({ id, name }) => (
+            <OverviewItem key={id} onClick={() => openMoment(id)}>
+              {name?.trim() || 'Untitled moment'}
+            </OverviewItem>
+          ))}
+        </OverviewSection>
+      )}
+      {threads.size > 0 && (
+        <OverviewSection title="Threads" count={threads.size}>
+          {[...threads].map(([id, name]) => (
+            <OverviewItem key={id} onClick={() => openThread(id)}>
+              {name?.trim() || 'Untitled thread'}
+            </OverviewItem>
+          ))}
+        </OverviewSection>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,115 @@
+import { useCallback, useRef, useState } from 'react'
+import { Alert, AlertDescription } from '../ui/alert.tsx'
+import {
+  AlertDialog,
+  AlertDialogClose,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogTitle,
+} from '../ui/alert-dialog.tsx'
+import { Button } from '../ui/button.tsx'
+
+export type EntryAction = 'mark-finished' | 'edit-entry' | 'delete-entry'
+
+const texts: Record<EntryAction, Record<'title' | 'description' | 'confirm' | 'pending' | 'failure', string>> = {
+  'mark-finished': {
+    title: 'Finish entry?',
+    description: 'You won’t be able to edit this entry anymore. Orvale will analyze it to generate insights.',
+    confirm: 'Finish entry',
+    pending: 'Finishing entry...',
+    failure: "Couldn't finish this entry. Please try again.",
+  },
+  'edit-entry': {
+    title: 'Edit this finished entry?',
+    description: 'This will unlock the entry so you can edit it again. Existing insights will be cleared.',
+    confirm: 'Edit entry',
+    pending: 'Switching to draft...',
+    failure: "Couldn't reopen this entry. Nothing was changed.",
+  },
+  'delete-entry': {
+    title: 'Delete entry?',
+    description: 'This entry will be permanently deleted. This action cannot be undone.',
+    confirm: 'Delete entry',
+    pending: 'Deleting...',
+    failure: "Couldn't delete this entry. Nothing was changed.",
+  },
+}
+
+/** Asks before an action, runs it, and stays open with a word about it when it fails. */
+export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>) {
+  const [action, setAction] = useState<EntryAction | null>(null)
+  const [isPending, setPending] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
+
+  const ask = useCallback((asked: EntryAction) => {
+    setFailed(false)
+    setAction(asked)
+  }, [])
+  const confirm = async () => {
+    if (!action || isPending) return
+    setFailed(false)
+    setPending(true)
+    try {
+      await run(action)
+      setAction(null)
+    } catch {
+      setFailed(true)
+    } finally {
+      setPending(false)
+    }
+  }
+
+  const dialog = (
+    <EntryActionDialog
+      action={action}
+      isPending={isPending}
+      hasFailed={hasFailed}
+      onConfirm={() => void confirm()}
+      onClose={() => isPending || setAction(null)}
+    />
+  )
+  return { ask, isPending, dialog }
+}
+
+interface EntryActionDialogProps {
+  action: EntryAction | null
+  isPending: boolean
+  hasFailed: boolean
+  onConfirm: () => void
+  onClose: () => void
+}
+
+function EntryActionDialog({ action, isPending, hasFailed, onConfirm, onClose }: EntryActionDialogProps) {
+  const shown = useRef<EntryAction>('mark-finished') // while the dialog fades away
+  if (action) shown.current = action
+  const text = texts[shown.current]
+
+  return (
+    <AlertDialog open={action !== null} onOpenChange={(open) => open || onClose()}>
+      <AlertDialogContent>
+        <AlertDialogTitle>{text.title}</AlertDialogTitle>
+        <AlertDialogDescription>{text.description}</AlertDialogDescription>
+        {hasFailed && (
+          <Alert variant="destructive" className="mt-4">
+            <AlertDescription>{text.failure}</AlertDescription>
+          </Alert>
+        )}
+        <AlertDialogFooter>
+          <AlertDialogClose asChild>
+            <Button variant="ghost" disabled={isPending}>
+              Cancel
+            </Button>
+          </AlertDialogClose>
+          <Button
+            variant={shown.current === 'delete-entry' ? 'destructive' : 'default'}
+            disabled={isPending}
+            onClick={onConfirm}
+          >
+            {isPending ? text.pending : text.confirm}
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}

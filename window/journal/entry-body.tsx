@@ -1,0 +1,121 @@
+import { format } from 'date-fns'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
+import { toDayKey } from '#shared/day-key.ts'
+import { JournalEditor } from '../editor/journal-editor.tsx'
+import { PageHeader } from '../frame/page/page-header.tsx'
+import { Button } from '../ui/button.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import type { Day } from './use-day.ts'
+
+interface EntryBodyProps {
+  day: Day
+  date: Date
+  isPage: boolean
+  onClose: () => void
+}
+
+/** The day's name, and under it what there is to write on. */
+export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
+  // Whoever opens today's page wants to write.
+  const isFocused = useRef(isPage && day.day === toDayKey(new Date()))
+
+  return (
+    <>
+      <PageHeader
+        title={
+          <>
+            {format(date, 'EEEE, MMMM d')}
+            <span className="text-ink-faint">{format(date, ', yyyy')}</span>
+          </>
+        }
+      />
+      {day.error ? (
+        <Problem
+          title="Entry unavailable"
+          text={day.error.message || "We couldn't load this entry right now."}
+          retry="Try again"
+          onRetry={day.reload}
+          onClose={onClose}
+        />
+      ) : day.isUnreadable ? (
+        <Problem
+          title="This entry needs attention"
+          text="This entry could not be opened because its saved content is invalid. Reload the entry or choose another date."
+          retry="Reload entry"
+          onRetry={day.reload}
+          onClose={onClose}
+        />
+      ) : day.entry === undefined ? (
+        <Loading title={format(date, 'EEEE, MMMM d, yyyy')} />
+      ) : (
+        <Sheet key={day.edition} day={day} isFocused={isFocused} />
+      )}
+    </>
+  )
+}
+
+/** One edition of the text. The next one takes over the focus. */
+function Sheet({ day, isFocused }: { day: Day; isFocused: RefObject<boolean> }) {
+  const { autosave, editor, write, addImage, isWritable } = day
+  const [initialContent] = useState(autosave.text)
+  const root = useRef<HTMLDivElement>(null)
+
+  useLayoutEffect(() => {
+    const sheet = root.current
+    if (isFocused.current) editor.current?.focusEnd()
+    return () => {
+      isFocused.current = sheet?.contains(document.activeElement) === true
+    }
+  }, [editor, isFocused])
+
+  return (
+    <div ref={root} className="flex flex-1 flex-col">
+      <JournalEditor
+        ref={editor}
+        initialContent={initialContent}
+        onChange={write}
+        editable={isWritable}
+        onUploadImage={addImage}
+        className="flex-1"
+      />
+    </div>
+  )
+}
+
+/** Most days are there before anyone could read this. */
+function Loading({ title }: { title: string }) {
+  return (
+    <div role="status" className="mt-6 flex gap-3 text-ui transition-opacity delay-300 starting:opacity-0">
+      <Spinner role="presentation" aria-hidden className="mt-0.5" />
+      <div>
+        <p className="text-ink">Loading entry...</p>
+        <p className="text-ink-soft">We're getting your writing surface ready for {title}.</p>
+      </div>
+    </div>
+  )
+}
+
+interface ProblemProps {
+  title: string
+  text: ReactNode
+  retry: string
+  onRetry: () => void
+  onClose: () => void
+}
+
+function Problem({ title, text, retry, onRetry, onClose }: ProblemProps) {
+  return (
+    <div role="alert" className="mt-6 rounded-card bg-danger-wash px-5 py-4 text-ui text-ink">
+      <p className="font-medium">{title}</p>
+      <p className="mt-1 text-ink-soft">{text}</p>
+      <div className="mt-4 flex gap-2">
+        <Button variant="outline" size="sm" onClick={onRetry}>
+          {retry}
+        </Button>
+        <Button variant="ghost" size="sm" onClick={onClose}>
+          Back to entries
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,196 @@
+import { useNavigate } from '@tanstack/react-router'
+import { format } from 'date-fns'
+import { Ellipsis, PanelRight } from 'lucide-react'
+import { type ReactNode, useCallback, useMemo, useRef } from 'react'
+import { toDayKey } from '#shared/day-key.ts'
+import { useEntrySchedulingStatus } from '../data/analysis.ts'
+import { OVERVIEW_PANEL_WIDTH_REM, useOverviewPanelState } from '../frame/page/overview-panel.tsx'
+import { PageContainer } from '../frame/page/page-container.tsx'
+import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
+import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
+import { noDragStyle } from '../frame/title-bar/window-drag.ts'
+import { Button } from '../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
+import { ScrollArea } from '../ui/scroll-area.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
+import { DayOverviewPanel } from './day-overview-panel.tsx'
+import { type EntryAction, useEntryActionDialog } from './entry-action-dialog.tsx'
+import { EntryActionItems } from './entry-action-items.tsx'
+import { EntryBody } from './entry-body.tsx'
+import { type Day, useDay } from './use-day.ts'
+import { useSaveBeforeLeaving } from './use-save-before-leaving.ts'
+
+interface EntryPageProps {
+  /** Another day needs another `key`. */
+  initialDate: Date
+  onClose?: () => void
+  onOpenFullPage?: () => void
+  presentation?: 'page' | 'dialog'
+}
+
+/** Where a day is written: on a page of its own, or in a dialog over another one. */
+export function EntryPage({ initialDate, onClose, onOpenFullPage, presentation = 'page' }: EntryPageProps) {
+  const navigate = useNavigate()
+  const close = onClose ?? (() => void navigate({ to: '/timeline', replace: true }))
+  const day = useDay(toDayKey(initialDate))
+  const { actions, dialog } = useEntryActions(day, close)
+  const body = <EntryBody day={day} date={initialDate} isPage={presentation === 'page'} onClose={close} />
+
+  return (
+    <>
+      {presentation === 'page' ? (
+        <FullPage day={day} date={initialDate} actions={actions}>
+          {body}
+        </FullPage>
+      ) : (
+        <>
+          <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
+            <DropdownMenu>
+              <DropdownMenuTrigger asChild>
+                <Button variant="ghost" size="icon-sm" aria-label="More entry actions">
+                  <Ellipsis />
+                </Button>
+              </DropdownMenuTrigger>
+              <DropdownMenuContent align="end" sideOffset={6} className="w-52">
+                {actions.items}
+              </DropdownMenuContent>
+            </DropdownMenu>
+          </PeekDialogHeader>
+          <ScrollArea className="flex-1">
+            <div className="mx-auto flex min-h-full max-w-write flex-col px-6 pt-3">{body}</div>
+          </ScrollArea>
+        </>
+      )}
+      {dialog}
+    </>
+  )
+}
+
+type EntryActions = ReturnType<typeof useEntryActions>['actions']
+
+function useEntryActions(day: Day, close: () => void) {
+  const { entry, hasWritten, isUnreadable, editor } = day
+  const scheduling = useEntrySchedulingStatus(day.day)
+
+  const run = async (action: EntryAction) => {
+    if (action === 'mark-finished') return day.autosave.finish()
+    if (action === 'edit-entry') return day.autosave.reopen()
+    await day.autosave.delete()
+    close()
+  }
+  const { ask, isPending, dialog } = useEntryActionDialog(run)
+
+  const isFinished = entry?.is_finished === true
+  const hasContent = Boolean(entry?.content)
+  const canFinish = entry !== undefined && !isFinished && !isUnreadable && (hasContent || hasWritten)
+  const getMarkdown = useCallback(() => editor.current?.getMarkdown() ?? null, [editor])
+  const items = useMemo(
+    () => (
+      <EntryActionItems
+        day={day.day}
+        isWritten={Boolean(entry?.id)}
+        isAnalysing={scheduling.data?.kind === 'running'}
+        {...{ isFinished, hasContent, canFinish, isPending, ask, getMarkdown }}
+      />
+    ),
+    [day.day, entry?.id, scheduling.data?.kind, isFinished, hasContent, canFinish, isPending, ask, getMarkdown],
+  )
+  return { actions: { ask, isPending, canFinish, scheduling, items }, dialog }
+}
+
+interface FullPageProps {
+  day: Day
+  date: Date
+  actions: EntryActions
+  children: ReactNode
+}
+
+function FullPage({ day, date, actions, children }: FullPageProps) {
+  const { entry, error, isTyping } = day
+  const { scheduling, items } = actions
+  const { containerRef, isOpen, isDesktop, onOpenChange } = useOverviewPanelState()
+  const overviewButton = useRef<HTMLButtonElement>(null)
+  useSaveBeforeLeaving(day.autosave)
+
+  const fadeOut = isTyping && !entry?.is_finished && !isOpen
+  const toggleOverview = useCallback(() => onOpenChange(!isOpen), [isOpen, onOpenChange])
+  useTitleBarContent(
+    useMemo(
+      () => ({
+        actionMenuItems: items,
+        trailingActions: <OverviewButton ref={overviewButton} isOpen={isOpen} onClick={toggleOverview} />,
+        fadeOut,
+      }),
+      [items, isOpen, toggleOverview, fadeOut],
+    ),
+  )
+
+  const closeOverview = () => {
+    onOpenChange(false)
+    requestAnimationFrame(() => {
+      if (!document.querySelector('[role=dialog], [role=alertdialog]')) overviewButton.current?.focus()
+    })
+  }
+
+  return (
+    <div ref={containerRef} className="relative h-full">
+      <main aria-label={format(date, 'EEEE, MMMM d, yyyy')} className="h-full">
+        <PageContainer
+          className="transition-[padding] duration-180 ease-out motion-reduce:transition-none"
+          style={{ paddingRight: isOpen && isDesktop ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
+          contentClassName="flex max-w-write flex-1 flex-col pb-0 sm:px-6"
+        >
+          {children}
+        </PageContainer>
+      </main>
+      {isOpen && (
+        <DayOverviewPanel
+          date={day.day}
+          wordCount={entry?.word_count ?? 0}
+          isDesktop={isDesktop}
+          onClose={closeOverview}
+          entryId={entry?.id}
+          isFinished={entry?.is_finished === true}
+          isEntryLoading={entry === undefined && !error}
+          isEntryError={error !== null}
+          scheduling={scheduling.data}
+          isSchedulingError={scheduling.isError}
+          canFinish={actions.canFinish}
+          isActionPending={actions.isPending}
+          onFinish={() => actions.ask('mark-finished')}
+          onEdit={() => actions.ask('edit-entry')}
+          onReloadEntry={day.reload}
+          onReloadStatus={() => void scheduling.refetch()}
+        />
+      )}
+    </div>
+  )
+}
+
+interface OverviewButtonProps {
+  ref: React.Ref<HTMLButtonElement>
+  isOpen: boolean
+  onClick: () => void
+}
+
+function OverviewButton({ ref, isOpen, onClick }: OverviewButtonProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button
+          ref={ref}
+          variant="ghost"
+          size="icon-sm"
+          aria-label="Day overview"
+          aria-controls="entry-overview-panel"
+          aria-expanded={isOpen}
+          style={noDragStyle}
+          onClick={onClick}
+        >
+          <PanelRight />
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{isOpen ? 'Hide day overview' : 'Show day overview'}</TooltipContent>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,17 @@
+import { ToastCard } from '../ui/toast.tsx'
+import { useSaveFailure } from './open-days.ts'
+
+/**
+ * Stands as long as written text is not in the journal. The queue of toasts shows its newest, so this one has a place of
+ * its own, in front of them.
+ */
+export function SaveFailureToast() {
+  const failure = useSaveFailure((state) => state.failure)
+  return (
+    failure !== null && (
+      <div className="fixed top-6 left-1/2 z-[1000000000] -translate-x-1/2 [--width:min(28rem,calc(100vw-2rem))]">
+        <ToastCard id="save-failure" kind="error" title={failure} options={{ dismissible: false }} />
+      </div>
+    )
+  )
+}
