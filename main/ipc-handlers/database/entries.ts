@@ -4,6 +4,7 @@ import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
 import { getActiveUserId } from '../../db/connection.ts'
 import * as entries from '../../db-ops/entries.ts'
 import { listLiveEntryReflectionIds } from '../../db-ops/entry-reflections.ts'
+import { loadDemoEntries } from '../../demo/load-demo-entries.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle, requireActiveUser } from '../../ipc/requests.ts'
 import { entryUpsertSchema, finishOldestUnfinishedEntriesSchema } from './schemas.ts'
@@ -54,6 +55,15 @@ export function registerEntriesHandlers(): void {
     const finished = entries.markEntriesFinished(ids)
     if (finished.count > 0) getAnalysisManager()?.scheduleFinishedEntries(finished.finishedEntryIds)
     return finished
+  })
+
+  handle('db:entries:loadDemo', () => {
+    if (!isDev) throw new Error('Demo entries are available only in development.')
+    requireActiveUser('The journal must be unlocked before loading demo entries.')
+    const { reflectionIds, ...demo } = loadDemoEntries()
+    for (const id of demo.entryIds) getAnalysisManager()?.cancelEntry(id)
+    for (const id of reflectionIds) getReflectionTurnManager().abortTurn(id)
+    return demo
   })
 
   handle('db:entries:finishOldestUnfinished', (limit) => {

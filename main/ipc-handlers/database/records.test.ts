@@ -11,8 +11,10 @@ import { registerAnalysisHandlers } from '../analysis.ts'
 import { registerSyncManagerHandlers } from '../sync.ts'
 import { registerEntriesHandlers } from './entries.ts'
 import { registerEntryReflectionsHandlers } from './entry-reflections.ts'
+import { registerMomentsHandlers } from './moments.ts'
 import { registerPinnedHandlers } from './pinned.ts'
 import { registerSettingsHandlers } from './settings.ts'
+import { registerThreadsHandlers } from './threads.ts'
 
 vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn() }))
 
@@ -24,9 +26,11 @@ beforeAll(() => {
   registerAnalysisHandlers()
   registerEntriesHandlers()
   registerEntryReflectionsHandlers()
+  registerMomentsHandlers()
   registerPinnedHandlers()
   registerSettingsHandlers()
   registerSyncManagerHandlers()
+  registerThreadsHandlers()
   analysis = initAnalysisManager(getAnalysisConfig())
 })
 
@@ -38,11 +42,16 @@ test('nobody reads or writes a journal that is closed', async () => {
   await expect(ask('db:entries:getByDate', day)).resolves.toBeNull()
   await expect(ask('db:entries:getMetadataInRange', day, day)).resolves.toEqual([])
   await expect(ask('db:pinned:list')).resolves.toEqual([])
+  await expect(ask('db:moments:getAll')).resolves.toEqual({ moments: [], nextCursor: null })
+  await expect(ask('db:threads:getBrowseRows')).resolves.toEqual([])
   await expect(ask('db:settings:get')).resolves.toMatchObject({ first_day_of_week: 'sunday' })
   for (const [channel, refusal] of [
     ['db:entries:upsert', 'Not authenticated'],
     ['db:entries:delete', 'Entry not found'],
     ['db:entries:markFinished', 'Entry not found'],
+    ['db:entries:loadDemo', 'The journal must be unlocked before loading demo entries.'],
+    ['db:moments:delete', 'No active user'],
+    ['db:threads:delete', 'No active user'],
     ['db:pinned:pin', 'Not authenticated'],
     ['db:settings:update', 'Not authenticated'],
     ['db:entryReflections:create', 'No active user'],
