@@ -13,7 +13,7 @@ const log = createLogger('LocalBackfills')
 interface LocalBackfill {
   /** Stored in every journal that has it done. */
   id: string
-  /** For files whose migrations have been put off. */
+  /** Below it, the columns that it works on are not there yet. */
   minimumSchemaVersion: number
   run: () => unknown
 }
