@@ -2,8 +2,9 @@ import { TINFOIL_PROXY_URL } from '#config/environment.ts'
 import { getTinfoilVerificationDocument } from '#services/ai/verification.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { openExternal } from '#shell/external.ts'
+import { exportJournalMarkdownArchive } from '../export/markdown-export.ts'
 import { notifyWindow } from '../ipc/notices.ts'
-import { handle, handleWithWindow } from '../ipc/requests.ts'
+import { handle, handleWithWindow, requireActiveUser } from '../ipc/requests.ts'
 import { consumePendingDeepLink } from '../lifecycle/deep-links.ts'
 import { isTrustedExternalUrl } from '../security/external-links.ts'
 import { requestShutdown } from '../shutdown/coordinator.ts'
@@ -16,6 +17,10 @@ export function registerShellHandlers(): void {
   registerExternalLinkHandler()
   handle('shell:getAiVerificationDocument', () => getTinfoilVerificationDocument(TINFOIL_PROXY_URL))
   handle('shell:getPendingDeepLink', consumePendingDeepLink)
+
+  handleWithWindow('shell:exportJournalMarkdownArchive', (window) =>
+    exportJournalMarkdownArchive(requireActiveUser('Not authenticated'), window),
+  )
 
   handleWithWindow('window:get-state', (window) => window.state)
   handleWithWindow('window:minimize', async (window) => {

@@ -1,0 +1,57 @@
+/** The whole journal as one archive of plain files that need no Orvale: a text a day, and the images beside them. */
+
+import { basename, join } from 'node:path'
+import { createLogger } from '#services/logging/logger.ts'
+import { toDayKey } from '#shared/day-key.ts'
+import type { MarkdownExportResult } from '#shared/markdown-export.ts'
+import { getDownloadsFolder } from '#shell/save-dialog.ts'
+import type { ShellWindow } from '#shell/shell.ts'
+import { desktop } from '../desktop.ts'
+import { convertJournal, openExportedImage, type ReadableJournal } from './readable-journal.ts'
+import { type ArchiveMember, writeArchiveAtomically } from './write-archive.ts'
+
+const log = createLogger('MarkdownExport')
+
+export async function exportJournalMarkdownArchive(
+  userId: string,
+  window: ShellWindow | null,
+): Promise<MarkdownExportResult> {
+  const proposedName = `orvale-export-${toDayKey(new Date())}.zip`
+  const journal = await convertJournal(userId)
+  const { skippedDates } = journal
+  const exportedCount = journal.days.length
+  if (exportedCount === 0) {
+    log.debug('Skipped archive creation because no exportable entries were found', { skippedDates })
+    return { canceled: false, archivePath: '', fileName: proposedName, exportedCount, skippedDates }
+  }
+
+  const archivePath = await desktop().dialogs.saveFile(window, {
+    title: 'Export Markdown ZIP',
+    button: 'Export',
+    path: join(await getDownloadsFolder(), proposedName),
+    filter: { name: 'ZIP Archive', extension: 'zip' },
+  })
+  if (!archivePath) {
+    log.debug('Journal markdown export canceled')
+    return { canceled: true }
+  }
+
+  await writeArchiveAtomically(archivePath, archiveMembers(journal))
+  log.info('Journal markdown export created', { exportedCount })
+  const missingAttachmentIds = [...journal.missingAttachmentIds]
+  return {
+    canceled: false,
+    archivePath,
+    fileName: basename(archivePath),
+    exportedCount,
+    skippedDates,
+    ...(missingAttachmentIds.length > 0 && { missingAttachmentIds }),
+  }
+}
+
+export function archiveMembers({ days, images }: ReadableJournal): ArchiveMember[] {
+  return [
+    ...days.map(({ date, markdown }) => ({ name: `${date}.md`, open: async () => Buffer.from(markdown) })),
+    ...[...images].map(([name, image]) => ({ name, open: () => openExportedImage(image) })),
+  ]
+}

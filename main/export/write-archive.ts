@@ -1,0 +1,61 @@
+import { createWriteStream } from 'node:fs'
+import { rename, rm } from 'node:fs/promises'
+import { type PassThrough, Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { ZipFile } from 'yazl'
+import { wipe } from '#services/crypto/sodium.ts'
+
+export interface ArchiveMember {
+  name: string
+  /** Called when it is the member's turn. The bytes are wiped once they are in the archive. */
+  open: () => Promise<Buffer>
+}
+
+/** Writes a ZIP file beside the path and then moves it there, so that an earlier one stays until this one is whole. */
+export async function writeArchiveAtomically(path: string, members: ArchiveMember[]): Promise<void> {
+  const unfinished = `${path}.${process.pid}.${Date.now()}.partial`
+  try {
+    await pipeline(zipOf(members), createWriteStream(unfinished, { flags: 'wx', flush: true }))
+    await rename(unfinished, path)
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+/** Holds one member in memory at a time. */
+function zipOf(members: ArchiveMember[]): Readable {
+  const zip = new ZipFile()
+  const output = zip.outputStream as PassThrough
+  zip.on('error', (error) => output.destroy(error))
+  let current: Buffer | null = null
+  const wipeCurrent = () => {
+    if (current) wipe(current)
+    current = null
+  }
+  const openNext = async (member: ArchiveMember) => {
+    // Only now is the one before surely compressed.
+    wipeCurrent()
+    const bytes = await member.open()
+    if (output.destroyed) wipe(bytes)
+    current = bytes
+    return Readable.from(slicesOf(bytes))
+  }
+  for (const member of members) {
+    zip.addReadStreamLazy(member.name, { compressionLevel: 6 }, (answer) => {
+      openNext(member).then(
+        (stream) => answer(null, stream),
+        (error) => answer(error, Readable.from([])),
+      )
+    })
+  }
+  zip.end()
+  return output.on('close', wipeCurrent)
+}
+
+/** The checksum of a whole photo at once would hold up the window. */
+function* slicesOf(bytes: Buffer): Generator<Buffer> {
+  for (let start = 0; start < bytes.length; start += SLICE) yield bytes.subarray(start, start + SLICE)
+}
+
+const SLICE = 256 * 1024
