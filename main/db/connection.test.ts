@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
@@ -31,6 +31,24 @@ test('no file beside the journal holds a sentence of it, nor does the journal it
     expect(bytes.includes('lighthouse')).toBe(false)
     expect(bytes.includes('SQLite format')).toBe(false)
   }
+})
+
+test.runIf(existsSync('/proc/self/fd'))('no temporary file of a large change holds a sentence of it', () => {
+  for (let day = 0; day < 50; day++) {
+    addRow('entries', { entry_date: `day ${day}`, content: 'The lighthouse blinked twice. '.repeat(1000) })
+  }
+  const openFiles = () =>
+    readdirSync('/proc/self/fd')
+      .map((name) => `/proc/self/fd/${name}`)
+      .filter(existsSync)
+  const change = () => {
+    db().exec("update entries set content = content || '!'")
+    // SQLite deletes such files as soon as they are open, so they are found only among those of this process.
+    for (const file of openFiles().filter((path) => readlinkSync(path).endsWith(' (deleted)'))) {
+      expect(readFileSync(file).includes('lighthouse')).toBe(false)
+    }
+  }
+  db().transaction(() => db().transaction(change)())()
 })
 
 test('a wrong key opens nothing and harms nothing', () => {

@@ -14,6 +14,8 @@ export function openEncryptedDatabase(path: string, keyHex: string, options: Sql
   try {
     connection.pragma("cipher = 'chacha20'")
     connection.pragma(`key = '${keyHex}'`)
+    // A large sort or a nested transaction would otherwise spill journal text into an unencrypted temporary file.
+    connection.pragma('temp_store = memory')
     connection.pragma('foreign_keys = on')
     connection.pragma(options.readonly ? 'query_only = on' : 'journal_mode = wal')
     // In this mode SQLite would otherwise let a power cut take the last saves.
