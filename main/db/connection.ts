@@ -18,9 +18,11 @@ const log = createLogger('Database')
 
 let journal: { connection: Connection; userId: string; ready: boolean } | null = null
 
+export const NO_OPEN_JOURNAL = 'The journal database is not open'
+
 /** The open journal. Callers run only while there is one. */
 export function db(): Connection {
-  if (!journal) throw new Error('The journal database is not open')
+  if (!journal) throw new Error(NO_OPEN_JOURNAL)
   return journal.connection
 }
 

@@ -1,7 +1,7 @@
 import { isDev } from '#config/environment.ts'
 import type { AnalysisReset } from '#shared/bridge/analysis.ts'
 import { type AnalysisManager, getAnalysisManager } from '../analysis/analysis-manager.ts'
-import { getActiveUserId } from '../db/connection.ts'
+import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import {
   type AnalysisResetResult,
   getActiveAnalysisJobCount,
@@ -10,7 +10,7 @@ import {
   resetAllAnalysesToDrafts,
   resetOutdatedAnalyses,
 } from '../db-ops/entry-analysis.ts'
-import { handle } from '../ipc/requests.ts'
+import { handle, handleWithJournal, requireActiveUser } from '../ipc/requests.ts'
 
 const DEVELOPMENT_ONLY = 'Analysis testing controls are available only in development.'
 
@@ -22,9 +22,10 @@ export function registerAnalysisHandlers(): void {
   })
 
   handle('analysis:getActivityStatus', () => {
-    const manager = getAnalysisManager()
-    const activeJobCount = manager?.getUserId() ? getActiveAnalysisJobCount() + manager.getAuxiliaryJobCount() : 0
-    return { activeJobCount, isAnalyzing: activeJobCount > 0, pauseReason: manager?.getPauseReason() ?? null }
+    const manager = managerOfActiveUser()
+    const activeJobCount = manager ? getActiveAnalysisJobCount() + manager.getAuxiliaryJobCount() : 0
+    const pauseReason = getAnalysisManager()?.getPauseReason() ?? null
+    return { activeJobCount, isAnalyzing: activeJobCount > 0, pauseReason }
   })
 
   handle('analysis:getEntrySchedulingStatuses', (days) =>
@@ -43,7 +44,7 @@ export function registerAnalysisHandlers(): void {
     }
   })
 
-  handle('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
+  handleWithJournal('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
   handle('analysis:resetOutdated', () => {
     const refusals = {
       locked: 'The journal must be unlocked before rebuilding analyses.',
@@ -59,6 +60,7 @@ export function registerAnalysisHandlers(): void {
 
   handle('analysis:getAnalyzedEntryCount', () => {
     if (!isDev) throw new Error(DEVELOPMENT_ONLY)
+    requireActiveUser(NO_OPEN_JOURNAL)
     return { count: getAnalysisResetEntries().length }
   })
   handle('analysis:resetAllToDrafts', () => {

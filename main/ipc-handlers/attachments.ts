@@ -2,7 +2,7 @@ import { type ImportImageAttachmentInput, MAX_ATTACHMENT_SOURCE_BYTES } from '#s
 import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread } from '../attachments/galleries.ts'
 import { importImageAttachment } from '../attachments/import.ts'
 import { readImageAttachment } from '../attachments/reader.ts'
-import { handle } from '../ipc/requests.ts'
+import { handle, handleWithJournal } from '../ipc/requests.ts'
 
 export function registerAttachmentHandlers(): void {
   handle('attachments:importImage', async (image) => {
@@ -14,8 +14,12 @@ export function registerAttachmentHandlers(): void {
     }
   })
   handle('attachments:readImage', (id) => readImageAttachment(requireText(id, 'Attachment id is invalid')))
-  handle('attachments:getForThread', (id) => getActiveImageAttachmentsForThread(requireId(id, 'Thread id is invalid')))
-  handle('attachments:getForMoment', (id) => getActiveImageAttachmentsForMoment(requireId(id, 'Moment id is invalid')))
+  handleWithJournal('attachments:getForThread', (id) =>
+    getActiveImageAttachmentsForThread(requireId(id, 'Thread id is invalid')),
+  )
+  handleWithJournal('attachments:getForMoment', (id) =>
+    getActiveImageAttachmentsForMoment(requireId(id, 'Moment id is invalid')),
+  )
 }
 
 function requireImageInput(image: unknown): ImportImageAttachmentInput {

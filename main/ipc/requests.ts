@@ -1,7 +1,7 @@
 /** Requests of the windows: who answers which channel, and how an answer is found. */
 import type { RequestChannel, Requests } from '#shared/bridge/contract.ts'
 import type { ShellWindow } from '#shell/shell.ts'
-import { getActiveUserId } from '../db/connection.ts'
+import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 
 type Answer<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
 
@@ -31,6 +31,18 @@ export function handleWithWindow<Channel extends RequestChannel>(
   handler: WindowHandlers[Channel],
 ): void {
   register(channel, handler as AnyHandler)
+}
+
+/**
+ * Like `handle`, for requests that have no answer of their own without an active user. A locked journal stays open for
+ * the sync cycle that still runs, so they have to be kept from it: they fail as if none were open.
+ */
+export function handleWithJournal<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
+  const answer = handler as (...args: never[]) => unknown
+  register(channel, (_window, ...args) => {
+    requireActiveUser(NO_OPEN_JOURNAL)
+    return answer(...args)
+  })
 }
 
 function register(channel: RequestChannel, handler: AnyHandler) {

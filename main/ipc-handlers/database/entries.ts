@@ -1,7 +1,7 @@
 import { isDev } from '#config/environment.ts'
 import { getAnalysisManager } from '../../analysis/analysis-manager.ts'
 import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
-import { getActiveUserId } from '../../db/connection.ts'
+import { getActiveUserId, NO_OPEN_JOURNAL } from '../../db/connection.ts'
 import * as entries from '../../db-ops/entries.ts'
 import { listLiveEntryReflectionIds } from '../../db-ops/entry-reflections.ts'
 import { loadDemoEntries } from '../../demo/load-demo-entries.ts'
@@ -52,6 +52,7 @@ export function registerEntriesHandlers(): void {
 
   handle('db:entries:markManyFinished', (ids) => {
     if (!Array.isArray(ids) || ids.length === 0) return { success: true, count: 0 }
+    requireActiveUser(NO_OPEN_JOURNAL)
     const finished = entries.markEntriesFinished(ids)
     if (finished.count > 0) getAnalysisManager()?.scheduleFinishedEntries(finished.finishedEntryIds)
     return finished

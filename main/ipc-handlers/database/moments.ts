@@ -2,11 +2,11 @@ import { getActiveUserId } from '../../db/connection.ts'
 import * as lists from '../../db-ops/moment-lists.ts'
 import { getMomentByIdForRead, getMomentsByEntryId, softDeleteMoment } from '../../db-ops/moments.ts'
 import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '../../db-ops/resurfacing.ts'
-import { handle, requireActiveUser } from '../../ipc/requests.ts'
+import { handle, handleWithJournal, requireActiveUser } from '../../ipc/requests.ts'
 
 export function registerMomentsHandlers(): void {
-  handle('db:moments:getById', getMomentByIdForRead)
-  handle('db:moments:getByEntryId', getMomentsByEntryId)
+  handleWithJournal('db:moments:getById', getMomentByIdForRead)
+  handleWithJournal('db:moments:getByEntryId', getMomentsByEntryId)
   handle('db:moments:getByThreadIdPage', (threadId, options) =>
     getActiveUserId()
       ? lists.getMomentsByThreadIdPage(threadId, options)

@@ -4,15 +4,18 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { type AnalysisManager, initAnalysisManager } from '../../analysis/analysis-manager.ts'
 import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
-import { closeDatabase, db } from '../../db/connection.ts'
+import { clearDEK } from '../../crypto/held-key.ts'
+import { closeDatabase, db, NO_OPEN_JOURNAL } from '../../db/connection.ts'
 import { answerRequest } from '../../ipc/requests.ts'
 import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { registerAnalysisHandlers } from '../analysis.ts'
 import { registerSyncManagerHandlers } from '../sync.ts'
 import { registerEntriesHandlers } from './entries.ts'
+import { registerEntryAnalysisHandlers } from './entry-analysis.ts'
 import { registerEntryReflectionsHandlers } from './entry-reflections.ts'
 import { registerMomentsHandlers } from './moments.ts'
 import { registerPinnedHandlers } from './pinned.ts'
+import { registerRelationsHandlers } from './relations.ts'
 import { registerSettingsHandlers } from './settings.ts'
 import { registerThreadsHandlers } from './threads.ts'
 
@@ -25,9 +28,11 @@ let analysis: AnalysisManager
 beforeAll(() => {
   registerAnalysisHandlers()
   registerEntriesHandlers()
+  registerEntryAnalysisHandlers()
   registerEntryReflectionsHandlers()
   registerMomentsHandlers()
   registerPinnedHandlers()
+  registerRelationsHandlers()
   registerSettingsHandlers()
   registerSyncManagerHandlers()
   registerThreadsHandlers()
@@ -36,8 +41,12 @@ beforeAll(() => {
 
 useTestJournal()
 
-test('nobody reads or writes a journal that is closed', async () => {
-  closeDatabase()
+test.each([
+  ['closed', closeDatabase],
+  // It stays open for the sync cycle that still runs.
+  ['locked', clearDEK],
+])('nobody reads or writes a journal that is %s', async (_case, leave) => {
+  leave()
   const day = '2026-03-01'
   await expect(ask('db:entries:getByDate', day)).resolves.toBeNull()
   await expect(ask('db:entries:getMetadataInRange', day, day)).resolves.toEqual([])
@@ -56,9 +65,15 @@ test('nobody reads or writes a journal that is closed', async () => {
     ['db:settings:update', 'Not authenticated'],
     ['db:entryReflections:create', 'No active user'],
     ['analysis:retryPending', 'Unlock the journal to retry analysis.'],
+    ['db:moments:getById', NO_OPEN_JOURNAL],
+    ['db:threads:update', NO_OPEN_JOURNAL],
+    ['db:relations:getAll', NO_OPEN_JOURNAL],
+    ['db:entryAnalysis:getByEntryIds', NO_OPEN_JOURNAL],
+    ['analysis:getOutdatedCount', NO_OPEN_JOURNAL],
   ] as const) {
     await expect(ask(channel, {})).rejects.toThrow(refusal)
   }
+  await expect(ask('db:entries:markManyFinished', ['any'])).rejects.toThrow(NO_OPEN_JOURNAL)
 })
 
 test('a finished day is handed to the analysis; a reopened or deleted one is taken from it, with its replies', async () => {

@@ -8,18 +8,18 @@ import {
   updateThread,
 } from '../../db-ops/threads.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle, requireActiveUser } from '../../ipc/requests.ts'
+import { handle, handleWithJournal, requireActiveUser } from '../../ipc/requests.ts'
 import { threadUpdateSchema } from './schemas.ts'
 
 export function registerThreadsHandlers(): void {
-  handle('db:threads:getById', getThreadById)
-  handle('db:threads:getDetailById', getThreadDetailById)
+  handleWithJournal('db:threads:getById', getThreadById)
+  handleWithJournal('db:threads:getDetailById', getThreadDetailById)
   handle('db:threads:getAll', () => (getActiveUserId() ? getAllThreads() : []))
   handle('db:threads:getBrowseRows', () => (getActiveUserId() ? getThreadBrowseRows() : []))
   handle('db:threads:getByIdsForGraph', (ids) =>
     getActiveUserId() && Array.isArray(ids) ? getThreadsByIdsForGraph(ids) : [],
   )
-  handle('db:threads:update', (id, change) =>
+  handleWithJournal('db:threads:update', (id, change) =>
     updateThread(id, parseIpcPayload('db:threads:update', threadUpdateSchema, change)),
   )
   handle('db:threads:delete', (id) => {
