@@ -31,6 +31,7 @@ export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys:
 /** After sign-in on a device without a cache. False when the account has no keys yet. */
 export async function restoreCacheFromRemote(userId: string, email: string): Promise<boolean> {
   const remoteKeys = await fetchUserKeysFromSupabase(userId, requireAccessToken(userId))
+  requireAccessToken(userId) // or this device was signed out meanwhile, and would be somebody's again
   if (!remoteKeys) return false
   saveRemoteKeyMaterial(userId, email, remoteKeys)
   return true

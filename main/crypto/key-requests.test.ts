@@ -345,6 +345,12 @@ test('a device that was signed out meanwhile keeps neither keys nor password', a
   expect(await remembering).toMatchObject({ success: false })
   expect(existsSync(getAppDataPath())).toBe(false)
 
+  const restoring = restore()
+  getSessionTokenService().clear()
+  expect(await restoring).toEqual({ success: false, error: 'No active Supabase session' })
+  expect(existsSync(getAppDataPath())).toBe(false)
+
+  getSessionTokenService().setSession(account.accessToken)
   await restore()
   const unlocking = unlock(PASSWORD)
   clearAllAppData()
@@ -378,11 +384,12 @@ test('a key wrapped the old way opens, and is wrapped anew unless another device
   expect([getDEKHex(), await keyRow(), loadUserCache()?.wrapped_dek]).toEqual([key, upgraded, upgraded.wrapped_dek])
 })
 
-test('a journal is locked even when the device can no longer write', async () => {
+test('a journal is locked and unlocked even when the device can no longer write', async () => {
   await restore()
-  await unlock(PASSWORD)
-  const key = getDEK()
+  await ask('crypto:lock')
   mkdirSync(`${getUserCachePath()}.new`)
+  expect(await unlock(PASSWORD)).toEqual(OK)
+  const key = getDEK()
   await expect(ask('crypto:lock')).rejects.toThrow()
   expect([isUnlocked(), key]).toEqual([false, Buffer.alloc(32)])
 })

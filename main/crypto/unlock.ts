@@ -43,9 +43,18 @@ export async function performUnlockWithPassword(password: string): Promise<void>
     }
     setDEK(dek)
     // In the same breath, so that no lock comes between the key and the flag.
-    if (isRequireManualUnlockNext()) setRequireManualUnlockNext(false)
+    allowAutomaticUnlock()
     if (getUnlockMode() === 'always_ask') clearRememberedPassword()
   })
+}
+
+/** On a full disk the journal opens all the same, and the next start asks for the password once more. */
+function allowAutomaticUnlock() {
+  try {
+    if (isRequireManualUnlockNext()) setRequireManualUnlockNext(false)
+  } catch (error) {
+    log.warn('Manual unlock flag could not be cleared', { error: String(error) })
+  }
 }
 
 /** Offline nobody is signed in, and the cached account alone decides. */
