@@ -4,9 +4,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { TEST_USER_ID } from '#dev/test-user.ts'
-import { saveUserCache } from '#main/caches/user-cache.ts'
-import { clearDEK, setDEK } from '#main/crypto/held-key.ts'
-import { getAppDataPath, getDbPath } from '#main/paths.ts'
+import { saveUserCache } from '../caches/user-cache.ts'
+import { clearDEK, setDEK } from '../crypto/held-key.ts'
+import { getAppDataPath, getDbPath } from '../paths.ts'
 import {
   closeDatabase,
   db,

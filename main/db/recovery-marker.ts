@@ -5,8 +5,8 @@
  */
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { getDatabaseRecoveryMarkerPath } from '#main/paths.ts'
-import { writeWholeFile } from '#main/whole-file.ts'
+import { getDatabaseRecoveryMarkerPath } from '../paths.ts'
+import { writeWholeFile } from '../whole-file.ts'
 
 export interface DatabaseRecoveryMarker {
   version: 1

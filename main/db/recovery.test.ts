@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { moveIntoTestHome, TEST_USER_ID, testDatabaseKeyHex } from '#dev/test-user.ts'
-import { clearDEK } from '#main/crypto/held-key.ts'
-import { getAttachmentsDir, getDatabaseRecoveryMarkerPath, getDbDir, getDbPath } from '#main/paths.ts'
-import { getSessionTokenService } from '#main/session/session-tokens.ts'
-import type { SyncResult } from '#main/sync/sync-manager.ts'
+import { clearDEK } from '../crypto/held-key.ts'
+import { getAttachmentsDir, getDatabaseRecoveryMarkerPath, getDbDir, getDbPath } from '../paths.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
+import type { SyncResult } from '../sync/sync-manager.ts'
 import { closeDatabase, db, initDatabase, isDatabaseInitialized, isDatabaseOpen } from './connection.ts'
 import { runMigrations } from './migrate.ts'
 import { openEncryptedDatabase } from './open-encrypted-database.ts'
@@ -16,8 +16,8 @@ const outside = vi.hoisted(() => ({
   syncManager: null as null | { hasActiveSyncWorker: () => boolean; restoreBeforeUnlock: () => Promise<SyncResult> },
   preflight: async () => {},
 }))
-vi.mock('#main/sync/sync-manager.ts', () => ({ getSyncManager: () => outside.syncManager }))
-vi.mock('#main/sync/remote-preflight.ts', () => ({ preflightPullSchema: () => outside.preflight() }))
+vi.mock('../sync/sync-manager.ts', () => ({ getSyncManager: () => outside.syncManager }))
+vi.mock('../sync/remote-preflight.ts', () => ({ preflightPullSchema: () => outside.preflight() }))
 
 let leaveHome: () => void
 

@@ -1,7 +1,7 @@
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
-import { db } from '#main/db/connection.ts'
-import type { Connection } from '#main/db/open-encrypted-database.ts'
-import { columnExists, tableExists } from '#main/db/schema.ts'
+import { db } from '../db/connection.ts'
+import type { Connection } from '../db/open-encrypted-database.ts'
+import { columnExists, tableExists } from '../db/schema.ts'
 
 export type UnsyncedCounts = Record<SyncedTable, number>
 

@@ -1,14 +1,14 @@
 import { rmSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { lockDatabase } from '#main/db/connection.ts'
-import { answerRequest } from '#main/ipc/requests.ts'
-import { getUserCachePath } from '#main/paths.ts'
-import { applySpellcheckerLanguages } from '#main/window/spelling.ts'
 import type { ShellWindow } from '#shell/shell.ts'
+import { lockDatabase } from '../../db/connection.ts'
+import { answerRequest } from '../../ipc/requests.ts'
+import { getUserCachePath } from '../../paths.ts'
+import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { registerDatabaseHandlers } from './preparation.ts'
 
-vi.mock('#main/window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn() }))
+vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn() }))
 
 registerDatabaseHandlers()
 useTestJournal()

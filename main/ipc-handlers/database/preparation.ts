@@ -1,6 +1,6 @@
-import { isDatabaseInitialized } from '#main/db/connection.ts'
-import { prepareJournal } from '#main/db/unlock-journal.ts'
-import { handle } from '#main/ipc/requests.ts'
+import { isDatabaseInitialized } from '../../db/connection.ts'
+import { prepareJournal } from '../../db/unlock-journal.ts'
+import { handle } from '../../ipc/requests.ts'
 
 export function registerDatabaseHandlers(): void {
   handle('db:init', prepareJournal)
