@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs'
 import { isDev, SUPABASE_URL, TINFOIL_PROXY_URL, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { createShell, type Dialogs, type Shell } from '#shell/shell.ts'
+import { createShell, type Shell } from '#shell/shell.ts'
 import { receiveMessage } from './ipc/messages.ts'
 import { answerRequest } from './ipc/requests.ts'
 import { getBrowserProfileDir } from './paths.ts'
@@ -33,17 +33,9 @@ export function desktop(): Shell {
     message: (_window, channel, args) => receiveMessage(channel, args),
     mayOpenFrame: (url) => URL.canParse(url) && new URL(url).origin === VERIFICATION_CENTER_ORIGIN,
     checkWords: findMisspelledWords,
-    dialogs: dialogStandIns,
     onUnshownBox: ({ message }) => log.warn('A message box could not be shown', { message }),
   })
   return shell
-}
-
-const dialogStandIns: Partial<Dialogs> = {}
-
-/** Tests answer in place of a person. Has no effect once the shell exists. */
-export function answerDialogsWith(standIns: Partial<Dialogs>): void {
-  Object.assign(dialogStandIns, standIns)
 }
 
 function bridgeEnvironment() {

@@ -1,7 +1,7 @@
 /** The main process. It owns the journal, its keys and everything that leaves this machine. */
 
 import { logFilesIn } from '#services/logging/log-file.ts'
-import { configureLogger, getLoggerConfig } from '#services/logging/logger.ts'
+import { configureLogger, createLogger, getLoggerConfig } from '#services/logging/logger.ts'
 import { startApplication } from './lifecycle/start.ts'
 import { getLogsDir } from './paths.ts'
 
@@ -9,4 +9,10 @@ import { getLogsDir } from './paths.ts'
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
 configureLogger(getLoggerConfig(), logFilesIn(getLogsDir()))
+
+// A fault in one corner must not end the program over a page that still has something to save.
+const reportFault = (error: unknown) => createLogger('AppLifecycle').error('Unexpected fault', { error })
+process.on('uncaughtException', reportFault)
+process.on('unhandledRejection', reportFault)
+
 await startApplication()

@@ -8,13 +8,16 @@ export function extractDeepLinkArg(args: string[]): string | undefined {
   return args.find((argument) => argument.startsWith('orvale://'))
 }
 
-/** Keeps the link until the window fetches it, since its page may still be loading. Only the newest one counts. */
-export async function dispatchDeepLink(url: string): Promise<void> {
+/**
+ * Keeps the link until the window fetches it, which a page does at its start and at each notice. So one that is still
+ * loading is told as well: it may have asked already. Only the newest link counts.
+ */
+export function dispatchDeepLink(url: string): void {
   pendingDeepLinkUrl = url
   const window = getMainWindow()
-  if (!window || window.isDestroyed) return
-  await window.focus()
-  if (!window.isDestroyed && !window.isLoading) notifyWindow(window, 'deep-link', url)
+  if (!window) return
+  notifyWindow(window, 'deep-link', url)
+  window.focus().catch(() => {}) // it is just closing
 }
 
 /** Answers the link once. */

@@ -14,7 +14,7 @@ import { desktop } from '../desktop.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
-import { isQuitAuthorized, isShutdownRequested, quit, quitOnSignal } from '../shutdown/coordinator.ts'
+import { isQuitAuthorized, quit, quitOnSignal, shutdownSettled } from '../shutdown/coordinator.ts'
 import { initSyncManager } from '../sync/sync-manager.ts'
 import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { hasMandatoryAppUpdate, setupDesktopAutoUpdater } from '../updater/app-update.ts'
@@ -50,7 +50,7 @@ export async function startApplication(): Promise<void> {
 
 function openLinkAmong(someArgs: string[]) {
   const link = extractDeepLinkArg(someArgs)
-  if (link) void dispatchDeepLink(link)
+  if (link) dispatchDeepLink(link)
 }
 
 async function start(): Promise<void> {
@@ -101,19 +101,25 @@ function answerSystem() {
     if (process.platform !== 'darwin') quit()
   })
 
-  let lastRestart = 0
-  desktop().on('browser-exit', (how) => {
-    if (isQuitAuthorized() || isShutdownRequested()) return
-    log.error('The browser ended', how)
-    if (Date.now() - lastRestart < BROWSER_RESTART_PAUSE_MS) {
-      void endFailedStart(new Error('The browser keeps ending.'))
-      return
-    }
-    lastRestart = Date.now()
-    createWindow().catch(endFailedStart)
-  })
-
+  desktop().on('browser-exit', (how) => void reopenWindow(how))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quitOnSignal)
+}
+
+let lastReopening = 0
+
+/** A request to quit may have lost its question with the window, and then the program goes on too. */
+async function reopenWindow(how: object): Promise<void> {
+  await shutdownSettled()
+  if (isQuitAuthorized()) return
+  log.error('The browser ended', how)
+  const keepsEnding = Date.now() - lastReopening < BROWSER_RESTART_PAUSE_MS
+  lastReopening = Date.now()
+  try {
+    if (keepsEnding) throw new Error('The browser keeps ending.')
+    await createWindow()
+  } catch (error) {
+    await endFailedStart(error)
+  }
 }
 
 /** Without a window nobody would see the process that stayed behind, holding the lock of the next start. */

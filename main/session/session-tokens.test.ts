@@ -64,6 +64,15 @@ test('an answer that comes too late changes nothing', async () => {
   expect(invalid).toEqual([{ reason: 'refresh_timeout' }])
 })
 
+test('a page that was reloaded brings its new token instead of an answer', async () => {
+  service.setSession(lasting(0))
+  const fresh = service.getFreshAccessToken()
+  service.setSession(lasting(600))
+  await vi.advanceTimersByTimeAsync(7000)
+  expect(await fresh).toBe(lasting(600))
+  expect(invalid).toEqual([])
+})
+
 test.each([
   [{ error: 'Invalid Refresh Token' }, 'Invalid Refresh Token'],
   [{ accessToken: { not: 'a text' } }, 'Renderer returned no access token'],

@@ -92,12 +92,16 @@ export class SessionTokenService {
   }
 
   async #performRefresh(): Promise<SessionRefreshOutcome> {
+    const oldToken = this.#accessToken
     const answer = await askWindows()
     if (answer === 'no_renderer') {
       log.warn('Refresh aborted: no renderer window available')
       return this.#fail('no_renderer')
     }
     if (answer === 'timeout') {
+      // A page that was reloaded meanwhile knows of no request, but brings a new token at its start.
+      const newToken = this.#accessToken
+      if (newToken && newToken !== oldToken) return { type: 'success', accessToken: newToken, userId: this.#userId }
       log.warn('Refresh timed out waiting for renderer response', { timeoutMs: REFRESH_RESPONSE_TIMEOUT_MS })
       return this.#fail('refresh_timeout')
     }

@@ -93,6 +93,16 @@ test.each([
   expect(shutdown.isQuitAuthorized()).toBe(false)
 })
 
+test('a signal that arrives twice waits for the save, and one after a refusal ends the program', async () => {
+  app.window = openWindow(false)
+  shutdown.quitOnSignal()
+  shutdown.quitOnSignal()
+  await shutdown.shutdownSettled()
+  expect(app.steps).toEqual([])
+  shutdown.quitOnSignal()
+  await vi.waitFor(() => expect(app.steps).toEqual(['finalized']))
+})
+
 test('warns of running work, and does nothing when the user cancels', async () => {
   app.activeJobs = 1
   await shutdown.requestShutdown('quit')

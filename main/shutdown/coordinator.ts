@@ -35,7 +35,8 @@ let quitAuthorized = false
 /** True once the user's quit has passed the warning and the save. It is never taken back. */
 export const isQuitAuthorized = () => quitAuthorized
 
-export const isShutdownRequested = () => activeRequest !== null
+/** Resolves once no request is open any more, whatever came of it. */
+export const shutdownSettled = async () => activeRequest
 
 /** While one request runs, every further one shares it, whatever it asks for. Never rejects. */
 export function requestShutdown(
@@ -59,11 +60,19 @@ export function quit(): void {
 
 let signalled = false
 
-/** Whoever asks a second time means it, also when something could not be saved. */
+/**
+ * Whoever asks again after a refusal means it: then everything that can be saved is saved, and the program ends. One Ctrl-C
+ * may arrive twice, from the terminal and from the process that started this one, so while a request is open it counts once.
+ */
 export function quitOnSignal(): void {
-  if (signalled) void finalizeQuitAndExit()
+  if (signalled && activeRequest === null) void saveAndQuit()
   else quit()
   signalled = true
+}
+
+async function saveAndQuit(): Promise<void> {
+  await savePendingEdits(findTargetWindow(null))
+  await finalizeQuitAndExit()
 }
 
 async function runShutdown(action: ShutdownAction, sourceWindow: ShellWindow | null): Promise<void> {

@@ -18,8 +18,6 @@ export function finalizeQuitAndExit(): Promise<void> {
   return finalizing
 }
 
-export const isFinalizing = () => finalizing !== null
-
 async function stopEverything(): Promise<void> {
   const steps = [
     stopServiceStatusMonitor,

@@ -196,12 +196,8 @@ export function retryMandatoryUpdate(): boolean {
 function publish(next: AppUpdateState) {
   state = next
   readyChanged.emit(isOptionalUpdateReady())
-  try {
-    notifyWindows('app-update:state-changed', state)
-    notifyWindows('app-update:ready-changed', isOptionalUpdateReady())
-  } catch (error) {
-    log.warn('Failed to notify renderer about update readiness', { error })
-  }
+  notifyWindows('app-update:state-changed', state)
+  notifyWindows('app-update:ready-changed', isOptionalUpdateReady())
 }
 
 /** Whether the work ended in time; it goes on all the same. */
