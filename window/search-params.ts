@@ -3,6 +3,7 @@
  * is answered as undefined: a parameter that is merely left out would reach the screen unchecked.
  */
 import type { DayKey, MonthKey } from '#shared/day-key.ts'
+import { isMonthKey } from '#shared/month-key.ts'
 
 type Raw = Record<string, unknown>
 
@@ -42,13 +43,16 @@ export interface ChaptersSearch {
   q?: string
 }
 
-const MONTH_KEY = /^\d{4}-(0[1-9]|1[0-2])$/
 const MAX_QUERY_LENGTH = 200
-const CHAPTER_FILTERS: Record<string, ChaptersSearch['filter']> = { time: 'period', period: 'period', thread: 'thread' }
+const CHAPTER_FILTERS = new Map<unknown, ChaptersSearch['filter']>([
+  ['time', 'period'],
+  ['period', 'period'],
+  ['thread', 'thread'],
+])
 
 export const chaptersSearch = (raw: Raw): ChaptersSearch => ({
-  period: MONTH_KEY.test(text(raw.period) ?? '') ? text(raw.period) : undefined,
-  filter: new Map(Object.entries(CHAPTER_FILTERS)).get(text(raw.filter) ?? ''),
+  period: isMonthKey(raw.period) ? raw.period : undefined,
+  filter: CHAPTER_FILTERS.get(raw.filter),
   q: written(raw.q)?.slice(0, MAX_QUERY_LENGTH),
 })
 

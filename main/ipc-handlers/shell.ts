@@ -6,7 +6,7 @@ import { exportJournalMarkdownArchive } from '../export/markdown-export.ts'
 import { notifyWindow } from '../ipc/notices.ts'
 import { handle, handleWithWindow, requireActiveUser } from '../ipc/requests.ts'
 import { consumePendingDeepLink } from '../lifecycle/deep-links.ts'
-import { isTrustedExternalUrl } from '../security/external-links.ts'
+import { isTrustedExternalUrl, schemeOf } from '../security/external-links.ts'
 import { requestShutdown } from '../shutdown/coordinator.ts'
 import { addWordToDictionary, replaceMisspelling } from '../window/spelling.ts'
 import { showReflectionContextMenu } from './reflection-menu.ts'
@@ -43,7 +43,7 @@ export function registerShellHandlers(): void {
 export function registerExternalLinkHandler(): void {
   handle('shell:openExternal', async (url) => {
     if (!isTrustedExternalUrl(url)) {
-      log.warn('Blocked untrusted openExternal URL', { url })
+      log.warn('Blocked untrusted openExternal URL', { scheme: schemeOf(url) })
       throw new Error('Untrusted URL blocked')
     }
     await openExternal(url)

@@ -1,9 +1,10 @@
 import { z } from 'zod'
 import { chapterGallerySchema } from '#shared/chapter-gallery.ts'
+import { MONTH_KEY_PATTERN } from '#shared/month-key.ts'
 
 export const synthesisPeriodSchema = z.strictObject({
   kind: z.literal('month'),
-  key: z.string().regex(/^\d{4}-(0[1-9]|1[0-2])$/),
+  key: z.string().regex(MONTH_KEY_PATTERN),
 })
 
 export const galleryTargetSchema = z.strictObject({

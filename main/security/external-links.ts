@@ -19,6 +19,11 @@ export function isTrustedExternalUrl(value: string): boolean {
   return url.protocol === 'https:' && !url.username && !url.password && isKnownTrustedHost(url.hostname)
 }
 
+/** All that a log may say of a link: it may stand in the journal, and may carry a secret. */
+export function schemeOf(url: string): string | null {
+  return URL.canParse(url) ? new URL(url).protocol : null
+}
+
 function isKnownTrustedHost(host: string): boolean {
   return TRUSTED_HOSTS.has(host) || TRUSTED_DOMAINS.some((domain) => host === domain || host.endsWith(`.${domain}`))
 }

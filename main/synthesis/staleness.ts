@@ -1,9 +1,8 @@
 import type { DayKey } from '#shared/day-key.ts'
+import { isCompletedMonth } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { createEvent } from '../in-process-event.ts'
-
-const MONTH_KEY = /^\d{4}-(0[1-9]|1[0-2])$/
 
 const workAvailable = createEvent<SynthesisPeriod[]>('synthesis-work-available')
 
@@ -20,10 +19,7 @@ export function notifySynthesisWorkAvailable(periods: SynthesisPeriod[]): void {
  * `notifySynthesisWorkAvailable`.
  */
 export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now: string): SynthesisPeriod[] {
-  const currentMonth = localMonthKey(new Date(now))
-  const completed = months(
-    days.map((day) => day.slice(0, 7)).filter((key) => MONTH_KEY.test(key) && key < currentMonth),
-  )
+  const completed = months(days.map((day) => day.slice(0, 7)).filter((key) => isCompletedMonth(key, new Date(now))))
   const markStale = db()
     .prepare<[string, string], string>(`
       update syntheses set is_stale = 1, updated_at = ?, sync_status = 'dirty'
@@ -41,7 +37,3 @@ export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now
 }
 
 const months = (keys: string[]): SynthesisPeriod[] => [...new Set(keys)].map((key) => ({ kind: 'month', key }))
-
-function localMonthKey(time: Date): string {
-  return `${time.getFullYear()}-${String(time.getMonth() + 1).padStart(2, '0')}`
-}

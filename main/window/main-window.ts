@@ -4,7 +4,7 @@ import { openExternal } from '#shell/external.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow, registerNoticeWindow } from '../ipc/notices.ts'
-import { isTrustedExternalUrl } from '../security/external-links.ts'
+import { isTrustedExternalUrl, schemeOf } from '../security/external-links.ts'
 import { isQuitAuthorized, quit, requestShutdown } from '../shutdown/coordinator.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
 import { useDevServer, waitForDevServer } from './pages.ts'
@@ -80,12 +80,12 @@ function keepPageInformed(window: ShellWindow) {
 }
 
 function watchLinks(window: ShellWindow) {
-  window.on('navigation-blocked', (navigationUrl) => {
-    log.warn('Blocked unexpected navigation attempt', { navigationUrl })
+  window.on('navigation-blocked', (url) => {
+    log.warn('Blocked unexpected navigation attempt', { scheme: schemeOf(url) })
   })
   window.on('open-blocked', (url) => {
     if (!isTrustedExternalUrl(url)) {
-      log.warn('Blocked unexpected window.open attempt', { url })
+      log.warn('Blocked unexpected window.open attempt', { scheme: schemeOf(url) })
       return
     }
     openExternal(url).catch((error) => log.error('A link could not be opened', { error }))
