@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -14,8 +15,13 @@ import type { Listening } from './listen.ts'
 /** Outside the application's own folder, which signing out deletes. */
 const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
 
-const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, print: console.log }))
+// The application may start while the database is being opened: its first question waits for that. Making the database, at
+// the very first start, can take longer than the application waits.
+const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY })
+const onListening = existsSync(DATA) ? announce : undefined
+
 const aiProxy = await startOrFind(8787, startAiProxy)
+const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, onListening, print: console.log }))
 console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
 
 /**
@@ -52,7 +58,8 @@ if (process.send) {
   // Ctrl-C reaches every process of the terminal, but the application may still have something to save.
   for (const signal of SIGNALS) process.on(signal, () => {})
   process.on('disconnect', end)
-  process.send({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY })
+  if (process.connected) announce()
+  else void end() // a short start has come and gone meanwhile
 } else {
   for (const signal of SIGNALS) process.on(signal, end)
 }

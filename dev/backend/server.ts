@@ -28,6 +28,8 @@ export interface BackendOptions {
   port?: number
   /** Where the data lies. Without it, everything is gone when the backend closes. */
   dataDir?: string
+  /** Called once requests are taken. They are answered as soon as the database is open. */
+  onListening?: () => void
   /** Takes the mails and notes that a person should see. */
   print?: (text: string) => void
 }
@@ -50,13 +52,15 @@ interface Service {
   badToken(problem: 'expired' | 'invalid'): Refusal
 }
 
-export async function startBackend({ port = 54321, dataDir, print = () => {} }: BackendOptions = {}): Promise<Backend> {
+export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
+  const { port = 54321, dataDir, onListening, print = () => {} } = options
   const switches: Switches = { ...SWITCHES_OFF }
   const clock = createClock(switches)
   const outbox = new Outbox(print)
 
   // Whoever holds the port holds the data: it is taken first and given back last.
   const web = await openWeb(port, switches, print)
+  onListening?.()
   const database = await openDatabase(dataDir && join(dataDir, 'database')).catch(async (error) => {
     await web.close()
     throw error

@@ -11,13 +11,17 @@ const LARGEST_BODY = 64 * 1024 * 1024
 type Answerer = (request: Request) => Promise<Answer>
 
 export interface Web extends Listening {
-  /** Before it is open, and again once it is shut, every request is answered with 503. */
+  /** Requests that came before wait for this. Once it is shut, every one is answered with 503. */
   open(answer: Answerer): void
   shut(): void
 }
 
 export async function openWeb(port: number, switches: Switches, print: (text: string) => void): Promise<Web> {
-  let answer: Answerer | null = null
+  let open: (answer: Answerer) => void = () => {}
+  const opened = new Promise<Answerer>((resolve) => {
+    open = resolve
+  })
+  let isShut = false
 
   const server = createServer((incoming, response) => {
     respond(incoming, response).catch((error) => {
@@ -28,7 +32,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
 
   async function respond(incoming: IncomingMessage, response: ServerResponse) {
     const address = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-    if (answer) response.setHeader('x-orvale-local-service', 'backend')
+    if (!isShut) response.setHeader('x-orvale-local-service', 'backend')
 
     const isSwitch = address.pathname.startsWith('/dev/')
     const obeys = !isSwitch && address.pathname.startsWith(switches.path)
@@ -42,7 +46,8 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
     try {
       const request = await readRequest(incoming, address)
       if (obeys && switches.failWith) throw new Refusal(switches.failWith, { message: 'Switched to fail' })
-      if (!answer) throw new Refusal(503, { message: 'The local backend is starting or ending' })
+      const answer = await opened
+      if (isShut) throw new Refusal(503, { message: 'The local backend is ending' })
       send(response, await answer(request))
     } catch (error) {
       const clientLeft = !incoming.complete && !(error instanceof Refusal)
@@ -68,11 +73,9 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
 
   return {
     ...(await listen(server, port)),
-    open(newAnswer) {
-      answer = newAnswer
-    },
+    open,
     shut() {
-      answer = null
+      isShut = true
     },
   }
 }
