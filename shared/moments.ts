@@ -1,9 +1,6 @@
 import type { MomentRow } from '#db/records/memory.ts'
 import type { DayKey, MonthKey } from './day-key.ts'
 
-/** What the categories of moments from before scores count as. */
-export const LEGACY_SIGNIFICANCE_SCORES = { low: 0.33, medium: 0.66, high: 1 } as const
-
 // In every record below `significance_score` is the effective one: the stored score, or that of the older category.
 
 export type Moment = Pick<

@@ -2,15 +2,15 @@
 
 import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { LEGACY_SIGNIFICANCE_SCORES } from '#shared/moments.ts'
+import {
+  LEGACY_SIGNIFICANCE_SCORES,
+  MOMENT_SIGNIFICANCE_VALUES,
+  type MomentSignificance,
+} from '#shared/memory-vocabulary.ts'
 import { db } from '../db/connection.ts'
 import { writeTime } from './records.ts'
 
 const log = createLogger('DB:Moments')
-
-type Significance = keyof typeof LEGACY_SIGNIFICANCE_SCORES
-
-const CATEGORIES = Object.keys(LEGACY_SIGNIFICANCE_SCORES) as Significance[]
 
 const SCORE_OF_CATEGORY = `case moments.significance ${Object.entries(LEGACY_SIGNIFICANCE_SCORES)
   .map(([category, score]) => `when '${category}' then ${score}`)
@@ -19,8 +19,8 @@ const SCORE_OF_CATEGORY = `case moments.significance ${Object.entries(LEGACY_SIG
 /** To select: the stored score, or that of the category. */
 export const MOMENT_SIGNIFICANCE_SCORE = `coalesce(moments.significance_score, ${SCORE_OF_CATEGORY})`
 
-export function normalizeMomentSignificance(value: unknown): Significance {
-  if (CATEGORIES.includes(value as Significance)) return value as Significance
+export function normalizeMomentSignificance(value: unknown): MomentSignificance {
+  if (MOMENT_SIGNIFICANCE_VALUES.includes(value as MomentSignificance)) return value as MomentSignificance
   const importance = typeof value === 'string' && value.trim() ? Number(value) : value
   if (typeof importance !== 'number' || Number.isNaN(importance) || importance < 0.4) return 'low'
   return importance < 0.75 ? 'medium' : 'high'
