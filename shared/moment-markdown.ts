@@ -4,7 +4,15 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 /** Everything on one line. */
 export function momentMarkdownToPlainText(markdown: string | null | undefined): string {
   if (!markdown?.trim()) return ''
-  return visibleMarkdownNodeText(fromMarkdown(markdown)).replace(/\s+/g, ' ').trim()
+  return readVisibleText(markdown).replace(/\s+/g, ' ').trim()
+}
+
+function readVisibleText(markdown: string): string {
+  try {
+    return visibleMarkdownNodeText(fromMarkdown(markdown))
+  } catch {
+    return markdown // nested too deeply to be read
+  }
 }
 
 /** A node of the Markdown tree, as far as its text goes. */
