@@ -12,7 +12,6 @@ export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
   patchRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
     upsertEntryMetadata(entries, entry),
   )
-  if (!entry.content) return
   const shown = {
     entry_id: entry.id,
     entry_date: entry.entry_date,
