@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react'
 import { cn } from '../ui/cn.ts'
 import { DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger } from '../ui/dropdown-menu.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
-import { editorMenuHeight } from './controls/menu.tsx'
+import { editorMenuSize } from './controls/menu.tsx'
 import { EditorToolbarButton } from './controls/toolbar.tsx'
 import { useJournalKitEditor } from './schema.ts'
 import { hasTextSelected } from './selection.ts'
@@ -146,7 +146,7 @@ export function BlockColorsMenuItem() {
         <Palette aria-hidden />
         {label}
       </DropdownMenuSubTrigger>
-      <DropdownMenuSubContent container={container} className={editorMenuHeight}>
+      <DropdownMenuSubContent container={container} className={cn(editorMenuSize, 'w-52')}>
         <ColorPicker {...(text && { text })} {...(background && { background })} />
       </DropdownMenuSubContent>
     </DropdownMenuSub>

@@ -11,7 +11,7 @@ import {
 import { useEffect } from 'react'
 import { DropdownMenuContent } from '../ui/dropdown-menu.tsx'
 import { BlockColorsMenuItem } from './colors.tsx'
-import { editorMenuHeight } from './controls/menu.tsx'
+import { editorMenuSize } from './controls/menu.tsx'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { useJournalKitEditor } from './schema.ts'
 
@@ -24,7 +24,7 @@ export function DragHandleMenu() {
       side="right"
       align="start"
       sideOffset={8}
-      className={editorMenuHeight}
+      className={editorMenuSize}
     >
       <TargetMarks />
       <RemoveBlockItem>{names.delete_menuitem}</RemoveBlockItem>

@@ -34,6 +34,7 @@ import { LinkHoverPopover } from './links/link-hover-popover.tsx'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
 import { SlashMenu } from './slash-menu.tsx'
+import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './textless-blocks.ts'
 import './editor.css'
 
 /** What the image block gets once the image is in the journal. */
@@ -86,7 +87,8 @@ export function JournalEditor({ initialContent, onChange, onUploadImage, ref, ..
       ...(initialContent.length > 0 && {
         initialContent: initialContent as (typeof journalEditorSchema.PartialBlock)[],
       }),
-      extensions: [MarkedBlocksExtension()],
+      extensions: [MarkedBlocksExtension(), DividerRuleExtension()],
+      disableExtensions: [replacedDividerRule],
       tables: { headers: true },
       animations: false,
       resolveFileUrl: images.resolve,
@@ -95,8 +97,12 @@ export function JournalEditor({ initialContent, onChange, onUploadImage, ref, ..
         const { name, url } = await uploadImage.current(file, blockId)
         return { props: { name, url, showPreview: true } }
       },
-      pasteHandler: ({ event, editor, defaultPasteHandler }) =>
-        (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) || defaultPasteHandler(),
+      pasteHandler({ event, editor, defaultPasteHandler }) {
+        if (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) return true
+        const isHandled = defaultPasteHandler()
+        leaveTextlessBlock(editor)
+        return isHandled
+      },
     }),
   )
 

@@ -1,9 +1,10 @@
-import { filterSuggestionItems, getDefaultSlashMenuItems } from '@blocknote/core/extensions'
+import { FilePanelExtension, filterSuggestionItems, getDefaultSlashMenuItems } from '@blocknote/core/extensions'
 import { type DefaultReactSuggestionItem, SuggestionMenuController } from '@blocknote/react'
 import type { Transaction } from '@tiptap/pm/state'
 import { useCallback } from 'react'
 import { slashItemIcons } from './controls/icons.tsx'
 import { type JournalKitEditor, useJournalKitEditor } from './schema.ts'
+import { placeTextlessBlocks, writeOnAfter } from './textless-blocks.ts'
 
 export function SlashMenu() {
   const editor = useJournalKitEditor()
@@ -25,6 +26,24 @@ function listItems(editor: JournalKitEditor): DefaultReactSuggestionItem[] {
     .filter(({ title }) => !leftOut.includes(title))
     .map(({ key, ...item }) => {
       const Icon = slashItemIcons[key]
-      return Icon ? { ...item, icon: <Icon aria-hidden /> } : item
+      return { ...item, ...(Icon && { icon: <Icon aria-hidden /> }), ...ownActions(editor)[key] }
     })
+}
+
+/** In place of the editor kit's, after which nothing could be undone any more. */
+function ownActions(editor: JournalKitEditor): Partial<Record<string, { onItemClick: () => void }>> {
+  const place = (type: 'image' | 'divider') => {
+    const [id] = placeTextlessBlocks(editor, [{ type }]).ids
+    if (id) writeOnAfter(editor, id)
+    return id
+  }
+  return {
+    divider: { onItemClick: () => place('divider') },
+    image: {
+      onItemClick() {
+        const id = place('image')
+        if (id) editor.getExtension(FilePanelExtension)?.showMenu(id)
+      },
+    },
+  }
 }

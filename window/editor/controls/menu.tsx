@@ -17,8 +17,8 @@ import { useMenuIcon } from './icons.tsx'
 
 type MenuProps = KitProps['Generic']['Menu']
 
-/** Beyond this height the editor's menus scroll. */
-export const editorMenuHeight = 'max-h-[min(20rem,var(--available-height,calc(100vh-2rem)))]'
+/** As wide as their words; beyond this height they scroll. */
+export const editorMenuSize = 'w-max max-h-[min(20rem,var(--available-height,calc(100vh-2rem)))]'
 
 const MenuPlacement = createContext<Placement>({})
 
@@ -58,11 +58,11 @@ export function EditorMenuTrigger({ sub, children }: MenuProps['Trigger']) {
 export function EditorMenuDropdown({ sub, children }: MenuProps['Dropdown']) {
   const { container, side, align } = useContext(MenuPlacement)
   return sub ? (
-    <DropdownMenuSubContent container={container} className={editorMenuHeight}>
+    <DropdownMenuSubContent container={container} className={editorMenuSize}>
       {children}
     </DropdownMenuSubContent>
   ) : (
-    <DropdownMenuContent {...{ container, side, align }} className={editorMenuHeight}>
+    <DropdownMenuContent {...{ container, side, align }} className={editorMenuSize}>
       {children}
     </DropdownMenuContent>
   )

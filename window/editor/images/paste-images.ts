@@ -6,7 +6,8 @@ import {
   type SupportedImageMimeType,
 } from '#shared/attachments.ts'
 import type { JournalKitEditor } from '../schema.ts'
-import { changeUnrecorded, uploadIntoBlock } from './upload.ts'
+import { placeTextlessBlocks } from '../textless-blocks.ts'
+import { uploadIntoBlock } from './upload.ts'
 
 type ImageSource =
   | { kind: 'file'; file: File; mimeType: SupportedImageMimeType }
@@ -19,7 +20,11 @@ type ImageSource =
 export function takeImages(editor: JournalKitEditor, data: DataTransfer, showProblem: (text: string) => void): boolean {
   if (isInternalEditorCopy(data)) return false
   const { containsImage, sources } = extractClipboardImages(data)
-  if (!containsImage) return false
+  if (!containsImage && data.types.some((format) => format !== 'Files')) return false
+  if (!containsImage) {
+    showProblem('Use a JPEG, PNG, or WebP image.')
+    return true
+  }
   if (sources.length === 0) {
     showProblem('This clipboard does not include a supported JPEG, PNG, or WebP image.')
     return true
@@ -68,9 +73,21 @@ function normalizeImageMimeType(type: string): SupportedImageMimeType | null {
   return isSupportedImageMimeType(normal) ? normal : null
 }
 
+interface PlacedImage {
+  id: string
+  file: File
+  /** It stands where an empty paragraph was. */
+  isReplacement: boolean
+}
+
 /** All images get their places at once, then one after the other is brought into the journal. */
 async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource[]): Promise<void> {
-  const waiting = placeImages(editor, sources.map(toImageFile))
+  const files = sources.map(toImageFile)
+  const blocks = files.map(({ name }) => ({ type: 'image', props: { name } }) as const)
+  const { ids, isReplacement } = placeTextlessBlocks(editor, blocks)
+  const waiting = files.map((file, index): PlacedImage => {
+    return { id: ids[index] ?? '', file, isReplacement: isReplacement && index === 0 }
+  })
   try {
     for (let next = waiting[0]; next; next = waiting[0]) {
       await uploadIntoBlock(editor, next.id, next.file)
@@ -82,41 +99,9 @@ async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource
   }
 }
 
-interface PlacedImage {
-  id: string
-  file: File
-  /** It stands where an empty paragraph was. */
-  isReplacement: boolean
-}
-
-function placeImages(editor: JournalKitEditor, files: File[]): PlacedImage[] {
-  return editor.transact(() => {
-    let last: { id: string; content?: unknown } = editor.getTextCursorPosition().block
-    const placed = files.map((file, index) => {
-      const image = { type: 'image', props: { name: file.name } } as const
-      const isReplacement = index === 0 && Array.isArray(last.content) && last.content.length === 0
-      const block = isReplacement ? editor.updateBlock(last, image) : editor.insertBlocks([image], last, 'after')[0]
-      if (!block) throw new Error('The image found no place')
-      last = block
-      return { id: block.id, file, isReplacement }
-    })
-    writeOnAfter(editor, last.id)
-    return placed
-  })
-}
-
-/** With an image selected, the editor kit swallows what is typed. */
-function writeOnAfter(editor: JournalKitEditor, blockId: string): void {
-  editor.setTextCursorPosition(blockId)
-  const { nextBlock } = editor.getTextCursorPosition()
-  const next = Array.isArray(nextBlock?.content)
-    ? nextBlock
-    : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
-  if (next) editor.setTextCursorPosition(next, 'start')
-}
-
 function takeBack(editor: JournalKitEditor, images: PlacedImage[]): void {
-  changeUnrecorded(editor, () => {
+  editor.transact((step) => {
+    step.setMeta('addToHistory', false)
     for (const { id, isReplacement } of images) {
       if (!editor.getBlock(id)) continue
       if (isReplacement) editor.updateBlock(id, { type: 'paragraph', props: {}, content: [] })

@@ -1,3 +1,4 @@
+import { getNodeById } from '@blocknote/core'
 import { MAX_ATTACHMENT_SOURCE_BYTES } from '#shared/attachments.ts'
 import type { JournalKitEditor } from '../schema.ts'
 
@@ -5,17 +6,12 @@ import type { JournalKitEditor } from '../schema.ts'
 export async function uploadIntoBlock(editor: JournalKitEditor, blockId: string, file: File): Promise<void> {
   if (!editor.uploadFile) throw new Error('Image uploads are unavailable')
   if (file.size > MAX_ATTACHMENT_SOURCE_BYTES) throw new Error('The image is larger than 25 MB')
-  const change = await editor.uploadFile(file, blockId)
-  if (editor.getBlock(blockId)) changeUnrecorded(editor, () => editor.updateBlock(blockId, change as object))
-}
-
-/**
- * A change that undoing passes over. Placing an image is one step for the user, so undoing it takes the image out at
- * once and doesn't stop at its empty place.
- */
-export function changeUnrecorded(editor: JournalKitEditor, change: () => void): void {
+  const { props } = (await editor.uploadFile(file, blockId)) as { props: Record<string, unknown> }
   editor.transact((step) => {
+    const place = getNodeById(blockId, step.doc)
+    if (!place) return
+    for (const [name, value] of Object.entries(props)) step.setNodeAttribute(place.posBeforeNode + 1, name, value)
+    // Placing an image is one step for the user: undoing it takes the image out at once, not its file first.
     step.setMeta('addToHistory', false)
-    change()
   })
 }
