@@ -17,5 +17,6 @@ export default defineConfig({
   publicDir: 'art',
   plugins: [react(), tailwindcss(), paintAfterScript],
   build: { outDir: '../dist/window', emptyOutDir: true, target: 'chrome130' },
-  server: { host: '127.0.0.1', port: 5173, strictPort: true },
+  // The page stands under a private https origin, but hears of changes from here.
+  server: { host: '127.0.0.1', port: 5173, strictPort: true, hmr: { protocol: 'ws' } },
 })
