@@ -4,6 +4,7 @@ import { DeepLinkListener } from './account/session/deep-links.tsx'
 import { ChangeLogWatcherMount } from './data/change-log-watcher.tsx'
 import { createQueryClient } from './data/query-client.ts'
 import { SpellcheckContextMenu } from './frame/spellcheck-context-menu.tsx'
+import { SaveFailureToast } from './journal/save-failure-toast.tsx'
 import { openSettingsSection } from './settings/open-settings.ts'
 import { AppStateGate } from './state/app-state-gate.tsx'
 import { WindowTheme } from './window-theme.tsx'
@@ -20,6 +21,7 @@ export function AppRoot() {
       <WindowTheme>
         <SpellcheckContextMenu />
         <AppStateGate />
+        <SaveFailureToast />
       </WindowTheme>
     </QueryClientProvider>
   )

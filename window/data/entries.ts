@@ -52,6 +52,7 @@ export function useEntryImagePreviewsInRange(
 export function useSaveEntry() {
   const cache = useQueryClient()
   return useMutation({
+    gcTime: 0, // each save carries the whole day, and an hour of writing is many saves
     mutationFn: ({ date, content }: { date: DayKey; content: string | EntryBlock[] }) =>
       entriesRepository.upsert({
         entry_date: date,

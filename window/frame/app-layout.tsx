@@ -1,7 +1,6 @@
 import { Outlet } from '@tanstack/react-router'
 import { useCallback, useEffect, useState } from 'react'
 import { EntryPeekDialog } from '../journal/entry-peek-dialog.tsx'
-import { SaveFailureToast } from '../journal/save-failure-toast.tsx'
 import { MomentPeekDialog } from '../memory/moment-peek-dialog.tsx'
 import { ThreadPeekDialog } from '../memory/thread-peek-dialog.tsx'
 import { TooltipProvider } from '../ui/tooltip.tsx'
@@ -33,7 +32,6 @@ export function AppLayout() {
             </div>
           </div>
           <PeekDialog />
-          <SaveFailureToast />
         </TooltipProvider>
       </TitleBarSlotsProvider>
     </DetailPeekNavigationProvider>

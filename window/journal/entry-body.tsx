@@ -16,8 +16,8 @@ interface EntryBodyProps {
 
 /** The day's name, and under it what there is to write on. */
 export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
-  // Whoever opens today's page wants to write.
-  const isFocused = useRef(isPage && day.day === toDayKey(new Date()))
+  // Whoever opens today's page wants to write on.
+  const focus = useRef<Focus>(isPage && day.day === toDayKey(new Date()) ? 'opened' : null)
 
   return (
     <>
@@ -48,25 +48,29 @@ export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
       ) : day.entry === undefined ? (
         <Loading title={format(date, 'EEEE, MMMM d, yyyy')} />
       ) : (
-        <Sheet key={day.edition} day={day} isFocused={isFocused} />
+        <Sheet key={day.edition} day={day} focus={focus} />
       )}
     </>
   )
 }
 
+/** 'opened' for a page that was opened to write on it. */
+type Focus = 'opened' | 'kept' | null
+
 /** One edition of the text. The next one takes over the focus. */
-function Sheet({ day, isFocused }: { day: Day; isFocused: RefObject<boolean> }) {
+function Sheet({ day, focus }: { day: Day; focus: RefObject<Focus> }) {
   const { autosave, editor, write, addImage, isWritable } = day
   const [initialContent] = useState(autosave.text)
   const root = useRef<HTMLDivElement>(null)
 
   useLayoutEffect(() => {
     const sheet = root.current
-    if (isFocused.current) editor.current?.focusEnd()
+    if (focus.current) editor.current?.focusEnd()
+    if (focus.current === 'opened') showCursor()
     return () => {
-      isFocused.current = sheet?.contains(document.activeElement) === true
+      focus.current = sheet?.contains(document.activeElement) ? 'kept' : null
     }
-  }, [editor, isFocused])
+  }, [editor, focus])
 
   return (
     <div ref={root} className="flex flex-1 flex-col">
@@ -80,6 +84,11 @@ function Sheet({ day, isFocused }: { day: Day; isFocused: RefObject<boolean> }) 
       />
     </div>
   )
+}
+
+function showCursor(): void {
+  const line = getSelection()?.focusNode?.parentElement
+  if (line && line.getBoundingClientRect().bottom > innerHeight) line.scrollIntoView({ block: 'center' })
 }
 
 /** Most days are there before anyone could read this. */

@@ -2,8 +2,8 @@ import { ToastCard } from '../ui/toast.tsx'
 import { useSaveFailure } from './open-days.ts'
 
 /**
- * Stands as long as written text is not in the journal. The queue of toasts shows its newest, so this one has a place of
- * its own, in front of them.
+ * Stands as long as written text is not in the journal, also over the lock screen. The queue of toasts shows its newest, so
+ * this one has a place of its own, and they wait behind it.
  */
 export function SaveFailureToast() {
   const failure = useSaveFailure((state) => state.failure)

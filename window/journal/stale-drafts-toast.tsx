@@ -9,6 +9,7 @@ import { fetchStaleDrafts, useFinishEntries } from '../data/entries.ts'
 import { savePendingEdits } from '../state/pending-edits.ts'
 import { Button } from '../ui/button.tsx'
 import { Toaster, toast } from '../ui/toast.tsx'
+import { useSaveFailure } from './open-days.ts'
 
 const TOAST_ID = 'stale-draft-entries'
 const DISMISSED_KEY = 'orvale:stale-drafts-reminder-dismissed'
@@ -43,6 +44,7 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
   const isFinishing = useRef(false)
   const { mutateAsync: finishEntries } = useFinishEntries()
   const isStaleDraftsToastOpen = isOpen && drafts.length > 0
+  const isSaveFailing = useSaveFailure(({ failure }) => failure !== null)
 
   const showDrafts = useCallback((found: StaleDraft[]) => {
     setDrafts(found)
@@ -111,7 +113,7 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
       }}
     >
       {children}
-      <Toaster />
+      <Toaster className={isSaveFailing ? 'invisible' : undefined} />
     </Reminder>
   )
 }

@@ -65,17 +65,26 @@ export function useDay(day: DayKey): Day {
   }
 }
 
-/** Hands the day what the cache brings, as soon as it can take it. */
+/**
+ * Hands the day what the cache brings, as soon as it can take it. A page begins only with a text that was read for it: what
+ * is typed over an outdated one would replace the newer.
+ */
 function useTakenEntry(autosave: Autosave, { entry, isSettled }: DayState) {
   const cache = useQueryClient()
-  const { data, error, refetch, isFetching, dataUpdatedAt } = useEntryByDate(autosave.day)
-  const isWaiting = entry === undefined && isFetching
+  const { error, refetch, dataUpdatedAt } = useEntryByDate(autosave.day)
+  const [openedAt] = useState(Date.now)
+  const isOutdated = entry === undefined && dataUpdatedAt < openedAt
 
+  useEffect(() => {
+    if (isOutdated) void refetch({ cancelRefetch: false })
+  }, [isOutdated, refetch])
+
+  // Also when the day has settled: it may have had to wait.
   useEffect(() => {
     // What was drawn may be older than what the cache holds by now, and a locked journal answers as if it were empty.
     const known = cache.getQueryData<Entry | null>(queryKeys.entry.byDate(autosave.day))
-    if (known !== undefined && !isWaiting && isJournalOpen()) autosave.take(known)
-  }, [autosave, cache, data, dataUpdatedAt, isSettled, isWaiting])
+    if (known !== undefined && !isOutdated && isJournalOpen()) autosave.take(known)
+  }, [autosave, cache, dataUpdatedAt, isSettled, isOutdated])
 
   return { error, refetch }
 }
