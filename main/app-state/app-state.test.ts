@@ -96,11 +96,10 @@ test('an update of the journal that can wait no longer blocks it: once put off, 
   expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', journalUpdate: { status: 'complete' } })
 })
 
-test('until sync exists the update is put off by itself, and the windows hear that last', async () => {
+test('until sync exists the update is put off by itself, and the windows hear that last', () => {
   initSyncManager(getSyncConfig())
   saveUserCache(account)
   unlock()
-  await new Promise((later) => setTimeout(later))
   shutdownSyncManager()
   expect(told.map(({ appState }) => appState)).toEqual(['APP_LOCKED', 'APP_UPDATING', 'APP_UNLOCKED'])
 })

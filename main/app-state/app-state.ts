@@ -44,7 +44,7 @@ getSessionTokenService().onSessionInvalid(({ reason }) => {
 
 export const getAppState = () => buildStateData(currentState)
 
-/** Listeners run inside the recomputation, before the windows hear of it: one that changes the state does so later. */
+/** Listeners run inside the recomputation, before the windows hear of it. */
 export const onAppStateChanged = stateChanged.on
 
 export function recomputeAppState(): void {
@@ -60,8 +60,21 @@ export function recomputeAppState(): void {
   if (isSameStateData(snapshot, lastBroadcastState)) return
   lastBroadcastState = snapshot
   if (currentState !== previousState) log.info(`from ${previousState} to ${currentState}`)
-  stateChanged.emit(snapshot)
-  notifyWindows('app-state:changed', snapshot)
+  publish()
+}
+
+let publishing = false
+
+/** A listener may change the state again. Everyone hears of that afterwards, so that the newest state is the last one told. */
+function publish(): void {
+  if (publishing) return
+  publishing = true
+  for (let told: AppStateSnapshot | null = null; told !== lastBroadcastState; ) {
+    told = lastBroadcastState
+    stateChanged.emit(told)
+    notifyWindows('app-state:changed', told)
+  }
+  publishing = false
 }
 
 function gatherFacts(): AppStateFacts {
