@@ -1,0 +1,141 @@
+/** A day of someone who writes, and to whom everything happens that can take words away. */
+import { expect, test, vi } from 'vitest'
+import { useApplication } from './application.ts'
+import { openNewJournal, unlock } from './new-journal.ts'
+
+const orvale = useApplication()
+
+const text = () => orvale.page.locator('.bn-editor')
+const type = (words: string) => orvale.page.keyboard.type(words)
+const press = (key: string) => orvale.page.keyboard.press(key)
+const button = (name: string | RegExp) => orvale.page.getByRole('button', { name, exact: true })
+
+/** What the journal holds for the day on the page, a line a block. */
+const stored = () =>
+  orvale.page.evaluate<string | null>(`(async () => {
+    const entry = await database.entries.getByDate(location.hash.match(/date=([0-9-]+)/)[1])
+    const line = ({ type, props, content }) => type === 'image' ? '[' + props.name + ']' : content.map(({ text }) => text).join('')
+    return entry && JSON.parse(entry.content ?? '[]').map(line).join('\\n').trimEnd()
+  })()`)
+
+/** Saved, and the same on the page. */
+const isKept = (words: string) => vi.waitFor(async () => expect(await stored()).toContain(words), 5000)
+
+async function continueWriting(): Promise<void> {
+  await button("Continue today's entry").click()
+  await text().waitFor()
+}
+
+/** Puts files and texts on the clipboard, and pastes them. */
+const paste = (files: ('picture' | 'nonsense')[], texts: Record<string, string> = {}) =>
+  orvale.page.evaluate(`(async () => {
+    const canvas = new OffscreenCanvas(800, 500)
+    canvas.getContext('2d').fillRect(0, 0, 800, 500)
+    const bytes = { picture: await canvas.convertToBlob({ type: 'image/png' }), nonsense: 'nonsense' }
+    const clipboardData = new DataTransfer()
+    for (const [index, kind] of ${JSON.stringify(files)}.entries()) {
+      clipboardData.items.add(new File([bytes[kind]], 'image-' + (index + 1) + '.png', { type: 'image/png' }))
+    }
+    for (const [type, text] of ${JSON.stringify(Object.entries(texts))}) clipboardData.setData(type, text)
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('.bn-editor').dispatchEvent(event)
+  })()`)
+
+test('a new journal opens on today, ready to write', async () => {
+  await openNewJournal(orvale.page)
+  await orvale.page.locator('.bn-editor:focus').waitFor()
+  await type('Up at six.')
+  await orvale.page.waitForTimeout(790)
+  await type(' Ana drove, and I held the thermos.') // while the first save runs
+  await isKept('Up at six. Ana drove, and I held the thermos.')
+})
+
+test('of three pasted images, those before the broken one stay', async () => {
+  await press('Enter')
+  await paste(['picture', 'nonsense', 'picture'])
+  await orvale.page.getByText('This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.').waitFor()
+  await press('Control+End')
+  await type('From the ridge.')
+  await isKept('thermos.\n[image-1.png]\nFrom the ridge.')
+})
+
+test('an image from elsewhere stops no sentence', async () => {
+  await press('Enter')
+  await paste([], { 'text/plain': '![map](https://example.org/map.png)' })
+  await type('We had no map.')
+  await orvale.page.getByText('Images must be added through the encrypted upload flow').waitFor()
+  await isKept('From the ridge.\nWe had no map.')
+  await expect.poll(() => text().locator('[data-content-type=image]').count()).toBe(1)
+})
+
+test('the last letters before closing the window are there after the next start', async () => {
+  const isClosed = orvale.page.waitForEvent('close')
+  await type(' Back at ten.')
+  await orvale.page.close({ runBeforeUnload: true })
+  await isClosed
+  await orvale.restart()
+  await unlock(orvale.page)
+  await continueWriting()
+  expect(await text().innerText()).toContain('We had no map. Back at ten.')
+  await expect.poll(() => text().locator('img').first().getAttribute('src')).toMatch(/^blob:/)
+})
+
+test('locking in the middle of a sentence takes nothing', async () => {
+  await type(' Tired,')
+  await orvale.page.evaluate('void appCrypto.lock()')
+  await unlock(orvale.page)
+  await text().waitFor()
+  expect(await text().innerText()).toContain('We had no map. Back at ten. Tired,')
+})
+
+test('a page that dies takes five seconds of unbroken writing at most, and nothing after a pause', async () => {
+  await type(' but happy.')
+  await orvale.page.waitForTimeout(1500)
+  const typedAt: number[] = []
+  while (typedAt.length < 70) {
+    await type(` ${typedAt.length}`)
+    typedAt.push(Date.now())
+    await orvale.page.waitForTimeout(80)
+  }
+  const diedAt = Date.now()
+  const line = await orvale.page.context().newCDPSession(orvale.page)
+  line.send('Page.crash').catch(() => {})
+  await orvale.page.waitForEvent('crash')
+  await vi.waitFor(() => orvale.findWindow(), 10_000)
+  await text().waitFor()
+  const words = (await text().innerText()).trim()
+  expect(words).toContain('Tired, but happy.')
+  expect(diedAt - (typedAt[Number(words.split(' ').at(-1))] ?? 0)).toBeLessThan(5500)
+})
+
+test('a day is finished and opened again by keyboard, and can not be changed in between', async () => {
+  const choose = async (item: string) => {
+    await button('More page actions').focus()
+    await press('Enter')
+    await orvale.page.getByRole('menuitem', { name: item }).focus()
+    await press('Enter')
+    await orvale.page.getByRole('alertdialog').waitFor()
+    await press('Tab')
+    await press('Enter')
+    await orvale.page.getByRole('alertdialog').waitFor({ state: 'hidden' })
+  }
+  await choose('Finish entry')
+  await orvale.page.locator('.bn-editor[contenteditable=false]').waitFor()
+  await choose('Edit entry')
+  await orvale.page.locator('.bn-editor[contenteditable=true]').click()
+  await press('Control+End')
+  await type(' Good night.')
+  await isKept('Good night.')
+})
+
+test('a deleted day stays deleted, whatever was typed just before', async () => {
+  await type(' And')
+  await button('More page actions').click()
+  await orvale.page.getByRole('menuitem', { name: 'Delete entry' }).click()
+  await button('Delete entry').click()
+  await button('Open journal').click()
+  await text().waitFor()
+  await orvale.page.waitForTimeout(1000)
+  expect(await stored()).toBeNull()
+  expect((await text().innerText()).trim()).toBe('')
+})
