@@ -6,7 +6,7 @@ import { isDev, WEBSITE_URL } from '#config/environment.ts'
 import { openExternal } from '#shell/external.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow } from '../ipc/notices.ts'
-import { isOptionalUpdateReady, requestUpdateInstallation } from '../updater/app-update.ts'
+import { isOptionalUpdateReady, onAppUpdateReadyChanged, requestUpdateInstallation } from '../updater/app-update.ts'
 import { createWindow } from '../window/main-window.ts'
 
 /** The system gives a standard item its label, its keys and its action. */
@@ -15,8 +15,9 @@ export type MenuItem = { standard: string } | 'separator' | OwnItem
 export interface OwnItem {
   label: string
   accelerator?: string
-  /** Asked again each time the updater's readiness changes. */
   isVisible?: () => boolean
+  /** Tells the listener each time the item may have to appear or go. */
+  onVisibilityChange?: (listener: (isVisible: boolean) => void) => void
   choose: () => void
 }
 
@@ -37,6 +38,7 @@ export function getMacMenuTemplate({ development = isDev } = {}): Menu[] {
         {
           label: 'Restart to update',
           isVisible: isOptionalUpdateReady,
+          onVisibilityChange: onAppUpdateReadyChanged,
           choose: requestUpdateInstallation,
         },
         'separator',
