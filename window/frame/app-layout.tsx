@@ -1,40 +1,51 @@
 import { Outlet } from '@tanstack/react-router'
 import { useCallback, useEffect, useState } from 'react'
-import { EntryPeekDialog } from '../journal/entry-peek-dialog.tsx'
-import { MomentPeekDialog } from '../memory/moment-peek-dialog.tsx'
-import { ThreadPeekDialog } from '../memory/thread-peek-dialog.tsx'
+import { lazyView } from '../lazy-view.tsx'
+import { cn } from '../ui/cn.ts'
 import { TooltipProvider } from '../ui/tooltip.tsx'
 import { DetailPeekNavigationProvider, useDetailPeekNavigation } from './peek/peek-navigation.tsx'
 import { AppSidebar } from './sidebar/app-sidebar.tsx'
 import { TitleBar } from './title-bar/title-bar.tsx'
 import { TitleBarSlotsProvider } from './title-bar/title-bar-slots.tsx'
 
+const EntryPeekDialog = lazyView(() => import('../journal/entry-peek-dialog.tsx'), 'EntryPeekDialog')
+const MomentPeekDialog = lazyView(() => import('../memory/moment-peek-dialog.tsx'), 'MomentPeekDialog')
+const ThreadPeekDialog = lazyView(() => import('../memory/thread-peek-dialog.tsx'), 'ThreadPeekDialog')
+
 /** The frame of the open journal. */
 export function AppLayout() {
+  return (
+    <DetailPeekNavigationProvider>
+      <TitleBarSlotsProvider>
+        <TooltipProvider>
+          <Frame />
+          <PeekDialog />
+        </TooltipProvider>
+      </TitleBarSlotsProvider>
+    </DetailPeekNavigationProvider>
+  )
+}
+
+function Frame() {
   const [isSidebarOpen, setSidebarOpen] = useState(true)
   const toggleSidebar = useCallback(() => setSidebarOpen((isOpen) => !isOpen), [])
   useShortcut('s', toggleSidebar)
 
   return (
-    <DetailPeekNavigationProvider>
-      <TitleBarSlotsProvider>
-        <TooltipProvider>
-          <div className="flex h-screen overflow-hidden">
-            <AppSidebar isOpen={isSidebarOpen} />
-            <div
-              data-sidebar-open={isSidebarOpen || undefined}
-              className="relative flex min-w-0 flex-1 flex-col overflow-hidden border-line bg-page lg:data-sidebar-open:rounded-l-sheet lg:data-sidebar-open:border-l"
-            >
-              <TitleBar isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar} />
-              <div className="min-h-0 flex-1 overflow-y-auto">
-                <Outlet />
-              </div>
-            </div>
-          </div>
-          <PeekDialog />
-        </TooltipProvider>
-      </TitleBarSlotsProvider>
-    </DetailPeekNavigationProvider>
+    <div className="flex h-screen overflow-hidden">
+      <AppSidebar isOpen={isSidebarOpen} />
+      <div
+        className={cn(
+          'relative flex min-w-0 flex-1 flex-col overflow-hidden border-line bg-page',
+          isSidebarOpen && 'lg:rounded-l-sheet lg:border-l',
+        )}
+      >
+        <TitleBar isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar} />
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          <Outlet />
+        </div>
+      </div>
+    </div>
   )
 }
 

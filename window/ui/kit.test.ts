@@ -1,36 +1,17 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { build, type PreviewServer, preview } from 'vite'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { type BuiltPage, startBuiltPage } from '../testing/built-page.ts'
 
-// In a real browser, since key presses pass through a page there in steps that imitations of it run as one.
-let folder: string
-let server: PreviewServer
-let browser: Browser
+let gallery: BuiltPage
 let page: Page
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'orvale-kit-'))
-  const options = { outDir: folder, emptyOutDir: false, rolldownOptions: { input: 'window/ui/gallery.html' } }
-  await build({ build: options, logLevel: 'error' })
-  server = await preview({ build: options, preview: { port: 0, host: '127.0.0.1' }, logLevel: 'error' })
-  browser = await chromium.launch({
-    executablePath: process.env.ORVALE_BROWSER ?? '/usr/bin/chromium',
-    args: ['--no-sandbox', '--enable-unsafe-swiftshader'],
-  })
+  gallery = await startBuiltPage('ui/gallery.html')
 }, 60_000)
-
-afterAll(async () => {
-  await browser?.close()
-  await server?.close()
-  await rm(folder, { recursive: true, force: true })
-})
+afterAll(() => gallery?.close())
 
 beforeEach(async () => {
-  page = await browser.newPage({ reducedMotion: 'reduce' })
-  await page.goto(new URL('ui/gallery.html', server.resolvedUrls?.local[0]).href)
+  page = await gallery.open()
   return () => page.close()
 })
 

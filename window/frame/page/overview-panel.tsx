@@ -2,6 +2,7 @@
 import {
   type ReactNode,
   type RefObject,
+  useCallback,
   useEffect,
   useEffectEvent,
   useId,
@@ -46,14 +47,17 @@ export function useOverviewPanelState(storageKey = 'journal.dayOverviewOpen'): O
     return () => observer.disconnect()
   }, [])
 
-  const onOpenChange = (open: boolean) => {
-    setOpen(open)
-    try {
-      localStorage.setItem(storageKey, String(open))
-    } catch {
-      // It opens and closes all the same.
-    }
-  }
+  const onOpenChange = useCallback(
+    (open: boolean) => {
+      setOpen(open)
+      try {
+        localStorage.setItem(storageKey, String(open))
+      } catch {
+        // It opens and closes all the same.
+      }
+    },
+    [storageKey],
+  )
   return { containerRef, isOpen, isDesktop, onOpenChange }
 }
 

@@ -35,25 +35,26 @@ function usePeekActions(): Omit<PeekNavigation, 'activePeek'> {
   const left = useRef<object>(null)
 
   return useMemo(() => {
+    const isPeeking = () => parsePeekTarget(peekSearch(router.latestLocation.search)) !== undefined
+
     /**
      * Peeks opened out of one another share one step of the history, so that one step back always leads to the page.
      * The window's address shows the item's own page: opened afresh, that is what it leads to.
      */
     const open = (target: PeekTarget) => {
-      const isReplacing = parsePeekTarget(peekSearch(router.latestLocation.search)) !== undefined
       void router.navigate({
         to: '.',
         search: (search) => applyPeekTarget(search, target),
         hash: true,
-        replace: isReplacing,
+        replace: isPeeking(),
         mask: peekTargetToRoute(target),
       })
     }
 
     const close = () => {
       const { state } = router.latestLocation
-      // The history goes back only after this call; asked twice, it would leave the page as well.
-      if (left.current === state) return
+      // The history goes back only some time after this call; asked twice, it would leave the page as well.
+      if (!isPeeking() || left.current === state) return
       left.current = state
       if (router.history.canGoBack()) router.history.back()
       else void router.navigate({ to: '.', search: (search) => applyPeekTarget(search), hash: true, replace: true })

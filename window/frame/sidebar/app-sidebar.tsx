@@ -1,5 +1,4 @@
 import { useLocation } from '@tanstack/react-router'
-import { memo } from 'react'
 import { cn } from '../../ui/cn.ts'
 import { AnalysisActivityCard } from './analysis-activity-card.tsx'
 import { homeNavItems, SidebarNavList } from './nav-list.tsx'
@@ -8,7 +7,7 @@ import { SessionExpiredCard } from './session-expired-card.tsx'
 import { ThemeMenu } from './theme-menu.tsx'
 
 /** Closed, it keeps what it shows, out of reach and without width. */
-export const AppSidebar = memo(function AppSidebar({ isOpen }: { isOpen: boolean }) {
+export function AppSidebar({ isOpen }: { isOpen: boolean }) {
   const currentPath = useLocation({ select: (location) => location.pathname })
   return (
     <aside
@@ -39,4 +38,4 @@ export const AppSidebar = memo(function AppSidebar({ isOpen }: { isOpen: boolean
       </div>
     </aside>
   )
-})
+}

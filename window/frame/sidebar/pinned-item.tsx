@@ -19,20 +19,37 @@ export const PinnedItem = memo(function PinnedItem({ item, onOpen, onUnpin }: Pi
   const { setNodeRef, setActivatorNodeRef, attributes, listeners, transform, transition, isDragging } = useSortable({
     id: item.id,
   })
-  const label = pinLabel(item)
   return (
     <li
       ref={setNodeRef}
       style={{ transform: CSS.Translate.toString(transform), transition }}
       className={cn('group relative', isDragging && 'opacity-0')}
     >
+      <PinnedItemContent {...{ item, onOpen, onUnpin, setActivatorNodeRef, attributes, listeners }} />
+    </li>
+  )
+})
+
+type Handle = Pick<ReturnType<typeof useSortable>, 'setActivatorNodeRef' | 'attributes' | 'listeners'>
+
+/** Apart from the row, since every row is drawn again for each step of a drag. */
+const PinnedItemContent = memo(function PinnedItemContent({
+  item,
+  onOpen,
+  onUnpin,
+  setActivatorNodeRef,
+  attributes,
+  listeners,
+}: PinnedItemProps & Handle) {
+  const label = pinLabel(item)
+  return (
+    <>
       {/* Only the label can be dragged, so that a press on the button beside it never moves the row. */}
       <button
         {...attributes}
         {...listeners}
         ref={setActivatorNodeRef}
         type="button"
-        aria-roledescription={undefined}
         onClick={() => onOpen(item)}
         className={cn(
           rowClassName,
@@ -55,7 +72,7 @@ export const PinnedItem = memo(function PinnedItem({ item, onOpen, onUnpin }: Pi
         </TooltipTrigger>
         <TooltipContent side="right">Unpin</TooltipContent>
       </Tooltip>
-    </li>
+    </>
   )
 })
 

@@ -12,7 +12,7 @@ import {
 } from '@dnd-kit/core'
 import { arrayMove, SortableContext, sortableKeyboardCoordinates, verticalListSortingStrategy } from '@dnd-kit/sortable'
 import { ChevronDown } from 'lucide-react'
-import { useCallback, useMemo, useState } from 'react'
+import { memo, useCallback, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { PinnedListItem } from '#shared/pinned.ts'
 import { usePinMutations, usePinnedList } from '../../data/pinned.ts'
@@ -21,7 +21,7 @@ import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
 import { PinnedItem, PinnedItemOverlay, pinLabel } from './pinned-item.tsx'
 
 /** What the user keeps at hand, in an order of their own. */
-export function PinnedList() {
+export const PinnedList = memo(function PinnedList() {
   const { data: items = [] } = usePinnedList()
   const [isExpanded, setExpanded] = useExpanded()
   if (items.length === 0) return null
@@ -57,7 +57,7 @@ export function PinnedList() {
       </div>
     </section>
   )
-}
+})
 
 function SortablePins({ items }: { items: PinnedListItem[] }) {
   const { unpin, reorder } = usePinMutations()
@@ -68,11 +68,7 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
   const shownIds = useMemo(() => shown.map(({ id }) => id), [shown])
   const moving = shown.find(({ id }) => id === movingId)
 
-  const sensors = useSensors(
-    // A few pixels are still a click.
-    useSensor(PointerSensor, { activationConstraint: { distance: 4 } }),
-    useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates, keyboardCodes }),
-  )
+  const sensors = useSensors(useSensor(PointerSensor, pointerOptions), useSensor(KeyboardSensor, keyboardOptions))
 
   const drop = ({ active, over }: DragEndEvent) => {
     setMovingId(undefined)
@@ -117,8 +113,13 @@ function inOrder(items: PinnedListItem[], order: string[]): PinnedListItem[] {
   return items.toSorted((a, b) => place(a) - place(b))
 }
 
+/** A few pixels are still a click. */
+const pointerOptions = { activationConstraint: { distance: 4 } }
 /** Enter opens an item, so only Space picks it up. */
-const keyboardCodes = { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] }
+const keyboardOptions = {
+  coordinateGetter: sortableKeyboardCoordinates,
+  keyboardCodes: { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] },
+}
 
 const dropAnimation: DropAnimation = { duration: 180, easing: 'cubic-bezier(0.18, 0.67, 0.3, 1)' }
 const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches
@@ -134,14 +135,14 @@ function announcementsFor(items: PinnedListItem[]): Announcements {
   }
   const place = (id: string | number) => `${items.findIndex((item) => item.id === id) + 1} of ${items.length}`
   return {
-    onDragStart: ({ active }) => `${name(active.id)} picked up, ${place(active.id)}.`,
-    onDragOver: ({ active, over }) => (over ? `${name(active.id)} moved to ${place(over.id)}.` : undefined),
+    onDragStart: () => undefined, // At once it is over its own place, which says more.
+    onDragOver: ({ active, over }) => (over ? `Moving ${name(active.id)}, ${place(over.id)}.` : undefined),
     onDragEnd: ({ active, over }) => `${name(active.id)} dropped${over ? `, ${place(over.id)}` : ''}.`,
     onDragCancel: ({ active }) => `${name(active.id)} put back.`,
   }
 }
 
-/** The same function for ever: opening a peek changes the navigation, and the rows need not be drawn again for it. */
+/** Stays the same function when a peek opens or closes, so that the rows are not drawn again for it. */
 function useOpenPin(): (item: PinnedListItem) => void {
   const { openEntryPeek, openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
   return useCallback(

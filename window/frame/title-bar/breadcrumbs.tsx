@@ -1,7 +1,7 @@
 import { Link, useLocation, useNavigate, useParams, useSearch } from '@tanstack/react-router'
 import { format } from 'date-fns'
 import { ChevronDown } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { memo, type ReactNode } from 'react'
 import { parseDayKey, toDayKey } from '#shared/day-key.ts'
 import { useMomentById } from '../../data/moments.ts'
 import { useSettings } from '../../data/settings.ts'
@@ -17,13 +17,13 @@ import { JournalDateHeading } from '../page/journal-date-heading.tsx'
 import { noDragStyle } from './window-drag.ts'
 
 /** Where the page stands in the journal. Pages that name themselves have none. */
-export function TitleBarBreadcrumbs() {
+export const TitleBarBreadcrumbs = memo(function TitleBarBreadcrumbs() {
   const pathname = useLocation({ select: (location) => location.pathname })
   if (pathname === '/journal') return <JournalDateBreadcrumb />
   if (pathname.startsWith('/moment/')) return <MomentBreadcrumb />
   if (pathname.startsWith('/thread/')) return <ThreadBreadcrumb />
   return null
-}
+})
 
 function JournalDateBreadcrumb() {
   const date = useSearch({ strict: false, select: (search) => search.date })

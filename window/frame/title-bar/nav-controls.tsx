@@ -1,5 +1,6 @@
 import { useLocation, useRouter } from '@tanstack/react-router'
 import { ArrowLeft, ArrowRight, PanelLeft } from 'lucide-react'
+import { memo } from 'react'
 import { useAppStore } from '../../state/app-store.ts'
 import { cn } from '../../ui/cn.ts'
 import { shortcutLabel } from '../platform.ts'
@@ -36,7 +37,7 @@ export function TitleBarNavControls({ hasMacInset, isOverlay, onToggleSidebar }:
   )
 }
 
-function HistoryButtons() {
+const HistoryButtons = memo(function HistoryButtons() {
   const { history } = useRouter()
   useLocation() // Each step changes what lies before and behind it.
   return (
@@ -49,7 +50,7 @@ function HistoryButtons() {
       </TitleBarIconButton>
     </>
   )
-}
+})
 
 /** The router only knows how far it came, not whether the way leads on. */
 const canGoForward = () => globalThis.navigation?.canGoForward ?? true

@@ -1,4 +1,5 @@
 import { useLocation } from '@tanstack/react-router'
+import { memo } from 'react'
 import { cn } from '../../ui/cn.ts'
 import { TitleBarBreadcrumbs } from './breadcrumbs.tsx'
 import { CaptionButtons } from './caption-buttons.tsx'
@@ -69,7 +70,7 @@ export function TitleBar({
 const fadedClassName =
   'opacity-0 transition-opacity duration-(--time-fade) hover:opacity-100 has-focus-visible:opacity-100 has-data-popup-open:opacity-100'
 
-function PageActions() {
+const PageActions = memo(function PageActions() {
   const pathname = useLocation({ select: (location) => location.pathname })
   const content = useTitleBarContentSlot()
   const isJournal = pathname === '/journal'
@@ -80,4 +81,4 @@ function PageActions() {
       {isJournal && content?.trailingActions}
     </div>
   )
-}
+})
