@@ -51,9 +51,10 @@ function isProgram(path: string): boolean {
 /** Gives a new profile its settings; an existing one keeps its own. */
 export function prepareProfile(dir: string): void {
   removeForeignLock(dir)
+  mkdirSync(join(dir, 'Default'), { recursive: true, mode: 0o700 })
+  forbidSessionFiles(dir)
   const file = join(dir, 'Default', 'Preferences')
   if (existsSync(file)) return
-  mkdirSync(join(dir, 'Default'), { recursive: true, mode: 0o700 })
   writeFileSync(
     file,
     JSON.stringify({
@@ -64,6 +65,16 @@ export function prepareProfile(dir: string): void {
       translate: { enabled: false },
     }),
   )
+}
+
+/**
+ * To restore its windows after a crash, the browser notes what stands in the fields of each page, readable by anyone. No
+ * setting keeps it from that, but a file in the place of the folder does.
+ */
+function forbidSessionFiles(dir: string): void {
+  const folder = join(dir, 'Default', 'Sessions')
+  rmSync(folder, { recursive: true, force: true })
+  writeFileSync(folder, '')
 }
 
 /** After a crash and a change of the machine's name the browser would take its own old lock for another machine's. */

@@ -1,7 +1,10 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { type Dirent, readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { ShellWindow, WindowEvents } from './shell.ts'
@@ -217,6 +220,19 @@ test('a page that crashed comes back by a reload', async () => {
   await loaded
   expect([window.isCrashed, window.url]).toEqual([false, `${ORIGIN}/#/day`])
   await close(window)
+})
+
+test('what was typed into a page is nowhere in the browser’s files', async () => {
+  const own = startTestShell({ '/': '<textarea></textarea>' })
+  const { page } = await own.open()
+  await page.fill('textarea', 'absurd avoid scissors')
+  await sleep(1500) // the browser notes them once a second
+  await own.shell.exit()
+  const files = readdirSync(own.userDataDir, { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
+  const typed = Buffer.from('scissors', 'utf16le')
+  const holds = ({ parentPath, name }: Dirent) => readFileSync(join(parentPath, name)).includes(typed)
+  expect(files.filter(holds).map(({ name }) => name)).toEqual([])
+  await own.end()
 })
 
 test('after the browser was killed a new window can be opened', async () => {
