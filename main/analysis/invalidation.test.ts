@@ -26,8 +26,7 @@ test('what was made from a changed moment is made anew, and nothing else', () =>
   addRow('relations', { entry_id, moment_id: enriched, thread_id: gone, deleted_at: NOW })
   addRow('moment_embeddings', { moment_id: enriched, status: 'ready', vector: new Uint8Array(768 * 4) })
 
-  invalidateMomentRelations(enriched, NOW)
-  invalidateMomentRelations(fresh, NOW)
+  invalidateMomentRelations([enriched, fresh], NOW)
   invalidateEntryThreadSummaries(entry_id, NOW)
   softDeleteMomentEmbeddings([enriched], NOW)
 
@@ -39,7 +38,7 @@ test('what was made from a changed moment is made anew, and nothing else', () =>
       [fresh, 'not_enriched', 'all', 1],
     ].sort(),
   )
-  expect(dirty('entry_attachments', 'analysis_status, analysis_revision')).toEqual([['not_analyzed', 2]])
+  expect(dirty('entry_attachments', 'analysis_status, analysis_revision')).toEqual([['not_analyzed', 1]])
   expect(dirty('threads', 'id, summary')).toEqual([[near, null]])
   expect(dirty('moment_embeddings', 'status, vector, deleted_at')).toEqual([['stale', null, NOW]])
 })

@@ -13,32 +13,38 @@ export function invalidateEntryThreadSummaries(entryId: string, now: string): vo
     .run(now, entryId)
 }
 
-/** A moment that was enriched before only gets its thread links and relation scores anew. */
-export function invalidateMomentRelations(momentId: string, now: string): void {
+/** Moments that were enriched before only get their thread links and relation scores anew. */
+export function invalidateMomentRelations(momentIds: string[], now: string): void {
+  const ids = JSON.stringify(momentIds)
   db()
     .prepare(`
       update moments set
         enrichment_scope = case enrichment_status when 'enriched' then 'anchors' else enrichment_scope end,
         enrichment_status = 'not_enriched', enrichment_revision = enrichment_revision + 1,
         updated_at = ?, sync_status = 'dirty'
-      where id = ? and deleted_at is null`)
-    .run(now, momentId)
-  const entryId = db().prepare<[string], string>('select entry_id from moments where id = ?').pluck().get(momentId)
-  if (entryId) invalidateEntryImages(entryId, now)
+      where id in (select value from json_each(?)) and deleted_at is null`)
+    .run(now, ids)
+  const entryIds = db()
+    .prepare<[string], string>('select distinct entry_id from moments where id in (select value from json_each(?))')
+    .pluck()
+    .all(ids)
+  invalidateEntryImages(entryIds, now)
 }
 
-export function invalidateEntryImages(entryId: string, now: string): void {
+export function invalidateEntryImages(entryIds: string[], now: string): void {
   db()
     .prepare(`
       update entry_attachments set
         analysis_status = 'not_analyzed', analysis_revision = analysis_revision + 1, updated_at = ?, sync_status = 'dirty'
-      where entry_id = ? and deleted_at is null`)
-    .run(now, entryId)
+      where entry_id in (select value from json_each(?)) and deleted_at is null`)
+    .run(now, JSON.stringify(entryIds))
 }
 
 export function softDeleteMomentEmbeddings(momentIds: string[], now: string): void {
-  const retire = db().prepare(`
-    update moment_embeddings set status = 'stale', vector = null, deleted_at = @now, updated_at = @now, sync_status = 'dirty'
-    where moment_id = @momentId and deleted_at is null`)
-  for (const momentId of momentIds) retire.run({ momentId, now })
+  db()
+    .prepare(`
+      update moment_embeddings set
+        status = 'stale', vector = null, deleted_at = @now, updated_at = @now, sync_status = 'dirty'
+      where moment_id in (select value from json_each(@ids)) and deleted_at is null`)
+    .run({ now, ids: JSON.stringify(momentIds) })
 }

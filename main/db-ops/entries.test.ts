@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { expect, test, vi } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
-import { closeDatabase, db, initDatabase } from '../db/connection.ts'
+import { clearDEK } from '../crypto/held-key.ts'
+import { closeDatabase, db, initDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import {
   finishOldestUnfinishedEntries,
   getEntriesImagePreviewsInRange,
@@ -147,12 +148,16 @@ test('a deletion that fails leaves everything as it was', () => {
   expect(counts()).toEqual(before)
 })
 
-test('analyses of an older kind are taken back, and their entries can be analysed again', () => {
+test('analyses of an older kind are taken back, and their entries can be analysed again', async () => {
   const thread = addRow('threads', {})
   const [first, second] = [addAnalysedDay(DAY, [thread]), addAnalysedDay('2026-03-02', [thread])]
   addRow('entry_analysis', { entry_id: addRow('entries', { entry_date: '2026-03-03' }), status: 'done', version: 1 })
   expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ analysisStatus: 'done', pendingCountBefore: 0 })
-  expect(resetOutdatedAnalyses()).toMatchObject({ entryIds: [first, second], momentsDeleted: 2, threadsDeleted: 1 })
+  expect(await resetOutdatedAnalyses()).toMatchObject({
+    entryIds: [first, second],
+    momentsDeleted: 2,
+    threadsDeleted: 1,
+  })
   expect(getOutdatedAnalysisRows()).toEqual([])
   expect(getEntrySchedulingInfo('2026-03-02')).toEqual({
     entryId: second,
@@ -160,8 +165,16 @@ test('analyses of an older kind are taken back, and their entries can be analyse
     analysisStatus: null,
     pendingCountBefore: 1,
   })
-  expect(resetAllAnalysesToDrafts().entryIds).toHaveLength(3)
+  expect((await resetAllAnalysesToDrafts()).entryIds).toHaveLength(3)
   expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ isFinished: false, pendingCountBefore: 0 })
+})
+
+test('a reset stops when the journal is locked, and what it has not reached stays whole', async () => {
+  for (let day = 10; day < 30; day++) addAnalysedDay(`2026-03-${day}`, [])
+  const reset = resetOutdatedAnalyses()
+  clearDEK()
+  await expect(reset).rejects.toThrow(NO_OPEN_JOURNAL)
+  expect([live('entry_analysis'), getOutdatedAnalysisRows().length]).toEqual([10, 10])
 })
 
 test('many days are finished at once, and those that can not be are named', () => {

@@ -1,5 +1,6 @@
 /** How far the analysis of each entry is, and how everything that it made is taken back. */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { EntryAnalysisStatusRow } from '#shared/analysis.ts'
@@ -7,7 +8,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from '../analysis/analysis-version.ts'
 import { invalidateEntryThreadSummaries } from '../analysis/invalidation.ts'
-import { db } from '../db/connection.ts'
+import { db, getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from '../synthesis/staleness.ts'
 import { deleteMomentsByEntryId } from './moments.ts'
 import { notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
@@ -27,23 +28,25 @@ export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
 }
 
 /** Analyses of an older kind, which the user may have redone. */
-export function getOutdatedAnalysisRows(): AnalysisEntry[] {
-  return selectEntries(`
-    is_finished and content is not null and status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`)
+export function getOutdatedAnalysisRows(among?: string[]): AnalysisEntry[] {
+  const condition = `status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`
+  return selectEntries(`is_finished and content is not null and ${condition}`, among)
 }
 
 /** Everything that a reset to drafts changes. */
-export function getAnalysisResetEntries(): AnalysisEntry[] {
-  return selectEntries('is_finished or entry_analysis.id is not null')
+export function getAnalysisResetEntries(among?: string[]): AnalysisEntry[] {
+  return selectEntries('is_finished or entry_analysis.id is not null', among)
 }
 
-function selectEntries(condition: string): AnalysisEntry[] {
+function selectEntries(condition: string, among?: string[]): AnalysisEntry[] {
   return db()
-    .prepare<[], AnalysisEntry>(`
+    .prepare<{ among: string }, AnalysisEntry>(`
       select entries.id as entryId, entry_date as entryDate from entries
       left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-      where entries.deleted_at is null and (${condition}) order by entry_date`)
-    .all()
+      where entries.deleted_at is null and (${condition})
+        ${among ? 'and entries.id in (select value from json_each(@among))' : ''}
+      order by entry_date`)
+    .all({ among: JSON.stringify(among ?? []) })
 }
 
 export interface EntrySchedulingInfo {
@@ -136,27 +139,51 @@ export interface AnalysisResetResult extends Omit<Forgotten, 'staleMonths'> {
 }
 
 /** The entries stay finished, so that they can be analysed again at once. */
-export function resetOutdatedAnalyses(): AnalysisResetResult {
-  const { entryIds, ...deleted } = resetAnalysisRows(getOutdatedAnalysisRows())
+export async function resetOutdatedAnalyses(): Promise<AnalysisResetResult> {
+  const { entryIds, ...deleted } = await resetAnalyses(getOutdatedAnalysisRows)
   const counts = { count: entryIds.length, currentVersion: CURRENT_ENTRY_ANALYSIS_VERSION, ...deleted }
   log.info('Former-version analyses reset for manual rebuild', counts)
   return { entryIds, ...deleted }
 }
 
-export function resetAllAnalysesToDrafts(): AnalysisResetResult {
-  const { entryIds, ...deleted } = resetAnalysisRows(getAnalysisResetEntries(), { toDrafts: true })
+export async function resetAllAnalysesToDrafts(): Promise<AnalysisResetResult> {
+  const { entryIds, ...deleted } = await resetAnalyses(getAnalysisResetEntries, { toDrafts: true })
   log.info('All analyzed entries reset to drafts for development', { count: entryIds.length, ...deleted })
   return { entryIds, ...deleted }
 }
 
-function resetAnalysisRows(entries: AnalysisEntry[], { toDrafts = false } = {}): AnalysisResetResult {
-  const entryIds = entries.map(({ entryId }) => entryId)
-  const now = writeTime()
-  const { staleMonths, ...deleted } = db().transaction(() => {
-    const forgotten = forgetAnalyses(entries, now)
-    if (toDrafts) for (const id of entryIds) updateRow('entries', id, { is_finished: false }, now)
-    return forgotten
-  })()
-  if (entryIds.length > 0) notifyLocalWrite('analysis reset', staleMonths)
-  return { entryIds, ...deleted }
+/** Ten years take seconds, and the window is served in between. */
+const ENTRIES_AT_ONCE = 10
+
+/**
+ * A few entries in each transaction. One that has changed since they were listed stays as it is, and so does the rest when
+ * the journal is locked meanwhile.
+ */
+async function resetAnalyses(
+  select: (among?: string[]) => AnalysisEntry[],
+  { toDrafts = false } = {},
+): Promise<AnalysisResetResult> {
+  const userId = getActiveUserId()
+  const waiting = select().map(({ entryId }) => entryId)
+  const entryIds: string[] = []
+  const months: SynthesisPeriod[] = []
+  const sums = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0, threadsDeleted: 0 }
+  try {
+    while (waiting.length > 0) {
+      if (getActiveUserId() !== userId) throw new Error(NO_OPEN_JOURNAL)
+      const entries = select(waiting.splice(0, ENTRIES_AT_ONCE))
+      const now = writeTime()
+      const { staleMonths, ...deleted } = db().transaction(() => {
+        if (toDrafts) for (const { entryId } of entries) updateRow('entries', entryId, { is_finished: false }, now)
+        return forgetAnalyses(entries, now)
+      })()
+      entryIds.push(...entries.map(({ entryId }) => entryId))
+      months.push(...staleMonths)
+      for (const what of Object.keys(sums) as (keyof typeof sums)[]) sums[what] += deleted[what]
+      await nextTurn()
+    }
+  } finally {
+    if (entryIds.length > 0) notifyLocalWrite('analysis reset', months)
+  }
+  return { entryIds, ...sums }
 }

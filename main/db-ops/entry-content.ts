@@ -12,9 +12,9 @@ export function isContentEmpty(content: string | null): boolean {
 export function isBlockEmpty(block: EntryBlock | null): boolean {
   if (!block) return true
   if (block.type !== 'paragraph') return false
-  const { content, children = [] } = block
+  const { content, children } = block
   if ((Array.isArray(content) || typeof content === 'string') && content.length > 0) return false
-  return children.every(isBlockEmpty)
+  return !Array.isArray(children) || children.every(isBlockEmpty)
 }
 
 /** Counted as a reader would: a word that is half bold is one, and a line break ends it. */
@@ -33,6 +33,7 @@ interface Inline {
 }
 
 function textOf(content: unknown): string {
+  if (typeof content === 'string') return content
   if (Array.isArray(content)) return content.map(textOf).join('')
   if (typeof content !== 'object' || content === null) return ''
   const { text, content: inner, rows } = content as Inline

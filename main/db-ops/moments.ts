@@ -70,7 +70,7 @@ export function softDeleteMoment(id: string): MomentDeletion {
 
 /** Everything that was drawn from an entry but its relations, which lead the caller to threads first. */
 export function deleteMomentsByEntryId(entryId: string, now: string): number {
-  invalidateEntryImages(entryId, now)
+  invalidateEntryImages([entryId], now)
   softDeleteAttachmentLinksByEntryId(entryId, now)
   return softDeleteMomentsWhere('entry_id', entryId, now)
 }

@@ -54,7 +54,7 @@ export function deleteRelationsByThreadId(threadId: string, now: string): number
   return softDeleteRelationsWhere('thread_id', threadId, now)
 }
 
-/** A moment that loses a relation is queued once to have its thread links written anew. */
+/** A moment that loses relations is queued once to have its thread links written anew. */
 function softDeleteRelationsWhere(column: 'moment_id' | 'thread_id', id: string, now: string): number {
   const retired = db()
     .prepare<[string], { id: string; moment_id: string }>(`
@@ -66,9 +66,10 @@ function softDeleteRelationsWhere(column: 'moment_id' | 'thread_id', id: string,
     retired.map((relation) => relation.id),
     now,
   )
-  for (const momentId of new Set(retired.map((relation) => relation.moment_id))) {
-    invalidateMomentRelations(momentId, now)
-  }
+  invalidateMomentRelations(
+    retired.map((relation) => relation.moment_id),
+    now,
+  )
   log.debug('Relations deleted', { [column]: id, count: retired.length })
   return retired.length
 }

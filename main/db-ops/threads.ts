@@ -85,13 +85,17 @@ export function softDeleteThread(id: string): { relationsDeleted: number } {
  * the backend has not seen. Any other may be one that sync has just brought: relations are pulled after the threads.
  */
 export function deleteOrphanedThreads(threadIds: string[], now: string): number {
+  // Until the relations come, a thread that lost its only one here may have a hundred on the backend.
+  const isOrphan = areRelationsStillToCome()
+    ? "sync_status <> 'synced' and not isGiven"
+    : "(sync_status <> 'synced' or isGiven)"
   const orphans = db()
     .prepare<[string], string>(`
-      select id from threads
-      where deleted_at is null and (sync_status <> 'synced' or id in (select value from json_each(?)))
+      select id from (select *, id in (select value from json_each(?)) as isGiven from threads) as threads
+      where deleted_at is null and ${isOrphan}
         and not exists (select 1 from relations where thread_id = threads.id and deleted_at is null)`)
     .pluck()
-    .all(JSON.stringify(areRelationsStillToCome() ? [] : threadIds))
+    .all(JSON.stringify(threadIds))
   if (orphans.length === 0) return 0
   tombstone('threads', orphans, now)
   deleteWhatHangsOnThreads(orphans, now)

@@ -51,8 +51,8 @@ export function registerAnalysisHandlers(): void {
       busy: 'Wait for the current analysis queue to finish before rebuilding older analyses.',
       failed: 'Could not rebuild older analyses.',
     }
-    return reset(refusals, () => {
-      const result = resetOutdatedAnalyses()
+    return reset(refusals, async () => {
+      const result = await resetOutdatedAnalyses()
       if (result.entryIds.length > 0) getAnalysisManager()?.scheduleFinishedEntries(result.entryIds)
       return result
     })
@@ -75,12 +75,15 @@ export function registerAnalysisHandlers(): void {
 }
 
 /** While analysis has work, a reset would take that away from under it. */
-function reset(refusals: Record<'locked' | 'busy' | 'failed', string>, run: () => AnalysisResetResult): AnalysisReset {
+async function reset(
+  refusals: Record<'locked' | 'busy' | 'failed', string>,
+  run: () => Promise<AnalysisResetResult>,
+): Promise<AnalysisReset> {
   const refuse = (error: string) => ({ success: false, resetCount: 0, error })
   if (!getActiveUserId()) return refuse(refusals.locked)
   if (getAnalysisManager()?.hasScheduledAnalysisWork()) return refuse(refusals.busy)
   try {
-    return { success: true, resetCount: run().entryIds.length }
+    return { success: true, resetCount: (await run()).entryIds.length }
   } catch (error) {
     return refuse(messageOf(error) || refusals.failed)
   }
