@@ -79,6 +79,7 @@ class Page implements DayView {
   refusals: string[] = []
   #edition = 0
   #text: EntryBlock[] = []
+  #isClosed = false
   readonly #leave: () => void
 
   constructor(readonly day: Autosave) {
@@ -99,7 +100,7 @@ class Page implements DayView {
 
   #change(text: EntryBlock[]): void {
     this.#text = text
-    this.day.write(text, this, this.#edition)
+    if (!this.#isClosed) this.day.write(text, this, this.#edition)
   }
   type(words: string): void {
     this.#change([...this.#editor, paragraph(words)])
@@ -111,17 +112,17 @@ class Page implements DayView {
   paste(url: string, id = 'image'): void {
     this.#change([...this.#editor, { id, type: 'image', props: { url }, children: [] }])
   }
+  /** The empty block goes again when its image does not come. */
   async upload(): Promise<void> {
     this.paste('', 'upload')
-    const { name, url } = await this.day.addImage(
-      new File(['png'], 'a.png', { type: 'image/png' }),
-      'upload',
-      this.#edition,
-    )
-    const text = this.#text.map((block) =>
-      block.id === 'upload' ? { ...block, props: { name, url, showPreview: true } } : block,
-    )
-    this.#change(text)
+    const file = new File(['png'], 'a.png', { type: 'image/png' })
+    try {
+      const { name, url } = await this.day.addImage(file, 'upload', this.#edition)
+      const props = { name, url, showPreview: true }
+      this.#change(this.#text.map((block) => (block.id === 'upload' ? { ...block, props } : block)))
+    } catch {
+      this.removeImages(['upload'])
+    }
   }
   removeImages(ids: string[]): void {
     this.#change(this.#text.filter(({ id }) => !ids.includes(id ?? '')))
@@ -130,6 +131,7 @@ class Page implements DayView {
     this.refusals.push(reason)
   }
   close(): void {
+    this.#isClosed = true
     this.#leave()
   }
 }
@@ -178,6 +180,18 @@ const STORIES: [name: string, story: Story, ending: string][] = [
       await pass(900)
       store.save = save
       page.type('two')
+    },
+    'one two',
+  ],
+  [
+    'closing while the second of two slow saves is under way',
+    async ({ store, day, page }) => {
+      store.latency = 1500
+      page.type('one')
+      await pass(900)
+      page.type('two')
+      await pass(1500)
+      await Promise.all([day.flush().then(() => expect(store.words).toBe('one two')), pass(1500)])
     },
     'one two',
   ],
@@ -289,25 +303,26 @@ const STORIES: [name: string, story: Story, ending: string][] = [
     'one two',
   ],
   [
-    'deleting within the pause after the last word',
-    async ({ day, page }) => {
+    'a slow deletion within the pause after the last word',
+    async ({ store, day, page }) => {
       page.type('one')
       await pass(900)
+      store.latency = 2000
       page.type('two')
-      await Promise.all([day.delete(), pass(20)])
+      await Promise.all([day.delete(), pass(3000)])
       page.close()
     },
     '',
   ],
   [
-    'deleting while a save is under way',
+    'deleting while a save is under way that will be refused for an image, and tried again without it',
     async ({ store, day, page }) => {
       page.type('one')
       await pass(900)
       store.latency = 500
-      page.type('two')
+      page.paste(FOREIGN)
       await pass(900)
-      await Promise.all([day.delete(), pass(2000)])
+      await Promise.all([day.delete(), pass(3000)])
       page.close()
     },
     '',
@@ -324,14 +339,17 @@ const STORIES: [name: string, story: Story, ending: string][] = [
     'one two',
   ],
   [
-    'deleting while an image is on its way',
+    'deleting while one image is on its way and the next one follows',
     async ({ store, day, page }) => {
       page.type('one')
       await pass(900)
       store.latency = 300
-      page.upload().catch(() => {})
+      void page.upload()
+      await pass(100)
+      const deletion = day.delete()
       await pass(400)
-      await Promise.all([day.delete(), pass(2000)])
+      void page.upload()
+      await Promise.all([deletion, pass(2000)])
       expect(page.words).toBe('')
     },
     '',
@@ -353,7 +371,7 @@ const STORIES: [name: string, story: Story, ending: string][] = [
     'leaving while an image is on its way, with a save that does not know it yet',
     async ({ store, page }) => {
       store.latency = 600
-      page.upload().catch(() => {})
+      void page.upload()
       await pass(700)
       page.type('one')
       page.close()

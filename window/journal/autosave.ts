@@ -1,6 +1,6 @@
 /**
  * One day's text on its way from the editor into the journal. Whoever shows the day, saves it, finishes it, deletes it or
- * adds an image to it goes through here, so nothing of it is ever saved twice, over something newer, or not at all.
+ * adds an image to it goes through here, so that no word is lost, none replaces a newer one, and none comes back.
  *
  *     write ──▶ unsaved ──▶ saving ──▶ settled
  *                  ▲           │
@@ -72,7 +72,7 @@ export class Autosave {
   #isFinishing = false
   #deletion: Promise<void> | null = null
   readonly #uploads = new Set<Promise<unknown>>()
-  /** Images that came into the journal since the text was last stored. */
+  /** The addresses of images that came into the journal from here. */
   readonly #imported = new Set<unknown>()
 
   /** The last one opened is in front. */

@@ -48,7 +48,7 @@ export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
       ) : day.entry === undefined ? (
         <Loading title={format(date, 'EEEE, MMMM d, yyyy')} />
       ) : (
-        <Sheet key={day.edition} day={day} focus={focus} />
+        <EntryText key={day.edition} day={day} focus={focus} />
       )}
     </>
   )
@@ -58,7 +58,7 @@ export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
 type Focus = 'opened' | 'kept' | null
 
 /** One edition of the text. The next one takes over the focus. */
-function Sheet({ day, focus }: { day: Day; focus: RefObject<Focus> }) {
+function EntryText({ day, focus }: { day: Day; focus: RefObject<Focus> }) {
   const { autosave, editor, write, addImage, isWritable } = day
   const [initialContent] = useState(autosave.text)
   const root = useRef<HTMLDivElement>(null)

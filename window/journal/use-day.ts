@@ -71,13 +71,12 @@ export function useDay(day: DayKey): Day {
  */
 function useTakenEntry(autosave: Autosave, { entry, isSettled }: DayState) {
   const cache = useQueryClient()
-  const { error, refetch, dataUpdatedAt } = useEntryByDate(autosave.day)
-  const [openedAt] = useState(Date.now)
-  const isOutdated = entry === undefined && dataUpdatedAt < openedAt
+  const { error, refetch, dataUpdatedAt, isFetchedAfterMount } = useEntryByDate(autosave.day)
+  const isOutdated = entry === undefined && (!isFetchedAfterMount || error !== null)
 
   useEffect(() => {
-    if (isOutdated) void refetch({ cancelRefetch: false })
-  }, [isOutdated, refetch])
+    if (!isFetchedAfterMount) void refetch({ cancelRefetch: false })
+  }, [isFetchedAfterMount, refetch])
 
   // Also when the day has settled: it may have had to wait.
   useEffect(() => {

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { hasWrittenContent } from './written-content.ts'
+
+const text = (words: string) => ({ type: 'text', text: words })
+const paragraph = (...content: object[]) => ({ type: 'paragraph', content })
+
+test.each([
+  ['nothing', [], false],
+  ['blanks', [paragraph(text(' \n'))], false],
+  ['images and empty paragraphs', [{ type: 'image', props: {} }, paragraph()], false],
+  ['an empty heading', [{ type: 'heading', content: [] }], true],
+  ['only a link', [paragraph({ type: 'link', content: [text('here')] })], true],
+  ['words under an empty paragraph', [{ ...paragraph(), children: [paragraph(text('here'))] }], true],
+])('%s: %j is written: %s', (_case, blocks, isWritten) => {
+  expect(hasWrittenContent(blocks)).toBe(isWritten)
+})
