@@ -68,7 +68,13 @@ export class Application {
 
   /** Also after the browser died and the program has opened another window. */
   async findWindow(): Promise<void> {
-    this.#browser = await patiently(() => chromium.connectOverCDP(`http://127.0.0.1:${this.#port}`))
+    const address = `http://127.0.0.1:${this.#port}`
+    // Playwright holds every page that opens while it is there, which can hold up the program's own line to it for ever.
+    await patiently(async () => {
+      const targets = (await (await fetch(`${address}/json/list`)).json()) as { url: string }[]
+      if (!targets.some(({ url }) => url.startsWith(PAGE_ORIGIN))) throw new Error('The window did not open')
+    })
+    this.#browser = await chromium.connectOverCDP(address)
     this.#page = await patiently(() => this.#findPage())
   }
 
