@@ -26,6 +26,9 @@ const AI_PROXIES = { development: 'http://127.0.0.1:8787', production: 'https://
 
 export const WEBSITE_URL = 'https://www.orvale.invalid'
 
+/** Leads on to the community's current invitation, which can then change without a release. */
+export const COMMUNITY_URL = `${WEBSITE_URL}/community`
+
 /** Shows the proof of what runs behind the AI proxy, inside a frame of the window. */
 export const VERIFICATION_CENTER_ORIGIN = 'https://verification-center.tinfoil.sh'
 

@@ -1,7 +1,43 @@
+import { TriangleAlert } from 'lucide-react'
+import type { AppStateSnapshot } from '#shared/app-state.ts'
+import { useAppStore } from '../state/app-store.ts'
+import { ScreenHeading, ScreenIcon } from './form-parts.tsx'
+import { AuthShell } from './unlock/auth-shell.tsx'
+import { SignOutDialog, useSignOutQuestion } from './unlock/sign-out.tsx'
+import { UnlockForm } from './unlock/unlock-form.tsx'
+
+/** The way into a journal that this device knows. Once it is open, the app state replaces this screen. */
 export function LockedScreen() {
+  const user = useAppStore((store) => store.user)
+  const availabilityReason = useAppStore((store) => store.availabilityReason)
+  const signOut = useSignOutQuestion()
+
   return (
-    <main className="grid h-full place-content-center">
-      <h1 className="font-book text-h1">Your journal is locked</h1>
-    </main>
+    <AuthShell isPreparingLogout={signOut.isCounting} isLoggingOut={signOut.isSigningOut} onSignOut={signOut.ask}>
+      {user?.id && user.email ? (
+        <UnlockForm
+          userId={user.id}
+          email={user.email}
+          onSuccess={() => {}}
+          availabilityMode={availabilityModes[availabilityReason]}
+        />
+      ) : (
+        <>
+          <ScreenIcon>
+            <TriangleAlert />
+          </ScreenIcon>
+          <ScreenHeading title="Unable to load your journal">
+            Restart Orvale and try again. You can still sign out of this device.
+          </ScreenHeading>
+        </>
+      )}
+      <SignOutDialog question={signOut} />
+    </AuthShell>
   )
 }
+
+const availabilityModes = {
+  ok: undefined,
+  offline: 'offline',
+  supabase_unavailable: 'server_unavailable',
+} as const satisfies Record<AppStateSnapshot['availabilityReason'], string | undefined>

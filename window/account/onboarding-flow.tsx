@@ -1,8 +1,120 @@
+/**
+ * The first steps of a new account. The main process keeps the step, so a restart goes on where the last one stopped; every
+ * step stores its successor before it reports that it is done.
+ */
+import { useNavigate } from '@tanstack/react-router'
+import { useCallback, useEffect, useState } from 'react'
+import { Spinner } from '../ui/spinner.tsx'
+import { DisplayNameStep } from './onboarding/display-name-step.tsx'
+import { EmailUpdatesStep } from './onboarding/email-updates-step.tsx'
+import { EncryptionSetupStep } from './onboarding/encryption-setup-step.tsx'
+import { JournalReadyStep } from './onboarding/journal-ready-step.tsx'
+import { designPreviewUser } from './onboarding/preview-samples.ts'
+import { RecoveryKeyStep } from './onboarding/recovery-key-step.tsx'
+import { OnboardingFrame } from './onboarding/step-layout.tsx'
+import { nextOnboardingStep, type StepProps } from './onboarding/steps.ts'
+import { UnlockForm } from './unlock/unlock-form.tsx'
+import { useTask } from './use-task.ts'
+
+interface Progress {
+  step: string
+  user: { user_id: string; email: string }
+  /** The steps after the first write to the journal. After a restart it has to be opened again. */
+  isJournalOpen: boolean
+}
+
+const FIRST_STEP = 'ENCRYPTION_SETUP'
+const previewStart: Progress = { step: FIRST_STEP, user: designPreviewUser, isJournalOpen: true }
+
 /** `preview` walks through the same steps without asking or storing anything. */
-export function OnboardingFlow(_props: { preview?: boolean }) {
+export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
+  const [progress, setProgress] = useState<Progress | null>(preview ? previewStart : null)
+  const [isLoading, setLoading] = useState(!preview)
+  const [loadError, setLoadError] = useState<string>()
+
+  const load = useCallback(async () => {
+    try {
+      setProgress(await readProgress())
+      setLoadError(undefined)
+    } catch (error) {
+      console.error('Failed to load onboarding state:', error)
+      setLoadError('Unable to load onboarding. Please restart Orvale and try again.')
+    }
+    setLoading(false)
+  }, [])
+
+  useEffect(() => {
+    if (!preview) void load()
+  }, [preview, load])
+
+  const goOn = async () => {
+    if (preview) setProgress((now) => now && { ...now, step: nextOnboardingStep(now.step) })
+    else await load()
+  }
+
   return (
-    <main className="grid h-full place-content-center">
-      <h1 className="font-book text-h1">Set up your journal</h1>
-    </main>
+    <OnboardingFrame>
+      {isLoading ? (
+        <div className="grid min-h-72 place-items-center">
+          <Spinner />
+        </div>
+      ) : progress && !loadError ? (
+        <CurrentStep progress={progress} preview={preview} onComplete={goOn} />
+      ) : (
+        <div role="alert" className="text-center">
+          <p className="font-book text-h2 text-ink">Unable to load onboarding</p>
+          <p className="mt-1.5 text-lead text-ink-soft">{loadError ?? 'Please restart Orvale and try again.'}</p>
+        </div>
+      )}
+    </OnboardingFrame>
   )
+}
+
+async function readProgress(): Promise<Progress | null> {
+  const step = await appState.getOnboardingStep()
+  const user = await appState.getOnboardingUserInfo()
+  if (!step || !user) return null
+  return { step, user, isJournalOpen: await database.isInitialized() }
+}
+
+function CurrentStep({ progress, preview, onComplete }: StepProps & { progress: Progress }) {
+  const { step, user, isJournalOpen } = progress
+  if (!isJournalOpen && step !== FIRST_STEP) {
+    return <UnlockForm userId={user.user_id} email={user.email} onSuccess={onComplete} />
+  }
+  switch (step) {
+    case 'ENCRYPTION_SETUP':
+      return <EncryptionSetupStep userId={user.user_id} email={user.email} onComplete={onComplete} preview={preview} />
+    case 'RECOVERY_KEY_SETUP':
+      return <RecoveryKeyStep onComplete={onComplete} preview={preview} />
+    case 'DISPLAY_NAME_SETUP':
+      return <DisplayNameStep onComplete={onComplete} preview={preview} />
+    case 'EMAIL_MARKETING_CONSENT':
+      return <EmailUpdatesStep email={user.email} onComplete={onComplete} preview={preview} />
+    case 'ONBOARDING_COMPLETE':
+      return <ReadyToWrite onComplete={onComplete} preview={preview} />
+    default:
+      return <p className="text-center text-lead text-ink-soft">Unknown onboarding step.</p>
+  }
+}
+
+/** In the preview the walk begins anew. */
+function ReadyToWrite({ onComplete, preview }: StepProps) {
+  const navigate = useNavigate()
+  const { isRunning, error, run } = useTask()
+
+  const openJournal = () =>
+    run(async () => {
+      try {
+        // First, so that the journal is what the open application begins with.
+        await navigate({ to: '/journal', replace: true })
+        const completed = await appState.completeOnboarding()
+        if (!completed.success) throw new Error(completed.error)
+      } catch (failure) {
+        console.error('Failed to complete onboarding:', failure)
+        return 'Could not open your journal. Please try again.'
+      }
+    })
+
+  return <JournalReadyStep onWrite={preview ? onComplete : openJournal} isCompleting={isRunning} error={error} />
 }

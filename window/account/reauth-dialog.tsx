@@ -1,4 +1,86 @@
-/** Will let a user whose session has ended sign in again; the window event "reauth:open" opens it. */
+import { zodResolver } from '@hookform/resolvers/zod'
+import { useEffect, useState } from 'react'
+import { useForm } from 'react-hook-form'
+import { useAppStore } from '../state/app-store.ts'
+import { Button } from '../ui/button.tsx'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx'
+import { Form } from '../ui/form.tsx'
+import { PasswordInput } from '../ui/password-input.tsx'
+import { reauthSchema } from './account-schemas.ts'
+import { FormEntry, FormError } from './form-parts.tsx'
+import { getBackendClient } from './session/backend-client.ts'
+import { messageOf, useTask } from './use-task.ts'
+
+/** Lets a user whose session has ended sign in again beside the open journal. The window event "reauth:open" opens it. */
 export function ReauthDialog() {
-  return null
+  const user = useAppStore((store) => store.user)
+  const [isOpen, setOpen] = useState(false)
+  const form = useForm({ resolver: zodResolver(reauthSchema), defaultValues: { password: '' } })
+  const { isRunning, error, setError, run } = useTask()
+
+  const { reset } = form
+  useEffect(() => {
+    const open = () => {
+      setError(undefined)
+      reset()
+      setOpen(true)
+    }
+    window.addEventListener('reauth:open', open)
+    return () => window.removeEventListener('reauth:open', open)
+  }, [reset, setError])
+
+  const submit = ({ password }: { password: string }) =>
+    run(async () => {
+      if (!user) return 'No user info available. Please restart the app.'
+      try {
+        const failure = await signInAgain(user, password)
+        if (!failure) setOpen(false)
+        return failure
+      } catch (thrown) {
+        return messageOf(thrown, 'Sign in failed')
+      }
+    })
+
+  return (
+    <Dialog open={isOpen} onOpenChange={setOpen}>
+      <DialogContent className="max-w-sm">
+        <DialogHeader>
+          <DialogTitle>Sign in again</DialogTitle>
+          <DialogDescription>Your session expired. Sign in to resume sync and AI analysis.</DialogDescription>
+        </DialogHeader>
+        <Form {...form}>
+          <form noValidate onSubmit={form.handleSubmit(submit)} className="grid gap-4">
+            {user && (
+              <p className="wrap-anywhere text-ink-soft">
+                Signing in as <strong className="font-medium text-ink">{user.email}</strong>
+              </p>
+            )}
+            <FormEntry name="password" label="Password">
+              <PasswordInput autoComplete="current-password" placeholder="Enter your password" tabToToggle={false} />
+            </FormEntry>
+            <FormError>{error}</FormError>
+            <DialogFooter>
+              <Button variant="ghost" disabled={isRunning} onClick={() => setOpen(false)}>
+                Cancel
+              </Button>
+              <Button type="submit" disabled={isRunning}>
+                {isRunning ? 'Signing in...' : 'Sign in'}
+              </Button>
+            </DialogFooter>
+          </form>
+        </Form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** The session bridge hands the new session on. Answers why it did not work. */
+async function signInAgain(owner: { id: string; email: string }, password: string): Promise<string | undefined> {
+  const backend = getBackendClient()
+  const { data, error } = await backend.signInWithPassword({ email: owner.email, password })
+  if (error) return messageOf(error, 'Sign in failed')
+  if (data.user.id === owner.id) return
+  // The address now belongs to another account, which must never be given this journal.
+  await backend.signOut({ scope: 'local' })
+  return 'This account does not match the journal on this device. Sign in with the original account.'
 }

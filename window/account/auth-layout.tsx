@@ -1,0 +1,91 @@
+/** The frame of the screens before the journal: a form on the page, and a picture beside it where there is room. */
+import { useTheme } from 'next-themes'
+import { type ReactNode, useState } from 'react'
+import { Mark } from '../ui/mark.tsx'
+import { Grainient } from './grainient/grainient.tsx'
+import { authQuotes, pickOne } from './quotes.ts'
+
+export function AuthLayout({ children }: { children: ReactNode }) {
+  return <AuthColumns lines={authQuotes}>{children}</AuthColumns>
+}
+
+interface AuthColumnsProps {
+  children: ReactNode
+  /** One of them is shown, the same for as long as the screen stays. */
+  lines: readonly string[]
+  /** Stands at the right end above the form. */
+  action?: ReactNode
+}
+
+export function AuthColumns({ children, lines, action }: AuthColumnsProps) {
+  const [line] = useState(() => pickOne(lines))
+  return (
+    <div className="grid h-full grid-rows-[minmax(0,1fr)] bg-page min-[900px]:grid-cols-[minmax(28rem,1.14fr)_0.86fr]">
+      <div className="flex min-h-0 flex-col">
+        <header className="flex h-14 shrink-0 items-center justify-end px-5">{action}</header>
+        <main className="flex min-h-0 flex-1 overflow-y-auto px-8 pb-14">
+          <div className="m-auto w-full max-w-form">{children}</div>
+        </main>
+      </div>
+      <AuthArtPanel advice={line} />
+    </div>
+  )
+}
+
+const motion = {
+  timeSpeed: 0.065,
+  colorBalance: 0.02,
+  warpStrength: 0.82,
+  warpFrequency: 2.25,
+  warpSpeed: 0.26,
+  warpAmplitude: 42,
+  blendAngle: 32,
+  blendSoftness: 0.18,
+  rotationAmount: 88,
+  noiseScale: 1.45,
+  grainScale: 2.25,
+  centerX: 0.04,
+  centerY: -0.02,
+  zoom: 0.76,
+}
+
+const day = {
+  color1: '#c5f3ff',
+  color2: '#62a5ff',
+  color3: '#2949f2',
+  grainAmount: 0.115,
+  contrast: 1.06,
+  gamma: 0.98,
+  saturation: 1.02,
+}
+
+const night = {
+  color1: '#8fdcff',
+  color2: '#4388f5',
+  color3: '#17319c',
+  grainAmount: 0.095,
+  contrast: 1.08,
+  gamma: 1.02,
+  saturation: 0.96,
+}
+
+export function AuthArtPanel({ advice }: { advice: string }) {
+  const isNight = useTheme().resolvedTheme === 'dark'
+  return (
+    <aside className="pointer-events-none relative m-3 ml-0 select-none overflow-hidden rounded-sheet bg-[#5d9cff] max-[899px]:hidden dark:bg-[#173c9a]">
+      <Grainient {...motion} {...(isNight ? night : day)} className="absolute inset-0" />
+      {/* Shades under the white mark and the white line. */}
+      <div className="absolute inset-0 bg-[linear-gradient(to_top,rgb(10_22_90/62%),rgb(10_22_90/28%)_34%,transparent_62%)]" />
+      <div className="absolute inset-0 bg-[radial-gradient(circle_at_0_0,rgb(23_72_200/42%),transparent_40%)]" />
+      <Mark aria-label="Orvale" className="absolute top-9 left-9 size-[34px] text-white/90" />
+      <figure className="absolute inset-x-9 bottom-10 text-white">
+        <span aria-hidden className="mb-2 block h-12 font-book text-[6rem] leading-[6rem] text-white/45">
+          “
+        </span>
+        <blockquote className="max-w-[20ch] text-balance font-book text-[2.125rem] font-light leading-[2.625rem] tracking-tight">
+          {advice}
+        </blockquote>
+      </figure>
+    </aside>
+  )
+}

@@ -1,0 +1,70 @@
+import { type FormEvent, useId, useState } from 'react'
+import { DISPLAY_NAME_MAX_LENGTH } from '#shared/settings.ts'
+import { useSettings } from '../../data/settings.ts'
+import { Input } from '../../ui/input.tsx'
+import { Label } from '../../ui/label.tsx'
+import { FormError, largeField, SubmitButton } from '../form-parts.tsx'
+import { useTask } from '../use-task.ts'
+import { OnboardingStepLayout } from './step-layout.tsx'
+import { advanceTo, type StepProps } from './steps.ts'
+
+export function DisplayNameStep({ onComplete, preview }: StepProps) {
+  const fieldId = useId()
+  const [typed, setTyped] = useState('')
+  const { updateSettings } = useSettings({ enabled: !preview })
+  const { isRunning, error, setError, run } = useTask()
+  const name = collapseLineBreaks(typed)
+  const isAcceptable = name.length <= DISPLAY_NAME_MAX_LENGTH
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (!isAcceptable) return
+    void run(async () => {
+      try {
+        if (!preview) {
+          if (name) await updateSettings({ display_name: name })
+          await advanceTo('EMAIL_MARKETING_CONSENT')
+        }
+        await onComplete()
+      } catch (failure) {
+        console.error('Failed to save display name:', failure)
+        return 'Could not save your name. Please try again.'
+      }
+    })
+  }
+
+  return (
+    <OnboardingStepLayout
+      step="DISPLAY_NAME_SETUP"
+      title="Make it yours"
+      description="Add an optional name or nickname for your greeting. You can change it later."
+    >
+      <form onSubmit={submit} className="mt-8 grid gap-4">
+        <div className="grid gap-1.5">
+          <Label htmlFor={fieldId}>Name or nickname (optional)</Label>
+          <Input
+            id={fieldId}
+            className={largeField}
+            placeholder="Your name"
+            autoComplete="name"
+            maxLength={DISPLAY_NAME_MAX_LENGTH}
+            autoFocus
+            disabled={isRunning}
+            value={typed}
+            onChange={(event) => {
+              setTyped(event.target.value)
+              setError(undefined)
+            }}
+          />
+        </div>
+        <FormError>{error}</FormError>
+        <SubmitButton className="mt-2" disabled={!isAcceptable || isRunning}>
+          {isRunning ? 'Saving…' : 'Continue'}
+        </SubmitButton>
+      </form>
+    </OnboardingStepLayout>
+  )
+}
+
+/** A pasted name can bring line breaks along. */
+export const collapseLineBreaks = (text: string) => text.replace(/[\r\n]+/g, ' ').trim()

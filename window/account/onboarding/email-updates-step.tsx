@@ -1,0 +1,60 @@
+import { useState } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { FormError, SubmitButton } from '../form-parts.tsx'
+import { backendConfig, getBackendAuthHeaders } from '../session/backend-client.ts'
+import { useTask } from '../use-task.ts'
+import { OnboardingStepLayout } from './step-layout.tsx'
+import { advanceTo, type StepProps } from './steps.ts'
+
+export function EmailUpdatesStep({ email, onComplete, preview }: StepProps & { email: string }) {
+  const { isRunning, error, run } = useTask()
+  const [wantsUpdates, setWantsUpdates] = useState(false)
+
+  const goOn = (subscribes: boolean) =>
+    run(async () => {
+      setWantsUpdates(subscribes)
+      try {
+        if (!preview) {
+          if (subscribes) await subscribe(email)
+          await advanceTo('ONBOARDING_COMPLETE')
+        }
+        await onComplete()
+      } catch {
+        return 'Could not continue. Please try again.'
+      }
+    })
+
+  return (
+    <OnboardingStepLayout
+      step="EMAIL_MARKETING_CONSENT"
+      title="Stay in the loop"
+      description="Receive occasional product updates and journaling tips. Your journal content is never included."
+    >
+      <div className="mt-8 grid gap-2">
+        <FormError className="mb-2">{error}</FormError>
+        <SubmitButton type="button" disabled={isRunning} onClick={() => goOn(true)}>
+          {isRunning && wantsUpdates ? 'Continuing…' : 'Yes, send me updates'}
+        </SubmitButton>
+        <Button variant="ghost" size="xl" disabled={isRunning} onClick={() => goOn(false)}>
+          No thanks
+        </Button>
+      </div>
+    </OnboardingStepLayout>
+  )
+}
+
+const SUBSCRIBE_PATIENCE_MS = 10_000
+
+/** News are no reason to keep anyone from their journal, so a failure is only logged. */
+async function subscribe(email: string): Promise<void> {
+  try {
+    await fetch(`${backendConfig.supabase.url}/functions/v1/resend-create-contact`, {
+      method: 'POST',
+      headers: await getBackendAuthHeaders(),
+      body: JSON.stringify({ email }),
+      signal: AbortSignal.timeout(SUBSCRIBE_PATIENCE_MS),
+    })
+  } catch (error) {
+    console.error('Failed to subscribe to updates:', error)
+  }
+}

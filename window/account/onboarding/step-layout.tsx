@@ -1,0 +1,84 @@
+import { Check } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { cn } from '../../ui/cn.ts'
+import { ScreenHeading } from '../form-parts.tsx'
+import { onboardingStepPosition, onboardingSteps } from './steps.ts'
+
+/** As high as the highest of the short steps, so that the row of numbers stays in its place from one to the next. */
+const stepHeight = 'min-h-104'
+
+export function OnboardingFrame({ children }: { children: ReactNode }) {
+  return (
+    <div className="h-full overflow-y-auto bg-page">
+      <main className="flex min-h-full px-8 py-12">
+        <div className={cn('m-auto w-full max-w-form', stepHeight)}>{children}</div>
+      </main>
+    </div>
+  )
+}
+
+interface OnboardingStepLayoutProps {
+  step: string
+  title: string
+  description: string
+  children: ReactNode
+}
+
+export function OnboardingStepLayout({ step, title, description, children }: OnboardingStepLayoutProps) {
+  return (
+    <>
+      <OnboardingProgress step={step} />
+      <ScreenHeading title={title} className="mt-9 text-center">
+        {description}
+      </ScreenHeading>
+      {children}
+    </>
+  )
+}
+
+export function OnboardingProgress({ step, complete = false }: { step?: string; complete?: boolean }) {
+  const { current, total } = step ? onboardingStepPosition(step) : { current: 4, total: 4 }
+  return (
+    <ol aria-label="Onboarding progress" className="flex justify-center">
+      {onboardingSteps.map((key, index) => {
+        const position = index + 1
+        const state = complete || position < current ? 'done' : position === current ? 'current' : 'ahead'
+        return (
+          <li key={key} aria-current={state === 'current' ? 'step' : undefined} className="flex items-center">
+            <span
+              aria-hidden
+              className={cn(
+                'grid size-7 place-items-center rounded-full text-label font-medium tabular-nums',
+                state === 'done' && 'bg-success text-on-success',
+                state === 'current' && 'text-ink ring-2 ring-success ring-inset',
+                state === 'ahead' && 'bg-hover text-ink-faint',
+              )}
+            >
+              {state === 'done' ? <Check className="size-3.5 stroke-[2.5]" /> : position}
+            </span>
+            <span className="sr-only">
+              {`Step ${position} of ${total}${{ done: ', completed', current: ', current step', ahead: '' }[state]}`}
+            </span>
+            {position < total && <Connector state={state} />}
+          </li>
+        )
+      })}
+    </ol>
+  )
+}
+
+/** The one after the current step grows to its half when the step appears. */
+function Connector({ state }: { state: 'done' | 'current' | 'ahead' }) {
+  return (
+    <span aria-hidden className="mx-2 h-0.5 w-12 overflow-hidden rounded-full bg-line">
+      <span
+        className={cn(
+          'block h-full rounded-full bg-success',
+          state === 'done' && 'w-full',
+          state === 'current' && 'w-1/2 transition-[width] duration-300 ease-out starting:w-0',
+          state === 'ahead' && 'w-0',
+        )}
+      />
+    </span>
+  )
+}
