@@ -24,6 +24,7 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
   const [isClosing, setClosing] = useState(false)
   const [delay] = useState(() => (matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : PEEK_CLOSE_DELAY_MS))
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const heading = useRef<HTMLHeadingElement>(null)
 
   // A peek opened out of another one takes its place: what changes is the content, so the frame doesn't fade in again.
   const [takesOver] = useState(() => shownShells > 0)
@@ -36,16 +37,25 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
   }, [])
 
   const close = () => {
-    if (isClosing) return
+    if (timer.current !== undefined) return
     setClosing(true)
     timer.current = setTimeout(onClose, delay)
   }
 
   return (
-    <Dialog open={!isClosing} onOpenChange={(open) => open || close()}>
+    <Dialog
+      open={!isClosing}
+      onOpenChange={(_open, { reason, event }) => {
+        // The second half of the double click that opened the peek.
+        const isEcho = reason === 'outside-press' && event instanceof UIEvent && event.detail > 1
+        if (!isEcho) close()
+      }}
+    >
       <DialogContent
         unstyled
         showCloseButton={false}
+        // The first button would greet everyone with its tooltip.
+        initialFocus={heading}
         overlayClassName={cn('backdrop-blur-xl', takesOver && 'data-starting-style:opacity-100')}
         className={cn(
           'fixed inset-0 z-50 m-auto flex h-[min(51.25rem,88vh)] max-h-[calc(100vh-2rem)] w-[min(60rem,calc(100vw-2rem))] flex-col overflow-hidden rounded-sheet bg-page text-ui text-ink shadow-dialog outline-none',
@@ -53,7 +63,9 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
           takesOver && 'animate-none',
         )}
       >
-        <DialogTitle className="sr-only">{title}</DialogTitle>
+        <DialogTitle ref={heading} tabIndex={-1} className="sr-only">
+          {title}
+        </DialogTitle>
         <DialogDescription className="sr-only">{description}</DialogDescription>
         {children}
       </DialogContent>

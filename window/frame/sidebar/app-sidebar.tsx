@@ -1,5 +1,6 @@
 import { useLocation } from '@tanstack/react-router'
 import { cn } from '../../ui/cn.ts'
+import { ScrollArea } from '../../ui/scroll-area.tsx'
 import { AnalysisActivityCard } from './analysis-activity-card.tsx'
 import { homeNavItems, SidebarNavList } from './nav-list.tsx'
 import { PinnedList } from './pinned-list.tsx'
@@ -27,9 +28,9 @@ export function AppSidebar({ isOpen }: { isOpen: boolean }) {
         {/* Under the title bar's controls. */}
         <div className="h-11 shrink-0" />
         <SidebarNavList items={homeNavItems} currentPath={currentPath} />
-        <div className="mt-6 min-h-0 flex-1 overflow-y-auto">
+        <ScrollArea className="-mx-3 mt-6 flex-1" viewportClassName="px-3">
           <PinnedList />
-        </div>
+        </ScrollArea>
         <SessionExpiredCard />
         <AnalysisActivityCard />
         <div className="mt-2 flex justify-end">

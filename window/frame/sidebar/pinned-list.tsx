@@ -109,8 +109,9 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
 
 /** Items that the order does not know, such as a new pin, come last. */
 function inOrder(items: PinnedListItem[], order: string[]): PinnedListItem[] {
-  const place = (item: PinnedListItem) => order.indexOf(item.id) >>> 0
-  return items.toSorted((a, b) => place(a) - place(b))
+  const places = new Map(order.map((id, place) => [id, place]))
+  const placeOf = (item: PinnedListItem) => places.get(item.id) ?? order.length
+  return items.toSorted((a, b) => placeOf(a) - placeOf(b))
 }
 
 /** A few pixels are still a click. */

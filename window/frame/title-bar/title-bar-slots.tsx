@@ -14,8 +14,10 @@ export interface TitleBarContent {
 const ContentContext = createContext<TitleBarContent | undefined>(undefined)
 const SetContentContext = createContext<((content: TitleBarContent | undefined) => void) | undefined>(undefined)
 
+const noContent: TitleBarContent = {}
+
 export function TitleBarSlotsProvider({ children }: { children: ReactNode }) {
-  const [content, setContent] = useState<TitleBarContent>()
+  const [content = noContent, setContent] = useState<TitleBarContent>()
   return (
     <SetContentContext value={setContent}>
       <ContentContext value={content}>{children}</ContentContext>
@@ -33,6 +35,7 @@ export function useTitleBarContent(content: TitleBarContent | undefined): void {
   }, [setContent, content])
 }
 
+/** Nothing outside the open journal, where no page has actions. */
 export function useTitleBarContentSlot(): TitleBarContent | undefined {
   return useContext(ContentContext)
 }

@@ -59,7 +59,7 @@ export function TitleBar({
       )}
       <div className={cn('flex h-full min-w-0 flex-1 items-center gap-2', keepsNavigation && fading)}>
         <div className="min-w-0 flex-1 pl-5">{!hideBreadcrumb && <TitleBarBreadcrumbs />}</div>
-        {!overlay && <PageActions />}
+        {!overlay && content && <PageActions />}
         {isWindows && <CaptionButtons isMaximized={windowState.isMaximized} />}
       </div>
     </header>
