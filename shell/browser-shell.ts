@@ -127,7 +127,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     prepareProfile(this.#options.userDataDir)
     const args = [...this.#arguments(), '--remote-debugging-pipe', '--no-startup-window']
     for (const end = Date.now() + START_MS; ; await sleep(200)) {
-      const process = startBrowser(path, args)
+      const process = startBrowser(path, args, this.#options.userDataDir)
       const cdp = new Cdp(process.stdio[3] as Writable, process.stdio[4] as Readable)
       const failure = new Promise<never>((_, reject) => process.once('error', reject))
       try {

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { accessSync, constants, existsSync, mkdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 
 const LINUX_NAMES = [
   'chromium',
@@ -51,8 +51,7 @@ function isProgram(path: string): boolean {
 /** Gives a new profile its settings; an existing one keeps its own. */
 export function prepareProfile(dir: string): void {
   removeForeignLock(dir)
-  mkdirSync(join(dir, 'Default'), { recursive: true, mode: 0o700 })
-  forbidSessionFiles(dir)
+  forbidTraces(dir)
   const file = join(dir, 'Default', 'Preferences')
   if (existsSync(file)) return
   writeFileSync(
@@ -68,14 +67,18 @@ export function prepareProfile(dir: string): void {
 }
 
 /**
- * To restore its windows after a crash, the browser notes what stands in the fields of each page, readable by anyone. No
- * setting keeps it from that, but a file in the place of the folder does.
+ * To restore its windows, the browser notes what stands in the fields of each page; and of a page that crashed it keeps
+ * parts of the memory. Anyone could read both. No setting prevents it, but a file in the place of each folder does.
  */
-function forbidSessionFiles(dir: string): void {
-  const folder = join(dir, 'Default', 'Sessions')
-  rmSync(folder, { recursive: true, force: true })
-  writeFileSync(folder, '')
+function forbidTraces(dir: string): void {
+  for (const folder of [join(dir, 'Default', 'Sessions'), join(crashFolder(dir), 'new')]) {
+    mkdirSync(dirname(folder), { recursive: true, mode: 0o700 })
+    rmSync(folder, { recursive: true, force: true })
+    writeFileSync(folder, '')
+  }
 }
+
+const crashFolder = (dir: string) => join(dir, 'Crashes')
 
 /** After a crash and a change of the machine's name the browser would take its own old lock for another machine's. */
 function removeForeignLock(dir: string): void {
@@ -115,10 +118,14 @@ export function browserArguments(userDataDir: string, name: string, size: { widt
 }
 
 /** Starts the browser to be driven over the pipe: file descriptors 3 (to it) and 4 (from it). */
-export function startBrowser(path: string, args: string[]): ChildProcess {
+export function startBrowser(path: string, args: string[], userDataDir: string): ChildProcess {
   // An unread output pipe would block the browser in the end.
   // In a group of its own: Ctrl-C in a terminal reaches the whole group, and the pages may still have something to save.
-  return spawn(path, args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true })
+  return spawn(path, args, {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    detached: true,
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(userDataDir) },
+  })
 }
 
 /** Starts it a second time on the same profile, which makes the running one open a window. */

@@ -222,15 +222,20 @@ test('a page that crashed comes back by a reload', async () => {
   await close(window)
 })
 
-test('what was typed into a page is nowhere in the browser’s files', async () => {
+test('of what was typed into a page the browser keeps nothing, even when that crashes', async () => {
   const own = startTestShell({ '/': '<textarea></textarea>' })
-  const { page } = await own.open()
+  const { page, window } = await own.open()
   await page.fill('textarea', 'absurd avoid scissors')
-  await sleep(1500) // the browser notes them once a second
+  await sleep(1500) // the browser notes the fields once a second
+  const crashed = next(window, 'crashed')
+  const session = await page.context().newCDPSession(page)
+  session.send('Page.crash').catch(() => {})
+  await crashed
   await own.shell.exit()
   const files = readdirSync(own.userDataDir, { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
   const typed = Buffer.from('scissors', 'utf16le')
-  const holds = ({ parentPath, name }: Dirent) => readFileSync(join(parentPath, name)).includes(typed)
+  const holds = ({ parentPath, name }: Dirent) =>
+    name.endsWith('.dmp') || readFileSync(join(parentPath, name)).includes(typed)
   expect(files.filter(holds).map(({ name }) => name)).toEqual([])
   await own.end()
 })
