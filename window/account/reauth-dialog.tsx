@@ -8,10 +8,11 @@ import { Form } from '../ui/form.tsx'
 import { PasswordInput } from '../ui/password-input.tsx'
 import { reauthSchema } from './account-schemas.ts'
 import { FormEntry, FormError } from './form-parts.tsx'
+import { REAUTH_OPEN_EVENT } from './open-reauth.ts'
 import { getBackendClient } from './session/backend-client.ts'
 import { messageOf, useTask } from './use-task.ts'
 
-/** Lets a user whose session has ended sign in again beside the open journal. The window event "reauth:open" opens it. */
+/** Lets a user whose session has ended sign in again beside the open journal. */
 export function ReauthDialog() {
   const user = useAppStore((store) => store.user)
   const [isOpen, setOpen] = useState(false)
@@ -25,8 +26,8 @@ export function ReauthDialog() {
       reset()
       setOpen(true)
     }
-    window.addEventListener('reauth:open', open)
-    return () => window.removeEventListener('reauth:open', open)
+    window.addEventListener(REAUTH_OPEN_EVENT, open)
+    return () => window.removeEventListener(REAUTH_OPEN_EVENT, open)
   }, [reset, setError])
 
   const submit = ({ password }: { password: string }) =>
