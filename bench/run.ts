@@ -15,16 +15,15 @@ async function main() {
       figures: () => Figure[] | Promise<Figure[]>
     }
     console.log(`\n${thing.padEnd(48)}${columns('measured', 'budget', 'bare call')}`)
-    for (const { what, ms, budget, bare } of await figures()) {
-      const mark = ms > budget ? '  over budget' : ''
-      console.log(
-        `  ${what.padEnd(46)}${columns(shown(ms), shown(budget), bare === undefined ? '' : shown(bare))}${mark}`,
-      )
+    for (const { what, budget, bare, ...measured } of await figures()) {
+      const [value, unit] = 'ms' in measured ? [measured.ms, 'ms'] : [measured.megabytes, 'MB']
+      const texts = [value, budget, bare].map((number) => (number === undefined ? '' : `${rounded(number)} ${unit}`))
+      console.log(`  ${what.padEnd(46)}${columns(...texts)}${value > budget ? '  over budget' : ''}`)
     }
   }
 }
 
 const columns = (...texts: string[]) => texts.map((text) => text.padStart(12)).join('')
-const shown = (ms: number) => `${ms < 10 ? Number(ms.toPrecision(2)) : Math.round(ms)} ms`
+const rounded = (value: number) => (value < 10 ? Number(value.toPrecision(2)) : Math.round(value))
 
 await main()

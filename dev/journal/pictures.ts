@@ -4,7 +4,6 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { link, mkdir, readdir, rename, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import sharp from 'sharp'
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
 import type { MomentAttachmentRow, ThreadAttachmentRow } from '#db/records/memory.ts'
 import { getAllActiveAttachmentFileRecords } from '#main/attachments/galleries.ts'
@@ -76,6 +75,7 @@ async function paintedGallery(): Promise<string> {
     () => false,
   )
   if (isPainted) return gallery
+  const { default: sharp } = await import('sharp') // only here, since it takes memory from what is measured
   const unfinished = `${gallery}.${randomUUID()}`
   await mkdir(unfinished)
   const chance = createChance(3)

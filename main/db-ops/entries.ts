@@ -82,11 +82,16 @@ export function pickRandomEntryDate(except?: DayKey | null): DayKey | null {
   return day ?? null
 }
 
-export function getEntriesForMarkdownExport(): { entry_date: DayKey; content: string }[] {
-  return db()
-    .prepare<[], { entry_date: DayKey; content: string }>(`
-      select entry_date, content from entries where content is not null and deleted_at is null order by entry_date`)
+/** The days that there are now, each read only when its turn comes: ten years of text at once would hold up a save. */
+export function* getEntriesForMarkdownExport(): Generator<{ entry_date: DayKey; content: string }> {
+  const ids = db()
+    .prepare<[], string>('select id from entries where deleted_at is null order by entry_date')
+    .pluck()
     .all()
+  for (const id of ids) {
+    const { entry_date, content } = getEntryById(id) ?? {}
+    if (entry_date && content) yield { entry_date, content }
+  }
 }
 
 /** Drafts of earlier days that nobody has touched lately. */

@@ -49,9 +49,8 @@ export async function exportJournalMarkdownArchive(
   }
 }
 
-export function archiveMembers({ days, images }: ReadableJournal): ArchiveMember[] {
-  return [
-    ...days.map(({ date, markdown }) => ({ name: `${date}.md`, open: async () => Buffer.from(markdown) })),
-    ...[...images].map(([name, image]) => ({ name, open: () => openExportedImage(image) })),
-  ]
+/** The texts, then the images. */
+export function* archiveMembers({ days, images }: ReadableJournal): Generator<ArchiveMember> {
+  for (const { date, markdown } of days) yield { name: `${date}.md`, open: async () => Buffer.from(markdown) }
+  for (const [name, image] of images) yield { name, open: () => openExportedImage(image) }
 }

@@ -1,5 +1,4 @@
-import { createWriteStream } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { open, rename, rm } from 'node:fs/promises'
 import { type PassThrough, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
@@ -12,10 +11,10 @@ export interface ArchiveMember {
 }
 
 /** Writes a ZIP file beside the path and then moves it there, so that an earlier one stays until this one is whole. */
-export async function writeArchiveAtomically(path: string, members: ArchiveMember[]): Promise<void> {
+export async function writeArchiveAtomically(path: string, members: Iterable<ArchiveMember>): Promise<void> {
   const unfinished = `${path}.${process.pid}.${Date.now()}.partial`
   try {
-    await pipeline(zipOf(members), createWriteStream(unfinished, { flags: 'wx', flush: true }))
+    await pipeline(zipOf(members), (chunks) => writeThrough(unfinished, chunks))
     await rename(unfinished, path)
   } catch (error) {
     await rm(unfinished, { force: true }).catch(() => {})
@@ -23,8 +22,31 @@ export async function writeArchiveAtomically(path: string, members: ArchiveMembe
   }
 }
 
+/**
+ * Has the disk store every few megabytes at once. Gigabytes that the system still holds back in the end would keep each
+ * save of the journal waiting behind them.
+ */
+async function writeThrough(path: string, chunks: AsyncIterable<Buffer>): Promise<void> {
+  const file = await open(path, 'wx')
+  try {
+    let unstored = 0
+    for await (const chunk of chunks) {
+      await file.appendFile(chunk)
+      unstored += chunk.length
+      if (unstored < STORED_AT_ONCE) continue
+      await file.datasync()
+      unstored = 0
+    }
+    await file.sync()
+  } finally {
+    await file.close()
+  }
+}
+
+const STORED_AT_ONCE = 8 * 1024 * 1024
+
 /** Holds one member in memory at a time. */
-function zipOf(members: ArchiveMember[]): Readable {
+function zipOf(members: Iterable<ArchiveMember>): Readable {
   const zip = new ZipFile()
   const output = zip.outputStream as PassThrough
   zip.on('error', (error) => output.destroy(error))
@@ -41,15 +63,19 @@ function zipOf(members: ArchiveMember[]): Readable {
     current = bytes
     return Readable.from(slicesOf(bytes))
   }
-  for (const member of members) {
+  const waiting = members[Symbol.iterator]()
+  const addNext = () => {
+    const { value: member, done } = waiting.next()
+    if (done) return zip.end()
     zip.addReadStreamLazy(member.name, { compressionLevel: 6 }, (answer) => {
       openNext(member).then(
         (stream) => answer(null, stream),
         (error) => answer(error, Readable.from([])),
       )
+      addNext()
     })
   }
-  zip.end()
+  addNext()
   return output.on('close', wipeCurrent)
 }
 

@@ -1,0 +1,44 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import sharp from 'sharp'
+import { addRow, openTestJournal } from '#dev/test-journal.ts'
+import { importImageAttachment } from '#main/attachments/import.ts'
+import { readImageAttachment } from '#main/attachments/reader.ts'
+import { type Figure, median } from './figures.ts'
+
+export async function figures(): Promise<Figure[]> {
+  const close = openTestJournal()
+  try {
+    const photo = await takePhoto()
+    const content = JSON.stringify([{ id: 'place', type: 'image', props: { url: '' } }])
+    const entryId = addRow('entries', { content })
+    const file = { originalName: 'photo.jpg', declaredMimeType: 'image/jpeg', bytes: photo }
+
+    const delay = monitorEventLoopDelay({ resolution: 1 })
+    const imports: number[] = []
+    const reads: number[] = []
+    delay.enable()
+    for (let run = 0; run < 5; run++) {
+      const start = performance.now()
+      const { id } = await importImageAttachment({ entryId, blockId: 'place', ...file })
+      const imported = performance.now()
+      await readImageAttachment(id)
+      imports.push(imported - start)
+      reads.push(performance.now() - imported)
+    }
+    delay.disable()
+    return [
+      { what: 'import a photo of 12 megapixels', ms: median(imports), budget: 1500 },
+      { what: 'read it', ms: median(reads), budget: 50 },
+      { what: 'longest hold of the main process meanwhile', ms: delay.max / 1e6, budget: 50 },
+    ]
+  } finally {
+    close()
+  }
+}
+
+/** Grain and soft shapes, so that it is as hard to compress as a real one. */
+function takePhoto(): Promise<Buffer> {
+  const noise = { type: 'gaussian', mean: 120, sigma: 40 } as const
+  const grain = sharp({ create: { width: 4000, height: 3000, channels: 3, background: 'teal', noise } })
+  return grain.blur(1.2).jpeg({ quality: 92 }).toBuffer()
+}
