@@ -19,10 +19,18 @@ export async function writeAttachmentEnvelopeAtomically(attachmentId: string, en
       await file.close()
     }
     await rename(unfinished, path)
+    await storeNames(folder)
   } catch (error) {
     await rm(unfinished, { force: true }).catch(() => {})
     throw error
   }
+}
+
+/** A file's new name is safe only when its folder is stored too. Not every system has to be asked for that, or can be. */
+async function storeNames(folder: string): Promise<void> {
+  const directory = await open(folder).catch(() => null)
+  await directory?.sync().catch(() => {})
+  await directory?.close()
 }
 
 /** Answers null when there is no such file. */

@@ -21,8 +21,16 @@ export function consumeChangeMoments(limit = 500): ChangeLogRecord[] {
   })()
 }
 
-/** Forgets changes that were taken longer ago than this. Answers how many. */
+/** A first sync, or a new analysis of ten years, leaves a hundred thousand. To delete them at once would take half a second. */
+const FORGOTTEN_AT_ONCE = 5000
+
+/** Forgets the oldest changes among those that were taken longer ago than this. Answers how many. */
 export function pruneProcessedChangeMoments(olderThanMinutes = 1440): number {
   const before = new Date(Date.now() - olderThanMinutes * 60_000).toISOString()
-  return db().prepare('delete from change_logs where processed_at < ?').run(before).changes
+  return db()
+    .prepare(`
+      delete from change_logs where id in (
+        select id from change_logs where processed_at < ? order by processed_at limit ${FORGOTTEN_AT_ONCE}
+      )`)
+    .run(before).changes
 }
