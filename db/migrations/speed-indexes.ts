@@ -6,6 +6,7 @@ import { SYNCED_TABLES } from '../records/synced-tables.ts'
  */
 export const SPEED_INDEXES: readonly string[] = [
   'create index if not exists speed_moments_entry on moments (entry_id)',
+  'create index if not exists speed_moments_date on moments (date)',
   'create index if not exists speed_moments_id_date on moments (id, date, deleted_at)',
   'create index if not exists speed_relations_moment on relations (moment_id)',
   'create index if not exists speed_relations_entry on relations (entry_id)',
