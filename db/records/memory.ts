@@ -28,12 +28,6 @@ export interface MomentRow extends SyncColumns {
   emotion_tags: string[] | null
 }
 
-/** What to select from `moments` for a whole `MomentRow`. */
-export const MOMENT_COLUMNS = `
-  id, entry_id, name, summary, description, type as legacy_type, importance as legacy_importance, date, content,
-  significance, significance_score, enrichment_status, enrichment_scope, enrichment_revision, discovery_status,
-  linking_status, emotion_tags, updated_at, deleted_at, sync_status`
-
 /** `moment_attachments`: an entry's image that belongs to a moment. */
 export interface MomentAttachmentRow extends SyncColumns {
   id: string

@@ -18,9 +18,9 @@ export interface UnlockProvider {
 const log = createLogger('UnlockProvider')
 const credentialLog = createLogger('StoredCredentialProvider')
 
-export const promptProvider: UnlockProvider = { kind: 'prompt', obtainPassword: async () => null }
+const promptProvider: UnlockProvider = { kind: 'prompt', obtainPassword: async () => null }
 
-export const storedCredentialProvider: UnlockProvider = {
+const storedCredentialProvider: UnlockProvider = {
   kind: 'stored_credential',
   async obtainPassword() {
     if (!(await isRememberedCredentialSupported())) {

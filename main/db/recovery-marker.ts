@@ -20,7 +20,7 @@ export function readDatabaseRecoveryMarker(): DatabaseRecoveryMarker | null {
   return existsSync(path) ? validateMarker(JSON.parse(readFileSync(path, 'utf8'))) : null
 }
 
-export function validateMarker(value: unknown): DatabaseRecoveryMarker {
+function validateMarker(value: unknown): DatabaseRecoveryMarker {
   const { version, userId, createdAt } = (value ?? {}) as Record<string, unknown>
   const valid =
     version === 1 &&

@@ -106,7 +106,7 @@ async function tokenOrFailure(userId: string, recoveryStarted: boolean): Promise
 }
 
 /** A token with which the user's whole journal can be pulled right now. */
-export async function getTokenAndPreflight(userId: string): Promise<string> {
+async function getTokenAndPreflight(userId: string): Promise<string> {
   const session = getSessionTokenService()
   const token = await session.getFreshAccessToken()
   if (!token || session.getUserId() !== userId) {
@@ -117,7 +117,7 @@ export async function getTokenAndPreflight(userId: string): Promise<string> {
 }
 
 /** Deletes the local journal and pulls it anew. Whatever fails, the marker stays and the next unlock tries again. */
-export async function restoreFromRemote(userId: string, accessToken: string): Promise<DatabasePreparationResult> {
+async function restoreFromRemote(userId: string, accessToken: string): Promise<DatabasePreparationResult> {
   const syncManager = getSyncManager()
   if (!syncManager) return failure('recovery_pull_failed', 'Sync manager is unavailable', true)
   if (syncManager.hasActiveSyncWorker()) {
@@ -155,7 +155,7 @@ export async function restoreFromRemote(userId: string, accessToken: string): Pr
 }
 
 /** What is about to be deleted whole must be exactly the folder "data" of this program. */
-export function requireSafeDatabaseDirectory(): string {
+function requireSafeDatabaseDirectory(): string {
   const directory = resolve(getDbDir())
   if (dirname(directory) !== resolve(getAppDataPath()) || basename(directory) !== 'data') {
     throw new Error('Refusing to delete an unexpected database directory')

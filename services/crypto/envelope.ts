@@ -10,7 +10,7 @@ import { PRODUCT_LABEL, PURPOSE_LABELS } from './constants.ts'
 import { decodeByteaHex, fromBase64, toBase64 } from './encoding.ts'
 import { KEY_BYTES, NONCE_BYTES, open, openSecretbox, randomBytes, seal, TAG_BYTES } from './sodium.ts'
 
-export const V2_PREFIX = 'OV2:'
+const V2_PREFIX = 'OV2:'
 const FORMAT_VERSION = 2
 
 export type WrappingPurpose = 'password' | 'recovery'
@@ -36,7 +36,7 @@ export function wrappingAAD(userId: string, purpose: WrappingPurpose): Buffer {
   return aad([PRODUCT_LABEL, FORMAT_VERSION, PURPOSE_LABELS[purpose], userId])
 }
 
-export function fieldAAD(context: FieldEncryptionContext): Buffer {
+function fieldAAD(context: FieldEncryptionContext): Buffer {
   const { userId, tableName, recordId, fieldName } = context
   return aad([PRODUCT_LABEL, FORMAT_VERSION, PURPOSE_LABELS.syncField, userId, tableName, recordId, fieldName])
 }
@@ -59,7 +59,7 @@ export function decryptEnvelope(value: string, key: Buffer, additionalData: Buff
   return decryptLegacyBytes(decodeBody(text), key)
 }
 
-export function decryptLegacyBytes(body: Buffer, key: Buffer): Buffer {
+function decryptLegacyBytes(body: Buffer, key: Buffer): Buffer {
   return openSecretbox(body.subarray(NONCE_BYTES), key, body.subarray(0, NONCE_BYTES))
 }
 
