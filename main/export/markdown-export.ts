@@ -51,6 +51,6 @@ export async function exportJournalMarkdownArchive(
 
 /** The texts, then the images. */
 export function* archiveMembers({ days, images }: ReadableJournal): Generator<ArchiveMember> {
-  for (const { date, markdown } of days) yield { name: `${date}.md`, open: async () => Buffer.from(markdown) }
+  for (const { date, markdown } of days) yield { name: `${date}.md`, open: async () => markdown }
   for (const [name, image] of images) yield { name, open: () => openExportedImage(image) }
 }

@@ -15,7 +15,7 @@ import { getEntriesForMarkdownExport } from '../db-ops/entries.ts'
 const log = createLogger('MarkdownExport')
 
 export interface ReadableJournal {
-  days: { date: DayKey; markdown: string }[]
+  days: { date: DayKey; markdown: Buffer }[]
   skippedDates: DayKey[]
   /** By their place in the archive, in the order in which the days show them. */
   images: Map<string, ExportedImage>
@@ -33,7 +33,7 @@ export async function convertJournal(userId: string): Promise<ReadableJournal> {
   for (const { entry_date: date, content } of getEntriesForMarkdownExport()) {
     try {
       const blocks = await withImageFiles(parseEntryContent(content), journal)
-      journal.days.push({ date, markdown: await convertToMarkdown(blocks) })
+      journal.days.push({ date, markdown: Buffer.from(await convertToMarkdown(blocks)) })
     } catch {
       // The error stays here: the editor's own quote the text.
       log.warn('Skipped entry during markdown conversion', { entryDate: date })
