@@ -6,6 +6,7 @@ import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { JournalEditor, type JournalEditorHandle, type JournalEditorProps } from '../editor/journal-editor.tsx'
+import { SpellcheckContextMenu } from '../frame/spellcheck-context-menu.tsx'
 import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
@@ -23,6 +24,7 @@ async function drawImage(text: string): Promise<Uint8Array> {
 }
 
 const fakeBridge = installFakeBridge({
+  'spellcheck:replace': () => {},
   'attachments:readImage': async (id) => ({
     status: 'available',
     bytes: await drawImage(id.slice(-4)),
@@ -64,6 +66,7 @@ const journalEditor = {
               {...props}
             />
           </main>
+          <SpellcheckContextMenu />
         </WindowTheme>
       </StrictMode>,
     )
