@@ -63,6 +63,7 @@ test('a large photo is bounded, turned upright, stripped of what it tells, encry
 const refusals: [string, () => Promise<Buffer>, string][] = [
   ['a PNG that calls itself a JPEG', () => picture(9, 9).png().toBuffer(), 'The selected file type does not match its'],
   ['a GIF', () => picture(9, 9).gif().toBuffer(), 'Only JPEG, PNG, and WebP images are supported'],
+  ['a text', async () => Buffer.from('A text'), 'Only JPEG, PNG, and WebP images are supported'],
   ['a photo of 48 megapixels', () => picture(8000, 6000).jpeg().toBuffer(), 'exceeds pixel limit'],
   ['half a photo', async () => (await picture(900, 900).jpeg().toBuffer()).subarray(0, 3000), 'premature end'],
   ['an animation', animation, 'Animated or multi-page images are not supported'],

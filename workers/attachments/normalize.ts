@@ -55,11 +55,17 @@ export async function normalizeAndEncryptAttachmentImage(job: NormalizeImageJob)
   }
 }
 
+/** What begins in another way never reaches a decoder: it knows many more formats, each with its own old code. */
+const SUPPORTED_BEGINNING = /^(\xff\xd8\xff|\x89PNG|RIFF.{4}WEBP)/s
+
+const UNSUPPORTED = 'Only JPEG, PNG, and WebP images are supported'
+
 /** Goes by what the file contains, never by its name. */
 async function checkSource(source: Buffer): Promise<Format> {
+  if (!SUPPORTED_BEGINNING.test(source.toString('latin1', 0, 12))) throw new Error(UNSUPPORTED)
   const { format: name, width, height, pages = 1 } = await sharp(source, DECODING).metadata()
   const format = FORMATS[name]
-  if (!format) throw new Error('Only JPEG, PNG, and WebP images are supported')
+  if (!format) throw new Error(UNSUPPORTED)
   if (!width || !height || width * height > MAX_ATTACHMENT_PIXELS) {
     throw new Error('Image dimensions are invalid or too large')
   }
