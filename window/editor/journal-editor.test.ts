@@ -1,0 +1,241 @@
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
+
+// In a real browser: cursor, selection, clipboard and what comes into view are the browser's own business. React runs as
+// in development, where every view is put up twice.
+let editorPage: BuiltPage
+let page: Page
+
+beforeAll(async () => {
+  editorPage = await startBuiltPage('testing/editor.html')
+}, 60_000)
+afterAll(() => editorPage?.close())
+
+beforeEach(async () => {
+  page = await editorPage.browser.newPage({ reducedMotion: 'reduce' })
+  await page.goto(editorPage.url)
+  return () => page.close()
+})
+
+const IMAGE = 'orvale-attachment:3f1f0a52-6a0c-4c4e-9a3f-0123456789ab'
+const paragraph = (content = '') => ({ type: 'paragraph', content })
+
+/** Shows the day and puts the cursor at its end. */
+async function write(day: object[], text = '') {
+  await page.evaluate((day) => Reflect.get(window, 'journalEditor').show(day), day)
+  await writeBehind(page.locator('.bn-inline-content').last(), text)
+}
+
+async function writeBehind(words: Locator, text: string) {
+  await words.click()
+  // The keys for it are the desktop's, which a browser without a window lacks.
+  await words.evaluate((element) => {
+    getSelection()?.selectAllChildren(element)
+    getSelection()?.collapseToEnd()
+  })
+  await page.keyboard.type(text)
+}
+
+/** One word for each block: the text, or an image's name, in brackets once it has its file. */
+async function read(): Promise<string[]> {
+  const day = await page.evaluate<EntryBlock[]>(() => Reflect.get(window, 'journalEditor').handle.getContent())
+  return [...walkBlocks(day)].map(({ type, props, content }) => {
+    if (type === 'image') return props?.url ? `[${props.name}]` : `${props?.name}?`
+    if (type === 'divider') return '---'
+    return Array.isArray(content) ? content.map(({ text }) => text).join('') : `${type}`
+  })
+}
+
+const setUpload = (upload: (file: File) => Promise<void>) =>
+  page.evaluate(`journalEditor.upload = ${upload.toString()}`)
+
+interface Clipboard {
+  files?: { name: string; type: string }[]
+  text?: Record<string, string>
+}
+
+const paste = (clipboard: Clipboard) =>
+  page.evaluate(({ files = [], text = {} }) => {
+    const clipboardData = new DataTransfer()
+    for (const { name, type } of files) clipboardData.items.add(new File(['image'], name, { type }))
+    for (const [format, value] of Object.entries(text)) clipboardData.setData(format, value)
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  }, clipboard)
+
+const png = (name: string) => ({ name, type: 'image/png' })
+const problem = () => page.getByRole('alert').allTextContents()
+
+describe('pasted images', () => {
+  test('one that is broken takes back its place and those after it, and keeps those before it', async () => {
+    await write([paragraph('words')])
+    await setUpload(async (file) => {
+      if (file.name === 'broken.png') throw new Error('broken')
+    })
+    await paste({ files: [png('one.png'), png('broken.png'), png('three.png')] })
+    await expect.poll(problem).toEqual(['This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'])
+    expect(await read()).toEqual(['words', '[one.png]'])
+
+    await page.keyboard.type('!')
+    expect(await problem()).toEqual([])
+  })
+
+  const web = { 'text/html': '<p>hi</p><img src="https://example.org/map.png">', 'text/plain': 'hi' }
+  const unsupported = 'This clipboard does not include a supported JPEG, PNG, or WebP image.'
+  const own = { 'text/html': `<img src="${IMAGE}" alt="own">` }
+  const pixel = 'data:image/x-png;base64,iVBORw0KGgo='
+  test.each<[string, Clipboard, string[], string[]]>([
+    ['of an unsupported kind', { files: [{ name: 'a.gif', type: 'image/gif' }] }, ['words'], [unsupported]],
+    ['given by their address only', { text: web }, ['words'], [unsupported]],
+    ['copied in an entry keep their address', { text: own }, ['words', '[own]', ''], []],
+    [
+      'inside a web page, each once',
+      { text: { 'text/html': `<img src="${pixel}"><img src="${pixel}">` } },
+      ['words', expect.stringMatching(/^\[pasted-image-\d+-1\.png\]$/)],
+      [],
+    ],
+    [
+      'that are no images',
+      { files: [{ name: 'a.pdf', type: 'application/pdf' }] },
+      ['words'],
+      ['Use a JPEG, PNG, or WebP image.'],
+    ],
+  ])('%s', async (_case, clipboard, day, problems) => {
+    await write([paragraph('words')])
+    await paste(clipboard)
+    await expect.poll(read).toEqual(day)
+    expect(await problem()).toEqual(problems)
+  })
+
+  test('are gone with one undo, also while they are being added', async () => {
+    await write([paragraph('words'), paragraph()])
+    await setUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))
+    await paste({ files: [png('a')] })
+    await expect.poll(read).toEqual(['words', 'a?', ''])
+    await page.keyboard.press('Control+z')
+    await page.evaluate('a()')
+    expect(await read()).toEqual(['words', ''])
+
+    await setUpload(async () => {})
+    await paste({ files: [png('b')] })
+    await expect.poll(read).toEqual(['words', '[b]', ''])
+    await page.keyboard.press('Control+z')
+    expect(await read()).toEqual(['words', ''])
+  })
+})
+
+test('an image that arrives after one has written on is still shown in its block', async () => {
+  await write([{ type: 'image' }, paragraph('words')])
+  await setUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Add image' }).click()
+  await page.getByRole('button', { name: 'Upload image' }).click()
+  await (await chooser).setFiles([{ name: 'late', mimeType: 'image/png', buffer: Buffer.from('image') }])
+  await writeBehind(page.getByText('words'), '!')
+  await page.evaluate('late()')
+  await expect.poll(read).toEqual(['[late]', 'words!'])
+})
+
+test('images are read when they come into view, each once, and let go with the page', async () => {
+  const readIds = () => page.evaluate('fakeBridge.callsOf("attachments:readImage").map(([id]) => id.slice(-1))')
+  const image = (last: string) => ({ type: 'image', props: { url: IMAGE.replace(/b$/, last) } })
+  const far = Array.from({ length: 60 }, () => paragraph('words'))
+  await page.evaluate(
+    (day) => Reflect.get(window, 'journalEditor').show(day),
+    [image('1'), image('1'), ...far, image('2')],
+  )
+  const first = page.locator('img').first()
+  await expect.poll(() => first.getAttribute('src')).toMatch(/^blob:/)
+  expect(await readIds()).toEqual(['1'])
+
+  await page.locator('img').last().scrollIntoViewIfNeeded()
+  await expect.poll(readIds).toEqual(['1', '2'])
+
+  const source = await first.getAttribute('src')
+  await page.evaluate('journalEditor.hide()')
+  expect(
+    await page.evaluate(
+      (source) =>
+        fetch(source ?? '').then(
+          () => 'kept',
+          () => 'gone',
+        ),
+      source,
+    ),
+  ).toBe('gone')
+})
+
+test.each([
+  ['/', true],
+  ['one /', true],
+  ['and/', false],
+])('a slash typed as in "%s" opens the menu: %s', async (text, isOpen) => {
+  await write([paragraph()], text)
+  await page.waitForTimeout(100)
+  const items = await page.getByRole('option').allTextContents()
+  expect(items.length > 0).toBe(isOpen)
+  expect(items.join()).not.toMatch(/toggle heading|heading 4|code|audio|video|file/i)
+})
+
+test.each(['/divider\n', '/image\n', '---'])('after "%s" one writes on, and can undo everything', async (typed) => {
+  await write([paragraph('before'), paragraph()])
+  for (const key of typed) {
+    if (key === '\n') await page.getByRole('option').first().waitFor()
+    await page.keyboard.press(key === '\n' ? 'Enter' : key)
+  }
+  await page.keyboard.type('after')
+  expect((await read()).at(-1)).toBe('after')
+  for (let step = 0; step < 8; step++) await page.keyboard.press('Control+z')
+  expect(await read()).toEqual(['before', ''])
+})
+
+test('a link is made from selected text and changed where the pointer rests on it', async () => {
+  const links = async () =>
+    (await page.locator('.bn-editor a').evaluateAll((all) => all.map((a) => a.getAttribute('href')))).join()
+  const address = page.getByRole('textbox', { name: 'Edit URL' })
+  await write([paragraph('words')])
+  await page.getByText('words').dblclick()
+  await page.getByRole('button', { name: 'Create link' }).click()
+  await address.fill(' example.org/map ')
+  await address.press('Enter')
+  await expect.poll(links).toBe('https://example.org/map')
+
+  await page.mouse.move(0, 0)
+  await page.locator('.bn-editor a').hover()
+  await address.fill('javascript:alert(1)')
+  expect(await page.getByRole('button', { name: 'Confirm link' }).isDisabled()).toBe(true)
+  await address.press('Enter')
+  expect(await links()).toBe('https://example.org/map')
+  await page.getByRole('button', { name: 'Remove link' }).click()
+  await expect.poll(links).toBe('')
+})
+
+test('images that an entry may not hold are taken out, without what is nested in them', async () => {
+  await write([{ type: 'image', props: { url: IMAGE }, children: [paragraph('nested')] }, paragraph('words')])
+  await page.evaluate(() => {
+    const { handle } = Reflect.get(window, 'journalEditor')
+    handle.removeImages([handle.getContent()[0].id])
+  })
+  expect(await read()).toEqual(['nested', 'words'])
+})
+
+test('a correction replaces the misspelled word, in a menu that stays inside the window', async () => {
+  const { width, height } = page.viewportSize() ?? { width: 0, height: 0 }
+  await page.evaluate(
+    ([x, y]) => {
+      const menu = { x, y, dictionarySuggestions: ['which', 'witch'], misspelledWord: 'whihc' }
+      Reflect.get(window, 'fakeBridge').notify('spellcheck:context-menu', menu)
+    },
+    [width, height],
+  )
+  const menu = page.getByRole('menu')
+  const box = await menu.boundingBox()
+  expect(box && [box.x + box.width, box.y + box.height]).toEqual([width - 8, height - 8])
+  expect(await menu.getByRole('menuitem').allTextContents()).toEqual(['which', 'witch', 'Add to dictionary'])
+  await menu.getByRole('menuitem', { name: 'which' }).click()
+  await menu.waitFor({ state: 'detached' })
+  expect(await page.evaluate('fakeBridge.callsOf("spellcheck:replace")')).toEqual([['which']])
+})
