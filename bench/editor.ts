@@ -17,10 +17,9 @@ function makeDay(words: number, images: number) {
 
 /** Times run until the browser has painted, and are taken in the page, where they are felt. */
 export async function figures(): Promise<Figure[]> {
-  const { url, browser, close } = await startBuiltPage('testing/editor.html')
+  const { open: openPage, close } = await startBuiltPage('testing/editor.html')
   try {
-    const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
-    await page.goto(url)
+    const page = await openPage()
     await page.locator('.bn-editor').waitFor()
     await page.evaluate(`globalThis.painted = () => new Promise((resolve) => {
       requestAnimationFrame(() => {

@@ -1,22 +1,21 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, chromium } from 'playwright-core'
+import { type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { build, preview } from 'vite'
 
 export interface BuiltPage {
-  url: string
-  browser: Browser
-  close: () => Promise<void>
+  open(options?: BrowserContextOptions & { hash?: string; before?: () => void }): Promise<Page>
+  close(): Promise<void>
 }
 
 /**
- * Builds one page of `window/` as it is shipped and serves it to a real browser, without a main process: for tests and
- * measurements that an imitation of a browser would falsify.
+ * One HTML file of the window in a real browser. Key presses, focus, sizes and the history pass through a page there in
+ * steps that imitations of a browser run as one.
  */
-export async function startBuiltPage(path: string): Promise<BuiltPage> {
+export async function startBuiltPage(file: string): Promise<BuiltPage> {
   const folder = await mkdtemp(join(tmpdir(), 'orvale-page-'))
-  const options = { outDir: folder, emptyOutDir: false, rolldownOptions: { input: join('window', path) } }
+  const options = { outDir: folder, emptyOutDir: false, rolldownOptions: { input: `window/${file}` } }
   await build({ build: options, logLevel: 'error' })
   const server = await preview({ build: options, preview: { port: 0, host: '127.0.0.1' }, logLevel: 'error' })
   const browser = await chromium.launch({
@@ -24,8 +23,12 @@ export async function startBuiltPage(path: string): Promise<BuiltPage> {
     args: ['--no-sandbox', '--enable-unsafe-swiftshader'],
   })
   return {
-    url: new URL(path, server.resolvedUrls?.local[0]).href,
-    browser,
+    async open({ hash = '', before, ...context } = {}) {
+      const page = await browser.newPage({ reducedMotion: 'reduce', ...context })
+      if (before) await page.addInitScript(before)
+      await page.goto(new URL(file + hash, server.resolvedUrls?.local[0]).href)
+      return page
+    },
     async close() {
       await browser.close()
       await server.close()

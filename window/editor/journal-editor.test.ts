@@ -14,8 +14,7 @@ beforeAll(async () => {
 afterAll(() => editorPage?.close())
 
 beforeEach(async () => {
-  page = await editorPage.browser.newPage({ reducedMotion: 'reduce' })
-  await page.goto(editorPage.url)
+  page = await editorPage.open()
   return () => page.close()
 })
 

@@ -63,7 +63,7 @@ export interface JournalEditorHandle {
   /** The document as Markdown, without its images, or null when it can't be read. */
   getMarkdown: () => string | null
   focus: () => void
-  /** Where one goes on writing. */
+  /** Behind the last words, where one goes on writing. */
   focusEnd: () => void
   /** Takes these image blocks out, for images that the entry may not hold. What was nested in them stays. */
   removeImages: (blockIds: string[]) => void
@@ -129,7 +129,7 @@ function createHandle(editor: JournalKitEditor): JournalEditorHandle {
       ),
     focus: () => editor.focus(),
     focusEnd: () => {
-      const last = editor.document.at(-1)
+      const last = editor.document.findLast(({ content }) => Array.isArray(content))
       if (last) editor.setTextCursorPosition(last, 'end')
       editor.focus()
     },

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { type BuiltPage, startBuiltPage } from '../testing/built-page.ts'
+import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
 import type { FakeBridge } from '../testing/fake-bridge.ts'
 
 let app: BuiltPage

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type BuiltPage, startBuiltPage } from '../testing/built-page.ts'
+import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
 
 let gallery: BuiltPage
 let page: Page
