@@ -68,6 +68,23 @@ test('an image from elsewhere stops no sentence', async () => {
   await expect.poll(() => text().locator('[data-content-type=image]').count()).toBe(1)
 })
 
+test('nor does an image copied from another day', async () => {
+  const today = await orvale.page.evaluate<string>('location.hash')
+  await press('Control+A')
+  await press('Control+C')
+  await orvale.page.evaluate(`location.hash = '#/journal?date=2026-12-24'`)
+  await orvale.page.getByRole('heading', { name: 'December 24' }).waitFor()
+  await text().click()
+  await press('Control+V')
+  await type(' Copied.')
+  await orvale.page.getByText('Images cannot be copied between journal entries').waitFor()
+  await isKept('thermos.\nFrom the ridge.\nWe had no map. Copied.')
+  await orvale.page.evaluate(`location.hash = '${today}'`)
+  await isKept('thermos.\n[image-1.png]\nFrom the ridge.')
+  await text().click()
+  await press('Control+End')
+})
+
 test('the last letters before closing the window are there after the next start', async () => {
   const isClosed = orvale.page.waitForEvent('close')
   await type(' Back at ten.')
