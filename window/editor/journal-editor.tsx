@@ -91,6 +91,7 @@ export function JournalEditor({ initialContent, onChange, onUploadImage, ref, ..
       disableExtensions: [replacedDividerRule],
       tables: { headers: true },
       animations: false,
+      dropCursor: { color: 'var(--color-pen)', width: 2 },
       resolveFileUrl: images.resolve,
       async uploadFile(file, blockId) {
         if (!blockId || !uploadImage.current) throw new Error('Image uploads are unavailable')
