@@ -47,6 +47,8 @@ export const DividerRuleExtension = createExtension(({ editor }) => ({
         handleTextInput({ state }, from, _to, text) {
           const { parent, parentOffset } = state.selection.$from
           if (text !== '-' || parent.textContent !== '--' || parentOffset !== 2) return false
+          const isInTable = !Array.isArray(editor.getTextCursorPosition().block.content)
+          if (isInTable) return false
           editor.transact((step) => {
             step.delete(from - 2, from)
             placeTextlessBlocks(editor, [{ type: 'divider' }])

@@ -1,12 +1,10 @@
-/** What the editor kit takes as links, so that it shows what we store. */
-const SCHEMES = ['http', 'https', 'ftp', 'ftps', 'mailto', 'tel', 'callto', 'sms', 'cid', 'xmpp']
-const DEFAULT_SCHEME = 'https'
+import { DEFAULT_LINK_PROTOCOL, VALID_LINK_PROTOCOLS } from '@blocknote/core/extensions'
 
-/** The address to store for what was typed, or null when it is none. */
+/** The address to store for what was typed, or null when it is none that the editor takes as a link. */
 export function normalizeLinkUrl(text: string): string | null {
   const typed = text.trim()
   if (!typed) return null
-  const address = /^[a-z][a-z\d+.-]*:/i.test(typed) ? typed : `${DEFAULT_SCHEME}://${typed}`
+  const address = /^[a-z][a-z\d+.-]*:/i.test(typed) ? typed : `${DEFAULT_LINK_PROTOCOL}://${typed}`
   if (!URL.canParse(address)) return null
-  return SCHEMES.includes(new URL(address).protocol.slice(0, -1)) ? address : null
+  return VALID_LINK_PROTOCOLS.includes(new URL(address).protocol.slice(0, -1)) ? address : null
 }
