@@ -61,7 +61,7 @@ export class Application {
         ...environment(this.home),
         ORVALE_USE_BUILT_RENDERER: '1',
         ORVALE_LOCAL_SUPABASE_KEY: this.#services?.publishableKey,
-        ORVALE_BROWSER_ARGS: `--headless --remote-debugging-port=${this.#port}`,
+        ORVALE_BROWSER_ARGS: `--headless --screen-info={1200x800} --remote-debugging-port=${this.#port}`,
       },
     })
   }

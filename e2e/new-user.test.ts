@@ -44,8 +44,8 @@ async function tabTo(page: Page, target: Locator): Promise<void> {
 }
 
 const heading = (name: string) => orvale.page.getByRole('heading', { name, exact: true }).waitFor()
-const journalIsOpen = () =>
-  orvale.page.waitForFunction('appState.getState().then((now) => now.appState === "APP_UNLOCKED")')
+const appState = () => orvale.page.evaluate<string>('appState.getState().then((now) => now.appState)')
+const journalIsOpen = () => expect.poll(appState, { timeout: 15_000 }).toBe('APP_UNLOCKED')
 
 test.each([
   ['mouse', mouse],
