@@ -101,8 +101,9 @@ test('a day that can not be read is left out and named; without any other there 
   expect(saveFile).not.toHaveBeenCalled()
 
   addDay('2024-03-07', text('Readable'))
-  expect(await runExport()).toMatchObject({ exportedCount: 1, skippedDates: nothing.skippedDates })
-  expect(members()).toEqual(['2024-03-07.md'])
+  addDay('2024-03-08', { type: 'heading' })
+  expect(await runExport()).toMatchObject({ exportedCount: 2, skippedDates: nothing.skippedDates })
+  expect(members()).toEqual(['2024-03-07.md', '2024-03-08.md'])
 })
 
 test('an image that is deleted while the user chooses a place is exported all the same', async () => {

@@ -49,7 +49,6 @@ const STORED_AT_ONCE = 8 * 1024 * 1024
 function zipOf(members: Iterable<ArchiveMember>): Readable {
   const zip = new ZipFile()
   const output = zip.outputStream as PassThrough
-  zip.on('error', (error) => output.destroy(error))
   let current: Buffer | null = null
   const wipeCurrent = () => {
     if (current) wipe(current)
@@ -68,11 +67,12 @@ function zipOf(members: Iterable<ArchiveMember>): Readable {
     const { value: member, done } = waiting.next()
     if (done) return zip.end()
     zip.addReadStreamLazy(member.name, { compressionLevel: 6 }, (answer) => {
-      openNext(member).then(
-        (stream) => answer(null, stream),
-        (error) => answer(error, Readable.from([])),
-      )
-      addNext()
+      openNext(member)
+        .then((stream) => {
+          addNext()
+          answer(null, stream)
+        })
+        .catch((error) => output.destroy(error))
     })
   }
   addNext()
