@@ -40,6 +40,8 @@ function answer(url: URL, headers: Headers, body: Record<string, string>): Answe
       if (signature !== SIGNATURE) return refuse(403, 'invalid JWT')
       return { status: 200, body: userOf(JSON.parse(atob(payload)).sub) }
     }
+    case '/auth/v1/resend':
+      return { status: 200, body: {} }
     case '/auth/v1/logout':
       return { status: 204, body: null }
     default:

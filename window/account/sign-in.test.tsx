@@ -1,0 +1,72 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type FakeBackend, installFakeBackend } from '../testing/fake-backend.ts'
+import { appStateSnapshot, installFakeBridge } from '../testing/fake-bridge.ts'
+import { showScreen } from '../testing/show-screen.tsx'
+import { signUpSchema } from './account-schemas.ts'
+import { SignInScreen } from './sign-in-screen.tsx'
+import { SignUpScreen } from './sign-up-screen.tsx'
+
+vi.mock('./grainient/grainient.tsx', () => ({ Grainient: () => null }))
+
+let backend: FakeBackend
+beforeEach(() => {
+  localStorage.clear()
+  backend = installFakeBackend()
+  installFakeBridge({ 'app-state:get': () => appStateSnapshot('NO_USER') })
+})
+
+/** The backend refuses everything on a path, in these words. */
+function refuse(path: string, status: number, msg: string) {
+  const answer = globalThis.fetch
+  vi.stubGlobal('fetch', (address: string, init?: RequestInit) =>
+    address.includes(path) ? Promise.resolve(Response.json({ msg }, { status })) : answer(address, init),
+  )
+}
+
+async function signIn(password: string) {
+  const screen = showScreen(<SignInScreen />)
+  await screen.type('Email', 'ada@example.com')
+  await screen.type('Password', password)
+  await screen.press('Sign in', 2)
+  return screen
+}
+
+test.each([
+  [{ email: 'ada' }, { email: 'Please enter a valid email address' }],
+  [{ password: '1234567', confirmPassword: '1234567' }, { password: 'Password must be at least 8 characters' }],
+  [{ confirmPassword: 'another one' }, { confirmPassword: "Passwords don't match" }],
+  [{ confirmPassword: '' }, { confirmPassword: 'Please confirm your password' }],
+  [{ password: ' 123456 ', confirmPassword: ' 123456 ' }, {}],
+])('signing up with %o answers %o', (change, messages) => {
+  const form = { email: 'ada@example.com', password: 'long enough', confirmPassword: 'long enough', ...change }
+  const issues = signUpSchema.safeParse(form).error?.issues ?? []
+  const first = Object.fromEntries(issues.map(({ path, message }) => [path[0], message]).reverse())
+  expect(first).toEqual(messages)
+})
+
+test('two quick presses sign in once, and a wrong password is told', async () => {
+  const screen = await signIn('wrong')
+  await screen.reads('Invalid login credentials')
+  expect(backend.requests).toEqual(['POST /auth/v1/token?grant_type=password'])
+})
+
+test('too many tries are told in the words of the backend', async () => {
+  refuse('/signup', 429, 'For security purposes, you can only request this after 45 seconds.')
+  const screen = showScreen(<SignUpScreen />)
+  await screen.type('Email', 'ada@example.com')
+  await screen.type('Password', 'long enough')
+  await screen.type('Confirm Password', 'long enough')
+  await screen.press('Create account')
+  await screen.reads('you can only request this after 45 seconds')
+})
+
+test('an address that was never confirmed gets its mail again, and the form keeps what was typed', async () => {
+  refuse('grant_type=password', 400, 'Sign-in failed: EMAIL NOT CONFIRMED')
+  const screen = await signIn('right password')
+  await screen.reads('Check your email')
+  await vi.waitFor(() => expect(backend.requests.join()).toContain('POST /auth/v1/resend'))
+  await screen.press('Back to sign in')
+  expect((await screen.field('Email')).value).toBe('ada@example.com')
+  screen.doesNotRead('NOT CONFIRMED')
+})

@@ -1,0 +1,129 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { AutoUnlockResult } from '#shared/bridge/crypto.ts'
+import { useAppStore } from '../state/app-store.ts'
+import { appStateSnapshot, FAKE_USER, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
+import { showScreen } from '../testing/show-screen.tsx'
+import { LockedScreen } from './locked-screen.tsx'
+
+vi.mock('./grainient/grainient.tsx', () => ({ Grainient: () => null }))
+
+const refused = (error: string) => () => ({ success: false, error }) as const
+const brokenDatabase = (recoveryStarted: boolean): FakeAnswers => ({
+  'crypto:autoUnlock': () => ({ success: true, tried: true }),
+  'db:init': () => ({ success: false, reason: 'recovery_pull_failed', error: 'The disk is full.', recoveryStarted }),
+})
+
+function lock(answers: FakeAnswers = {}, reachable = true) {
+  const bridge = installFakeBridge(answers)
+  const snapshot = appStateSnapshot('APP_LOCKED')
+  useAppStore
+    .getState()
+    .updateFromMainProcess({ ...snapshot, capabilities: { ...snapshot.capabilities, canUseAuth: reachable } })
+  return { bridge, screen: showScreen(<LockedScreen />) }
+}
+
+beforeEach(() => vi.spyOn(console, 'error').mockReturnValue())
+
+const automatic = (reason: AutoUnlockResult['reason']): FakeAnswers => ({
+  'crypto:autoUnlock': () => ({ success: false, tried: true, reason }) as AutoUnlockResult,
+})
+
+test.each<[string, FakeAnswers, string | null]>([
+  ['wants the password typed', automatic('prompt_required'), null],
+  ['remembers an old password', automatic('password_rejected'), 'Your saved password no longer works.'],
+  ['can not read the password', automatic('provider_unavailable'), "Auto-unlock couldn't run on this device."],
+  [
+    'could not restore the journal',
+    brokenDatabase(true),
+    'Your journal could not be restored completely, so it remains locked. The disk is full.',
+  ],
+  [
+    'could not open the journal',
+    brokenDatabase(false),
+    'Your journal could not be opened. Your local data was left unchanged. The disk is full.',
+  ],
+])('a device that %s asks for the password', async (_case, answers, notice) => {
+  const { screen } = lock(answers)
+  await screen.reads('Welcome back')
+  if (notice) await screen.reads(notice)
+  else expect(document.querySelector('[role=alert]')).toBeNull()
+})
+
+test('two quick presses try a password once, and a wrong one is told', async () => {
+  const { bridge, screen } = lock({ 'crypto:unlock': refused('Incorrect password') })
+  await screen.type('Encryption password', 'wrong')
+  await screen.press('Unlock journal', 2)
+  await screen.reads('Incorrect password')
+  expect(bridge.callsOf('crypto:unlock')).toEqual([[{ password: 'wrong', refreshFromRemote: true }]])
+  expect(bridge.callsOf('db:init')).toEqual([])
+})
+
+test('the first unlock on a device brings the keys there, and needs the backend for it', async () => {
+  let hasKeys = false
+  const answers: FakeAnswers = {
+    'user-cache:exists': () => hasKeys,
+    'crypto:unlock': () => (hasKeys ? { success: true } : { success: false, error: 'No local encryption keys.' }),
+    'crypto:restoreCacheFromRemote': () => {
+      hasKeys = true
+      return { success: true }
+    },
+  }
+  const offline = lock(answers, false)
+  await offline.screen.type('Encryption password', 'right')
+  await offline.screen.press('Unlock journal')
+  await offline.screen.reads('A connection to Orvale services is required for first-time unlock on this device.')
+  expect(offline.bridge.callsOf('crypto:restoreCacheFromRemote')).toEqual([])
+
+  const online = lock(answers)
+  await online.screen.type('Encryption password', 'right')
+  await online.screen.press('Unlock journal')
+  await vi.waitFor(() => expect(online.bridge.callsOf('db:init')).toHaveLength(1))
+  expect(online.bridge.callsOf('crypto:restoreCacheFromRemote')).toEqual([
+    [{ userId: FAKE_USER.id, email: FAKE_USER.email }],
+  ])
+})
+
+test('a phrase is judged by its number of words, and stays when the keys refuse it', async () => {
+  const { bridge, screen } = lock({ 'crypto:resetPasswordWithRecoveryKey': refused('Invalid recovery key') })
+  const words = Array<string>(24).fill('Lantern')
+  await screen.press('Use your recovery key')
+  await screen.type('Recovery key', words.slice(1).join(' '))
+  await screen.press('Continue')
+  await screen.reads('Your recovery key must contain all 24 words.')
+
+  const phrase = `  ${words.join('  ')} `
+  await screen.type('Recovery key', phrase)
+  await screen.press('Continue')
+  await screen.type('New password', 'new password')
+  await screen.type('Confirm new password', 'new password')
+  await screen.press('Reset password and unlock')
+  await screen.reads('Invalid recovery key')
+  expect((await screen.field('Recovery key')).value).toBe(phrase)
+  expect(bridge.callsOf('crypto:resetPasswordWithRecoveryKey')).toEqual([
+    [{ recoveryKey: phrase, newPassword: 'new password' }],
+  ])
+})
+
+test.each<[string, FakeAnswers, string]>([
+  [
+    'what would be lost',
+    { 'sync:countUnsynced': () => ({ success: true, counts: { entries: 2, settings: 1 } as never }) },
+    '2 journal entries1 other local change',
+  ],
+  [
+    'that nothing would be lost',
+    { 'sync:countUnsynced': () => ({ success: true, counts: { entries: 0 } as never }) },
+    'No local changes are waiting to sync.',
+  ],
+  [
+    'that it can not tell',
+    { 'sync:countUnsynced': refused('closed') },
+    'could not verify whether everything has synced',
+  ],
+])('signing out first says %s', async (_case, answers, text) => {
+  const { bridge, screen } = lock(answers)
+  await screen.press('Sign out')
+  await screen.reads(text)
+  expect(bridge.callsOf('app-state:clear-all-data')).toEqual([])
+})

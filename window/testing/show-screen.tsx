@@ -1,0 +1,46 @@
+/** One screen of the window, and a person before it who reads labels and buttons. For tests in happy-dom. */
+import { QueryClientProvider } from '@tanstack/react-query'
+import { createMemoryHistory, createRouter, RouterContextProvider } from '@tanstack/react-router'
+import type { ReactNode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { expect, vi } from 'vitest'
+import { createQueryClient } from '../data/query-client.ts'
+import { routeTree } from '../routes.tsx'
+
+export function showScreen(screen: ReactNode) {
+  const container = document.createElement('div')
+  document.body.replaceChildren(container)
+  const router = createRouter({ routeTree, history: createMemoryHistory() })
+  createRoot(container).render(
+    <QueryClientProvider client={createQueryClient()}>
+      <RouterContextProvider router={router}>{screen}</RouterContextProvider>
+    </QueryClientProvider>,
+  )
+
+  const find = <Found extends Element>(selector: string, name: string) =>
+    vi.waitFor(() => {
+      const found = [...document.body.querySelectorAll(selector)].find((element) => element.textContent === name)
+      if (!found) throw new Error(`The screen has no ${selector} "${name}"`)
+      return found as Found
+    })
+
+  return {
+    router,
+    reads: (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text)),
+    doesNotRead: (text: string) => expect(document.body.textContent).not.toContain(text),
+    async field(label: string) {
+      return (await find<HTMLLabelElement>('label', label)).control as HTMLInputElement
+    },
+    async type(label: string, text: string) {
+      const field = await this.field(label)
+      // React overwrites the setter of the element itself, and would take the change for its own.
+      Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')?.set?.call(field, text)
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+    },
+    /** Presses the button as often as told, faster than anything can be drawn in between. */
+    async press(name: string, times = 1) {
+      const button = await find<HTMLButtonElement>('button', name)
+      for (let press = 0; press < times; press++) button.click()
+    },
+  }
+}
