@@ -1,12 +1,28 @@
 /** What the screens before the journal are built from: a heading, large fields, and what went wrong. */
 import { CircleAlert } from 'lucide-react'
-import { type ComponentProps, cloneElement, type ReactElement, type ReactNode, useId } from 'react'
+import { type ComponentProps, cloneElement, type ReactElement, type ReactNode, useEffect, useId, useRef } from 'react'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
 import { Button, type ButtonProps } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
 import { FormControl, FormField, FormItem, FormLabel, FormMessage } from '../ui/form.tsx'
 import { Label } from '../ui/label.tsx'
 import { PasswordInput } from '../ui/password-input.tsx'
+
+/**
+ * Takes the focus where no field wants it: a screen reader then tells what has come, and the Tab key begins here. A button
+ * must not have it, or an Enter pressed too long would go on before anyone has read a word.
+ */
+export function ScreenTitle({ children }: { children: string }) {
+  const title = useRef<HTMLHeadingElement>(null)
+  useEffect(() => {
+    if (document.activeElement === document.body) title.current?.focus()
+  }, [])
+  return (
+    <h1 ref={title} tabIndex={-1} className="font-book text-h1 text-ink outline-none">
+      {children}
+    </h1>
+  )
+}
 
 export function ScreenHeading({
   title,
@@ -19,7 +35,7 @@ export function ScreenHeading({
 }) {
   return (
     <div className={className}>
-      <h1 className="font-book text-h1 text-ink">{title}</h1>
+      <ScreenTitle>{title}</ScreenTitle>
       <p className="mt-1.5 text-balance text-lead text-ink-soft">{children}</p>
     </div>
   )
@@ -34,9 +50,9 @@ export function ScreenIcon({ children }: { children: ReactNode }) {
   )
 }
 
-/** The one thing to do next. */
+/** The one thing to do next. It keeps the focus while it works, so that the keyboard does not lose its place. */
 export function SubmitButton({ className, ...props }: ButtonProps) {
-  return <Button type="submit" size="xl" className={cn('w-full', className)} {...props} />
+  return <Button type="submit" size="xl" focusableWhenDisabled className={cn('w-full', className)} {...props} />
 }
 
 export const largeField = 'h-11'

@@ -38,7 +38,7 @@ export function SignInScreen() {
     return (
       <AuthLayout>
         <CheckEmailPanel email={unconfirmedEmail}>
-          <Button size="xl" className="w-full" autoFocus onClick={() => setUnconfirmedEmail(undefined)}>
+          <Button size="xl" className="w-full" onClick={() => setUnconfirmedEmail(undefined)}>
             Back to sign in
           </Button>
         </CheckEmailPanel>

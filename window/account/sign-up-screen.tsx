@@ -38,9 +38,7 @@ export function SignUpScreen() {
       <AuthLayout>
         <CheckEmailPanel email={registered.email}>
           <Button asChild size="xl" className="w-full">
-            <Link to="/sign-in" autoFocus>
-              Go to sign in
-            </Link>
+            <Link to="/sign-in">Go to sign in</Link>
           </Button>
         </CheckEmailPanel>
       </AuthLayout>

@@ -2,7 +2,7 @@ import { ArrowUpRight, Lock, ShieldCheck } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { COMMUNITY_URL } from '#config/environment.ts'
 import { ExternalLink } from '../external-link.tsx'
-import { FormError, SubmitButton } from '../form-parts.tsx'
+import { FormError, ScreenTitle, SubmitButton } from '../form-parts.tsx'
 import { OnboardingProgress } from './step-layout.tsx'
 
 interface JournalReadyStepProps {
@@ -15,7 +15,9 @@ export function JournalReadyStep({ onWrite, isCompleting, error }: JournalReadyS
   return (
     <>
       <OnboardingProgress complete />
-      <h1 className="mt-9 text-center font-book text-h1 text-ink">Your journal is ready</h1>
+      <div className="mt-9 text-center">
+        <ScreenTitle>Your journal is ready</ScreenTitle>
+      </div>
       <div className="mt-8 grid gap-x-8 gap-y-6 sm:grid-cols-2">
         <Assurance icon={<Lock />} title="Your data is encrypted">
           Journal content is encrypted on your device and in sync storage.
@@ -32,7 +34,7 @@ export function JournalReadyStep({ onWrite, isCompleting, error }: JournalReadyS
         </ExternalLink>
       </p>
       <FormError className="mt-6">{error}</FormError>
-      <SubmitButton type="button" className="mt-8" autoFocus disabled={isCompleting} onClick={onWrite}>
+      <SubmitButton type="button" className="mt-8" disabled={isCompleting} onClick={onWrite}>
         {isCompleting ? 'Opening your journal…' : 'Start writing'}
       </SubmitButton>
     </>

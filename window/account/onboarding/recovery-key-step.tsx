@@ -47,7 +47,7 @@ export function RecoveryKeyStep({ onComplete, preview }: StepProps) {
     >
       <div className="mt-8 grid gap-2">
         <FormError className="mb-2">{creating.error ?? continuing.error}</FormError>
-        <SubmitButton type="button" autoFocus disabled={isBusy} onClick={create}>
+        <SubmitButton type="button" disabled={isBusy} onClick={create}>
           {creating.isRunning ? 'Creating recovery key…' : 'Create recovery key'}
         </SubmitButton>
         <Button variant="ghost" size="xl" disabled={isBusy} onClick={goOn}>
