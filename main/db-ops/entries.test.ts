@@ -174,7 +174,7 @@ test('a reset stops when the journal is locked, and what it has not reached stay
   const reset = resetOutdatedAnalyses()
   clearDEK()
   await expect(reset).rejects.toThrow(NO_OPEN_JOURNAL)
-  expect([live('entry_analysis'), getOutdatedAnalysisRows().length]).toEqual([10, 10])
+  expect([live('entry_analysis'), getOutdatedAnalysisRows().length]).toEqual([15, 15])
 })
 
 test('many days are finished at once, and those that can not be are named', () => {

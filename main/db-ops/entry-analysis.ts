@@ -152,8 +152,8 @@ export async function resetAllAnalysesToDrafts(): Promise<AnalysisResetResult> {
   return { entryIds, ...deleted }
 }
 
-/** Ten years take seconds, and the window is served in between. */
-const ENTRIES_AT_ONCE = 10
+/** Ten years take many seconds, and the window is served in between. */
+const ENTRIES_AT_ONCE = 5
 
 /**
  * A few entries in each transaction. One that has changed since they were listed stays as it is, and so does the rest when
