@@ -50,9 +50,9 @@ export function ScreenIcon({ children }: { children: ReactNode }) {
   )
 }
 
-/** The one thing to do next. It keeps the focus while it works, so that the keyboard does not lose its place. */
+/** The one thing to do next. */
 export function SubmitButton({ className, ...props }: ButtonProps) {
-  return <Button type="submit" size="xl" focusableWhenDisabled className={cn('w-full', className)} {...props} />
+  return <Button type="submit" size="xl" className={cn('w-full', className)} {...props} />
 }
 
 export const largeField = 'h-11'

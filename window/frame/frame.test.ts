@@ -27,6 +27,7 @@ function pinThreeThreads() {
       'db:pinned:list': () => pins,
       'db:pinned:reorder': () => new Promise((_, reject) => Object.assign(globalThis, { refuse: reject })),
       'db:threads:getDetailById': (id: string) => ({ id, name: id === 'nameless' ? '  ' : ` ${id} ` }),
+      'db:threads:delete': () => new Promise((resolve) => Object.assign(globalThis, { answerDeletion: resolve })),
     },
   })
 }
@@ -73,6 +74,21 @@ test('a peek outlives a reload; its address opened afresh is the page of the ite
   await afresh.getByRole('heading', { name: 'Thread' }).waitFor()
   expect(await afresh.getByRole('dialog').count()).toBe(0)
   await afresh.close()
+})
+
+test('a deleted thread takes its page along, also when its dialog was closed before the answer', async () => {
+  await page.evaluate(() => location.assign('#/thread/Ana'))
+  await page.getByRole('button', { name: 'More thread actions' }).click()
+  await page.getByRole('menuitem', { name: 'Delete thread' }).click()
+  await page.getByRole('button', { name: 'Delete', exact: true }).press('Enter')
+  const busy = page.getByRole('button', { name: 'Deleting...' })
+  await busy.waitFor()
+  expect(await busy.evaluate((button) => button === document.activeElement)).toBe(true)
+
+  await page.keyboard.press('Escape')
+  await busy.waitFor({ state: 'detached' })
+  await page.evaluate(() => Reflect.get(globalThis, 'answerDeletion')({ relationsDeleted: 0 }))
+  await expect.poll(() => page.url()).toContain('#/home')
 })
 
 test('the sidebar follows its shortcut, and closed it is out of reach', async () => {

@@ -1,6 +1,6 @@
 import { Button as BaseButton } from '@base-ui/react/button'
 import { useRender } from '@base-ui/react/use-render'
-import { type ComponentProps, isValidElement, type ReactElement } from 'react'
+import { type ComponentProps, isValidElement, type MouseEvent, type ReactElement } from 'react'
 import { cn } from './cn.ts'
 import { type Composed, composed, drawsButton } from './compose.ts'
 
@@ -43,7 +43,18 @@ export function buttonVariants({ variant = 'default', size, className }: ButtonL
 
 export type ButtonProps = Composed<BaseButton.Props> & ButtonLook
 
-export function Button({ variant = 'default', size, className, ...props }: ButtonProps) {
+/**
+ * Disabled while it works, a button keeps the focus, so that the keyboard does not lose its place. The headless kit's own way
+ * to do that swallows every key, also the Escape that closes a dialog.
+ */
+export function Button({
+  variant = 'default',
+  size,
+  disabled,
+  focusableWhenDisabled = true,
+  className,
+  ...props
+}: ButtonProps) {
   const { nativeButton, ...own } = composed(props)
   const look = {
     'data-slot': 'button',
@@ -52,7 +63,20 @@ export function Button({ variant = 'default', size, className, ...props }: Butto
     className: buttonVariants({ variant, size, className }),
   }
   if (isLink(own.render)) return <LinkElement {...look} {...own} render={own.render} />
-  return <BaseButton {...look} nativeButton={nativeButton ?? drawsButton(own.render, false)} {...own} />
+  return (
+    <BaseButton
+      {...look}
+      nativeButton={nativeButton ?? drawsButton(own.render, false)}
+      {...own}
+      {...(disabled && (focusableWhenDisabled ? idle : { disabled }))}
+    />
+  )
+}
+
+const idle = {
+  'aria-disabled': true,
+  'data-disabled': '',
+  onClick: (event: MouseEvent) => event.preventDefault(), // which would submit a form
 }
 
 /** A link that looks like a button stays a link for keyboard and screen reader. */

@@ -36,6 +36,8 @@ interface ThreadActionsMenuProps {
 export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, contentClassName }: ThreadActionsMenuProps) {
   const [dialog, setDialog] = useState<'rename' | 'delete'>()
   const close = () => setDialog(undefined)
+  // Outlasts its dialog: closed in the middle of the deletion, the page of the thread has to go all the same.
+  const deletion = useDeleteThread()
   return (
     <>
       <DropdownMenu>
@@ -46,7 +48,13 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, conte
           </DropdownMenuItem>
           {menuItems}
           <DropdownMenuSeparator />
-          <DropdownMenuItem variant="destructive" onClick={() => setDialog('delete')}>
+          <DropdownMenuItem
+            variant="destructive"
+            onClick={() => {
+              if (deletion.isError) deletion.reset()
+              setDialog('delete')
+            }}
+          >
             <Trash2 /> Delete thread
           </DropdownMenuItem>
         </DropdownMenuContent>
@@ -59,11 +67,19 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, conte
       <Dialog open={dialog === 'delete'} onOpenChange={close}>
         <DialogContent>
           <DeleteThread
-            thread={thread}
-            onDone={() => {
-              close()
-              onDeleted()
-            }}
+            isDeleting={deletion.isPending}
+            hasFailed={deletion.isError}
+            onDelete={() =>
+              deletion.mutate(
+                { id: thread.id },
+                {
+                  onSuccess: () => {
+                    close()
+                    onDeleted()
+                  },
+                },
+              )
+            }
           />
         </DialogContent>
       </Dialog>
@@ -71,8 +87,7 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, conte
   )
 }
 
-// Both are drawn anew each time their dialog opens, so they begin with the thread's name and without an old failure.
-
+/** Drawn anew each time its dialog opens, and so begins with the thread's name. */
 function RenameThread({ thread, onDone }: { thread: Thread; onDone: () => void }) {
   const [name, setName] = useState(thread.name ?? '')
   const update = useUpdateThread()
@@ -108,8 +123,13 @@ function RenameThread({ thread, onDone }: { thread: Thread; onDone: () => void }
   )
 }
 
-function DeleteThread({ thread, onDone }: { thread: Thread; onDone: () => void }) {
-  const remove = useDeleteThread()
+interface DeleteThreadProps {
+  isDeleting: boolean
+  hasFailed: boolean
+  onDelete: () => void
+}
+
+function DeleteThread({ isDeleting, hasFailed, onDelete }: DeleteThreadProps) {
   return (
     <>
       <DialogHeader>
@@ -118,7 +138,7 @@ function DeleteThread({ thread, onDone }: { thread: Thread; onDone: () => void }
           This action cannot be undone. This will permanently delete the thread and remove its data from our servers.
         </DialogDescription>
       </DialogHeader>
-      {remove.isError && (
+      {hasFailed && (
         <Alert variant="destructive">
           <AlertDescription>Couldn't delete this thread. Nothing was changed.</AlertDescription>
         </Alert>
@@ -127,12 +147,8 @@ function DeleteThread({ thread, onDone }: { thread: Thread; onDone: () => void }
         <DialogClose asChild>
           <Button variant="ghost">Cancel</Button>
         </DialogClose>
-        <Button
-          variant="destructive"
-          disabled={remove.isPending}
-          onClick={() => remove.mutate({ id: thread.id }, { onSuccess: onDone })}
-        >
-          {remove.isPending ? 'Deleting...' : 'Delete'}
+        <Button variant="destructive" disabled={isDeleting} onClick={onDelete}>
+          {isDeleting ? 'Deleting...' : 'Delete'}
         </Button>
       </DialogFooter>
     </>

@@ -39,6 +39,7 @@ function ThreadTitleBarMenu({ menuItems }: { menuItems: ReactNode }) {
   return (
     thread && (
       <ThreadActionsMenu
+        key={thread.id}
         thread={thread}
         menuItems={menuItems}
         onDeleted={() => void navigate({ to: '/home', replace: true })}

@@ -30,6 +30,7 @@ export function TitleBarIconButton({
           size="icon-sm"
           aria-label={label}
           disabled={disabled}
+          focusableWhenDisabled={false}
           onClick={onClick}
           style={noDragStyle}
           className="pointer-events-auto"
