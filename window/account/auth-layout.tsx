@@ -75,7 +75,7 @@ export function AuthArtPanel({ advice }: { advice: string }) {
     <aside className="pointer-events-none relative m-3 ml-0 select-none overflow-hidden rounded-sheet bg-[#5d9cff] max-[899px]:hidden dark:bg-[#173c9a]">
       <Grainient {...motion} {...(isNight ? night : day)} className="absolute inset-0" />
       {/* Shades under the white mark and the white line. */}
-      <div className="absolute inset-0 bg-[linear-gradient(to_top,rgb(10_22_90/62%),rgb(10_22_90/28%)_34%,transparent_62%)]" />
+      <div className="absolute inset-0 bg-[linear-gradient(to_top,rgb(10_22_90/62%),rgb(10_22_90/52%)_13rem,rgb(10_22_90/26%)_19rem,transparent_30rem)]" />
       <div className="absolute inset-0 bg-[radial-gradient(circle_at_0_0,rgb(23_72_200/42%),transparent_40%)]" />
       <Mark aria-label="Orvale" className="absolute top-9 left-9 size-[34px] text-white/90" />
       <figure className="absolute inset-x-9 bottom-10 text-white">

@@ -160,6 +160,10 @@ export function Toaster(props: ToasterProps) {
       visibleToasts={1}
       duration={Number.POSITIVE_INFINITY}
       swipeDirections={[]}
+      // The queue's own ring can't be seen at night.
+      toastOptions={{
+        className: 'rounded-card focus-visible:shadow-none! focus-visible:outline-2! focus-visible:outline-focus!',
+      }}
       style={
         {
           '--width': 'min(28rem, calc(100vw - 2rem))',
