@@ -162,7 +162,8 @@ export function Toaster(props: ToasterProps) {
       swipeDirections={[]}
       // The queue's own ring can't be seen at night.
       toastOptions={{
-        className: 'rounded-card focus-visible:shadow-none! focus-visible:outline-2! focus-visible:outline-focus!',
+        className:
+          'flex justify-center rounded-card focus-visible:shadow-none! focus-visible:outline-2! focus-visible:outline-focus!',
       }}
       style={
         {

@@ -119,13 +119,19 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover }: PasswordUnlockP
   const { unlockEncryption } = useEncryptionActions()
   const [password, setPassword] = useState('')
   const { isRunning, error, setError, run } = useTask()
+  const field = useRef<HTMLInputElement>(null)
 
   function submit(event: FormEvent) {
     event.preventDefault()
     if (!password) return setError('Enter your encryption password to continue.')
     void run(async () => {
       const unlocked = await unlockEncryption(userId, email, password)
-      if (!unlocked.success) return unlocked.error || 'Orvale could not unlock your journal.'
+      if (!unlocked.success) {
+        // Ready to be typed over.
+        field.current?.focus()
+        field.current?.select()
+        return unlocked.error || 'Orvale could not unlock your journal.'
+      }
       await onSuccess()
     })
   }
@@ -134,6 +140,7 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover }: PasswordUnlockP
     <>
       <form onSubmit={submit} className="mt-6 grid gap-5">
         <PasswordField
+          ref={field}
           label="Encryption password"
           noun="encryption password"
           placeholder="Enter your encryption password"
