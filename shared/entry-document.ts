@@ -16,3 +16,21 @@ export function* walkBlocks(blocks: unknown): Generator<EntryBlock> {
     yield* walkBlocks(block.children)
   }
 }
+
+interface InlineContent {
+  text?: unknown
+  /** Of a link or a table cell. */
+  content?: unknown
+  /** Of a table. */
+  rows?: { cells: unknown[] }[]
+}
+
+/** The words in a block's `content`, without those of its children. */
+export function textOf(content: unknown): string {
+  if (typeof content === 'string') return content
+  if (Array.isArray(content)) return content.map(textOf).join('')
+  if (typeof content !== 'object' || content === null) return ''
+  const { text, content: inner, rows } = content as InlineContent
+  if (rows) return rows.flatMap(({ cells }) => cells.map(textOf)).join(' ')
+  return typeof text === 'string' ? text : textOf(inner)
+}

@@ -1,6 +1,6 @@
 /** What counts as text in an entry, and how much of it there is. */
 
-import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
+import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
 
 /** Whether nothing of it is worth keeping: no blocks, or only empty paragraphs. Any other block keeps the day. */
 export function isContentEmpty(content: string | null): boolean {
@@ -22,23 +22,6 @@ export function countWords(content: string | null): number {
   if (!content) return 0
   const texts = [...walkBlocks(parseBlocks(content))].map((block) => textOf(block.content))
   return texts.join(' ').split(/\s+/).filter(Boolean).length
-}
-
-interface Inline {
-  text?: string
-  /** Of a link or a table cell. */
-  content?: unknown
-  /** Of a table. */
-  rows?: { cells: unknown[] }[]
-}
-
-function textOf(content: unknown): string {
-  if (typeof content === 'string') return content
-  if (Array.isArray(content)) return content.map(textOf).join('')
-  if (typeof content !== 'object' || content === null) return ''
-  const { text, content: inner, rows } = content as Inline
-  if (rows) return rows.flatMap(({ cells }) => cells.map(textOf)).join(' ')
-  return text ?? textOf(inner)
 }
 
 /** The parser's own message quotes what it could not read, and that is the journal. */

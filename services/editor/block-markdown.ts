@@ -1,6 +1,6 @@
 /** The text of a day, kept as the editor's blocks, as Markdown without its images. */
 
-import type { EntryBlock } from '#shared/entry-document.ts'
+import { type EntryBlock, textOf } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
 import { withServerEditorDom } from './headless-editor.ts'
 
@@ -34,15 +34,7 @@ function parseJson(text: string): unknown {
 
 function extractTextFromBlocks(blocks: EntryBlock[]): string {
   const texts = blocks.map(({ content, children }) => {
-    return `${extractInlineText(content)}${children?.length ? extractTextFromBlocks(children) : ''}\n`
+    return `${textOf(content)}${children?.length ? extractTextFromBlocks(children) : ''}\n`
   })
   return texts.join('').replace(/\n{2,}/g, '\n\n')
-}
-
-/** Links hold their text one level deeper. */
-function extractInlineText(items: unknown): string {
-  if (!Array.isArray(items)) return ''
-  return items
-    .map((item) => `${typeof item?.text === 'string' ? item.text : ''}${extractInlineText(item?.content)}`)
-    .join('')
 }

@@ -22,6 +22,7 @@ import {
 } from 'react'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
+import { Alert } from '../ui/alert.tsx'
 import { cn } from '../ui/cn.ts'
 import { EditorUiKitProvider } from './controls/editor-ui-kit.tsx'
 import { TableHandles } from './controls/handles.tsx'
@@ -32,6 +33,7 @@ import { createImageSources } from './images/image-sources.ts'
 import { takeImages } from './images/paste-images.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
+import { withoutNewerBlocks } from './newer-blocks.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
 import { SlashMenu } from './slash-menu.tsx'
 import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './textless-blocks.ts'
@@ -70,7 +72,14 @@ export interface JournalEditorHandle {
 }
 
 /** The writing surface of one day. */
-export function JournalEditor({ initialContent, onChange, onUploadImage, ref, ...surface }: JournalEditorProps) {
+export function JournalEditor({
+  initialContent,
+  onChange,
+  onUploadImage,
+  editable = true,
+  ref,
+  ...surface
+}: JournalEditorProps) {
   const [pasteProblem, setPasteProblem] = useState<string | null>(null)
   const uploadImage = useRef(onUploadImage)
   useLayoutEffect(() => {
@@ -81,33 +90,38 @@ export function JournalEditor({ initialContent, onChange, onUploadImage, ref, ..
   // Before any block asks for its image.
   useLayoutEffect(() => images.open(), [images])
 
-  const [editor] = useState(() =>
-    BlockNoteEditor.create({
-      schema: journalEditorSchema,
-      ...(initialContent.length > 0 && {
-        initialContent: initialContent as (typeof journalEditorSchema.PartialBlock)[],
-      }),
-      extensions: [MarkedBlocksExtension(), DividerRuleExtension()],
-      disableExtensions: [replacedDividerRule],
-      tables: { headers: true },
-      animations: false,
-      dropCursor: { color: 'var(--color-pen)', width: 2 },
-      resolveFileUrl: images.resolve,
-      async uploadFile(file, blockId) {
-        if (!blockId || !uploadImage.current) throw new Error('Image uploads are unavailable')
-        const { name, url } = await uploadImage.current(file, blockId)
-        return { props: { name, url, showPreview: true } }
-      },
-      pasteHandler({ event, editor, defaultPasteHandler }) {
-        if (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) return true
-        const isHandled = defaultPasteHandler()
-        leaveTextlessBlock(editor)
-        return isHandled
-      },
-    }),
-  )
+  const [{ editor, isWhole }] = useState(() => {
+    const create = (blocks: EntryBlock[]) =>
+      BlockNoteEditor.create({
+        schema: journalEditorSchema,
+        ...(blocks.length > 0 && { initialContent: blocks as (typeof journalEditorSchema.PartialBlock)[] }),
+        extensions: [MarkedBlocksExtension(), DividerRuleExtension()],
+        disableExtensions: [replacedDividerRule],
+        tables: { headers: true },
+        animations: false,
+        dropCursor: { color: 'var(--color-pen)', width: 2 },
+        resolveFileUrl: images.resolve,
+        async uploadFile(file, blockId) {
+          if (!blockId || !uploadImage.current) throw new Error('Image uploads are unavailable')
+          const { name, url } = await uploadImage.current(file, blockId)
+          return { props: { name, url, showPreview: true } }
+        },
+        pasteHandler({ event, editor, defaultPasteHandler }) {
+          if (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) return true
+          const isHandled = defaultPasteHandler()
+          leaveTextlessBlock(editor)
+          return isHandled
+        },
+      })
+    try {
+      return { editor: create(initialContent), isWhole: true }
+    } catch {
+      return { editor: create(withoutNewerBlocks(initialContent, create([]).pmSchema)), isWhole: false }
+    }
+  })
 
   const report = useEffectEvent(() => {
+    if (!isWhole) return
     setPasteProblem(null)
     try {
       onChange(editor.document)
@@ -118,7 +132,22 @@ export function JournalEditor({ initialContent, onChange, onUploadImage, ref, ..
   useEffect(() => editor.onChange(() => report()), [editor])
 
   useImperativeHandle(ref, () => createHandle(editor), [editor])
-  return <Surface {...surface} editor={editor} pasteProblem={pasteProblem} showProblem={setPasteProblem} />
+  return (
+    <>
+      {!isWhole && (
+        <Alert className="mt-4 font-ui">
+          Part of this entry comes from a newer Orvale. It can be read here, but not edited.
+        </Alert>
+      )}
+      <Surface
+        {...surface}
+        editor={editor}
+        editable={editable && isWhole}
+        pasteProblem={pasteProblem}
+        showProblem={setPasteProblem}
+      />
+    </>
+  )
 }
 
 function createHandle(editor: JournalKitEditor): JournalEditorHandle {
@@ -153,8 +182,9 @@ function orWarn<Result>(warning: string, read: () => Result): Result | null {
   }
 }
 
-interface SurfaceProps extends Pick<JournalEditorProps, 'editable' | 'className' | 'footer'> {
+interface SurfaceProps extends Pick<JournalEditorProps, 'className' | 'footer'> {
   editor: JournalKitEditor
+  editable: boolean
   pasteProblem: string | null
   showProblem: (text: string) => void
 }
@@ -162,7 +192,7 @@ interface SurfaceProps extends Pick<JournalEditorProps, 'editable' | 'className'
 /** Not drawn again when only the page around it is: that would cost with every letter. */
 const Surface = memo(function Surface({
   editor,
-  editable = true,
+  editable,
   className,
   footer,
   pasteProblem,

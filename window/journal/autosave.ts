@@ -122,10 +122,7 @@ export class Autosave {
 
   /** The view in front writes, but only once everything of the one before it has ended. */
   async #handOver(): Promise<void> {
-    if (this.#isBusy) {
-      await this.flush().catch(() => {}) // the text is kept, and its failure shown
-      await this.#uploadsEnd()
-    }
+    if (this.#isBusy) await this.flush().catch(() => {}) // the text is kept, and its failure shown
     this.#writer = this.#views.at(-1) ?? null
     if (this.#isAheadOfOtherEditors) this.#startEdition()
     this.#changed()
@@ -239,6 +236,16 @@ export class Autosave {
 
   /** For everything after which nobody may be there any more to save. Fails when the text is not in the journal. */
   async flush(): Promise<void> {
+    if (this.#uploads.size > 0) {
+      // Images on their way would be lost with the page, and leave their empty places behind.
+      await this.saveText().catch(() => {})
+      await this.#uploadsEnd()
+    }
+    await this.saveText()
+  }
+
+  /** For leaving the page, which images on their way outlive. */
+  async saveText(): Promise<void> {
     await this.#deletion?.catch(() => {})
     if (this.#unsavedSince === null && this.#isSaving) await this.#lastSave.catch(() => {})
     if (this.#unsavedSince !== null || this.#failure !== null) await this.#save()
@@ -395,7 +402,7 @@ function readText(content: string | null): EntryBlock[] | null {
   if (!content) return []
   try {
     const blocks: unknown = JSON.parse(content)
-    return Array.isArray(blocks) ? blocks : []
+    return Array.isArray(blocks) ? blocks : null
   } catch {
     return null
   }

@@ -8,7 +8,7 @@ export function useSaveBeforeLeaving(autosave: Autosave): void {
     async shouldBlockFn({ current, next }) {
       const staysOnPage = next.pathname === current.pathname && dateOf(next.search) === dateOf(current.search)
       if (staysOnPage || autosave.state.isSettled) return false
-      return autosave.flush().then(
+      return autosave.saveText().then(
         () => false,
         () => true,
       )
