@@ -149,11 +149,12 @@ export const toast = Object.assign(show('normal'), queue, {
 })
 
 /** Where toasts appear: top centre, one at a time, until dismissed. */
-export function Toaster(props: ToasterProps) {
+export function Toaster({ className, ...props }: ToasterProps) {
   const { theme = 'system' } = useTheme()
   return (
     <QueueArea
       theme={theme as ToasterProps['theme']}
+      className={cn('lg:left-[calc(50%+var(--page-start,0px)/2)]!', className)}
       position="top-center"
       offset={24}
       mobileOffset={16}

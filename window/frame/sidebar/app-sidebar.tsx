@@ -12,6 +12,7 @@ export function AppSidebar({ isOpen }: { isOpen: boolean }) {
   const currentPath = useLocation({ select: (location) => location.pathname })
   return (
     <aside
+      data-slot="sidebar"
       inert={!isOpen}
       aria-hidden={!isOpen}
       className={cn(
