@@ -10,32 +10,42 @@ const MOST_SUGGESTIONS = 5
 /** The user's own words, one a line. */
 const ownWordsFile = process.env.OWN_WORDS_FILE ?? ''
 
-let checkers: Hunspell[] = []
+interface Checker {
+  dictionary: Hunspell
+  /** Matches a word that is written as the language is. */
+  script: RegExp
+}
+
+let checkers: Checker[] = []
 let ownWords = new Set<string>()
 
 const tasks = {
   /** Reads the user's own words afresh too, since another journal may have been opened. */
   async setLanguages(languages: string[]): Promise<void> {
     const { create, mountBuffer } = await loadModule()
-    const next: Hunspell[] = []
+    const next: Checker[] = []
     for (const language of new Set(languages)) {
-      const dictionary = loadDictionary(language)
-      if (dictionary) next.push(create(mountBuffer(dictionary.aff), mountBuffer(dictionary.dic)))
+      const files = loadDictionary(language)
+      if (!files) continue
+      next.push({ dictionary: create(mountBuffer(files.aff), mountBuffer(files.dic)), script: scriptOf(language) })
     }
     checkers = next
     ownWords = new Set(existsSync(ownWordsFile) ? readFileSync(ownWordsFile, 'utf8').split('\n') : [])
   },
 
-  /** A word is right when it is so in any of the languages. */
+  /** A word is right when it is so in any of the languages, and when none of them has its script. */
   misspelled(words: string[]): string[] {
-    if (checkers.length === 0) return []
-    return words.filter((word) => !isKnown(word) && !checkers.some((checker) => checker.spell(word)))
+    return words.filter((word) => {
+      if (isKnown(word)) return false
+      const ofItsScript = checkers.filter(({ script }) => script.test(word))
+      return ofItsScript.length > 0 && !ofItsScript.some(({ dictionary }) => dictionary.spell(word))
+    })
   },
 
   /** The best ones of each language take turns. */
   suggest(word: string): string[] {
     if (word.length > LONGEST_WORD) return []
-    const lists = checkers.map((checker) => checker.suggest(word))
+    const lists = checkers.map(({ dictionary }) => dictionary.suggest(word))
     const inTurns = lists.flatMap((list, place) =>
       list.map((text, rank) => ({ text, order: rank * lists.length + place })),
     )
@@ -48,6 +58,12 @@ const tasks = {
     ownWords.add(word)
     appendFileSync(ownWordsFile, `${word}\n`, { mode: 0o600 })
   },
+}
+
+/** Korean's own name stands for two scripts, of which words use one. */
+function scriptOf(language: string): RegExp {
+  const { script = 'Latn' } = new Intl.Locale(language).maximize()
+  return new RegExp(`\\p{Script=${script === 'Kore' ? 'Hang' : script}}`, 'u')
 }
 
 /** One's own word may also begin a sentence. */

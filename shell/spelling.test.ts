@@ -8,7 +8,7 @@ const ownWordsFile = join(mkdtempSync(join(tmpdir(), 'words-')), 'own-words.txt'
 
 test('words are right in any of the languages that were set', async () => {
   const spelling = createSpelling({ ownWordsFile })
-  const words = ['Hello', 'wrold', 'don’t', 'colour', 'color', 'fietsen']
+  const words = ['Hello', 'wrold', 'don’t', 'colour', 'color', 'fietsen', 'שלום']
   expect(await spelling.misspelled(words)).toEqual(['wrold', 'colour', 'fietsen'])
   expect((await spelling.suggest('wrold'))[0]).toBe('world')
 
