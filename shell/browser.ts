@@ -62,13 +62,15 @@ export function prepareProfile(dir: string): void {
       profile: { password_manager_enabled: false },
       autofill: { profile_enabled: false, credit_card_enabled: false },
       translate: { enabled: false },
+      history: { saving_disabled: true },
     }),
   )
 }
 
 /**
- * To restore its windows, the browser notes what stands in the fields of each page; and of a page that crashed it keeps
- * parts of the memory. Anyone could read both. No setting prevents it, but a file in the place of each folder does.
+ * To restore its windows, the browser notes what stands in the fields of each page; of a page that crashed it keeps parts
+ * of the memory; and beside each icon it keeps the addresses that showed it, with what was looked for. Anyone could read
+ * all that. No setting prevents it, but a file in the place of a folder does, and a folder in the place of a file.
  */
 function forbidTraces(dir: string): void {
   for (const folder of [join(dir, 'Default', 'Sessions'), join(crashFolder(dir), 'new')]) {
@@ -76,6 +78,9 @@ function forbidTraces(dir: string): void {
     rmSync(folder, { recursive: true, force: true })
     writeFileSync(folder, '')
   }
+  const icons = join(dir, 'Default', 'Favicons')
+  rmSync(icons, { recursive: true, force: true })
+  mkdirSync(icons)
 }
 
 const crashFolder = (dir: string) => join(dir, 'Crashes')

@@ -61,11 +61,17 @@ export class Cdp {
   #read(chunk: Buffer): void {
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      this.#begun.push(chunk.subarray(from, end))
-      const text = Buffer.concat(this.#begun).toString('utf8')
+      const text = Buffer.concat([...this.#begun, chunk.subarray(from, end)])
       this.#begun = []
       from = end + 1
-      this.#take(JSON.parse(text))
+      try {
+        this.#take(JSON.parse(text.toString('utf8')))
+      } catch (error) {
+        // Thrown where it takes none of the following messages along: another call may wait for its answer among them.
+        queueMicrotask(() => {
+          throw error
+        })
+      }
     }
     if (from < chunk.length) this.#begun.push(chunk.subarray(from))
   }

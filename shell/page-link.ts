@@ -37,6 +37,7 @@ export class PageLink {
     }
     const message: Message = JSON.parse(text)
     const [, , , values, holes] = message
+    if (!Array.isArray(values)) throw new Error('Malformed message')
     for (const { path, base64, transfer } of holes) {
       if (transfer !== undefined) {
         putBack(values, path, this.#arriving.get(transfer))

@@ -222,10 +222,11 @@ test('a page that crashed comes back by a reload', async () => {
   await close(window)
 })
 
-test('of what was typed into a page the browser keeps nothing, even when that crashes', async () => {
-  const own = startTestShell({ '/': '<textarea></textarea>' })
+test('of what was typed or looked for in a page the browser keeps nothing, even when that crashes', async () => {
+  const own = startTestShell({ '/': '<link rel=icon href="data:image/svg+xml,<svg/>"><textarea></textarea>' })
   const { page, window } = await own.open()
   await page.fill('textarea', 'absurd avoid scissors')
+  await page.evaluate("location.hash = '/search?q=scissors'")
   await sleep(1500) // the browser notes the fields once a second
   const crashed = next(window, 'crashed')
   const session = await page.context().newCDPSession(page)
@@ -233,9 +234,11 @@ test('of what was typed into a page the browser keeps nothing, even when that cr
   await crashed
   await own.shell.exit()
   const files = readdirSync(own.userDataDir, { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
-  const typed = Buffer.from('scissors', 'utf16le')
-  const holds = ({ parentPath, name }: Dirent) =>
-    name.endsWith('.dmp') || readFileSync(join(parentPath, name)).includes(typed)
+  const typed = [Buffer.from('scissors'), Buffer.from('scissors', 'utf16le')]
+  const holds = ({ parentPath, name }: Dirent) => {
+    const content = readFileSync(join(parentPath, name))
+    return name.endsWith('.dmp') || typed.some((text) => content.includes(text))
+  }
   expect(files.filter(holds).map(({ name }) => name)).toEqual([])
   await own.end()
 })
