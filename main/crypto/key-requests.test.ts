@@ -244,6 +244,19 @@ test('a changed password counts on a device that is online, and not yet on one t
   expect(getDEKHex()).toBe(key)
 })
 
+test.each([
+  ['wrapped_dek', ''],
+  ['wrapped_dek', 'OV2:AAAA'],
+  ['salt', 'salt'],
+  ['recovery_wrapped_dek', 'null'],
+])('a key row with a broken %s does not take the place of the keys on this device', async (column, value) => {
+  await restore()
+  await putKeyRow({ ...firstRow, [column]: value })
+  expect(await unlock(PASSWORD)).toEqual(OK)
+  const { wrapped_dek, salt, recovery_wrapped_dek } = firstRow
+  expect(loadUserCache()).toMatchObject({ wrapped_dek, salt, recovery_wrapped_dek })
+})
+
 test('the recovery phrase replaces a forgotten password, as often as needed', async () => {
   await restore()
   expect(await ask('crypto:generateRecoveryKey')).toEqual({

@@ -7,14 +7,18 @@
 import { z } from 'zod'
 import { getSupabaseConfig } from '#config/environment.ts'
 import { assertRemoteCryptoV2, type BackendClient, createBackendClient } from '#services/backend/client.ts'
+import { looksLikeWrappedKey } from '#services/crypto/envelope.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
 
+const wrappedKey = z.string().refine(looksLikeWrappedKey)
+
 const userKeysRecord = z.object({
   user_id: z.string(),
-  wrapped_dek: z.string(),
-  salt: z.string(),
-  recovery_wrapped_dek: z.string().nullish().default(null),
+  wrapped_dek: wrappedKey,
+  /** 16 bytes. */
+  salt: z.string().regex(/^[A-Za-z0-9+/]{22}==$/),
+  recovery_wrapped_dek: wrappedKey.nullish().default(null),
 })
 export type UserKeysRecord = z.infer<typeof userKeysRecord>
 
@@ -33,7 +37,11 @@ export async function fetchUserKeysFromSupabase(userId: string, accessToken: str
     .retry(false)
     .maybeSingle()
   if (error) throw new Error(error.message)
-  return data && userKeysRecord.parse(data)
+  if (!data) return null
+  const row = userKeysRecord.safeParse(data)
+  // What this device has cached may be all that still opens the journal, so nothing unreadable may take its place.
+  if (!row.success || row.data.user_id !== userId) throw new Error('The encryption keys of this account are unreadable')
+  return row.data
 }
 
 export async function insertUserKeysToSupabase(

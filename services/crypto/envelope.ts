@@ -50,17 +50,26 @@ export function encryptBytesV2(plaintext: Buffer, key: Buffer, additionalData: B
 /** Reads the present envelope and the legacy one, which has neither prefix nor associated data. */
 export function decryptEnvelope(value: string, key: Buffer, additionalData: Buffer): Buffer {
   requireKey(key)
-  const text = decodeByteaHex(value)
-  if (text.startsWith(V2_PREFIX)) {
-    const body = decodeBody(text.slice(V2_PREFIX.length))
-    return open(body.subarray(NONCE_BYTES), key, body.subarray(0, NONCE_BYTES), additionalData)
-  }
-  if (text.includes(':')) throw new Error('[Crypto] Unsupported format')
-  return decryptLegacyBytes(decodeBody(text), key)
+  const body = readBody(value)
+  const [nonce, sealed] = [body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES)]
+  return isV2Envelope(value) ? open(sealed, key, nonce, additionalData) : openSecretbox(sealed, key, nonce)
 }
 
-function decryptLegacyBytes(body: Buffer, key: Buffer): Buffer {
-  return openSecretbox(body.subarray(NONCE_BYTES), key, body.subarray(0, NONCE_BYTES))
+/** Fails for what no key could open. */
+function readBody(value: string): Buffer {
+  const text = decodeByteaHex(value)
+  if (text.startsWith(V2_PREFIX)) return decodeBody(text.slice(V2_PREFIX.length))
+  if (text.includes(':')) throw new Error('[Crypto] Unsupported format')
+  return decodeBody(text)
+}
+
+/** Whether a text could be a key in its envelope. Whether it opens, only the right password tells. */
+export function looksLikeWrappedKey(value: string): boolean {
+  try {
+    return readBody(value).length === NONCE_BYTES + KEY_BYTES + TAG_BYTES
+  } catch {
+    return false
+  }
 }
 
 export function isV2Envelope(value: string): boolean {
