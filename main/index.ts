@@ -15,4 +15,7 @@ const reportFault = (error: unknown) => createLogger('AppLifecycle').error('Unex
 process.on('uncaughtException', reportFault)
 process.on('unhandledRejection', reportFault)
 
+// Left to itself, Node.js would answer this signal with a debugger that every user of this machine can connect to.
+process.on('SIGUSR1', () => {})
+
 await startApplication()

@@ -6,7 +6,7 @@ import { dirname } from 'node:path'
  * never a part. What a broken attempt leaves is overwritten by the next.
  */
 export function writeWholeFile(path: string, content: string | Uint8Array): void {
-  mkdirSync(dirname(path), { recursive: true })
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const unfinished = `${path}.new`
   const file = openSync(unfinished, 'w', 0o600)
   try {

@@ -14,6 +14,8 @@ export function openWorkerPort<ToMain = unknown, FromMain = unknown>(): WorkerPo
   if (!process.send) return null
   // The channel closes with the main process, however that ended. A worker must not live on with the journal's key.
   process.on('disconnect', () => process.exit())
+  // Nor may it open Node.js's debugger to every user of this machine, as this signal would.
+  process.on('SIGUSR1', () => {})
 
   let unsent = 0
   let exitCode: number | undefined

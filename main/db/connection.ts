@@ -91,7 +91,7 @@ export function initDatabase({ preserveConnectionOnMigrationFailure = false } = 
 
 function openFile(): Connection {
   try {
-    mkdirSync(getDbDir(), { recursive: true })
+    mkdirSync(getDbDir(), { recursive: true, mode: 0o700 })
     return openEncryptedDatabase(getDbPath(), getDatabaseKeyHex())
   } catch (error) {
     log.error('Failed to open encrypted database', describe(error))

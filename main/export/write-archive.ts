@@ -27,7 +27,7 @@ export async function writeArchiveAtomically(path: string, members: Iterable<Arc
  * save of the journal waiting behind them.
  */
 async function writeThrough(path: string, chunks: AsyncIterable<Buffer>): Promise<void> {
-  const file = await open(path, 'wx')
+  const file = await open(path, 'wx', 0o600) // the journal in plain text, for nobody else on this machine
   try {
     let unstored = 0
     for await (const chunk of chunks) {
