@@ -28,7 +28,7 @@ async function write(day: object[], text = '') {
 }
 
 async function writeBehind(words: Locator, text: string) {
-  await words.click()
+  await words.click({ position: { x: 1, y: 4 } }) // the rest of the line may lie under a panel
   // The keys for it are the desktop's, which a browser without a window lacks.
   await words.evaluate((element) => {
     getSelection()?.selectAllChildren(element)
@@ -210,6 +210,16 @@ test('a link is made from selected text and changed where the pointer rests on i
   expect(await links()).toBe('https://example.org/map')
   await page.getByRole('button', { name: 'Remove link' }).click()
   await expect.poll(links).toBe('')
+})
+
+test.each<[string, object]>([
+  ['a block', { type: 'timeline', content: 'words', children: [paragraph('nested')] }],
+  ['a style', { type: 'paragraph', content: [{ type: 'text', text: 'words', styles: { glow: true } }] }],
+])('a day with %s of a newer version can be read, and is never changed', async (_case, block) => {
+  await write([block, paragraph('after')], '!')
+  expect((await read()).filter((words) => words !== 'nested')).toEqual(['words', 'after'])
+  expect(await problem()).toEqual([expect.stringContaining('newer')])
+  expect(await page.evaluate('journalEditor.changes')).toBe(0)
 })
 
 test('images that an entry may not hold are taken out, without what is nested in them', async () => {

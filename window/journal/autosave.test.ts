@@ -379,6 +379,16 @@ const STORIES: [name: string, story: Story, ending: string][] = [
     `[${UPLOADED}] one`,
   ],
   [
+    'closing the window while an image is on its way',
+    async ({ store, day, page }) => {
+      store.latency = 600
+      void page.upload()
+      await pass(100)
+      await Promise.all([day.flush().then(() => expect(store.words).toBe(`[${UPLOADED}]`)), pass(3000)])
+    },
+    `[${UPLOADED}]`,
+  ],
+  [
     'finishing while an image is on its way',
     async ({ store, day, page }) => {
       store.latency = 100
@@ -470,16 +480,19 @@ test('someone who writes on without a pause is saved every five seconds, someone
   expect(store.saves).toBe(3)
 })
 
-test('a day whose text cannot be read is never written over', async () => {
-  const store = new Store()
-  store.writeElsewhere('whole')
-  const whole = store.entry as Entry
-  const { day, page } = open(Object.assign(new Store(), { entry: { ...whole, content: '[{' } }))
-  expect(day.state.isUnreadable).toBe(true)
-  page.close()
-  await pass(1000)
-  expect((day.journal as Store).saves).toBe(0)
-  day.take({ ...whole, updated_at: new Date().toISOString() })
-  expect(day.state.isUnreadable).toBe(false)
-  expect(wordsOf(day.text)).toBe('whole')
-})
+test.each(['[{', '{"pages":[]}'])(
+  'a day whose text cannot be read, such as %s, is never written over',
+  async (content) => {
+    const store = new Store()
+    store.writeElsewhere('whole')
+    const whole = store.entry as Entry
+    const { day, page } = open(Object.assign(new Store(), { entry: { ...whole, content } }))
+    expect(day.state.isUnreadable).toBe(true)
+    page.close()
+    await pass(1000)
+    expect((day.journal as Store).saves).toBe(0)
+    day.take({ ...whole, updated_at: new Date().toISOString() })
+    expect(day.state.isUnreadable).toBe(false)
+    expect(wordsOf(day.text)).toBe('whole')
+  },
+)
