@@ -1,32 +1,55 @@
 import type { Page } from 'playwright-core'
 import { linkInMail } from './application.ts'
 
+/** Of the journal, not of the account. */
 export const PASSWORD = 'the ridge before work'
+const ACCOUNT_PASSWORD = 'bramble kettle'
+
+/** How someone uses the window. */
+export interface Hands {
+  type(label: string, text: string): Promise<void>
+  press(role: 'button' | 'link' | 'checkbox', name: string | RegExp): Promise<void>
+}
+
+const quickHands = (page: Page): Hands => ({
+  type: (label, text) => page.getByLabel(label, { exact: true }).fill(text),
+  press: (role, name) => page.getByRole(role, { name, exact: true }).click(),
+})
 
 /** Takes a new user from the first screen to today's page. */
-export async function openNewJournal(page: Page, email = 'ada@example.com'): Promise<void> {
-  const fill = (label: string, text: string) => page.getByLabel(label, { exact: true }).fill(text)
-  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
-
-  await fill('Email', email)
-  await fill('Password', PASSWORD)
-  await fill('Confirm Password', PASSWORD)
-  await press('Create account')
+export async function openNewJournal(
+  page: Page,
+  {
+    email = 'ada@example.com',
+    hands = quickHands(page),
+    secure = () => hands.press('button', 'I’ll do this later'),
+  }: {
+    email?: string
+    hands?: Hands
+    /** What the user does when offered a recovery key. */
+    secure?: () => Promise<void>
+  } = {},
+): Promise<void> {
+  const { type, press } = hands
+  await type('Email', email)
+  await type('Password', ACCOUNT_PASSWORD)
+  await type('Confirm Password', ACCOUNT_PASSWORD)
+  await press('button', 'Create account')
   await fetch(await linkInMail(email))
 
-  await page.getByRole('link', { name: 'Go to sign in' }).click()
-  await fill('Email', email)
-  await fill('Password', PASSWORD)
-  await press('Sign in')
+  await press('link', 'Go to sign in')
+  await type('Email', email)
+  await type('Password', ACCOUNT_PASSWORD)
+  await press('button', 'Sign in')
 
-  await fill('Encryption password', PASSWORD)
-  await fill('Confirm encryption password', PASSWORD)
-  await press('Continue')
-  await press('I’ll do this later')
-  await page.getByPlaceholder('Your name').fill('Ada')
-  await press('Continue')
-  await press('No thanks')
-  await press('Start writing')
+  await type('Encryption password', PASSWORD)
+  await type('Confirm encryption password', PASSWORD)
+  await press('button', 'Continue')
+  await secure()
+  await type('Name or nickname (optional)', 'Ada')
+  await press('button', 'Continue')
+  await press('button', 'No thanks')
+  await press('button', 'Start writing')
 }
 
 export async function unlock(page: Page): Promise<void> {

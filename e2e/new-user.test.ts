@@ -1,14 +1,10 @@
 /** The first day with Orvale, and the way back in: once with the mouse, once without touching it. */
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { linkInMail, newEmail, useApplication } from './application.ts'
+import { newEmail, useApplication } from './application.ts'
+import { type Hands, openNewJournal, PASSWORD } from './new-journal.ts'
 
 const orvale = useApplication()
-
-interface Hands {
-  type(label: string, text: string): Promise<void>
-  press(role: 'button' | 'link' | 'checkbox', name: string | RegExp): Promise<void>
-}
 
 const mouse = (page: Page): Hands => ({
   async type(label, text) {
@@ -51,38 +47,22 @@ test.each([
   ['mouse', mouse],
   ['keyboard', keyboard],
 ])('a new user starts a journal by %s, comes back, and recovers it with the phrase', async (_case, handsOn) => {
-  const email = newEmail()
   let hands = handsOn(orvale.page)
+  let phrase = ''
 
   await heading('Create your account')
-  await hands.type('Email', email)
-  await hands.type('Password', 'account password')
-  await hands.type('Confirm Password', 'account password')
-  await hands.press('button', 'Create account')
-  await heading('Check your email')
-  await fetch(await linkInMail(email))
-
-  await hands.press('link', 'Go to sign in')
-  await hands.type('Email', email)
-  await hands.type('Password', 'account password')
-  await hands.press('button', 'Sign in')
-
-  await heading('Protect your journal')
-  await hands.type('Encryption password', 'bramble kettle')
-  await hands.type('Confirm encryption password', 'bramble kettle')
-  await hands.press('button', 'Continue')
-
-  await hands.press('button', 'Create recovery key')
-  await heading('Save your recovery key')
-  const words = await orvale.page.getByRole('list', { name: 'Recovery key' }).getByRole('listitem').allInnerTexts()
-  const phrase = words.map((word) => word.replace(/[\d\s]/g, '')).join(' ')
-  await hands.press('checkbox', /I have saved these words/)
-  await hands.press('button', 'Continue')
-
-  await hands.type('Name or nickname (optional)', 'Ada')
-  await hands.press('button', 'Continue')
-  await hands.press('button', 'No thanks')
-  await hands.press('button', 'Start writing')
+  await openNewJournal(orvale.page, {
+    email: newEmail(),
+    hands,
+    async secure() {
+      await hands.press('button', 'Create recovery key')
+      await heading('Save your recovery key')
+      const words = await orvale.page.getByRole('list', { name: 'Recovery key' }).getByRole('listitem').allInnerTexts()
+      phrase = words.map((word) => word.replace(/[\d\s]/g, '')).join(' ')
+      await hands.press('checkbox', /I have saved these words/)
+      await hands.press('button', 'Continue')
+    },
+  })
   await journalIsOpen()
   expect(orvale.page.url()).toContain('#/journal')
 
@@ -92,7 +72,7 @@ test.each([
   await hands.press('button', 'Unlock journal')
   await orvale.page.getByText('Incorrect password').waitFor()
   await orvale.page.getByLabel('Encryption password', { exact: true }).fill('')
-  await hands.type('Encryption password', 'bramble kettle')
+  await hands.type('Encryption password', PASSWORD)
   await hands.press('button', 'Unlock journal')
   await journalIsOpen()
 

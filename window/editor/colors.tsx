@@ -11,7 +11,7 @@ import { useJournalKitEditor } from './schema.ts'
 import { hasTextSelected } from './selection.ts'
 
 /** The names are stored in entries. "default" means no colour. */
-export const EDITOR_COLORS = [
+const EDITOR_COLORS = [
   'default',
   'gray',
   'brown',
@@ -31,7 +31,7 @@ interface ColorChoice {
   setColor: (color: EditorColor) => void
 }
 
-export function ColorPicker({ text, background }: { text?: ColorChoice; background?: ColorChoice }) {
+function ColorPicker({ text, background }: { text?: ColorChoice; background?: ColorChoice }) {
   const { color_picker: names } = useDictionary()
   return (
     <div className="grid gap-2 p-1 font-ui">

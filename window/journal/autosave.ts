@@ -16,9 +16,9 @@ import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { isImageRefusal } from '#shared/entry-images.ts'
 import { hasWrittenContent } from './written-content.ts'
 
-export const PAUSE_MS = 800
+const PAUSE_MS = 800
 /** For those who write on without a pause. */
-export const LONGEST_WAIT_MS = 5000
+const LONGEST_WAIT_MS = 5000
 
 /** What a day asks of the journal, which answers requests in the order in which they were sent. */
 export interface Journal {

@@ -30,7 +30,7 @@ function Greeting() {
   )
 }
 
-export function greetingForHour(hour: number): string {
+function greetingForHour(hour: number): string {
   if (hour < 5) return 'Good night'
   if (hour < 12) return 'Good morning'
   if (hour < 18) return 'Good afternoon'

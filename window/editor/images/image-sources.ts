@@ -12,7 +12,7 @@ export const IMAGE_UNAVAILABLE_PLACEHOLDER = `data:image/svg+xml,${encodeURIComp
 )}`
 
 /** The decrypted images of one editor. They stay in memory, each once, until the editor goes. */
-export interface ImageSources {
+interface ImageSources {
   /** What to show for the address that an image block carries. */
   resolve: (url: string) => Promise<string>
   /** Keeps images until the returned function is called, which lets all of them go. */

@@ -13,7 +13,7 @@ import { Spinner } from '../../ui/spinner.tsx'
 import type { JournalKitEditor } from '../schema.ts'
 import { uploadIntoBlock } from './upload.ts'
 
-export interface ImageUpload {
+interface ImageUpload {
   loading: boolean
   error: string | null
   upload: (files: File[]) => Promise<void>
@@ -53,7 +53,7 @@ interface ImageUploadButtonProps extends ComponentProps<typeof Button> {
   compact?: boolean
 }
 
-export function ImageUploadButton({ loading, compact, className, ...props }: ImageUploadButtonProps) {
+function ImageUploadButton({ loading, compact, className, ...props }: ImageUploadButtonProps) {
   return (
     <Button
       variant="outline"
