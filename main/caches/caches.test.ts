@@ -9,6 +9,7 @@ import {
   createOnboardingCache,
   getCurrentOnboardingStep,
   hasOnboardingCache,
+  initOnboardingCache,
   updateOnboardingStep,
 } from './onboarding-cache.ts'
 import {
@@ -68,7 +69,7 @@ test('foreign settings read as the careful ones', () => {
   expect(loadUserCache()).toMatchObject({ unlock_mode: 'always_ask', require_manual_unlock_next: false })
 })
 
-test('onboarding begins anew when it is started again, and a torn file holds no step', () => {
+test('onboarding begins anew when it is started again, and a torn file ends at the next start', () => {
   expect(updateOnboardingStep('RECOVERY_KEY_SETUP')).toBe(false)
   createOnboardingCache('u', 'u@example.org')
   updateOnboardingStep('RECOVERY_KEY_SETUP')
@@ -77,6 +78,8 @@ test('onboarding begins anew when it is started again, and a torn file holds no 
   expect(getCurrentOnboardingStep()).toBe('ENCRYPTION_SETUP')
   store(getOnboardingCachePath(), '{"step":"RECO')
   expect([hasOnboardingCache(), getCurrentOnboardingStep()]).toEqual([true, null])
+  initOnboardingCache()
+  expect(hasOnboardingCache()).toBe(false)
 })
 
 test('a process killed while it writes leaves a whole file', async () => {

@@ -18,6 +18,8 @@ export interface OnboardingCache {
 const log = createLogger('OnboardingCache')
 
 export function initOnboardingCache(): void {
+  // Nobody could go on from an unreadable one, nor get past it to a journal that is already there.
+  if (hasOnboardingCache() && !loadOnboardingCache()) rmSync(getOnboardingCachePath(), { recursive: true, force: true })
   setOnboardingCacheChecker(hasOnboardingCache)
   log.debug('Onboarding cache module initialized')
 }
