@@ -2,7 +2,7 @@ import { createPainter, type Painter } from './painter.ts'
 
 /**
  * Keeps a moving gradient in the element until the returned painter is released. It moves only while someone can see
- * it and doesn't mind: on screen, in a visible window, without reduced motion.
+ * it and doesn't mind: on screen, in a visible window, without reduced motion, and drawn by a graphics card.
  */
 export function animate(element: HTMLElement): Painter {
   const painter = createPainter()
@@ -27,7 +27,7 @@ export function animate(element: HTMLElement): Painter {
     frame = 0
   }
   const startOrStop = () => {
-    if (!onScreen || document.hidden || stillness.matches) stop()
+    if (!painter.hasGraphicsCard || !onScreen || document.hidden || stillness.matches) stop()
     else if (frame === 0) frame = requestAnimationFrame(tick)
   }
   const followMotionPreference = () => {

@@ -4,12 +4,22 @@ import { fragmentShader, vertexShader } from './shaders.ts'
 
 export interface Painter {
   canvas: HTMLCanvasElement
+  /** Without a graphics card the processor draws, and a moving picture takes it several cores. */
+  hasGraphicsCard: boolean
   /** The element's size in CSS pixels. */
   resize(width: number, height: number): void
   apply(parameters: GrainientParameters): void
   /** Draws one frame, at the last time unless a new one is given. */
   draw(seconds?: number): void
   release(): void
+}
+
+/** What the stand-ins for a graphics card call themselves. */
+const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
+
+function nameRenderer(gl: WebGLRenderingContext): string {
+  const info = gl.getExtension('WEBGL_debug_renderer_info')
+  return info ? gl.getParameter(info.UNMASKED_RENDERER_WEBGL) : ''
 }
 
 /** One GPU context that draws the gradient; throws where there is none to be had. */
@@ -40,6 +50,7 @@ export function createPainter(): Painter {
 
   return {
     canvas: gl.canvas,
+    hasGraphicsCard: !SOFTWARE.test(nameRenderer(gl)),
     resize(width, height) {
       renderer.setSize(Math.max(1, width), Math.max(1, height))
       uniforms.resolution = { value: [gl.canvas.width, gl.canvas.height] }
