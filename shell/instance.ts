@@ -1,9 +1,10 @@
 // One running instance for each folder. A later start hands its arguments to the first one and ends.
 import { createHash } from 'node:crypto'
-import { chmodSync, constants, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs'
+import { chmodSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import Sqlite from 'better-sqlite3-multiple-ciphers'
 
 const PATIENCE_MS = 5000
 const MAX_LETTER_LENGTH = 100_000
@@ -21,47 +22,43 @@ export async function lockInstance(
   mkdirSync(path, { recursive: true, mode: 0o700 })
   chmodSync(path, 0o700)
   const folder = realpathSync(path) // one folder may have several paths, but only one lock
-  const name = `orvale-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
-  const mailbox = mailboxAddress(folder, name)
+  const mailbox = mailboxAddress(folder)
 
   // The other instance may be just about to open its mailbox, or about to end.
   for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await sleep(50)) {
-    if ((await takeLock(folder, name)) && (await openMailbox(mailbox, onLaterStart))) return true
+    if (takeLock(join(folder, 'instance.lock')) && (await openMailbox(mailbox, onLaterStart))) return true
     if (await handOver(mailbox, args, giveUpAt)) return false
   }
   throw new Error('Another instance is running, but does not answer.')
 }
 
 /** Arguments are taken from whoever may enter the folder, or on Windows from the user who opened the pipe. */
-function mailboxAddress(folder: string, name: string): string {
-  if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
+function mailboxAddress(folder: string): string {
+  if (process.platform === 'win32') {
+    return `\\\\.\\pipe\\orvale-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
+  }
   // A socket's address is cut after some hundred bytes, and would then lie in a folder further up.
   const shortPath = process.platform === 'linux' ? `/proc/self/fd/${openSync(folder, 'r')}` : folder
   return join(shortPath, 'instance.sock')
 }
 
-async function takeLock(folder: string, name: string): Promise<boolean> {
-  switch (process.platform) {
-    case 'linux':
-      // An abstract socket. Any user of the machine may connect to it, so it is only a lock and nothing is read from it.
-      return listen(
-        createServer((socket) => socket.destroy()),
-        `\0${name}`,
-      )
-    case 'darwin':
-      return lockFile(join(folder, 'instance.lock'))
-    default:
-      return true // No two processes can open a pipe of one name, so the mailbox is the lock.
-  }
-}
+/** Kept open until the process ends. */
+let lock: Sqlite.Database | undefined
 
-function lockFile(path: string): boolean {
-  const exclusiveLock = 0x20 // O_EXLOCK, which Node.js has no name for
+/**
+ * SQLite can lock a file on every system, which Node.js can't; nothing is ever written to it. No other user may enter the
+ * folder, so none can take the lock and keep its owner out.
+ */
+function takeLock(path: string): boolean {
+  if (lock) return true
+  const file = new Sqlite(path, { timeout: 0 })
   try {
-    openSync(path, constants.O_CREAT | constants.O_RDWR | constants.O_NONBLOCK | exclusiveLock, 0o600)
+    file.exec('begin exclusive')
+    lock = file
     return true
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EAGAIN') return false
+    file.close()
+    if ((error as { code?: string }).code === 'SQLITE_BUSY') return false
     throw error
   }
 }
