@@ -59,6 +59,13 @@ test('a device without a journal takes the session of a link, and gets its keys'
   expect([await signedIn(), changesOf(bridge)]).toEqual([eve, ['crypto:restoreCacheFromRemote']])
 })
 
+test('a link replaces nobody who has signed in but has no journal yet', async () => {
+  const { bridge, follow } = await openDevice('NO_USER')
+  await getBackendClient().signInWithPassword({ email: 'ada@example.com', password: 'right password' })
+  await follow(linkWith(accessTokenOf(eve), refreshTokenOf(eve)))
+  expect([await signedIn(), changesOf(bridge)]).toEqual([ada, []])
+})
+
 test('a sign-in begun here that ends with another account is undone, with the journal untouched', async () => {
   const { bridge, follow } = await openDevice('APP_LOCKED')
   await getBackendClient().signInWithOAuth({ provider: 'google', options: { skipBrowserRedirect: true } })

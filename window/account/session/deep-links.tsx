@@ -1,6 +1,6 @@
 /**
  * Links that the system browser sends back to the program. Any web page can send one, so a link neither deletes a journal
- * nor signs anyone out: while this device holds the keys of an account, no link brings another.
+ * nor signs anyone out: while this device holds the keys of an account, or someone is signed in, no link brings another.
  */
 import { type AnyRouter, useRouter } from '@tanstack/react-router'
 import { useEffect } from 'react'
@@ -65,7 +65,9 @@ async function signInByLink({ code, tokens }: AuthLink): Promise<void> {
   const backend = getBackendClient()
   const holdsKeys = await appState.hasUserCache()
   const { appState: stateBefore, user: owner } = await appState.getState()
-  if (!code && tokens && holdsKeys && !isTokenOf(owner?.id, tokens.access_token)) return
+  // Someone who has signed in and is about to begin a journal must not go on in another's account without noticing.
+  const account = holdsKeys ? owner?.id : (await backend.getSession()).data.session?.user.id
+  if (!code && tokens && (holdsKeys || account) && !isTokenOf(account, tokens.access_token)) return
 
   const { data, error } = code ? await backend.exchangeCodeForSession(code) : await backend.setSession(tokens as Tokens)
   if (error || !data.user) return
