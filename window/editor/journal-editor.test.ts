@@ -96,6 +96,7 @@ describe('pasted images', () => {
       ['words', expect.stringMatching(/^\[pasted-image-\d+-1\.png\]$/)],
       [],
     ],
+    ['beside the text they show', { files: [png('cells')], text: { 'text/html': '<b>cells</b>' } }, ['wordscells'], []],
     [
       'that are no images',
       { files: [{ name: 'a.pdf', type: 'application/pdf' }] },

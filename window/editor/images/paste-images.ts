@@ -41,6 +41,12 @@ function isInternalEditorCopy(data: DataTransfer): boolean {
 }
 
 function extractClipboardImages(data: DataTransfer): { containsImage: boolean; sources: ImageSource[] } {
+  // A document of its own, in which nothing is loaded and no script runs.
+  const { body } = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
+  const addresses = [...body.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? '')
+  // Spreadsheets put a picture of the copied text beside it.
+  if (addresses.length === 0 && body.textContent.trim() !== '') return { containsImage: false, sources: [] }
+
   const images = [...data.items]
     .map((item) => ({ file: item.kind === 'file' ? item.getAsFile() : null, type: item.type }))
     .filter(({ file, type }) => file && /^image\//i.test(type || file.type))
@@ -50,9 +56,6 @@ function extractClipboardImages(data: DataTransfer): { containsImage: boolean; s
   })
   if (files.length > 0) return { containsImage: true, sources: files }
 
-  // A document of its own, in which nothing is loaded and no script runs.
-  const page = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
-  const addresses = [...page.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? '')
   return {
     containsImage: images.length > 0 || addresses.length > 0,
     sources: [...new Set(addresses)].flatMap(readDataUrl),
