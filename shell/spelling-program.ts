@@ -85,6 +85,8 @@ process.on('message', (question: Question) => {
   last = last.then(async () => process.send?.(await answer(question)))
 })
 process.on('disconnect', () => process.exit())
+// Node.js would answer it with a debugger that every user of this machine can connect to, and the words are the journal's.
+process.on('SIGUSR1', () => {})
 
 async function answer({ id, task, argument }: Question): Promise<Answer> {
   try {
