@@ -139,6 +139,18 @@ test('an image that arrives after one has written on is still shown in its block
   await expect.poll(read).toEqual(['[late]', 'words!'])
 })
 
+test('undoing the exchange of an image brings the earlier one back', async () => {
+  await write([{ type: 'image', props: { url: IMAGE, name: 'earlier' } }, paragraph('words')])
+  await page.locator('.bn-editor img').click()
+  await page.getByRole('button', { name: 'Replace image' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Upload image' }).click()
+  await (await chooser).setFiles([{ name: 'later', mimeType: 'image/png', buffer: Buffer.from('image') }])
+  await expect.poll(read).toEqual(['[later]', 'words'])
+  await page.locator('.bn-editor').press('Control+z')
+  expect(await read()).toEqual(['[earlier]', 'words'])
+})
+
 test('images are read when they come into view, each once, and let go with the page', async () => {
   const readIds = () => page.evaluate('fakeBridge.callsOf("attachments:readImage").map(([id]) => id.slice(-1))')
   const image = (last: string) => ({ type: 'image', props: { url: IMAGE.replace(/b$/, last) } })

@@ -11,7 +11,8 @@ export async function uploadIntoBlock(editor: JournalKitEditor, blockId: string,
     const place = getNodeById(blockId, step.doc)
     if (!place) return
     for (const [name, value] of Object.entries(props)) step.setNodeAttribute(place.posBeforeNode + 1, name, value)
-    // Placing an image is one step for the user: undoing it takes the image out at once, not its file first.
-    step.setMeta('addToHistory', false)
+    // Placing an image is one step for the user: undoing it takes the image out at once, not its file first. But undoing
+    // the exchange of an image brings the earlier one back.
+    if (!place.node.firstChild?.attrs.url) step.setMeta('addToHistory', false)
   })
 }
