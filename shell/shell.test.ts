@@ -129,7 +129,8 @@ test('a reloaded page gets no answers to questions of the one before', async () 
   const { window, page } = first
   await page.evaluate(() => void ipc.request('slow'))
   await vi.waitUntil(() => slowAnswers.length === 1)
-  const loaded = next(window, 'loaded')
+  // Playwright may learn later than the shell that there is another page.
+  const loaded = Promise.all([next(window, 'loaded'), page.waitForEvent('load')])
   await page.evaluate('location.reload()')
   await loaded
   const answer = page.evaluate(() => ipc.request('slow'))
