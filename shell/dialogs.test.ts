@@ -78,5 +78,6 @@ test('a stuck page does not swallow the question', async () => {
   await stuck
   expect(await shell.dialogs.messageBox(window, quit)).toBe(0)
   expect(unshown).toEqual([quit])
-  expect(await page.getByRole('alertdialog').count()).toBe(0)
+  // Once it can draw again, the page may still be taking it back.
+  await expect.poll(() => page.getByRole('alertdialog').count(), { timeout: 5000 }).toBe(0)
 })
