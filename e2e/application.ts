@@ -47,6 +47,12 @@ export class Application {
     return this.#page
   }
 
+  /** Of the main process, which started all others. */
+  get processId(): number {
+    if (!this.#program?.pid) throw new Error('The application is not running')
+    return this.#program.pid
+  }
+
   async start(): Promise<void> {
     this.#services ??= await startServices(this.home)
     this.#port = await freePort()

@@ -1,0 +1,115 @@
+import { copyFileSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { Page } from 'playwright-core'
+import { tenYearJournal } from '#dev/journal/ten-years.ts'
+import { testDatabaseKeyHex } from '#dev/test-user.ts'
+import { Application } from '#e2e/application.ts'
+import { openNewJournal, PASSWORD } from '#e2e/new-journal.ts'
+import { unwrapWithPassword } from '#main/crypto/password-wrapper.ts'
+import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
+import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
+import { type Figure, median } from './figures.ts'
+
+const IDLE_SECONDS = 20
+
+/** The last build with the ten-year journal, as its user meets it. Reads what Linux tells of processes. */
+export async function figures(): Promise<Figure[]> {
+  const orvale = new Application()
+  try {
+    await orvale.start()
+    await openNewJournal(orvale.page)
+    await orvale.page.locator('.bn-editor').waitFor()
+    await orvale.quit()
+    const userData = join(orvale.home, '.config/orvale-local-dev')
+    const user = JSON.parse(readFileSync(join(userData, 'user-cache.json'), 'utf8'))
+    await placeTenYears(join(userData, 'data/app.data'), deriveDatabaseKeyHex(await unwrapWithPassword(PASSWORD, user)))
+
+    // The first unlock looks once through all moments for what an older version left.
+    await orvale.start()
+    await unlock(orvale.page)
+    const unlocks: number[] = []
+    const derivations: number[] = []
+    for (let run = 0; run < 5; run++) {
+      await orvale.restart()
+      derivations.push(await refuseWrongPassword(orvale.page))
+      unlocks.push(await unlock(orvale.page))
+    }
+    const derivation = median(derivations)
+    const idleOpen = await idleTime(orvale.processId)
+    const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
+
+    await orvale.restart()
+    await orvale.page.getByRole('button', { name: 'Unlock journal' }).waitFor()
+    const idleLocked = await idleTime(orvale.processId)
+    return [
+      { what: 'typed password to usable journal', ms: median(unlocks), budget: derivation + 100, bare: derivation },
+      { what: 'memory of the main process', megabytes: memory, budget: 200 },
+      { what: 'processor time a second, idle and open', ms: idleOpen, budget: 10 },
+      { what: 'processor time a second, idle and locked', ms: idleLocked, budget: 30 },
+    ]
+  } finally {
+    await orvale.end()
+  }
+}
+
+async function placeTenYears(path: string, keyHex: string): Promise<void> {
+  for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true })
+  copyFileSync(tenYearJournal(), path)
+  const connection = openEncryptedDatabase(path, testDatabaseKeyHex())
+  connection.pragma('journal_mode = delete') // a file with a log can't change its key
+  connection.pragma(`rekey = '${keyHex}'`)
+  connection.close()
+}
+
+/** Takes no more than the derivation of a key. */
+async function refuseWrongPassword(page: Page): Promise<number> {
+  await page.waitForTimeout(1000) // for the start to end
+  return page.evaluate<number>(`(async () => {
+    const start = performance.now()
+    await appCrypto.unlock({ password: 'a wrong one' })
+    return performance.now() - start
+  })()`)
+}
+
+/** Answers the time from the press of the button to the frame that shows the journal's first page. */
+async function unlock(page: Page): Promise<number> {
+  await page.getByLabel('Encryption password', { exact: true }).fill(PASSWORD)
+  return page.evaluate<number>(`(async () => {
+    const frame = () => new Promise(requestAnimationFrame)
+    const button = (words) => [...document.querySelectorAll('button')].find((one) => words.test(one.textContent))
+    const start = performance.now()
+    button(/^Unlock journal$/).click()
+    while (!button(/^(Open journal|Continue today's entry)$/)) await frame()
+    return performance.now() - start
+  })()`)
+}
+
+/** Milliseconds of processor time that the program and all that it started use in a second, while nobody does anything. */
+async function idleTime(program: number): Promise<number> {
+  await sleep(5000)
+  const before = processorTime(program)
+  await sleep(IDLE_SECONDS * 1000)
+  return (processorTime(program) - before) / IDLE_SECONDS
+}
+
+function processorTime(program: number): number {
+  const processes = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .flatMap(readProcess)
+  const timeOf = (id: number): number =>
+    processes
+      .filter((process) => process.id === id || process.parent === id)
+      .reduce((sum, process) => sum + (process.id === id ? process.ms : timeOf(process.id)), 0)
+  return timeOf(program)
+}
+
+function readProcess(id: string): { id: number; parent: number; ms: number }[] {
+  try {
+    const fields = readFileSync(`/proc/${id}/stat`, 'utf8').split(') ').at(-1)?.split(' ').map(Number) ?? []
+    const [, parent = 0, user = 0, system = 0] = [0, 1, 11, 12].map((place) => fields[place])
+    return [{ id: Number(id), parent, ms: (user + system) * 10 }] // counted in hundredths of a second
+  } catch {
+    return [] // ended meanwhile
+  }
+}
