@@ -6,5 +6,7 @@ export default defineConfig({
     exclude: ['node_modules', 'dist', 'e2e'],
     testTimeout: 20_000,
     hookTimeout: 30_000,
+    // Whoever polls waits for a real browser, on a machine that runs other tests too.
+    expect: { poll: { timeout: 5000 } },
   },
 })

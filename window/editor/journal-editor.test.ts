@@ -135,6 +135,7 @@ test('an image that arrives after one has written on is still shown in its block
   await page.getByRole('button', { name: 'Upload image' }).click()
   await (await chooser).setFiles([{ name: 'late', mimeType: 'image/png', buffer: Buffer.from('image') }])
   await writeBehind(page.getByText('words'), '!')
+  await page.waitForFunction('window.late')
   await page.evaluate('late()')
   await expect.poll(read).toEqual(['[late]', 'words!'])
 })
