@@ -3,7 +3,7 @@
 
 import { fork, spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 
 const BROWSERS = [
   'chromium',
@@ -61,7 +61,14 @@ function requireNode() {
 function installPackages() {
   if (arePackagesInstalled()) return
   console.log('Installing packages. The first time, this takes a few minutes.')
-  run('npm', ['ci', '--no-fund', '--no-audit'], onPath('ccache') ? { CC: 'ccache gcc', CXX: 'ccache g++' } : {})
+  const compiler = onPath('ccache') ? { CC: 'ccache gcc', CXX: 'ccache g++' } : {}
+  run('npm', ['ci', '--no-fund', '--no-audit'], { ...compiler, ...ownHeaders() })
+}
+
+/** What is compiled against Node.js takes the headers that came with it, where there are any, instead of fetching them. */
+function ownHeaders() {
+  const prefix = dirname(dirname(process.execPath))
+  return existsSync(join(prefix, 'include', 'node', 'node.h')) ? { npm_config_nodedir: prefix } : {}
 }
 
 function arePackagesInstalled() {
