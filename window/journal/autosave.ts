@@ -80,6 +80,7 @@ export class Autosave {
   #writer: DayView | null = null
   #isAheadOfOtherEditors = false
 
+  #isDiscarded = false
   readonly #listeners = new Set<() => void>()
   #state: DayState
 
@@ -99,9 +100,9 @@ export class Autosave {
     return this.#text
   }
 
-  /** Nobody shows the day, and nothing of it would be lost. */
+  /** Nobody shows the day, and nothing of it would be lost; or its journal is gone. */
   get isDone(): boolean {
-    return this.#views.length === 0 && !this.#isBusy
+    return this.#isDiscarded || (this.#views.length === 0 && !this.#isBusy)
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -192,6 +193,7 @@ export class Autosave {
    */
   #save(): Promise<Entry | null> {
     clearTimeout(this.#timer)
+    if (this.#isDiscarded) return Promise.resolve(null)
     this.#unsavedSince = null
     this.#isSaving = true
     this.#saves += 1
@@ -306,16 +308,11 @@ export class Autosave {
     this.#load(null)
   }
 
-  /** The journal that this was written for is gone. A save that is under way has nobody to answer any more. */
+  /** The journal that this was written for is gone. From now on nothing is saved, whatever was still under way. */
   discard(): void {
-    clearTimeout(this.#timer)
-    this.#unsavedSince = null
-    this.#failure = null
-    this.#saves += 1
-    this.#isSaving = false
-    this.#lastSave = Promise.resolve(null)
-    this.#writer = null
+    this.#isDiscarded = true
     this.#changed()
+    this.#tell()
   }
 
   /** Brings a file into the journal, as the image of a block that is waiting for it. */
@@ -371,7 +368,12 @@ export class Autosave {
   }
 
   #readState(): DayState {
-    const isHeld = this.#entry === undefined || this.#entry?.is_finished || this.#isFinishing || this.#deletion !== null
+    const isHeld =
+      this.#isDiscarded ||
+      this.#entry === undefined ||
+      this.#entry?.is_finished ||
+      this.#isFinishing ||
+      this.#deletion !== null
     return {
       entry: this.#entry,
       edition: this.#edition,
