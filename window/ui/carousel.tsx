@@ -1,6 +1,7 @@
 import useEmblaCarousel from 'embla-carousel-react'
 import { type ComponentProps, createContext, useContext, useEffect, useState } from 'react'
 import { cn } from './cn.ts'
+import { prefersStillness } from './motion.ts'
 
 type Options = NonNullable<Parameters<typeof useEmblaCarousel>[0]>
 type Orientation = 'horizontal' | 'vertical'
@@ -50,19 +51,14 @@ export function Carousel({ opts, orientation = 'horizontal', className, ...props
         viewportRef,
         orientation,
         ...place,
-        scrollTo: (index) => engine?.scrollTo(index, prefersStill()),
-        scrollPrev: () => engine?.scrollPrev(prefersStill()),
-        scrollNext: () => engine?.scrollNext(prefersStill()),
+        scrollTo: (index) => engine?.scrollTo(index, prefersStillness()),
+        scrollPrev: () => engine?.scrollPrev(prefersStillness()),
+        scrollNext: () => engine?.scrollNext(prefersStillness()),
       }}
     >
       <section data-slot="carousel" className={cn('relative min-w-0', className)} {...props} />
     </CarouselContext>
   )
-}
-
-/** The engine moves slides by script, so the style sheet's rule for reduced motion doesn't reach it. */
-function prefersStill(): boolean {
-  return matchMedia('(prefers-reduced-motion: reduce)').matches
 }
 
 export function CarouselContent({ className, ...props }: ComponentProps<'div'>) {

@@ -2,7 +2,6 @@
 import {
   type ReactNode,
   type RefObject,
-  useCallback,
   useEffect,
   useEffectEvent,
   useId,
@@ -14,6 +13,7 @@ import { Button } from '../../ui/button.tsx'
 import { Sheet, SheetContent, SheetDescription, SheetTitle } from '../../ui/sheet.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
+import { useStoredFlag } from '../stored-flag.ts'
 
 /** What a page keeps free at its right while the panel floats there. */
 export const OVERVIEW_PANEL_WIDTH_REM = 17
@@ -31,7 +31,7 @@ interface OverviewPanelState {
 /** Remembered for the next start under `storageKey`. */
 export function useOverviewPanelState(storageKey = 'journal.dayOverviewOpen'): OverviewPanelState {
   const containerRef = useRef<HTMLDivElement>(null)
-  const [isOpen, setOpen] = useState(() => readFlag(storageKey))
+  const [isOpen, onOpenChange] = useStoredFlag(storageKey, false)
   const [isDesktop, setDesktop] = useState(false)
 
   useLayoutEffect(() => {
@@ -47,26 +47,7 @@ export function useOverviewPanelState(storageKey = 'journal.dayOverviewOpen'): O
     return () => observer.disconnect()
   }, [])
 
-  const onOpenChange = useCallback(
-    (open: boolean) => {
-      setOpen(open)
-      try {
-        localStorage.setItem(storageKey, String(open))
-      } catch {
-        // It opens and closes all the same.
-      }
-    },
-    [storageKey],
-  )
   return { containerRef, isOpen, isDesktop, onOpenChange }
-}
-
-function readFlag(key: string): boolean {
-  try {
-    return localStorage.getItem(key) === 'true'
-  } catch {
-    return false
-  }
 }
 
 interface OverviewPanelProps {

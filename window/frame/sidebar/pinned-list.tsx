@@ -17,13 +17,15 @@ import { createPortal } from 'react-dom'
 import type { PinnedListItem } from '#shared/pinned.ts'
 import { usePinMutations, usePinnedList } from '../../data/pinned.ts'
 import { cn } from '../../ui/cn.ts'
+import { prefersStillness } from '../../ui/motion.ts'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
+import { useStoredFlag } from '../stored-flag.ts'
 import { PinnedItem, PinnedItemOverlay, pinLabel } from './pinned-item.tsx'
 
 /** What the user keeps at hand, in an order of their own. */
 export const PinnedList = memo(function PinnedList() {
   const { data: items = [] } = usePinnedList()
-  const [isExpanded, setExpanded] = useExpanded()
+  const [isExpanded, setExpanded] = useStoredFlag('orvale:pinned-expanded', true)
   if (items.length === 0) return null
 
   return (
@@ -123,7 +125,6 @@ const keyboardOptions = {
 }
 
 const dropAnimation: DropAnimation = { duration: 180, easing: 'cubic-bezier(0.18, 0.67, 0.3, 1)' }
-const prefersStillness = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 const screenReaderInstructions = {
   draggable: 'Press Enter to open, or Space to move. Then the arrow keys move it, Space drops it, and Escape cancels.',
@@ -154,27 +155,4 @@ function useOpenPin(): (item: PinnedListItem) => void {
     },
     [openEntryPeek, openMomentPeek, openThreadPeek],
   )
-}
-
-const EXPANDED_KEY = 'orvale:pinned-expanded'
-
-function useExpanded(): [boolean, (isExpanded: boolean) => void] {
-  const [isExpanded, setExpanded] = useState(() => readExpanded())
-  const change = (next: boolean) => {
-    setExpanded(next)
-    try {
-      localStorage.setItem(EXPANDED_KEY, String(next))
-    } catch {
-      // Forgotten with the next start, and no reason to disturb anyone.
-    }
-  }
-  return [isExpanded, change]
-}
-
-function readExpanded(): boolean {
-  try {
-    return localStorage.getItem(EXPANDED_KEY) !== 'false'
-  } catch {
-    return true
-  }
 }
