@@ -5,24 +5,15 @@
  */
 import { loadUserCache } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
+import { getUnlockGeneration } from './held-key.ts'
 
 /** An answer for the person at the window, in these very words. */
 export class KeyRequestRefused extends Error {
   override readonly name = 'KeyRequestRefused'
 }
 
-let unlockGeneration = 0
-
-/** Requests note it when they begin. */
-export const getUnlockGeneration = () => unlockGeneration
-
-/** Whatever began before a lock must not unlock afterwards. */
-export function cancelRunningKeyWork(): void {
-  unlockGeneration++
-}
-
 export function assertOperationCurrent(generation: number, userId: string): void {
-  if (generation !== unlockGeneration || loadUserCache()?.user_id !== userId) {
+  if (generation !== getUnlockGeneration() || loadUserCache()?.user_id !== userId) {
     throw new Error('Journal operation cancelled')
   }
 }

@@ -7,6 +7,10 @@ import { recomputeAppState } from '../app-state/app-state.ts'
 import { resetJournalUpdateState } from '../app-state/journal-update.ts'
 
 let currentDEK: Buffer | null = null
+let unlockGeneration = 0
+
+/** Counts the locks. Key requests note it when they begin, since what began before a lock must not unlock after it. */
+export const getUnlockGeneration = () => unlockGeneration
 
 /** Takes over the buffer without copying it: the caller neither wipes nor changes it any more. */
 export function setDEK(dek: Buffer): void {
@@ -16,6 +20,7 @@ export function setDEK(dek: Buffer): void {
 
 /** Locks. Whoever still has the buffer of an earlier `getDEK` is left with zeros. */
 export function clearDEK(): void {
+  unlockGeneration++
   resetJournalUpdateState()
   if (!currentDEK) return
   wipe(currentDEK)

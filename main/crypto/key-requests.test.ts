@@ -187,6 +187,15 @@ test('a setup whose answer was lost goes on with the same password, and with no 
   expect(isUnlocked()).toBe(true)
 })
 
+test('a journal that is locked with its window stays so, though the password was typed just before', async () => {
+  await restore()
+  const unlocking = unlock(PASSWORD, false)
+  await Promise.resolve()
+  clearDEK()
+  expect(await unlocking).toMatchObject({ success: false })
+  expect(isUnlocked()).toBe(false)
+})
+
 test('a lock during the setup wins', async () => {
   const other = await signUp()
   const answer = setUp(PASSWORD, other)

@@ -13,8 +13,8 @@ import {
   updateUserCache,
 } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { assertOperationCurrent, cancelRunningKeyWork, getUnlockGeneration, KeyRequestRefused } from './checkpoints.ts'
-import { clearDEK, isUnlocked, setDEK } from './held-key.ts'
+import { assertOperationCurrent, KeyRequestRefused } from './checkpoints.ts'
+import { clearDEK, getUnlockGeneration, isUnlocked, setDEK } from './held-key.ts'
 import { refreshExistingKeyMaterial } from './key-material.ts'
 import { upgradePasswordWrapper } from './key-row.ts'
 import { withPasswordKey } from './password-wrapper.ts'
@@ -115,7 +115,6 @@ export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlock
 
 /** The journal stays shut until a password is typed, also on a device that remembers it. */
 export function lockJournal(): void {
-  cancelRunningKeyWork()
   try {
     setRequireManualUnlockNext(true)
   } finally {
