@@ -23,7 +23,8 @@ export function getEntryAttachmentReferences(content: unknown): EntryAttachmentR
   return [...names].map(([id, name]) => ({ id, name }))
 }
 
-function readBlocks(content: unknown): unknown {
+/** Null for a text that is no JSON. Whether the rest are blocks, the caller has to see. */
+export function readBlocks(content: unknown): unknown {
   if (typeof content !== 'string') return content
   try {
     return JSON.parse(content)

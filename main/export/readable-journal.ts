@@ -2,7 +2,7 @@
 
 import type { AttachmentMetadata } from '#services/attachments/metadata.ts'
 import { wipe } from '#services/crypto/sodium.ts'
-import { withServerEditorDom } from '#services/editor/headless-editor.ts'
+import { toMarkdown, withServerEditorDom } from '#services/editor/headless-editor.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { extensionForImageMimeType, parseAttachmentUrl } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
@@ -33,7 +33,8 @@ export async function convertJournal(userId: string): Promise<ReadableJournal> {
   for (const { entry_date: date, content } of getEntriesForMarkdownExport()) {
     try {
       const blocks = await withImageFiles(parseEntryContent(content), journal)
-      journal.days.push({ date, markdown: Buffer.from(await convertToMarkdown(blocks)) })
+      const markdown = await withServerEditorDom((editor) => toMarkdown(editor, blocks))
+      journal.days.push({ date, markdown: Buffer.from(markdown) })
     } catch {
       // The error stays here: the editor's own quote the text.
       log.warn('Skipped entry during markdown conversion', { entryDate: date })
@@ -43,12 +44,6 @@ export async function convertJournal(userId: string): Promise<ReadableJournal> {
     if (getActiveUserId() !== userId) throw new Error('Not authenticated')
   }
   return journal
-}
-
-function convertToMarkdown(blocks: EntryBlock[]): Promise<string> {
-  return withServerEditorDom((editor) =>
-    editor.blocksToMarkdownLossy(blocks as Parameters<typeof editor.blocksToMarkdownLossy>[0]),
-  )
 }
 
 /** The blocks with each image named by its place in the archive, or replaced by a note that it is unavailable. */

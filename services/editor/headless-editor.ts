@@ -6,6 +6,7 @@
 
 import type { Window } from 'happy-dom'
 import type { orvaleEditorSchema } from '#shared/editor/block-schema.ts'
+import type { EntryBlock } from '#shared/entry-document.ts'
 
 type HeadlessEditor = typeof orvaleEditorSchema.BlockNoteEditor
 
@@ -21,6 +22,11 @@ export function withServerEditorDom<Result>(convert: (editor: HeadlessEditor) =>
   })
   earlier = conversion.then(freeNodes, freeNodes)
   return conversion
+}
+
+/** Fails for a block that the editor does not take. */
+export function toMarkdown(editor: HeadlessEditor, blocks: EntryBlock[]): string {
+  return editor.blocksToMarkdownLossy(blocks as Parameters<typeof editor.blocksToMarkdownLossy>[0])
 }
 
 async function load() {
