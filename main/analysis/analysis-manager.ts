@@ -1,6 +1,7 @@
 import type { AiWorkConfig } from '#config/environment.ts'
 import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
-import { db, getActiveUserId } from '../db/connection.ts'
+import { getActiveUserId } from '../db/connection.ts'
+import { getEntrySchedulingInfo } from '../db-ops/entry-analysis.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 
 /**
@@ -79,17 +80,10 @@ export class AnalysisManager {
 
 function schedulingStatus(day: string): EntrySchedulingStatus {
   if (!getActiveUserId()) return { kind: 'no_entry' }
-  const entry = db()
-    .prepare<[string], { id: string; is_finished: number; status: string | null }>(`
-      select entries.id, is_finished, entry_analysis.status from entries
-      left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-      where entry_date = ? and content is not null and entries.deleted_at is null`)
-    .get(day)
-  if (!entry) return { kind: 'no_entry' }
-  if (entry.status === 'done') return { kind: 'done' }
-  return entry.is_finished
-    ? { kind: 'unavailable', reason: 'service_unavailable' }
-    : { kind: 'unfinished', entryId: entry.id }
+  const { entryId, isFinished, analysisStatus } = getEntrySchedulingInfo(day)
+  if (!entryId) return { kind: 'no_entry' }
+  if (analysisStatus === 'done') return { kind: 'done' }
+  return isFinished ? { kind: 'unavailable', reason: 'service_unavailable' } : { kind: 'unfinished', entryId }
 }
 
 /** The windows read the days' statuses again. */

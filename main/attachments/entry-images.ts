@@ -10,7 +10,7 @@ import {
   softDeleteAttachmentLinksByAttachmentIds,
   softDeleteAttachmentLinksByEntryId,
 } from '../db-ops/derived-attachments.ts'
-import { tombstone, tombstoneBy } from '../db-ops/records.ts'
+import { tombstone, tombstoneBy, updateRow } from '../db-ops/records.ts'
 
 /**
  * The ids of the images that a text shows, or a refusal: the entry may hold only images that were imported into it.
@@ -42,10 +42,7 @@ export function reconcileEntryAttachmentsInTransaction(entryId: string, shown: R
   const returning = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at !== null && shown.has(id)))
   const leaving = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at === null && !shown.has(id)))
 
-  const revive = db().prepare<[string, string]>(
-    "update entry_attachments set deleted_at = null, updated_at = ?, sync_status = 'dirty' where id = ?",
-  )
-  for (const id of returning) revive.run(now, id)
+  for (const id of returning) updateRow('entry_attachments', id, { deleted_at: null }, now)
   softDeleteAttachmentLinksByAttachmentIds(leaving, now)
   tombstone('entry_attachments', leaving, now)
 }

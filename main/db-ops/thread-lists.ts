@@ -1,6 +1,7 @@
 /** The threads that the index, the maps and the journal's tools list. Only live ones are ever among them. */
 
 import type { ThreadRow } from '#db/records/memory.ts'
+import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { type GraphThread, THREAD_ACTIVITY_WEEKS, type ThreadBrowseRow } from '#shared/threads.ts'
 import { db } from '../db/connection.ts'
 
@@ -17,12 +18,8 @@ const DEGREES = `
 
 /** Every thread with its activity of the last weeks, in no order. */
 export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
-  const days = -(THREAD_ACTIVITY_WEEKS * 7 - 1)
-  const span = db()
-    .prepare<[number], { fromDate: string; toDate: string }>(`
-      select date(today, '${days} days') as fromDate, today as toDate
-      from (select date(? / 1000.0, 'unixepoch', 'localtime') as today)`)
-    .get(now.getTime()) as { fromDate: string; toDate: string }
+  const firstDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (THREAD_ACTIVITY_WEEKS * 7 - 1))
+  const span = { fromDate: toDayKey(firstDay), toDate: toDayKey(now) }
   const weeklyCounts = countMomentsByWeek(span)
   return db()
     .prepare<[], Omit<ThreadBrowseRow, 'activity'>>(`
@@ -35,7 +32,7 @@ export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
 
 const noWeeks = () => Array<number>(THREAD_ACTIVITY_WEEKS).fill(0)
 
-function countMomentsByWeek(span: { fromDate: string; toDate: string }): Map<string, number[]> {
+function countMomentsByWeek(span: { fromDate: DayKey; toDate: DayKey }): Map<string, number[]> {
   const counts = db()
     .prepare<object, { threadId: string; week: number; count: number }>(`
       select thread_id as threadId, cast((julianday(date) - julianday(@fromDate)) / 7 as integer) as week,

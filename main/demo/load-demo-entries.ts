@@ -4,7 +4,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { softDeleteAttachmentsByEntryId } from '../attachments/entry-images.ts'
 import { db } from '../db/connection.ts'
-import { forgetAnalyses } from '../db-ops/entry-analysis.ts'
+import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords } from '../db-ops/entry-content.ts'
 import { listLiveEntryReflectionIds, softDeleteEntryReflectionsByEntryId } from '../db-ops/entry-reflections.ts'
 import { insertRow, notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
@@ -19,7 +19,7 @@ export function loadDemoEntries() {
   const now = writeTime()
   const { staleMonths, ...loaded } = db().transaction(() => {
     const replaced = db()
-      .prepare<[string], { entryId: string; entryDate: DayKey }>(`
+      .prepare<[string], AnalysisEntry>(`
         select id as entryId, entry_date as entryDate from entries
         where entry_date in (select value from json_each(?))`)
       .all(JSON.stringify(entryDates))
