@@ -25,6 +25,7 @@ function pinThreeThreads() {
   Object.assign(globalThis, {
     fakeAnswers: {
       'db:pinned:list': () => pins,
+      'db:pinned:unpin': () => Promise.reject(new Error('The journal is busy')),
       'db:pinned:reorder': () => new Promise((_, reject) => Object.assign(globalThis, { refuse: reject })),
       'db:threads:getDetailById': (id: string) => ({ id, name: id === 'nameless' ? '  ' : ` ${id} ` }),
       'db:threads:delete': () => new Promise((resolve) => Object.assign(globalThis, { answerDeletion: resolve })),
@@ -55,6 +56,12 @@ test('pins are moved by mouse and by keyboard, and go back when the order could 
   await page.keyboard.press('Space')
   await expect.poll(() => pins().allInnerTexts()).toEqual(['Lisbon', 'Ana', 'Garden'])
   expect(await page.getByRole('dialog').count()).toBe(0)
+})
+
+test('a pin that could not be taken off stays, and says so', async () => {
+  await page.getByRole('button', { name: 'Unpin Ana' }).press('Enter')
+  await page.getByRole('alert').getByText("Couldn't update this pin.").waitFor()
+  expect(await pins().allInnerTexts()).toEqual(['Ana', 'Lisbon', 'Garden'])
 })
 
 test('a peek outlives a reload; its address opened afresh is the page of the item', async () => {

@@ -2,6 +2,7 @@ import { Pin } from 'lucide-react'
 import type { PinTarget } from '#shared/pinned.ts'
 import { usePinMutations, usePinStatus } from '../../data/pinned.ts'
 import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
+import { toast } from '../../ui/toast.tsx'
 
 interface PinMenuItemProps {
   /** Absent as long as there is nothing to pin. */
@@ -16,8 +17,8 @@ export function PinMenuItem({ target, unpinnedLabel = 'Pin to sidebar' }: PinMen
   const isPinned = status?.isPinned === true
 
   const toggle = () => {
-    if (isPinned && status.pinnedId) unpin.mutate(status.pinnedId)
-    else if (target) pin.mutate(target)
+    if (isPinned && status.pinnedId) unpin.mutateAsync(status.pinnedId).catch(tellPinFailure)
+    else if (target) pin.mutateAsync(target).catch(tellPinFailure)
   }
   return (
     <DropdownMenuItem disabled={!target || pin.isPending || unpin.isPending} onClick={toggle}>
@@ -25,4 +26,9 @@ export function PinMenuItem({ target, unpinnedLabel = 'Pin to sidebar' }: PinMen
       {isPinned ? 'Unpin' : unpinnedLabel}
     </DropdownMenuItem>
   )
+}
+
+/** The menu is gone by the time the answer comes, so nothing else could tell of it. */
+export function tellPinFailure(): void {
+  toast.error("Couldn't update this pin. Please try again.", { duration: 4000 })
 }

@@ -18,6 +18,7 @@ import type { PinnedListItem } from '#shared/pinned.ts'
 import { usePinMutations, usePinnedList } from '../../data/pinned.ts'
 import { cn } from '../../ui/cn.ts'
 import { prefersStillness } from '../../ui/motion.ts'
+import { tellPinFailure } from '../page/pin-menu-item.tsx'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
 import { useStoredFlag } from '../stored-flag.ts'
 import { PinnedItem, PinnedItemOverlay, pinLabel } from './pinned-item.tsx'
@@ -62,7 +63,11 @@ export const PinnedList = memo(function PinnedList() {
 })
 
 function SortablePins({ items }: { items: PinnedListItem[] }) {
-  const { unpin, reorder } = usePinMutations()
+  const {
+    unpin: { mutateAsync: unpin },
+    reorder,
+  } = usePinMutations()
+  const takeOff = useCallback((pinnedId: string) => void unpin(pinnedId).catch(tellPinFailure), [unpin])
   const [movingId, setMovingId] = useState<string>()
   /** Shown until the main process has answered, so that a dropped row never jumps back for a moment. */
   const [pendingOrder, setPendingOrder] = useState<string[]>()
@@ -95,7 +100,7 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
       <SortableContext items={shownIds} strategy={verticalListSortingStrategy}>
         <ul>
           {shown.map((item) => (
-            <PinnedItem key={item.id} item={item} onOpen={open} onUnpin={unpin.mutate} />
+            <PinnedItem key={item.id} item={item} onOpen={open} onUnpin={takeOff} />
           ))}
         </ul>
       </SortableContext>
