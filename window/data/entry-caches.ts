@@ -12,13 +12,13 @@ export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
   patchRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
     upsertEntryMetadata(entries, entry),
   )
-  const shown = {
-    entry_id: entry.id,
-    entry_date: entry.entry_date,
-    images: getEntryAttachmentReferences(entry.content),
-  }
+  // The whole text is searched for images only where a screen shows them: someone who writes saves every few moments.
   patchRanges<EntryImagePreview>(cache, queryKeys.entries.imagePreviewsInRangeRoot(), entry.entry_date, (previews) =>
-    upsertEntryImages(previews, shown),
+    upsertEntryImages(previews, {
+      entry_id: entry.id,
+      entry_date: entry.entry_date,
+      images: getEntryAttachmentReferences(entry.content),
+    }),
   )
 }
 

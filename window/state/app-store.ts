@@ -27,8 +27,7 @@ export const useAppStore = create<AppStore>()((set) => ({
   selectedJournalDate: null,
   journalCalendarMonth: null,
 
-  updateFromMainProcess: ({ appState, journalUpdate, serviceStatus, capabilities, availabilityReason, user }) =>
-    set({ appState, journalUpdate, serviceStatus, capabilities, availabilityReason, user, isInitialized: true }),
+  updateFromMainProcess: (snapshot) => set({ ...snapshot, isInitialized: true }),
   setInitialized: () => set({ isInitialized: true }),
   setSelectedJournalDate: (selectedJournalDate) => set({ selectedJournalDate }),
   setJournalCalendarMonth: (journalCalendarMonth) => set({ journalCalendarMonth }),
