@@ -26,7 +26,7 @@ export const peekSearch = (raw: Raw): PeekSearch => ({
   peekThreadId: text(raw.peekThreadId),
 })
 
-export interface JournalSearch {
+interface JournalSearch {
   date?: DayKey
   /** Whether the chats of the day are open. */
   reflect?: 'open'
@@ -37,7 +37,7 @@ export const journalSearch = (raw: Raw): JournalSearch => ({
   reflect: raw.reflect === 'open' ? 'open' : undefined,
 })
 
-export interface ChaptersSearch {
+interface ChaptersSearch {
   period?: MonthKey
   filter?: 'period' | 'thread'
   q?: string
@@ -56,10 +56,10 @@ export const chaptersSearch = (raw: Raw): ChaptersSearch => ({
   q: written(raw.q)?.slice(0, MAX_QUERY_LENGTH),
 })
 
-export const SETTINGS_SECTIONS = ['general', 'analysis', 'development', 'data', 'security', 'account'] as const
+const SETTINGS_SECTIONS = ['general', 'analysis', 'development', 'data', 'security', 'account'] as const
 export type SettingsSection = (typeof SETTINGS_SECTIONS)[number]
 
-export interface SettingsSearch {
+interface SettingsSearch {
   section?: SettingsSection
 }
 
@@ -67,7 +67,7 @@ export const settingsSearch = (raw: Raw): SettingsSearch => ({
   section: SETTINGS_SECTIONS.find((section) => section === raw.section),
 })
 
-export interface ReflectSearch {
+interface ReflectSearch {
   id?: string
   messageId?: string
 }

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 
 /** The window's mirror of the main process's app state, and the two choices that several screens share. */
-export interface AppStore extends AppStateSnapshot {
+interface AppStore extends AppStateSnapshot {
   /** False until the first snapshot has arrived, or turned out not to come. */
   isInitialized: boolean
   /** The day that the journal page opens when its address names none. */

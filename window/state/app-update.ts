@@ -3,7 +3,7 @@ import type { AppUpdateState } from '#shared/app-update.ts'
 
 const NO_UPDATE: AppUpdateState = { status: 'idle', version: null, mandatory: false }
 
-export interface AppUpdate {
+interface AppUpdate {
   state: AppUpdateState
   /** False until the main process has answered, or turned out not to. */
   isInitialized: boolean

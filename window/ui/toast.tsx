@@ -5,7 +5,7 @@ import { Toaster as QueueArea, toast as queue, type ToasterProps } from 'sonner'
 import { Button } from './button.tsx'
 import { cn } from './cn.ts'
 
-export type ToastKind = 'normal' | 'info' | 'success' | 'warning' | 'error' | 'loading'
+type ToastKind = 'normal' | 'info' | 'success' | 'warning' | 'error' | 'loading'
 type Text = ReactNode | (() => ReactNode)
 
 interface ToastAction {
@@ -13,7 +13,7 @@ interface ToastAction {
   onClick: (event: MouseEvent<HTMLButtonElement>) => void
 }
 
-export interface ToastOptions {
+interface ToastOptions {
   id?: string | number
   description?: Text
   /** Stands in for the tone's icon; null leaves its place empty. */

@@ -2,7 +2,7 @@ import { Link, type LinkProps } from '@tanstack/react-router'
 import { House, type LucideIcon } from 'lucide-react'
 import { cn } from '../../ui/cn.ts'
 
-export interface SidebarNavItem {
+interface SidebarNavItem {
   label: string
   to: LinkProps['to']
   icon: LucideIcon

@@ -9,7 +9,7 @@ import { useTitleBarContentSlot } from './title-bar-slots.tsx'
 import { useWindowState } from './use-window-state.ts'
 import { dragRegionStyle } from './window-drag.ts'
 
-export interface TitleBarOptions {
+interface TitleBarOptions {
   isSidebarOpen?: boolean
   /** Without it there is no button for the sidebar. */
   onToggleSidebar?: () => void
