@@ -23,6 +23,8 @@ export type SupportedImageMimeType = (typeof SUPPORTED_IMAGE_MIME_TYPES)[number]
 /** Of the file as it is chosen; what is kept of it is smaller. */
 export const MAX_ATTACHMENT_SOURCE_BYTES = 25 * 1024 * 1024
 
+export const UNSUPPORTED_IMAGE = 'Only JPEG, PNG, and WebP images are supported'
+
 export function isSupportedImageMimeType(value: unknown): value is SupportedImageMimeType {
   return (SUPPORTED_IMAGE_MIME_TYPES as readonly unknown[]).includes(value)
 }

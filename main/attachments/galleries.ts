@@ -1,6 +1,6 @@
 /** The images that illustrate a moment or a thread. */
 
-import { type AttachmentMetadata, parseAttachmentMetadata } from '#services/attachments/metadata.ts'
+import { parseAttachmentMetadata } from '#services/attachments/metadata.ts'
 import type { AttachmentImageItem, DatedAttachmentImageItem } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
@@ -39,7 +39,7 @@ export function getActiveImageAttachmentsForThread(threadId: string): DatedAttac
 
 /** Nothing for an image that can't be described; the others are shown all the same. */
 function describe(id: string, stored: string): AttachmentImageItem[] {
-  const metadata: AttachmentMetadata | null = parseAttachmentMetadata(stored)
+  const metadata = parseAttachmentMetadata(stored)
   if (!metadata) return []
   const { originalName: name, mimeType, width, height } = metadata
   return [{ id, name, mimeType, width, height }]

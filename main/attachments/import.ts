@@ -10,6 +10,7 @@ import {
   type ImportImageAttachmentInput,
   isSupportedImageMimeType,
   MAX_ATTACHMENT_SOURCE_BYTES,
+  UNSUPPORTED_IMAGE,
 } from '#shared/attachments.ts'
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
@@ -73,9 +74,7 @@ function requireJournal(): string {
 }
 
 function checkInput({ declaredMimeType, bytes, entryId, blockId }: ImportImageAttachmentInput) {
-  if (!isSupportedImageMimeType(declaredMimeType)) {
-    throw new Error('Only JPEG, PNG, and WebP images are supported')
-  }
+  if (!isSupportedImageMimeType(declaredMimeType)) throw new Error(UNSUPPORTED_IMAGE)
   if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error('The selected image is empty')
   if (bytes.length > MAX_ATTACHMENT_SOURCE_BYTES) throw new Error('The selected image is larger than 25 MB')
   if (!entryId || !blockId) throw new Error('An entry and image block are required')

@@ -5,10 +5,10 @@
 
 import sharp, { type Sharp } from 'sharp'
 import { encryptAttachmentBytes, MAX_ATTACHMENT_PLAINTEXT_BYTES } from '#services/attachments/envelope.ts'
-import type { AttachmentMetadata } from '#services/attachments/metadata.ts'
 import type { NormalizedImage, NormalizeImageJob } from '#services/attachments/worker-messages.ts'
 import { hexToBytes } from '#services/crypto/encoding.ts'
 import { wipe } from '#services/crypto/sodium.ts'
+import { extensionForImageMimeType, type SupportedImageMimeType, UNSUPPORTED_IMAGE } from '#shared/attachments.ts'
 
 const MAX_ATTACHMENT_PIXELS = 40_000_000
 /** The longer side. Smaller ones are tried while the result is too large. */
@@ -17,19 +17,19 @@ const MAX_EDGES = [2560, 2048, 1600, 1280]
 /** The limit holds before anything is decoded: a small file can unfold to gigabytes. */
 const DECODING = { pages: 1, failOn: 'error', limitInputPixels: MAX_ATTACHMENT_PIXELS } as const
 
-type Format = { details: Pick<AttachmentMetadata, 'mimeType' | 'extension'>; encode: (image: Sharp) => Sharp }
+type Format = { mimeType: SupportedImageMimeType; encode: (image: Sharp) => Sharp }
 
 const FORMATS: Record<string, Format> = {
   jpeg: {
-    details: { mimeType: 'image/jpeg', extension: 'jpg' },
+    mimeType: 'image/jpeg',
     encode: (image) => image.jpeg({ quality: 85, mozjpeg: true }),
   },
   png: {
-    details: { mimeType: 'image/png', extension: 'png' },
+    mimeType: 'image/png',
     encode: (image) => image.png({ compressionLevel: 9, adaptiveFiltering: true }),
   },
   webp: {
-    details: { mimeType: 'image/webp', extension: 'webp' },
+    mimeType: 'image/webp',
     encode: (image) => image.webp({ quality: 85 }),
   },
 }
@@ -43,9 +43,11 @@ export async function normalizeAndEncryptAttachmentImage(job: NormalizeImageJob)
       const { width, height } = info
       if (!width || !height) throw new Error('The normalized image dimensions could not be read')
       const { originalName } = job
+      const { mimeType } = format
+      const extension = extensionForImageMimeType(mimeType)
       return {
         envelope: encrypt(image, job.encryptionKey),
-        metadata: { version: 1, originalName, ...format.details, width, height, bytes: image.length },
+        metadata: { version: 1, originalName, mimeType, extension, width, height, bytes: image.length },
       }
     } finally {
       wipe(image)
@@ -58,14 +60,12 @@ export async function normalizeAndEncryptAttachmentImage(job: NormalizeImageJob)
 /** What begins in another way never reaches a decoder: it knows many more formats, each with its own old code. */
 const SUPPORTED_BEGINNING = /^(\xff\xd8\xff|\x89PNG|RIFF.{4}WEBP)/s
 
-const UNSUPPORTED = 'Only JPEG, PNG, and WebP images are supported'
-
 /** Goes by what the file contains, never by its name. */
 async function checkSource(source: Buffer): Promise<Format> {
-  if (!SUPPORTED_BEGINNING.test(source.toString('latin1', 0, 12))) throw new Error(UNSUPPORTED)
+  if (!SUPPORTED_BEGINNING.test(source.toString('latin1', 0, 12))) throw new Error(UNSUPPORTED_IMAGE)
   const { format: name, width, height, pages = 1 } = await sharp(source, DECODING).metadata()
   const format = FORMATS[name]
-  if (!format) throw new Error(UNSUPPORTED)
+  if (!format) throw new Error(UNSUPPORTED_IMAGE)
   if (!width || !height || width * height > MAX_ATTACHMENT_PIXELS) {
     throw new Error('Image dimensions are invalid or too large')
   }
