@@ -1,6 +1,6 @@
 // A worker program's channel to the main process that started it.
 
-export interface WorkerPort<ToMain = unknown, FromMain = unknown> {
+interface WorkerPort<ToMain = unknown, FromMain = unknown> {
   /** Sends structured data, bytes included. */
   postMessage(message: ToMain): void
   /** Messages that came before the first listener are kept for it. */

@@ -22,7 +22,7 @@ export interface AppCapabilities {
   canUseAI: boolean
 }
 
-export type AvailabilityReason = 'ok' | 'offline' | 'supabase_unavailable'
+type AvailabilityReason = 'ok' | 'offline' | 'supabase_unavailable'
 
 /** Progress of the one-time upgrade of the journal's stored ciphertext. */
 export interface JournalUpdate {

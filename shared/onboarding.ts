@@ -6,5 +6,3 @@ export const ONBOARDING_STEPS = [
   'EMAIL_MARKETING_CONSENT',
   'ONBOARDING_COMPLETE',
 ] as const
-
-export type OnboardingStep = (typeof ONBOARDING_STEPS)[number]

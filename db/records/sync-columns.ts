@@ -8,7 +8,7 @@ export const SYNC_STATUS = {
   SYNCING: 'syncing',
 } as const
 
-export type SyncStatus = (typeof SYNC_STATUS)[keyof typeof SYNC_STATUS]
+type SyncStatus = (typeof SYNC_STATUS)[keyof typeof SYNC_STATUS]
 
 /** What each of the 17 synced tables carries. Deleting such a row leaves it as a tombstone for the other devices. */
 export interface SyncColumns {

@@ -49,7 +49,7 @@ function selectEntries(condition: string, among?: string[]): AnalysisEntry[] {
     .all({ among: JSON.stringify(among ?? []) })
 }
 
-export interface EntrySchedulingInfo {
+interface EntrySchedulingInfo {
   /** Null for a day without text. */
   entryId: string | null
   isFinished: boolean

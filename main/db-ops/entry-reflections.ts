@@ -43,7 +43,7 @@ export function listLiveEntryReflectionIds(entryId: string): string[] {
     .all(entryId)
 }
 
-export interface EntryReflectionStart {
+interface EntryReflectionStart {
   entryId: string
   model: string
   personaId?: string

@@ -61,23 +61,23 @@ export interface ShellApi {
   exportJournalMarkdownArchive: Request<'shell:exportJournalMarkdownArchive'>
 }
 
-export type CryptoApi = RequestsUnder<'crypto:'>
+type CryptoApi = RequestsUnder<'crypto:'>
 
-export type AnalysisApi = RequestsUnder<'analysis:'> & {
+type AnalysisApi = RequestsUnder<'analysis:'> & {
   onSchedulingChanged: Listen<'analysis:scheduling-changed'>
 }
 
-export type SynthesisApi = Omit<RequestsUnder<'synthesis:'>, 'getGalleryOptions'> & {
+type SynthesisApi = Omit<RequestsUnder<'synthesis:'>, 'getGalleryOptions'> & {
   getGalleryOptions(period: SynthesisPeriod, targetId: string): Promise<ChapterGalleryOptions>
   onQueueStateChanged: Listen<'synthesis:queue-state-changed'>
 }
 
-export type SyncApi = RequestsUnder<'sync:'> & {
+type SyncApi = RequestsUnder<'sync:'> & {
   notifyWritingActivity(activity?: WritingActivity): void
   onStatusChange: Listen<'sync:status-changed'>
 }
 
-export interface AppStateApi {
+interface AppStateApi {
   getState: Request<'app-state:get'>
   refreshServiceStatus: Request<'app-state:refresh-service-status'>
   setSessionValid: Request<'app-state:set-session-valid'>
@@ -93,9 +93,9 @@ export interface AppStateApi {
   completeOnboarding: Request<'onboarding:complete'>
 }
 
-export type SearchApi = RequestsUnder<'search:'>
+type SearchApi = RequestsUnder<'search:'>
 
-export interface SessionApi {
+interface SessionApi {
   onRefreshRequested: Listen<'session:request-refresh'>
   sendRefreshResponse: Messages['session:refresh-response']
 }
@@ -112,7 +112,7 @@ export interface ReflectApi {
   onAttentionChanged: Listen<'chat:attention-changed'>
 }
 
-export interface AppUpdateApi {
+interface AppUpdateApi {
   isReady: Request<'app-update:is-ready'>
   onReadyChanged: Listen<'app-update:ready-changed'>
   requestInstallation: Request<'app-update:request-installation'>
@@ -121,7 +121,7 @@ export interface AppUpdateApi {
   retryMandatoryUpdate: Request<'app-update:retry-mandatory'>
 }
 
-export type AttachmentsApi = RequestsUnder<'attachments:'>
+type AttachmentsApi = RequestsUnder<'attachments:'>
 
 /** What the bridge publishes, by the names under which the page finds it, in this order. */
 export interface BridgeGlobals {
