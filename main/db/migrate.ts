@@ -5,6 +5,7 @@
 
 import { type Migration, MigrationApplyError, MigrationCompatibilityError } from '#db/migrations/migration.ts'
 import type { Logger } from '#services/logging/logger.ts'
+import { errorText } from '../error-text.ts'
 import { MIGRATION_REPAIRS } from './migration-repairs.ts'
 import type { Connection } from './open-encrypted-database.ts'
 import { tableExists } from './schema.ts'
@@ -62,7 +63,7 @@ function applyWithRepair(connection: Connection, migration: Migration, logger?: 
   } catch (error) {
     const repair = MIGRATION_REPAIRS[migration.version]
     if (!repair) throw error
-    logger?.warn(`Migration ${migration.tag} failed; attempting aggressive repair`, { error: textOf(error) })
+    logger?.warn(`Migration ${migration.tag} failed; attempting aggressive repair`, { error: errorText(error) })
     apply(connection, migration, logger, repair)
   }
 }
@@ -79,13 +80,13 @@ function apply(
   if (foreignKeys) connection.pragma('foreign_keys = off')
 
   const failure = attempt(() => applyInTransaction(connection, migration, repair))
-  if (failure) logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: textOf(failure.error) })
+  if (failure) logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: errorText(failure.error) })
 
   const restoring = attempt(() => connection.pragma(`foreign_keys = ${foreignKeys ? 'on' : 'off'}`))
   if (failure && restoring) {
     throw new Error(
       `Migration ${migration.tag} failed and foreign-key state could not be restored. ` +
-        `Migration error: ${textOf(failure.error)}. Restore error: ${textOf(restoring.error)}`,
+        `Migration error: ${errorText(failure.error)}. Restore error: ${errorText(restoring.error)}`,
       { cause: failure.error },
     )
   }
@@ -115,8 +116,4 @@ function attempt(action: () => unknown): { error: unknown } | null {
   } catch (error) {
     return { error }
   }
-}
-
-function textOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -11,6 +11,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { DatabasePreparationFailure, DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
+import { errorText } from '../error-text.ts'
 import { getAppDataPath, getDbDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { preflightPullSchema } from '../sync/remote-preflight.ts'
@@ -96,24 +97,20 @@ async function replaceUnmigratable(userId: string): Promise<DatabasePreparationR
   return restoreFromRemote(userId, token)
 }
 
-async function tokenOrFailure(userId: string, recoveryStarted: boolean): Promise<string | DatabasePreparationResult> {
-  try {
-    return await getTokenAndPreflight(userId)
-  } catch (error) {
-    const signedOut = textOf(error).toLowerCase().includes('authenticated session')
-    return failure(signedOut ? 'recovery_auth_unavailable' : 'recovery_preflight_failed', error, recoveryStarted)
-  }
-}
-
 /** A token with which the user's whole journal can be pulled right now. */
-async function getTokenAndPreflight(userId: string): Promise<string> {
+async function tokenOrFailure(userId: string, recoveryStarted: boolean): Promise<string | DatabasePreparationResult> {
   const session = getSessionTokenService()
   const token = await session.getFreshAccessToken()
   if (!token || session.getUserId() !== userId) {
-    throw new Error('A fresh authenticated session is required for restoration')
+    const signedOut = 'A fresh authenticated session is required for restoration'
+    return failure('recovery_auth_unavailable', signedOut, recoveryStarted)
   }
-  await preflightPullSchema(userId, token, SUPABASE_URL, SUPABASE_PUBLISHABLE_KEY)
-  return token
+  try {
+    await preflightPullSchema(userId, token, SUPABASE_URL, SUPABASE_PUBLISHABLE_KEY)
+    return token
+  } catch (error) {
+    return failure('recovery_preflight_failed', error, recoveryStarted)
+  }
 }
 
 /** Deletes the local journal and pulls it anew. Whatever fails, the marker stays and the next unlock tries again. */
@@ -168,11 +165,7 @@ function failure(
   cause: unknown,
   recoveryStarted: boolean,
 ): DatabasePreparationResult {
-  const error = textOf(cause)
+  const error = errorText(cause)
   log.error('Database preparation failed', { reason, error, recoveryStarted })
   return { success: false, reason, error, recoveryStarted }
-}
-
-function textOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

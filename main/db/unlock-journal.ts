@@ -3,6 +3,7 @@ import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { recomputeAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { readSpellcheckerLanguages } from '../db-ops/settings.ts'
+import { errorText } from '../error-text.ts'
 import { applySpellcheckerLanguages } from '../window/spelling.ts'
 import { runPendingLocalBackfills } from './backfills.ts'
 import { markDatabaseReady } from './connection.ts'
@@ -36,6 +37,6 @@ function applyStoredSpellcheckerLanguages() {
   try {
     applySpellcheckerLanguages(readSpellcheckerLanguages())
   } catch (error) {
-    log.warn('Failed to apply spellchecker settings on init', { error: error instanceof Error ? error.message : error })
+    log.warn('Failed to apply spellchecker settings on init', { error: errorText(error) })
   }
 }

@@ -11,6 +11,7 @@ import { createRecoveryKey, hasRecoveryKey, revokeRecoveryKey } from '../crypto/
 import { setUpEncryption } from '../crypto/setup.ts'
 import { autoUnlock, lockJournal, performUnlockWithPassword } from '../crypto/unlock.ts'
 import { changeUnlockMode, getUnlockPreferences } from '../crypto/unlock-mode.ts'
+import { errorText } from '../error-text.ts'
 import { parseIpcPayload } from '../ipc/payload.ts'
 import { handle, handleWithWindow } from '../ipc/requests.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
@@ -36,7 +37,7 @@ export function registerCryptoHandlers(): void {
       await setUpEncryption(userId, email, password)
       return { success: true }
     } catch (error) {
-      return failure('Setup failed', error, messageOf(error) || 'Setup failed')
+      return failure('Setup failed', error, errorText(error) || 'Setup failed')
     }
   })
 
@@ -57,7 +58,7 @@ export function registerCryptoHandlers(): void {
       const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, account)
       return (await restoreCacheFromRemote(userId, email)) ? { success: true } : { success: false, noKeys: true }
     } catch (error) {
-      return failure('Restore cache from remote failed', error, messageOf(error) || 'Failed to restore cache')
+      return failure('Restore cache from remote failed', error, errorText(error) || 'Failed to restore cache')
     }
   })
 
@@ -88,7 +89,7 @@ export function registerCryptoHandlers(): void {
       await revokeRecoveryKey()
       return { success: true }
     } catch (error) {
-      return failure('Revoke recovery key failed', error, messageOf(error) || 'Failed to revoke recovery key')
+      return failure('Revoke recovery key failed', error, errorText(error) || 'Failed to revoke recovery key')
     }
   })
 
@@ -123,7 +124,7 @@ export function registerCryptoHandlers(): void {
       await changeUnlockMode(mode, password)
       return { success: true }
     } catch (error) {
-      return failure('Set unlock mode failed', error, messageOf(error) || 'Failed to set unlock mode')
+      return failure('Set unlock mode failed', error, errorText(error) || 'Failed to set unlock mode')
     }
   })
 }
@@ -134,17 +135,13 @@ async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<
     return { success: true, recoveryKey: await createRecoveryKey() }
   } catch (error) {
     const message = verb === 'generate' ? 'Generate recovery key failed' : 'Regenerate recovery key failed'
-    return failure(message, error, messageOf(error) || `Failed to ${verb} recovery key`)
+    return failure(message, error, errorText(error) || `Failed to ${verb} recovery key`)
   }
 }
 
 /** A refusal speaks for itself. Of everything else the log keeps the reason, and the window reads `answer`. */
 function failure(message: string, error: unknown, answer: string): Failure {
   if (error instanceof KeyRequestRefused) return { success: false, error: error.message }
-  log.error(message, { error: messageOf(error) })
+  log.error(message, { error: errorText(error) })
   return { success: false, error: answer }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

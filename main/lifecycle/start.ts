@@ -11,6 +11,7 @@ import { initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache } from '../caches/user-cache.ts'
 import { isDatabaseInitialized, isDatabaseOpen, lockDatabase } from '../db/connection.ts'
 import { desktop } from '../desktop.ts'
+import { errorText } from '../error-text.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
@@ -128,7 +129,7 @@ async function endFailedStart(error: unknown): Promise<never> {
   try {
     await desktop().dialogs.messageBox(null, {
       message: "Orvale can't start",
-      detail: error instanceof Error ? error.message : String(error),
+      detail: errorText(error),
       buttons: ['Close'],
       defaultButton: 0,
       cancelButton: 0,
