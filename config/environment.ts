@@ -79,9 +79,16 @@ export interface AiWorkConfig {
   tinfoilProxyUrl: string
 }
 
-export function getSyncConfig() {
+export interface SyncConfig {
+  /** Quiet time after a local change before it is pushed. */
+  debounceMs: number
+  periodicIntervalMs: number
+  supabaseUrl: string
+  supabasePublishableKey: string
+}
+
+export function getSyncConfig(): SyncConfig {
   return {
-    /** Quiet time after a local change before it is pushed. */
     debounceMs: 5000,
     periodicIntervalMs: 60_000,
     supabaseUrl: SUPABASE_URL,

@@ -1,6 +1,6 @@
 /** The one desktop shell of this process, and what Orvale's pages may do in it. */
 import { readFileSync } from 'node:fs'
-import { isDev, SUPABASE_URL, TINFOIL_PROXY_URL, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { isDev, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { createShell, type Shell } from '#shell/shell.ts'
 import { receiveMessage } from './ipc/messages.ts'
@@ -26,7 +26,8 @@ export function desktop(): Shell {
     prelude: readPageScript('shell/page/prelude.js'),
     bridge: `${readPageScript('bridge/index.js')}
       orvaleBridge.publishBridge(ipc, expose, ${JSON.stringify(bridgeEnvironment())})`,
-    permissions: ['clipboardSanitizedWrite', ...loopbackPermissions()],
+    // In development the backend and the AI proxy run on this machine, and calls to it need a permission of their own.
+    permissions: ['clipboardSanitizedWrite', ...(isDev ? ['loopbackNetwork'] : [])],
     browserArgs: isDev ? (process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean) : [],
     serve: servePage,
     answer: (window, channel, args) => answerRequest(channel, args, window),
@@ -44,12 +45,6 @@ function bridgeEnvironment() {
     isDev,
     localSupabasePublishableKey: (isDev && process.env.ORVALE_LOCAL_SUPABASE_KEY) || null,
   }
-}
-
-/** A page's calls to services on this machine need a permission of their own, which a release never has use for. */
-function loopbackPermissions(): string[] {
-  const isLoopback = (url: string) => ['127.0.0.1', 'localhost', '[::1]'].includes(new URL(url).hostname)
-  return [SUPABASE_URL, TINFOIL_PROXY_URL].some(isLoopback) ? ['loopbackNetwork'] : []
 }
 
 /** Built beside the main process's own script. */

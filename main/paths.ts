@@ -36,7 +36,7 @@ export function getAttachmentPath(attachmentId: string): string {
   return join(getAttachmentsDir(), `${attachmentId}.ovat`)
 }
 
-export class InvalidAttachmentIdError extends Error {
+class InvalidAttachmentIdError extends Error {
   override name = 'InvalidAttachmentIdError'
   constructor() {
     super('Invalid attachment id')

@@ -71,9 +71,10 @@ export function updateOnboardingStep(step: string): boolean {
 }
 
 export function completeOnboarding(): void {
-  if (!hasOnboardingCache()) return
-  rmSync(getOnboardingCachePath())
-  log.info('Onboarding completed - cache deleted')
+  if (hasOnboardingCache()) {
+    rmSync(getOnboardingCachePath())
+    log.info('Onboarding completed - cache deleted')
+  }
   recomputeAppState()
 }
 

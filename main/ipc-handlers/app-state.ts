@@ -1,6 +1,6 @@
 import { createLogger } from '#services/logging/logger.ts'
 import type { Outcome } from '#shared/bridge/outcome.ts'
-import { getAppState, recomputeAppState, setHasValidSession, updateAccessToken } from '../app-state/app-state.ts'
+import { getAppState, setHasValidSession, updateAccessToken } from '../app-state/app-state.ts'
 import { clearAllData } from '../app-state/clear-all-data.ts'
 import { collectDiagnostics } from '../app-state/diagnostics.ts'
 import { refreshServiceStatus } from '../app-state/service-status.ts'
@@ -42,12 +42,7 @@ export function registerAppStateHandlers(): void {
       if (!updateOnboardingStep(step)) return { success: false, error: 'No onboarding in progress' }
     }),
   )
-  handle('onboarding:complete', () =>
-    attempt('Failed to complete onboarding', () => {
-      completeOnboarding()
-      recomputeAppState()
-    }),
-  )
+  handle('onboarding:complete', () => attempt('Failed to complete onboarding', completeOnboarding))
 }
 
 /** The window shows these failures in its own words, so none of them rejects. */

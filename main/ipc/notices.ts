@@ -5,7 +5,7 @@ import type { NoticeChannel, Notices } from '#shared/bridge/contract.ts'
 const log = createLogger('IPC:Notices')
 
 /** Anything that can carry a notice to a page. */
-export interface NoticeTarget {
+interface NoticeTarget {
   readonly isDestroyed: boolean
   send(channel: string, ...args: unknown[]): void
 }

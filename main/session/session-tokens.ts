@@ -11,12 +11,12 @@ import { onWindowMessage } from '../ipc/messages.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { readTokenClaims } from './token-claims.ts'
 
-export interface TokenChange {
+interface TokenChange {
   userId: string | null
   accessToken: string
 }
 
-export type SessionInvalidReason = 'signed_out' | 'no_renderer' | 'refresh_timeout' | 'refresh_failed'
+type SessionInvalidReason = 'signed_out' | 'no_renderer' | 'refresh_timeout' | 'refresh_failed'
 
 export interface SessionInvalid {
   reason: SessionInvalidReason

@@ -1,4 +1,4 @@
-export interface TokenClaims {
+interface TokenClaims {
   userId: string | null
   /** In seconds since 1970. */
   expiresAt: number | null

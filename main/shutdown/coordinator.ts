@@ -18,7 +18,7 @@ import { stopBackgroundWork } from './stop-background-work.ts'
 
 const log = createLogger('ShutdownCoordinator')
 
-export type ShutdownAction = 'quit' | 'hide_and_lock'
+type ShutdownAction = 'quit' | 'hide_and_lock'
 
 const BOX_TEXTS = {
   quit: { message: 'Quit Orvale?', consequence: 'Quitting will interrupt this work.', confirm: 'Quit' },

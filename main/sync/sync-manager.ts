@@ -1,13 +1,6 @@
+import type { SyncConfig } from '#config/environment.ts'
 import type { SyncOutcome, SyncStatusPayload } from '#shared/sync-status.ts'
 import { deferJournalUpdates } from './defer-journal-update.ts'
-
-export interface SyncManagerConfiguration {
-  /** Quiet time after a local change before it is pushed. */
-  debounceMs: number
-  periodicIntervalMs: number
-  supabaseUrl: string
-  supabasePublishableKey: string
-}
 
 export interface SyncResult {
   success: boolean
@@ -43,7 +36,7 @@ let stopDeferring = () => {}
  * Will create the process's one manager, which syncs after changes and every minute. Until then there is none: a manager
  * that only pretends would let a failed migration replace a journal that nothing can restore.
  */
-export function initSyncManager(_configuration: SyncManagerConfiguration): SyncManager | null {
+export function initSyncManager(_configuration: SyncConfig): SyncManager | null {
   shutdownSyncManager()
   stopDeferring = deferJournalUpdates()
   return syncManager

@@ -3,7 +3,7 @@ import { db } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
 import { columnExists, tableExists } from '../db/schema.ts'
 
-export type UnsyncedCounts = Record<SyncedTable, number>
+type UnsyncedCounts = Record<SyncedTable, number>
 
 /** Whether a table holds changes that the backend lacks can't be told, so nothing may be deleted. */
 export class UnsyncedStateUnreadableError extends Error {

@@ -38,7 +38,7 @@ export const isOptionalUpdateReady = () => state.status === 'ready' && !state.ma
 export const hasMandatoryAppUpdate = () => state.status !== 'idle' && state.mandatory
 export const isUpdateInstallInProgress = () => installing
 
-export interface UpdaterSettings {
+interface UpdaterSettings {
   hasInternet: boolean
   runningVersion: string
   platform?: string

@@ -28,7 +28,7 @@ export function registerMomentsHandlers(): void {
     getActiveUserId() ? getRandomMomentByThreadId(threadId) : null,
   )
   handle('db:moments:delete', (id) => {
-    requireActiveUser('No active user')
+    requireActiveUser()
     return softDeleteMoment(id)
   })
 }

@@ -23,7 +23,7 @@ export function registerThreadsHandlers(): void {
     updateThread(id, parseIpcPayload('db:threads:update', threadUpdateSchema, change)),
   )
   handle('db:threads:delete', (id) => {
-    requireActiveUser('No active user')
+    requireActiveUser()
     return softDeleteThread(id)
   })
 }
