@@ -7,13 +7,13 @@ import { requestDatabaseInit } from '../data/database-api.ts'
 import { useAppStore } from '../state/app-store.ts'
 import { messageOf } from './use-task.ts'
 
-export interface UnlockFailure extends Failure {
+interface UnlockFailure extends Failure {
   /** The journal was being restored from the backend; otherwise this device's data was left as it is. */
   databaseRecoveryStarted?: boolean
   databaseFailureReason?: DatabasePreparationFailure
 }
 
-export type UnlockOutcome = { success: true; error?: undefined } | UnlockFailure
+type UnlockOutcome = { success: true; error?: undefined } | UnlockFailure
 
 export type AutoUnlockOutcome = AutoUnlockResult & { databaseRecoveryStarted?: boolean }
 

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 
 /** Answers what to tell the user when it failed. */
-export type Work = () => Promise<string | undefined>
+type Work = () => Promise<string | undefined>
 
 /** The work behind a form's button: one piece at a time, and what went wrong with the last. */
 export function useTask() {

@@ -62,9 +62,7 @@ function Swatches({ title, kind, token, color, setColor }: SwatchesProps) {
             aria-pressed={name === color}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => setColor(name)}
-            className={cn(
-              'grid size-8 place-items-center rounded-control border border-line text-ui font-medium hover:border-field aria-pressed:border-pen aria-pressed:ring-1 aria-pressed:ring-pen',
-            )}
+            className="grid size-8 place-items-center rounded-control border border-line text-ui font-medium hover:border-field aria-pressed:border-pen aria-pressed:ring-1 aria-pressed:ring-pen"
             style={{
               [token === 'text' ? 'color' : 'background']: name === 'default' ? undefined : themeColor(token, name),
             }}

@@ -31,6 +31,7 @@ import { EditorFormattingToolbar } from './formatting-toolbar.tsx'
 import { ImageFilePanel } from './images/image-file-panel.tsx'
 import { createImageSources } from './images/image-sources.ts'
 import { takeImages } from './images/paste-images.ts'
+import { NO_SUPPORTED_IMAGE } from './images/upload.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { withoutNewerBlocks } from './newer-blocks.ts'
@@ -40,7 +41,7 @@ import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from '.
 import './editor.css'
 
 /** What the image block gets once the image is in the journal. */
-export interface UploadedImage {
+interface UploadedImage {
   name: string
   url: string
 }
@@ -209,7 +210,7 @@ const Surface = memo(function Surface({
     const blockId = target.closest<HTMLElement>('[data-node-type=blockContainer]')?.dataset.id
     if (!editable) return
     if (blockId) editor.setTextCursorPosition(blockId)
-    if (!takeImages(editor, event.dataTransfer, showProblem)) showProblem('Use a JPEG, PNG, or WebP image.')
+    if (!takeImages(editor, event.dataTransfer, showProblem)) showProblem(NO_SUPPORTED_IMAGE)
   }
 
   return (

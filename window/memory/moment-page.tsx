@@ -1,6 +1,6 @@
 import { PlaceholderPage } from '../frame/placeholder-page.tsx'
 
-export interface MomentPageProps {
+interface MomentPageProps {
   momentId: string
   closePage: () => void
   onOpenFullPage?: () => void

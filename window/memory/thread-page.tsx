@@ -1,6 +1,6 @@
 import { PlaceholderPage } from '../frame/placeholder-page.tsx'
 
-export interface ThreadPageProps {
+interface ThreadPageProps {
   threadId: string
   onDeleted?: () => void
   onOpenFullPage?: () => void

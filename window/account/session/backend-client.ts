@@ -5,7 +5,7 @@
 import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
 
-export type BackendClient = InstanceType<typeof AuthClient>
+type BackendClient = InstanceType<typeof AuthClient>
 
 export const backendConfig = { supabase: getSupabaseConfig(), website: { url: WEBSITE_URL } }
 

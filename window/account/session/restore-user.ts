@@ -1,7 +1,7 @@
 import type { User } from '@supabase/auth-js'
 import { getBackendClient } from './backend-client.ts'
 
-export type SignedInUser = Pick<User, 'id' | 'email'>
+type SignedInUser = Pick<User, 'id' | 'email'>
 
 /**
  * Brings the keys of the account that has just signed in to this device, or starts onboarding when it has none yet. What

@@ -1,6 +1,7 @@
 /** Signing out of a locked journal. It deletes this device's data, so it first says what would be lost for ever. */
 import { ShieldCheck, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
+import { pluralize } from '#shared/pluralize.ts'
 import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import {
   AlertDialog,
@@ -14,7 +15,7 @@ import { FormError } from '../form-parts.tsx'
 import { useSignOut } from '../session/account-mutations.ts'
 import { messageOf, useTask } from '../use-task.ts'
 
-export interface UnsyncedSummary {
+interface UnsyncedSummary {
   entries: number
   reflectionMessages: number
   otherChanges: number
@@ -134,5 +135,5 @@ function Loss({ unsynced }: { unsynced: Unsynced }) {
 }
 
 function counted(count: number, one: string, many: string): string | null {
-  return count === 0 ? null : `${count} ${count === 1 ? one : many}`
+  return count === 0 ? null : `${count} ${pluralize(count, one, many)}`
 }

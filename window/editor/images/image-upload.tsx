@@ -11,7 +11,7 @@ import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import type { JournalKitEditor } from '../schema.ts'
-import { uploadIntoBlock } from './upload.ts'
+import { NO_SUPPORTED_IMAGE, uploadIntoBlock } from './upload.ts'
 
 interface ImageUpload {
   loading: boolean
@@ -43,7 +43,7 @@ export function useImageUpload(editor: JournalKitEditor, blockId: string): Image
 
 function findRefusal([file, ...others]: File[]): string | null {
   if (others.length > 0) return 'Choose one image at a time.'
-  if (!isSupportedImageMimeType(file?.type)) return 'Use a JPEG, PNG, or WebP image.'
+  if (!isSupportedImageMimeType(file?.type)) return NO_SUPPORTED_IMAGE
   return file && file.size > MAX_ATTACHMENT_SOURCE_BYTES ? 'Choose an image smaller than 25 MB.' : null
 }
 

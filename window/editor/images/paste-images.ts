@@ -7,7 +7,7 @@ import {
 } from '#shared/attachments.ts'
 import type { JournalKitEditor } from '../schema.ts'
 import { placeTextlessBlocks } from '../textless-blocks.ts'
-import { uploadIntoBlock } from './upload.ts'
+import { NO_SUPPORTED_IMAGE, uploadIntoBlock } from './upload.ts'
 
 type ImageSource =
   | { kind: 'file'; file: File; mimeType: SupportedImageMimeType }
@@ -22,7 +22,7 @@ export function takeImages(editor: JournalKitEditor, data: DataTransfer, showPro
   const { containsImage, sources } = extractClipboardImages(data)
   if (!containsImage && data.types.some((format) => format !== 'Files')) return false
   if (!containsImage) {
-    showProblem('Use a JPEG, PNG, or WebP image.')
+    showProblem(NO_SUPPORTED_IMAGE)
     return true
   }
   if (sources.length === 0) {

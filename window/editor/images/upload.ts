@@ -2,6 +2,8 @@ import { getNodeById } from '@blocknote/core'
 import { MAX_ATTACHMENT_SOURCE_BYTES } from '#shared/attachments.ts'
 import type { JournalKitEditor } from '../schema.ts'
 
+export const NO_SUPPORTED_IMAGE = 'Use a JPEG, PNG, or WebP image.'
+
 /** Brings the file into the journal and shows it in its block, if that is still there by then. */
 export async function uploadIntoBlock(editor: JournalKitEditor, blockId: string, file: File): Promise<void> {
   if (!editor.uploadFile) throw new Error('Image uploads are unavailable')
