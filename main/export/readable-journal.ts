@@ -11,6 +11,7 @@ import { parseEntryContent } from '#shared/entry-images.ts'
 import { getImageMetadata, openImageFile } from '../attachments/reader.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { getEntriesForMarkdownExport } from '../db-ops/entries.ts'
+import { errorText } from '../error-text.ts'
 
 const log = createLogger('MarkdownExport')
 
@@ -79,8 +80,8 @@ async function findImageFile(url: unknown, { images, missingAttachmentIds }: Rea
       return place
     }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
-    log.warn('Included an unavailable-image marker in the export', { attachmentId: id.slice(0, 8), error: message })
+    const details = { attachmentId: id.slice(0, 8), error: errorText(error) }
+    log.warn('Included an unavailable-image marker in the export', details)
   }
   missingAttachmentIds.add(id)
   return null
