@@ -28,7 +28,7 @@ export function PinMenuItem({ target, unpinnedLabel = 'Pin to sidebar' }: PinMen
   )
 }
 
-/** The menu is gone by the time the answer comes, so nothing else could tell of it. */
+/** By the time of the answer the menu is closed, and the sidebar has no place to tell of it. */
 export function tellPinFailure(): void {
   toast.error("Couldn't update this pin. Please try again.", { duration: 4000 })
 }
