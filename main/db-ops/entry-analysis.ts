@@ -66,15 +66,10 @@ export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
       where entry_date = ? and content is not null and entries.deleted_at is null`)
     .get(day)
   if (!entry) return { entryId: null, isFinished: false, analysisStatus: null, pendingCountBefore: 0 }
-  return {
-    entryId: entry.id,
-    isFinished: entry.is_finished === 1,
-    analysisStatus: entry.status,
-    pendingCountBefore: Math.max(
-      0,
-      getPendingAutoAnalysisEntries().findIndex(({ entryId }) => entryId === entry.id),
-    ),
-  }
+  const isFinished = entry.is_finished === 1
+  // A draft waits for nothing, and the window asks about it after each save.
+  const place = isFinished ? getPendingAutoAnalysisEntries().findIndex(({ entryId }) => entryId === entry.id) : 0
+  return { entryId: entry.id, isFinished, analysisStatus: entry.status, pendingCountBefore: Math.max(0, place) }
 }
 
 export function getEntryDateById(entryId: string): DayKey | null {
