@@ -5,8 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppUpdateState } from '#shared/app-update.ts'
 import type { DownloadedRelease, UpdateService } from '#shell/updater.ts'
 
-const messageBox = vi.hoisted(() => vi.fn(async () => 1))
-vi.mock('../desktop.ts', () => ({ desktop: () => ({ windows: new Set(), dialogs: { messageBox } }) }))
+const { messageBox, windows } = vi.hoisted(() => ({ messageBox: vi.fn(async () => 1), windows: new Set<object>() }))
+vi.mock('../desktop.ts', () => ({ desktop: () => ({ windows, dialogs: { messageBox } }) }))
 
 const folder = mkdtempSync(join(tmpdir(), 'updates-'))
 const installer = join(folder, 'installer')
@@ -48,7 +48,10 @@ async function launch(version: string, service: Partial<UpdateService> = {}) {
   return { updates, setup, states, quitAndInstall, fail: () => reportError(new Error('disk full')) }
 }
 
-beforeEach(() => messageBox.mockClear())
+beforeEach(() => {
+  messageBox.mockClear()
+  windows.clear()
+})
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
@@ -88,6 +91,21 @@ test('a patch waits for the user, and is installed quietly at the next launch', 
   expect(third.updates.requestUpdateInstallation()).toBe(false)
   await vi.waitFor(() => expect(third.quitAndInstall).toHaveBeenCalledWith({ silent: false, relaunch: true }))
   expect(messageBox).toHaveBeenCalledTimes(1)
+})
+
+test.each([
+  ['1.4.4', 'is installed once the page has saved what is being typed', true],
+  ['1.4.5', 'waits when the page can not save', false],
+])('update %s %s', async (version, _case, saved) => {
+  const { updates, setup, quitAndInstall } = await launch(version)
+  const { receiveMessage } = await import('../ipc/messages.ts')
+  const send = (_channel: string, request: string) => receiveMessage('app:pending-edits-saved', [request, saved])
+  windows.add({ url: 'page', on: () => {}, off: () => {}, send })
+  await setup
+  await vi.waitFor(() => expect(updates.requestUpdateInstallation()).toBe(true))
+  await nextTurn()
+  await nextTurn()
+  expect(quitAndInstall).toHaveBeenCalledTimes(saved ? 1 : 0)
 })
 
 test('a release found late does not shut a journal that is already open', async () => {

@@ -9,6 +9,7 @@ import { createUpdateService, type DownloadedRelease, type UpdateService } from 
 import { desktop } from '../desktop.ts'
 import { createEvent } from '../in-process-event.ts'
 import { notifyWindows } from '../ipc/notices.ts'
+import { savePendingEdits } from '../shutdown/pending-edits.ts'
 import { forgetStagedUpdate, isStagedUpdate, stageUpdate } from './staged-update.ts'
 import { isMandatoryVersionUpdate } from './version.ts'
 
@@ -184,7 +185,10 @@ async function askForInstallation(): Promise<void> {
     defaultButton: 1,
     cancelButton: 0,
   })
-  if (chosen === 1) installReadyUpdate()
+  if (chosen !== 1) return
+  // The installation closes the windows without asking them again.
+  if (await savePendingEdits(window)) installReadyUpdate()
+  else log.warn('Update not installed because local edits could not be saved')
 }
 
 /** True when a download or an installation was started. */
