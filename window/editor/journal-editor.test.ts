@@ -262,3 +262,24 @@ test('a correction replaces the misspelled word, in a menu that stays inside the
   await menu.waitFor({ state: 'detached' })
   expect(await page.evaluate('fakeBridge.callsOf("spellcheck:replace")')).toEqual([['which']])
 })
+
+test('corrections are chosen by keyboard too, and whoever writes on closes their menu', async () => {
+  await write([paragraph('whihc')])
+  await writeBehind(page.getByText('whihc'), '!')
+  const menu = page.getByRole('menu')
+  const offer = async () => {
+    await page.evaluate(() => {
+      const words = { x: 9, y: 9, dictionarySuggestions: ['which', 'witch'], misspelledWord: 'whihc' }
+      Reflect.get(window, 'fakeBridge').notify('spellcheck:context-menu', words)
+    })
+    await menu.waitFor()
+  }
+  await offer()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await menu.waitFor({ state: 'detached' })
+  expect(await page.evaluate('fakeBridge.callsOf("spellcheck:replace").at(-1)')).toEqual(['witch'])
+  await offer()
+  await page.keyboard.press('?')
+  await menu.waitFor({ state: 'detached' })
+  expect(await read()).toEqual(['whihc!?'])
+})
