@@ -74,3 +74,13 @@ test.each([
   await page.keyboard.press('Control+z')
   expect(await page.evaluate(`document.querySelector('${selector}').${property}`)).toBe('One missing mistek here')
 })
+
+test('a word that is no longer there is not replaced', async () => {
+  await write('misfire in the middle')
+  const clicked = new Promise((resolve) => window.on('misspelled-word', resolve))
+  await page.click('#text', { button: 'right', position: { x: 20, y: 8 } })
+  await clicked
+  await write('Another text')
+  await window.replaceClickedWord('fine')
+  expect(await page.evaluate("document.querySelector('#text').innerText")).toBe('Another text')
+})

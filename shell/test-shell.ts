@@ -56,7 +56,7 @@ export function startTestShell(pages: Record<string, string>, options: Partial<S
   }
 }
 
-export function bundlePrelude(): string {
+function bundlePrelude(): string {
   const entry = fileURLToPath(new URL('page/prelude.ts', import.meta.url))
   const { outputFiles } = buildSync({ entryPoints: [entry], bundle: true, write: false, format: 'iife' })
   return outputFiles[0]?.text ?? ''

@@ -93,8 +93,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   async replaceClickedWord(text: string): Promise<void> {
-    await this.#tellPage('select-word')
-    await this.#call('Input.insertText', { text })
+    await this.#tellPage('replace-word', text)
   }
 
   recheckSpelling(): void {
@@ -292,7 +291,9 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     if (isNew) this.emit('state', state)
     if (!isRestored) return
     this.#post('Page.bringToFront') // else the page would not get the keyboard back
-    if (this.#wasFullScreen && placement === 'normal') await this.setState('fullscreen')
+    const returns = this.#wasFullScreen && placement === 'normal'
+    this.#wasFullScreen = false
+    if (returns) await this.setState('fullscreen')
   }
 
   #lookSoon(): void {

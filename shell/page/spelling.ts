@@ -82,9 +82,9 @@ export function markMisspelledWords({ onShell, tellShell }: PageEnd): void {
   }
 }
 
-/** Reports the word under a right click, and selects it when its replacement is about to be typed. */
+/** Reports the word under a right click, and types its replacement. */
 export function watchClickedWord({ onShell, tellShell }: PageEnd, dev: boolean): void {
-  let select: (() => void) | undefined
+  let select: (() => boolean) | undefined
   runLast('contextmenu', (event) => {
     // The browser's own menu is of no use here; developers find "Inspect" in it.
     if (!dev || !event.shiftKey) event.preventDefault()
@@ -93,7 +93,10 @@ export function watchClickedWord({ onShell, tellShell }: PageEnd, dev: boolean):
     select = clicked.select
     tellShell('word', clicked.word, event.clientX, event.clientY)
   })
-  onShell('select-word', () => select?.())
+  onShell('replace-word', (text) => {
+    // Once the text has changed, it would land wherever the cursor is.
+    if (select?.()) document.execCommand('insertText', false, String(text))
+  })
 }
 
 interface Place {
@@ -136,7 +139,7 @@ function rangeOf({ node, word }: Place): Range {
   return range
 }
 
-function clickedWord({ clientX: x, clientY: y }: MouseEvent): { word: string; select(): void } | undefined {
+function clickedWord({ clientX: x, clientY: y }: MouseEvent): { word: string; select(): boolean } | undefined {
   const caret = document.caretPositionFromPoint(x, y)
   const node = caret?.offsetNode
   if (node instanceof HTMLTextAreaElement && !node.readOnly && !node.disabled) {
@@ -153,16 +156,19 @@ function clickedWord({ clientX: x, clientY: y }: MouseEvent): { word: string; se
   return isHit ? { word: word.text, select: () => selectInText(range, word.text) } : undefined
 }
 
-function selectInField(field: HTMLTextAreaElement, { text, start }: Word): void {
-  if (field.value.slice(start, start + text.length) !== text) return
+/** Answers false when the word is no longer there. */
+function selectInField(field: HTMLTextAreaElement, { text, start }: Word): boolean {
+  if (field.value.slice(start, start + text.length) !== text) return false
   field.focus({ preventScroll: true })
   field.setSelectionRange(start, start + text.length)
+  return true
 }
 
-function selectInText(range: Range, word: string): void {
-  if (range.toString() !== word) return // the text has changed since
+function selectInText(range: Range, word: string): boolean {
+  if (range.toString() !== word) return false
   range.startContainer.parentElement?.closest<HTMLElement>('[contenteditable]')?.focus({ preventScroll: true })
   const selection = getSelection()
   selection?.removeAllRanges()
   selection?.addRange(range)
+  return true
 }
