@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { build, preview } from 'vite'
+import { findBrowser } from '#shell/browser.ts'
 
 export interface BuiltPage {
   open(options?: BrowserContextOptions & { hash?: string; before?: () => void }): Promise<Page>
@@ -19,7 +20,7 @@ export async function startBuiltPage(file: string): Promise<BuiltPage> {
   await build({ build: options, logLevel: 'error' })
   const server = await preview({ build: options, preview: { port: 0, host: '127.0.0.1' }, logLevel: 'error' })
   const browser = await chromium.launch({
-    executablePath: process.env.ORVALE_BROWSER ?? '/usr/bin/chromium',
+    executablePath: findBrowser(),
     args: ['--no-sandbox', '--enable-unsafe-swiftshader'],
   })
   return {

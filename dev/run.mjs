@@ -5,14 +5,6 @@ import { fork, spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 
-const BROWSERS = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome-stable',
-  'google-chrome',
-  'microsoft-edge-stable',
-  'brave-browser',
-]
 const SOURCES = ['backend', 'bridge', 'config', 'db', 'dev', 'main', 'services', 'shared', 'shell', 'window', 'workers']
 
 const commands = { start, test }
@@ -88,7 +80,9 @@ function installBrowser() {
     if (!existsSync(chosen)) stop(`ORVALE_BROWSER names a browser that isn't there: ${chosen}`)
     return
   }
-  if (process.platform !== 'linux' || BROWSERS.some(onPath)) return
+  if (process.platform !== 'linux') return
+  const browsers = JSON.parse(readFileSync('shell/browsers-on-linux.json', 'utf8'))
+  if (browsers.some(onPath)) return
   const byHand = 'Orvale needs Chromium, Chrome, Edge or Brave. Install one, or name it in ORVALE_BROWSER.'
   if (process.getuid?.() !== 0 || !onPath('apt-get')) stop(byHand)
   console.log('Installing Chromium.')
