@@ -1,6 +1,6 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { startTestShell } from '#shell/test-shell.ts'
-import type { Figure } from './figures.ts'
+import { type Figure, median } from './figures.ts'
 
 const MIB = 1024 * 1024
 
@@ -13,8 +13,8 @@ export async function figures(): Promise<Figure[]> {
   )
   try {
     const { page } = await open()
-    const median = (setUp: string, action: string, times: number) =>
-      page.evaluate<number>(`(async () => {
+    const time = async (setUp: string, action: string, times: number) => {
+      const taken = await page.evaluate<number[]>(`(async () => {
         ${setUp}
         const taken = []
         for (let n = 0; n < ${times}; n++) {
@@ -22,15 +22,17 @@ export async function figures(): Promise<Figure[]> {
           await ${action}
           taken.push(performance.now() - start)
         }
-        return taken.sort((a, b) => a - b)[${times} >> 1]
+        return taken
       })()`)
+      return median(taken)
+    }
 
-    const text = await median("const text = 'x'.repeat(1024)", "ipc.request('echo', text)", 1000)
+    const text = await time("const text = 'x'.repeat(1024)", "ipc.request('echo', text)", 1000)
     const delay = monitorEventLoopDelay({ resolution: 1 })
-    await median('', "ipc.request('picture')", 3) // the first ones compile the way
+    await time('', "ipc.request('picture')", 3) // the first ones compile the way
     delay.enable()
-    const out = await median('', "ipc.request('picture')", 9)
-    const into = await median(`const bytes = new Uint8Array(${25 * MIB}).fill(200)`, "ipc.request('take', bytes)", 5)
+    const out = await time('', "ipc.request('picture')", 9)
+    const into = await time(`const bytes = new Uint8Array(${25 * MIB}).fill(200)`, "ipc.request('take', bytes)", 5)
     delay.disable()
     return [
       { what: '1 KB to the main process and back', ms: text, budget: 1 },

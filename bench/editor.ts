@@ -1,5 +1,5 @@
 import { startBuiltPage } from '#dev/built-page.ts'
-import type { Figure } from './figures.ts'
+import { type Figure, median } from './figures.ts'
 
 const SENTENCE = 'From the ridge the valley was full of mist to the brim, like a bath somebody forgot. '
 const WORDS = SENTENCE.trim().split(' ').length
@@ -39,7 +39,7 @@ export async function figures(): Promise<Figure[]> {
       })()`)
 
     await open(makeDay(1000, 2))
-    const opened = []
+    const opened: number[] = []
     for (let run = 0; run < 5; run++) opened.push(await open(makeDay(1000, 2)))
 
     await open(makeDay(10_000, 20))
@@ -56,11 +56,11 @@ export async function figures(): Promise<Figure[]> {
       await page.keyboard.press('abcde '[letter % 6] as string)
       await page.waitForTimeout(30)
     }
-    const keystrokes = (await page.evaluate<number[]>('keystrokes')).toSorted((a, b) => a - b)
+    const keystrokes = await page.evaluate<number[]>('keystrokes')
     return [
-      { what: 'a day of 1,000 words opens', ms: opened.toSorted((a, b) => a - b)[2] as number, budget: 100 },
-      { what: 'a letter in 10,000 words with 20 images', ms: keystrokes[30] as number, budget: 16 },
-      { what: 'the slowest of 60 letters', ms: keystrokes.at(-1) as number, budget: 32 },
+      { what: 'a day of 1,000 words opens', ms: median(opened), budget: 100 },
+      { what: 'a letter in 10,000 words with 20 images', ms: median(keystrokes), budget: 16 },
+      { what: 'the slowest of 60 letters', ms: Math.max(...keystrokes), budget: 32 },
     ]
   } finally {
     await close()
