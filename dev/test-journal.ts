@@ -10,7 +10,7 @@
  */
 
 import { createHash, randomUUID } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach } from 'vitest'
@@ -20,11 +20,11 @@ import { toStored } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
-import { closeDatabase, db, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
+import { db } from '#main/db/connection.ts'
 import { runMigrations } from '#main/db/migrate.ts'
 import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
-import { getDbDir, getDbPath } from '#main/paths.ts'
-import { moveIntoTestHome, testDatabaseKeyHex } from './test-user.ts'
+import { insertStatement, openCopy } from './made-up-journal.ts'
+import { testDatabaseKeyHex } from './test-user.ts'
 
 export function useTestJournal() {
   let close = () => {}
@@ -35,17 +35,7 @@ export function useTestJournal() {
 }
 
 /** Opens an empty journal and answers how to close it. */
-export function openTestJournal(): () => void {
-  const leaveHome = moveIntoTestHome()
-  mkdirSync(getDbDir(), { recursive: true })
-  copyFileSync(emptyJournal(), getDbPath())
-  initDatabase()
-  markDatabaseReady()
-  return () => {
-    closeDatabase()
-    leaveHome()
-  }
-}
+export const openTestJournal = () => openCopy(emptyJournal())
 
 /** Migrating takes longer than copying a migrated file, so one is kept in the system's temporary folder. */
 function emptyJournal(): string {
@@ -70,12 +60,7 @@ export function addRow<Table extends keyof Tables>(table: Table, row: Partial<Ta
     ...REQUIRED_COLUMNS[table],
     ...toStored(row),
   }
-  const fields = Object.keys(columns)
-  const names = fields.map((field) => field.replace('legacy_', ''))
-  const values = fields.map((field) => `@${field}`)
-  db()
-    .prepare(`insert into ${table} (${names.join(', ')}) values (${values.join(', ')})`)
-    .run(columns)
+  db().prepare(insertStatement(table, columns)).run(columns)
   return String(columns.id)
 }
 

@@ -1,28 +1,17 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
-import { closeDatabase, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
-import { getDbDir, getDbPath } from '#main/paths.ts'
-import { moveIntoTestHome, testDatabaseKeyHex } from '../test-user.ts'
+import { openCopy } from '../made-up-journal.ts'
+import { testDatabaseKeyHex } from '../test-user.ts'
 import { writeJournal } from './write.ts'
 
 const CACHED = 'orvale-ten-years-'
 
 /** Opens a copy of the ten-year journal as this process's own. Answers how to close it. */
-export function openTenYearJournal(): () => void {
-  const leaveHome = moveIntoTestHome()
-  mkdirSync(getDbDir(), { recursive: true })
-  copyFileSync(tenYearJournal(), getDbPath())
-  initDatabase()
-  markDatabaseReady()
-  return () => {
-    closeDatabase()
-    leaveHome()
-  }
-}
+export const openTenYearJournal = () => openCopy(tenYearJournal())
 
 /** The file, for the test user's key. It is built once for each schema and story, and kept in the temporary folder. */
 export function tenYearJournal(): string {

@@ -5,12 +5,13 @@ import { toStored } from '#db/records/stored.ts'
 import type { Tables } from '#db/records/tables.ts'
 import { runMigrations } from '#main/db/migrate.ts'
 import { type Connection, openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
+import { insertStatement } from '../made-up-journal.ts'
 import { createChance } from './chance.ts'
 import { illustrate } from './pictures.ts'
 import { createStory, type StorySize } from './story.ts'
 
 /** The journal that every list, search and deletion is judged on. */
-export const TEN_YEARS: StorySize = {
+const TEN_YEARS: StorySize = {
   seed: 1,
   lastDay: '2026-12-30',
   days: 3650,
@@ -89,10 +90,7 @@ function createInserter(connection: Connection) {
   return <Table extends keyof Tables>(table: Table, row: Tables[Table]) => {
     let statement = statements.get(table)
     if (!statement) {
-      const fields = Object.keys(row)
-      const columns = fields.map((field) => field.replace('legacy_', ''))
-      const values = fields.map((field) => `@${field}`)
-      statement = connection.prepare(`insert into ${table} (${columns.join(', ')}) values (${values.join(', ')})`)
+      statement = connection.prepare(insertStatement(table, row))
       statements.set(table, statement)
     }
     statement.run(toStored(row))
