@@ -2,7 +2,16 @@
 // Plain JavaScript, since it has to run before any package is installed.
 
 import { fork, spawn, spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 
 const SOURCES = ['backend', 'bridge', 'config', 'db', 'dev', 'main', 'services', 'shared', 'shell', 'window', 'workers']
@@ -97,9 +106,10 @@ function build() {
   const built = existsSync(stamp) ? statSync(stamp).mtimeMs : 0
   const rootFiles = readdirSync('.').filter((name) => /\.(ts|mjs|json)$/.test(name))
   if (built > Math.max(newest(SOURCES), newest(rootFiles))) return
-  const started = Date.now()
+  const started = new Date()
   run(process.execPath, ['build.mjs'])
   writeFileSync(stamp, '')
+  utimesSync(stamp, started, started) // what was changed meanwhile may not be in it
   console.log(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.`)
 }
 
