@@ -107,7 +107,7 @@ function processorTime(program: number): number {
 function readProcess(id: string): { id: number; parent: number; ms: number }[] {
   try {
     const fields = readFileSync(`/proc/${id}/stat`, 'utf8').split(') ').at(-1)?.split(' ').map(Number) ?? []
-    const [, parent = 0, user = 0, system = 0] = [0, 1, 11, 12].map((place) => fields[place])
+    const { 1: parent = 0, 11: user = 0, 12: system = 0 } = fields
     return [{ id: Number(id), parent, ms: (user + system) * 10 }] // counted in hundredths of a second
   } catch {
     return [] // ended meanwhile

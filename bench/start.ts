@@ -28,7 +28,10 @@ async function firstScreen(home: string): Promise<number> {
     stdio: 'ignore',
   })
   const ended = new Promise((resolve) => application.on('exit', resolve))
-  while (!existsSync(portFile)) await sleep(20)
+  while (!existsSync(portFile)) {
+    if (application.exitCode !== null) throw new Error('The application did not start')
+    await sleep(20)
+  }
   const [port] = readFileSync(portFile, 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   try {
