@@ -16,18 +16,20 @@ interface Checker {
   script: RegExp
 }
 
+/** Stays loaded, since the languages are set at every unlock and the library gives no memory back. */
+const loaded = new Map<string, Checker>()
+let library: ReturnType<typeof loadModule> | undefined
+
 let checkers: Checker[] = []
 let ownWords = new Set<string>()
 
 const tasks = {
   /** Reads the user's own words afresh too, since another journal may have been opened. */
   async setLanguages(languages: string[]): Promise<void> {
-    const { create, mountBuffer } = await loadModule()
     const next: Checker[] = []
     for (const language of new Set(languages)) {
-      const files = loadDictionary(language)
-      if (!files) continue
-      next.push({ dictionary: create(mountBuffer(files.aff), mountBuffer(files.dic)), script: scriptOf(language) })
+      const checker = loaded.get(language) ?? (await load(language))
+      if (checker) next.push(checker)
     }
     checkers = next
     ownWords = new Set(existsSync(ownWordsFile) ? readFileSync(ownWordsFile, 'utf8').split('\n') : [])
@@ -58,6 +60,17 @@ const tasks = {
     ownWords.add(word)
     appendFileSync(ownWordsFile, `${word}\n`, { mode: 0o600 })
   },
+}
+
+async function load(language: string): Promise<Checker | null> {
+  const files = loadDictionary(language)
+  if (!files) return null
+  library ??= loadModule()
+  const { create, mountBuffer } = await library
+  const dictionary = create(mountBuffer(files.aff), mountBuffer(files.dic))
+  const checker = { dictionary, script: scriptOf(language) }
+  loaded.set(language, checker)
+  return checker
 }
 
 /** Korean's own name stands for two scripts, of which words use one. */
