@@ -51,6 +51,7 @@ test('pins are moved by mouse and by keyboard, and go back when the order could 
 
   await page.getByRole('button', { name: 'Ana', exact: true }).press('Space')
   await page.getByText('Moving Ana, 1 of 3.').waitFor({ state: 'attached' })
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve))) // the arrows count from the next task on
   await page.keyboard.press('ArrowDown')
   await page.getByText('Moving Ana, 2 of 3.').waitFor({ state: 'attached' })
   await page.keyboard.press('Space')
