@@ -40,7 +40,8 @@ async function readBuiltFile(path: string): Promise<ServedFile> {
   if (!file.startsWith(builtWindow) || file.endsWith(sep) || !contentType) return notFound()
   try {
     return { headers: { 'Content-Type': contentType }, body: await readFile(file) }
-  } catch {
+  } catch (error) {
+    log.error('Failed to load', { error }) // without its page the window stays blank
     return notFound()
   }
 }
