@@ -1,5 +1,8 @@
 import type { DayKey } from './day-key.ts'
 
+/** What of a source a model was shown. */
+export type EvidenceOrigin = 'entry_content' | 'moment_description' | 'moment_summary' | 'thread_summary'
+
 /** A place in a text that cites a source. */
 export interface ReflectionCitationReference {
   /** The visible words that carry the citation. */
@@ -7,7 +10,7 @@ export interface ReflectionCitationReference {
   /** "exact_quote" when the words stand in the source. */
   kind: 'exact_quote' | 'reference'
   excerpt?: string
-  origin?: 'entry_content' | 'moment_description' | 'moment_summary' | 'thread_summary'
+  origin?: EvidenceOrigin
 }
 
 /** A source of an answer or a chapter, stored beside the text that names it by its key. */

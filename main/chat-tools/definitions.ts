@@ -1,0 +1,200 @@
+/**
+ * The six tools by which an AI model reads the journal, as they are declared to it. All of them only read. What a call may
+ * really hold is decided where it runs.
+ */
+
+interface Parameter {
+  type: 'string' | 'integer'
+  description?: string
+  enum?: readonly string[]
+  default?: string | number
+  pattern?: string
+  format?: 'uuid'
+  minLength?: number
+  minimum?: number
+  maximum?: number
+}
+
+export interface ToolDefinition {
+  type: 'function'
+  function: {
+    name: string
+    description: string
+    parameters: {
+      type: 'object'
+      properties: Record<string, Parameter>
+      required?: string[]
+      anyOf?: { required: string[] }[]
+    }
+  }
+}
+
+export type JournalToolName =
+  'get_entry_by_date' | 'get_thread' | 'get_moment' | 'find_moments' | 'find_threads' | 'get_synthesis'
+
+/** How many moments one call may bring, in each of its modes. */
+export const FIND_MOMENTS_LIMITS = {
+  focused: { default: 20, max: 30 },
+  exhaustive: { default: 50, max: 50 },
+} as const
+
+export const FIND_THREADS_LIMITS = { default: 12, max: 30 } as const
+
+/** Whoever looks for new threads in a batch of entries asks for less, and only for what the moments say. */
+export const CURATOR_TOOL_POLICY = {
+  findMomentsDefaultLimit: 8,
+  findMomentsMaxLimit: 15,
+  findThreadsDefaultLimit: 8,
+  findThreadsMaxLimit: 12,
+} as const
+
+const isoDate = (description: string): Parameter => ({
+  type: 'string',
+  pattern: '^\\d{4}-\\d{2}-\\d{2}$',
+  description: `${description}, as YYYY-MM-DD.`,
+})
+
+const uuid = (description: string): Parameter => ({ type: 'string', format: 'uuid', description })
+
+export const JOURNAL_TOOLS: readonly ToolDefinition[] = [
+  defineTool('get_entry_by_date', 'Fetch the complete journal entry of one date as Markdown.', {
+    properties: { date: isoDate('The date of the entry') },
+    required: ['date'],
+  }),
+  defineTool(
+    'get_thread',
+    'Fetch one active thread by its id: its canonical name, its type, its summary and when it was last updated.',
+    { properties: { id: uuid('The UUID of the thread.') }, required: ['id'] },
+  ),
+  defineTool('get_moment', 'Fetch one moment by its id, with its full canonical Markdown content.', {
+    properties: { id: uuid('The UUID of the moment.') },
+    required: ['id'],
+  }),
+  defineTool(
+    'find_moments',
+    'Find compact summaries of moments: by full-text, semantic or hybrid retrieval, as a timeline of one thread, or both. ' +
+      'Results of a query are ranked by relevance; order applies only to a timeline without a query.',
+    {
+      properties: {
+        query: {
+          type: 'string',
+          minLength: 1,
+          description: 'A natural-language description of the evidence to retrieve.',
+        },
+        from: isoDate('Optional first date, inclusive'),
+        to: isoDate('Optional last date, inclusive'),
+        thread_id: uuid('Optional UUID of a thread: only its moments are looked through.'),
+        retrieval: {
+          type: 'string',
+          enum: ['fts', 'semantic', 'hybrid'],
+          default: 'hybrid',
+          description:
+            'How to search for the query: fts for exact names, phrases and literal mentions, semantic for concepts and ' +
+            'paraphrases, hybrid when both signals help. Requires query.',
+        },
+        order: {
+          type: 'string',
+          enum: ['recent', 'chronological'],
+          default: 'recent',
+          description: 'The order of a timeline, when there is no query.',
+        },
+        mode: {
+          type: 'string',
+          enum: ['focused', 'exhaustive'],
+          default: 'focused',
+          description:
+            'focused returns a small ranked set; exhaustive supports paginated retrieval of the whole scope.',
+        },
+        cursor: {
+          type: 'string',
+          minLength: 1,
+          description: 'The opaque next_cursor of the preceding result. All other arguments must stay unchanged.',
+        },
+        limit: {
+          type: 'integer',
+          minimum: 1,
+          maximum: FIND_MOMENTS_LIMITS.exhaustive.max,
+          description:
+            `Batch size: focused defaults to ${FIND_MOMENTS_LIMITS.focused.default} and allows at most ` +
+            `${FIND_MOMENTS_LIMITS.focused.max}, exhaustive defaults to ${FIND_MOMENTS_LIMITS.exhaustive.default} and ` +
+            `allows at most ${FIND_MOMENTS_LIMITS.exhaustive.max}.`,
+        },
+      },
+      anyOf: [{ required: ['query'] }, { required: ['thread_id'] }],
+    },
+  ),
+  defineTool(
+    'find_threads',
+    'Find active, durable threads by name or topic. Without a query, return a balanced selection of connected threads.',
+    {
+      properties: {
+        query: { type: 'string', minLength: 1, description: 'Optional name or topic of a thread.' },
+        limit: {
+          type: 'integer',
+          minimum: 1,
+          maximum: FIND_THREADS_LIMITS.max,
+          default: FIND_THREADS_LIMITS.default,
+        },
+      },
+    },
+  ),
+  defineTool('get_synthesis', 'Fetch the chapter of a completed month, where there is one, as Markdown.', {
+    properties: {
+      period: { type: 'string', enum: ['month'], description: 'The period of the chapter to read.' },
+      key: { type: 'string', description: 'The month as YYYY-MM. Required.' },
+    },
+    required: ['period', 'key'],
+  }),
+]
+
+export const JOURNAL_TOOL_NAMES: ReadonlySet<string> = new Set(JOURNAL_TOOLS.map((tool) => tool.function.name))
+
+const MEMORY_READ_TOOL_NAMES: ReadonlySet<string> = new Set<JournalToolName>([
+  'get_thread',
+  'get_moment',
+  'find_moments',
+  'find_threads',
+])
+
+/** The tools that look into memory, with the limits of `CURATOR_TOOL_POLICY`. */
+export function getCuratorMemoryTools(): ToolDefinition[] {
+  return JOURNAL_TOOLS.filter((tool) => MEMORY_READ_TOOL_NAMES.has(tool.function.name)).map((tool) => {
+    const { mode, cursor, ...properties } = tool.function.parameters.properties
+    if (tool.function.name === 'find_moments') {
+      return withProperties(tool, {
+        ...properties,
+        limit: {
+          type: 'integer',
+          minimum: 1,
+          maximum: CURATOR_TOOL_POLICY.findMomentsMaxLimit,
+          default: CURATOR_TOOL_POLICY.findMomentsDefaultLimit,
+          description: 'The maximum number of compact results to return.',
+        },
+      })
+    }
+    if (tool.function.name === 'find_threads') {
+      return withProperties(tool, {
+        ...properties,
+        limit: {
+          type: 'integer',
+          minimum: 1,
+          maximum: CURATOR_TOOL_POLICY.findThreadsMaxLimit,
+          default: CURATOR_TOOL_POLICY.findThreadsDefaultLimit,
+        },
+      })
+    }
+    return tool
+  })
+}
+
+function defineTool(
+  name: JournalToolName,
+  description: string,
+  parameters: Omit<ToolDefinition['function']['parameters'], 'type'>,
+): ToolDefinition {
+  return { type: 'function', function: { name, description, parameters: { type: 'object', ...parameters } } }
+}
+
+function withProperties(tool: ToolDefinition, properties: Record<string, Parameter>): ToolDefinition {
+  return { ...tool, function: { ...tool.function, parameters: { ...tool.function.parameters, properties } } }
+}
