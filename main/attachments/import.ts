@@ -15,8 +15,8 @@ import {
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
 import { db, getActiveUserId } from '../db/connection.ts'
+import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
 import { insertRow, notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
-import { reconcileEntryAttachmentsInTransaction } from './entry-images.ts'
 import { removeAttachmentEnvelope, writeAttachmentEnvelopeAtomically } from './files.ts'
 import { normalizeAndEncryptImage } from './normalizer.ts'
 

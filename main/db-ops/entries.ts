@@ -14,14 +14,14 @@ import type {
   StaleDraft,
 } from '#shared/entries.ts'
 import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
+import { db } from '../db/connection.ts'
+import { type Forgotten, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
+import { countWords, isContentEmpty } from './entry-content.ts'
 import {
   reconcileEntryAttachmentsInTransaction,
   softDeleteAttachmentsByEntryId,
   validateEntryAttachmentReferences,
-} from '../attachments/entry-images.ts'
-import { db } from '../db/connection.ts'
-import { type Forgotten, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
-import { countWords, isContentEmpty } from './entry-content.ts'
+} from './entry-images.ts'
 import { softDeleteEntryReflectionsByEntryId } from './entry-reflections.ts'
 import { deletePinsByEntryId } from './pinned.ts'
 import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'

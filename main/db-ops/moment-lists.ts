@@ -13,14 +13,14 @@ import type {
   ThreadMomentPageOptions,
   ThreadTimelineMoment,
 } from '#shared/moments.ts'
+import { db } from '../db/connection.ts'
 import {
   buildScopeSql,
   type FoundMoment,
   type FoundMoments,
   findMomentsByFts,
   type MomentSearchScope,
-} from '../analysis/moment-search.ts'
-import { db } from '../db/connection.ts'
+} from './moment-search.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 import { AFTER_CURSOR, pageSize, parseDateIdCursor, sliceAndBuildCursor } from './pagination.ts'
 

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import type { Tables } from '#db/records/tables.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { db } from '../db/connection.ts'
-import { onSynthesisWorkAvailable } from '../synthesis/staleness.ts'
 import {
   findMoments,
   getAllMoments,
@@ -15,6 +14,7 @@ import {
 import { backfillMomentSignificance, backfillMomentSignificanceScores } from './moment-significance.ts'
 import { getMomentByIdForRead, getMomentsByEntryId, softDeleteMoment } from './moments.ts'
 import { getRandomMomentByThreadId, getRandomResurfaceMoment } from './resurfacing.ts'
+import { onSynthesisWorkAvailable } from './staleness.ts'
 
 const GONE = '2026-01-01T00:00:00.000Z'
 

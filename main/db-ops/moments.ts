@@ -4,19 +4,19 @@ import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { EntryMoment, Moment, MomentDeletion } from '#shared/moments.ts'
-import { invalidateEntryImages, softDeleteMomentEmbeddings } from '../analysis/invalidation.ts'
 import { db } from '../db/connection.ts'
-import { migratePulledMomentContent } from '../moments/content-migration.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from '../synthesis/staleness.ts'
 import {
   softDeleteAttachmentLinksByEntryId,
   softDeleteMomentAttachmentLinksByMomentIds,
 } from './derived-attachments.ts'
+import { invalidateEntryImages, softDeleteMomentEmbeddings } from './invalidation.ts'
+import { migratePulledMomentContent } from './moment-content.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 import { deletePinsByMomentIds } from './pinned.ts'
 import { softDeleteQuotesByMomentIds } from './quotes.ts'
 import { notifyLocalWrite, tombstone, writeTime } from './records.ts'
 import { deleteRelationsByMomentId, getThreadIdsWhere } from './relations.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 import { deleteOrphanedThreads } from './threads.ts'
 
 const log = createLogger('DB:Moments')

@@ -16,8 +16,8 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
-import { notifySynthesisWorkAvailable } from '../synthesis/staleness.ts'
 import { notifyChangeLogsWritten } from './change-notices.ts'
+import { notifySynthesisWorkAvailable } from './staleness.ts'
 
 const log = createLogger('DB:Records')
 

@@ -4,8 +4,8 @@ import type { RelationRow } from '#db/records/memory.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { RelationLink, ResolvedRelation } from '#shared/relations.ts'
-import { invalidateMomentRelations } from '../analysis/invalidation.ts'
 import { db } from '../db/connection.ts'
+import { invalidateMomentRelations } from './invalidation.ts'
 import { tombstone } from './records.ts'
 
 const log = createLogger('DB:Relations')

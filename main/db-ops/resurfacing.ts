@@ -1,8 +1,8 @@
 /** Moments that come back to the user by chance, those that mattered before any others. */
 
 import type { ResurfacedMoment } from '#shared/moments.ts'
-import { buildScopeSql } from '../analysis/moment-search.ts'
 import { db } from '../db/connection.ts'
+import { buildScopeSql } from './moment-search.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 
 export function getRandomResurfaceMoment(): ResurfacedMoment | null {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ThreadRow } from '#db/records/memory.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { db } from '../db/connection.ts'
-import { onSynthesisWorkAvailable } from '../synthesis/staleness.ts'
+import { onSynthesisWorkAvailable } from './staleness.ts'
 import { findThreads, getThreadBrowseRows, getThreadsByIdsForGraph } from './thread-lists.ts'
 import { deleteOrphanedThreads, getAllThreads, getThreadDetailById, softDeleteThread, updateThread } from './threads.ts'
 

@@ -5,11 +5,11 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { Thread, ThreadChange, ThreadDetail } from '#shared/threads.ts'
 import { db } from '../db/connection.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from '../synthesis/staleness.ts'
 import { softDeleteThreadAttachmentLinksByThreadIds } from './derived-attachments.ts'
 import { deletePinsByThreadIds } from './pinned.ts'
 import { notifyLocalWrite, tombstone, updateRow, writeTime } from './records.ts'
 import { deleteRelationsByThreadId } from './relations.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 const log = createLogger('DB:Threads')
 

@@ -2,13 +2,13 @@
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { softDeleteAttachmentsByEntryId } from '../attachments/entry-images.ts'
 import { db } from '../db/connection.ts'
 import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords } from '../db-ops/entry-content.ts'
+import { softDeleteAttachmentsByEntryId } from '../db-ops/entry-images.ts'
 import { listLiveEntryReflectionIds, softDeleteEntryReflectionsByEntryId } from '../db-ops/entry-reflections.ts'
 import { insertRow, notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
-import { markSynthesesStaleForEntryDatesInTransaction } from '../synthesis/staleness.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from '../db-ops/staleness.ts'
 import { DEMO_DIARY } from './diary.ts'
 
 const log = createLogger('DB:Entries')

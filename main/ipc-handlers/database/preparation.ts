@@ -1,6 +1,6 @@
 import { isDatabaseInitialized } from '../../db/connection.ts'
-import { prepareJournal } from '../../db/unlock-journal.ts'
 import { handle } from '../../ipc/requests.ts'
+import { prepareJournal } from '../../opening/unlock-journal.ts'
 
 export function registerDatabaseHandlers(): void {
   handle('db:init', prepareJournal)

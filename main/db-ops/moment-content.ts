@@ -3,8 +3,8 @@
 import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { db } from '../db/connection.ts'
-import { notifyLocalWrite, writeTime } from '../db-ops/records.ts'
 import { convertLegacyMomentDescription } from './legacy-description-conversion.ts'
+import { notifyLocalWrite, writeTime } from './records.ts'
 
 const log = createLogger('MomentContentMigration')
 

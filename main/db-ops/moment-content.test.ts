@@ -3,8 +3,8 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { blockJsonToMarkdown } from '#services/editor/block-markdown.ts'
 import { withServerEditorDom } from '#services/editor/headless-editor.ts'
 import { db } from '../db/connection.ts'
-import { migrateMomentContentBeforeUnlock, migratePulledMomentContent } from './content-migration.ts'
 import { convertLegacyMomentDescription } from './legacy-description-conversion.ts'
+import { migrateMomentContentBeforeUnlock, migratePulledMomentContent } from './moment-content.ts'
 
 const GONE = '2026-01-01T00:00:00.000Z'
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { initAnalysisManager } from '../analysis/analysis-manager.ts'
 import { db } from '../db/connection.ts'
-import { initAnalysisManager } from './analysis-manager.ts'
 import {
   invalidateEntryThreadSummaries,
   invalidateMomentRelations,

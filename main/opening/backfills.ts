@@ -2,11 +2,11 @@
 
 import type { LocalBackfillRow } from '#db/records/local-state.ts'
 import { createLogger } from '#services/logging/logger.ts'
+import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
+import { migrateMomentContentBeforeUnlock } from '../db-ops/moment-content.ts'
 import { backfillMomentSignificance, backfillMomentSignificanceScores } from '../db-ops/moment-significance.ts'
 import { writeTime } from '../db-ops/records.ts'
-import { migrateMomentContentBeforeUnlock } from '../moments/content-migration.ts'
-import { db } from './connection.ts'
 
 const log = createLogger('LocalBackfills')
 

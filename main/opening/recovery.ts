@@ -11,13 +11,13 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { DatabasePreparationFailure, DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
+import { closeDatabase, initDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { errorText } from '../error-text.ts'
 import { getAppDataPath, getDbDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { preflightPullSchema } from '../sync/remote-preflight.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { countUnsyncedByTableRaw } from '../sync/sync-store.ts'
-import { closeDatabase, initDatabase, isDatabaseOpen } from './connection.ts'
 import {
   type DatabaseRecoveryMarker,
   readDatabaseRecoveryMarker,

@@ -2,11 +2,11 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { recomputeAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
+import { markDatabaseReady } from '../db/connection.ts'
 import { readSpellcheckerLanguages } from '../db-ops/settings.ts'
 import { errorText } from '../error-text.ts'
 import { applySpellcheckerLanguages } from '../window/spelling.ts'
 import { runPendingLocalBackfills } from './backfills.ts'
-import { markDatabaseReady } from './connection.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
 
 const log = createLogger('DatabaseHandlers')

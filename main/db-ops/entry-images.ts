@@ -6,11 +6,8 @@
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
 import { collectAttachmentIds, IMAGE_REFUSALS, parseEntryContent } from '#shared/entry-images.ts'
 import { db } from '../db/connection.ts'
-import {
-  softDeleteAttachmentLinksByAttachmentIds,
-  softDeleteAttachmentLinksByEntryId,
-} from '../db-ops/derived-attachments.ts'
-import { tombstone, tombstoneBy, updateRow } from '../db-ops/records.ts'
+import { softDeleteAttachmentLinksByAttachmentIds, softDeleteAttachmentLinksByEntryId } from './derived-attachments.ts'
+import { tombstone, tombstoneBy, updateRow } from './records.ts'
 
 /**
  * The ids of the images that a text shows, or a refusal: the entry may hold only images that were imported into it.

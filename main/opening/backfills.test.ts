@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { db } from '../db/connection.ts'
 import { runPendingLocalBackfills } from './backfills.ts'
-import { db } from './connection.ts'
 
 useTestJournal()
 
