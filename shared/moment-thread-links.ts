@@ -1,5 +1,47 @@
 /**
  * A moment's text names its threads by links to a host that can never exist, with one "id" for each thread. They are
- * stored in every journal, so the origin may not change.
+ * stored in every journal, so neither the origin nor the form may change.
  */
 export const MOMENT_THREAD_LINK_ORIGIN = 'https://thread.orvale.invalid'
+
+export const MAX_THREAD_IDS_PER_LINK = 32
+export const MAX_THREAD_ID_LENGTH = 128
+
+/** One such link in Markdown. The words it stands on are captured with their escapes. */
+export const MOMENT_THREAD_MARKDOWN_LINK_PATTERN = new RegExp(
+  `\\[((?:\\\\.|[^\\]\\\\])*)\\]\\(${MOMENT_THREAD_LINK_ORIGIN.replaceAll('.', '\\.')}/\\?[^)\\s]*\\)`,
+  'g',
+)
+
+/** Null for what is no thread's id. */
+export function cleanThreadId(value: unknown): string | null {
+  const id = typeof value === 'string' ? value.trim() : ''
+  return id && id.length <= MAX_THREAD_ID_LENGTH ? id : null
+}
+
+/** Ids beyond the limit are left out. Null when none is left. */
+export function createMomentThreadHref(threadIds: unknown[]): string | null {
+  const ids = new Set(threadIds.map(cleanThreadId).filter((id) => id !== null))
+  if (ids.size === 0) return null
+  const query = new URLSearchParams([...ids].slice(0, MAX_THREAD_IDS_PER_LINK).map((id) => ['id', id]))
+  return `${MOMENT_THREAD_LINK_ORIGIN}/?${query}`
+}
+
+/** The threads that a link names, each once. Null for any other link, and for one with more of them than we ever write. */
+export function parseMomentThreadHref(href: string): string[] | null {
+  if (!URL.canParse(href)) return null
+  const url = new URL(href)
+  if (url.origin !== MOMENT_THREAD_LINK_ORIGIN || url.pathname !== '/' || url.hash) return null
+  const ids = new Set<string>()
+  for (const [key, value] of url.searchParams) {
+    const id = key === 'id' ? cleanThreadId(value) : null
+    if (!id) return null
+    ids.add(id)
+  }
+  return ids.size > 0 && ids.size <= MAX_THREAD_IDS_PER_LINK ? [...ids] : null
+}
+
+/** The same Markdown with each link to threads reduced to its words. */
+export function stripMomentThreadLinksFromMarkdown(markdown: string): string {
+  return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, '$1')
+}
