@@ -23,7 +23,8 @@ export function cleanThreadId(value: unknown): string | null {
 export function createMomentThreadHref(threadIds: unknown[]): string | null {
   const ids = new Set(threadIds.map(cleanThreadId).filter((id) => id !== null))
   if (ids.size === 0) return null
-  const query = new URLSearchParams([...ids].slice(0, MAX_THREAD_IDS_PER_LINK).map((id) => ['id', id]))
+  const query = new URLSearchParams()
+  for (const id of [...ids].slice(0, MAX_THREAD_IDS_PER_LINK)) query.append('id', id)
   return `${MOMENT_THREAD_LINK_ORIGIN}/?${query}`
 }
 

@@ -3,6 +3,7 @@
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, QuoteRow, RelationRow, ThreadRow } from '#db/records/memory.ts'
 import type { SyncColumns } from '#db/records/sync-columns.ts'
+import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
 import { type Chance, createChance } from './chance.ts'
 import {
   BODY_PARTS,
@@ -137,6 +138,7 @@ function tellDay(date: string, scenes: Thread[][], isDraft: boolean, chance: Cha
   for (const [scene, about] of scenes.entries()) {
     const sentences = paragraphs[scene] as string[]
     const moment = drawMoment(entry, about[0] as Thread, sentences, chance)
+    moment.content = linkName(moment.content ?? '', about)
     day.moments.push(moment)
     for (const thread of about) day.relations.push(relate(moment, thread, chance))
     if (chance.happens(0.4)) {
@@ -175,6 +177,14 @@ function drawMoment(entry: EntryRow, main: Thread, sentences: string[], chance: 
     deleted_at: null,
     sync_status: 'synced',
   }
+}
+
+/** As analysis does: the words that name a thread lead to it, and to all that the scene is about. */
+function linkName(text: string, threads: Thread[]): string {
+  return text.replace(
+    threads[0]?.name ?? '',
+    (name) => `[${name}](${createMomentThreadHref(threads.map(({ id }) => id))})`,
+  )
 }
 
 function relate(moment: MomentRow, thread: Thread, chance: Chance): RelationRow {
