@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startAiProxy } from './ai-proxy/server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
-import { startBackend } from './backend/server.ts'
+import { type Backend, startBackend } from './backend/server.ts'
 import type { Listening } from './listen.ts'
 
 /**
@@ -20,20 +20,28 @@ const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
 const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY })
 const onListening = existsSync(DATA) ? announce : undefined
 
-const aiProxy = await startOrFind(8787, startAiProxy)
 const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, onListening, print: console.log }))
+// Only the process that holds the backend can read its access tokens. It has the AI service too.
+const aiProxy = await startOrFind(8787, 'readToken' in backend ? () => startAiService(backend.readToken) : undefined)
 console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
+
+function startAiService(readToken: Backend['readToken']) {
+  return startAiProxy({ readToken, print: console.log, keepsLog: process.env.ORVALE_AI_TRACE === '1' })
+}
 
 /**
  * A second start uses the services of the first, which name themselves in every answer while they are open. Those of a start
  * that is just ending need a moment to give the port back.
  */
-async function startOrFind(port: number, start: () => Promise<Listening>): Promise<Listening> {
+async function startOrFind<Service extends Listening>(
+  port: number,
+  start?: () => Promise<Service>,
+): Promise<Service | Listening> {
   const url = `http://127.0.0.1:${port}`
   const patience = Date.now() + 5000
   while (Date.now() < patience) {
     try {
-      return await start()
+      if (start) return await start()
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
     }

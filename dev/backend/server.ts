@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { openAccessTokens } from './access-tokens.ts'
+import { type AccessTokens, openAccessTokens } from './access-tokens.ts'
 import { createAccounts } from './accounts.ts'
 import { createClock } from './clock.ts'
 import { openDatabase, type Run } from './database.ts'
@@ -41,6 +41,8 @@ export interface Backend {
   mails: readonly Mail[]
   /** Change them at any time. */
   switches: Switches
+  /** For the other local services, which take the same access tokens. */
+  readToken: AccessTokens['read']
   /** Runs one statement as the project's owner, past all policies. */
   sql: Run
   close(): Promise<void>
@@ -137,6 +139,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     publishableKey: LOCAL_PUBLISHABLE_KEY,
     mails: outbox.mails,
     switches,
+    readToken: tokens.read,
     sql: (sql, values) => database.transaction((run) => run(sql, values)),
     async close() {
       web.shut()
