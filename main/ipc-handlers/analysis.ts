@@ -1,7 +1,7 @@
 import { isDev } from '#config/environment.ts'
 import type { AnalysisReset } from '#shared/bridge/analysis.ts'
 import { type AnalysisManager, getAnalysisManager } from '../analysis/analysis-manager.ts'
-import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
+import { getActiveUserId } from '../db/connection.ts'
 import {
   type AnalysisResetResult,
   getActiveAnalysisJobCount,
@@ -10,44 +10,47 @@ import {
   resetAllAnalysesToDrafts,
   resetOutdatedAnalyses,
 } from '../db-ops/entry-analysis.ts'
-import { handle, handleWithJournal, requireActiveUser } from '../ipc/requests.ts'
+import { handle, handleAlways } from '../ipc/requests.ts'
 
+const UNLOCK_TO_RETRY = 'Unlock the journal to retry analysis.'
 const DEVELOPMENT_ONLY = 'Analysis testing controls are available only in development.'
 
 export function registerAnalysisHandlers(): void {
-  handle('analysis:retryPending', () => {
+  handle('analysis:retryPending', { refusal: UNLOCK_TO_RETRY }, () => {
     const manager = managerOfActiveUser()
-    if (!manager) throw new Error('Unlock the journal to retry analysis.')
+    if (!manager) throw new Error(UNLOCK_TO_RETRY)
     manager.retryPending()
   })
 
-  handle('analysis:getActivityStatus', () => {
+  // While the journal is locked, these two still say how the work stands, and nothing of the journal.
+  handleAlways('analysis:getActivityStatus', () => {
     const manager = managerOfActiveUser()
     const activeJobCount = manager ? getActiveAnalysisJobCount() + manager.getAuxiliaryJobCount() : 0
     const pauseReason = getAnalysisManager()?.getPauseReason() ?? null
     return { activeJobCount, isAnalyzing: activeJobCount > 0, pauseReason }
   })
 
-  handle('analysis:getEntrySchedulingStatuses', (days) =>
+  handleAlways('analysis:getEntrySchedulingStatuses', (days) =>
     Array.isArray(days) ? (getAnalysisManager()?.getEntrySchedulingStatuses(days) ?? {}) : {},
   )
 
-  handle('analysis:retryEntry', (entryId) => {
-    const refuse = (error: string) => ({ success: false, queued: false, error })
-    if (typeof entryId !== 'string' || !entryId.trim()) return refuse('An entry is required to retry analysis.')
+  const refuseRetry = (error: string) => ({ success: false, queued: false, error })
+  const lockedRetry = refuseRetry('The journal must be unlocked before retrying analysis.')
+  handle('analysis:retryEntry', { locked: lockedRetry }, (entryId) => {
+    if (typeof entryId !== 'string' || !entryId.trim()) return refuseRetry('An entry is required to retry analysis.')
     const manager = managerOfActiveUser()
-    if (!manager) return refuse('The journal must be unlocked before retrying analysis.')
+    if (!manager) return lockedRetry
     try {
       return manager.retryEntry(entryId.trim())
     } catch (error) {
-      return refuse(messageOf(error) || 'Could not retry analysis.')
+      return refuseRetry(messageOf(error) || 'Could not retry analysis.')
     }
   })
 
-  handleWithJournal('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
-  handle('analysis:resetOutdated', () => {
+  handle('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
+  const lockedRebuild = refuseReset('The journal must be unlocked before rebuilding analyses.')
+  handle('analysis:resetOutdated', { locked: lockedRebuild }, () => {
     const refusals = {
-      locked: 'The journal must be unlocked before rebuilding analyses.',
       busy: 'Wait for the current analysis queue to finish before rebuilding older analyses.',
       failed: 'Could not rebuild older analyses.',
     }
@@ -60,13 +63,12 @@ export function registerAnalysisHandlers(): void {
 
   handle('analysis:getAnalyzedEntryCount', () => {
     if (!isDev) throw new Error(DEVELOPMENT_ONLY)
-    requireActiveUser(NO_OPEN_JOURNAL)
     return { count: getAnalysisResetEntries().length }
   })
-  handle('analysis:resetAllToDrafts', () => {
-    if (!isDev) return { success: false, resetCount: 0, error: DEVELOPMENT_ONLY }
+  const lockedReset = refuseReset('The journal must be unlocked before resetting analyzed entries.')
+  handle('analysis:resetAllToDrafts', { locked: lockedReset }, () => {
+    if (!isDev) return refuseReset(DEVELOPMENT_ONLY)
     const refusals = {
-      locked: 'The journal must be unlocked before resetting analyzed entries.',
       busy: 'Wait for the current analysis queue to finish before resetting analyzed entries.',
       failed: 'Could not reset analyzed entries.',
     }
@@ -76,18 +78,18 @@ export function registerAnalysisHandlers(): void {
 
 /** While analysis has work, a reset would take that away from under it. */
 async function reset(
-  refusals: Record<'locked' | 'busy' | 'failed', string>,
+  refusals: Record<'busy' | 'failed', string>,
   run: () => Promise<AnalysisResetResult>,
 ): Promise<AnalysisReset> {
-  const refuse = (error: string) => ({ success: false, resetCount: 0, error })
-  if (!getActiveUserId()) return refuse(refusals.locked)
-  if (getAnalysisManager()?.hasScheduledAnalysisWork()) return refuse(refusals.busy)
+  if (getAnalysisManager()?.hasScheduledAnalysisWork()) return refuseReset(refusals.busy)
   try {
     return { success: true, resetCount: (await run()).entryIds.length }
   } catch (error) {
-    return refuse(messageOf(error) || refusals.failed)
+    return refuseReset(messageOf(error) || refusals.failed)
   }
 }
+
+const refuseReset = (error: string): AnalysisReset => ({ success: false, resetCount: 0, error })
 
 /** The manager may still belong to who used this device before. */
 function managerOfActiveUser(): AnalysisManager | null {

@@ -12,37 +12,37 @@ import {
   updateOnboardingStep,
 } from '../caches/onboarding-cache.ts'
 import { hasUserCache } from '../caches/user-cache.ts'
-import { handle } from '../ipc/requests.ts'
+import { handleAlways } from '../ipc/requests.ts'
 
 const log = createLogger('AppStateIPC')
 
 export function registerAppStateHandlers(): void {
-  handle('app-state:get', getAppState)
-  handle('app-state:refresh-service-status', refreshServiceStatus)
-  handle('app-state:diagnostics', collectDiagnostics)
-  handle('app-state:set-session-valid', (hasSession, accessToken) => {
+  handleAlways('app-state:get', getAppState)
+  handleAlways('app-state:refresh-service-status', refreshServiceStatus)
+  handleAlways('app-state:diagnostics', collectDiagnostics)
+  handleAlways('app-state:set-session-valid', (hasSession, accessToken) => {
     setHasValidSession(hasSession, accessToken)
     return { success: true }
   })
-  handle('app-state:update-access-token', (accessToken) => {
+  handleAlways('app-state:update-access-token', (accessToken) => {
     updateAccessToken(accessToken)
     return { success: true }
   })
-  handle('app-state:clear-all-data', () => attempt('Failed to clear all app data', clearAllData))
+  handleAlways('app-state:clear-all-data', () => attempt('Failed to clear all app data', clearAllData))
 
-  handle('user-cache:exists', hasUserCache)
+  handleAlways('user-cache:exists', hasUserCache)
 
-  handle('onboarding:get-step', getCurrentOnboardingStep)
-  handle('onboarding:get-user-info', getOnboardingUserInfo)
-  handle('onboarding:start', (userId, email) =>
+  handleAlways('onboarding:get-step', getCurrentOnboardingStep)
+  handleAlways('onboarding:get-user-info', getOnboardingUserInfo)
+  handleAlways('onboarding:start', (userId, email) =>
     attempt('Failed to start onboarding', () => createOnboardingCache(userId, email)),
   )
-  handle('onboarding:update-step', (step) =>
+  handleAlways('onboarding:update-step', (step) =>
     attempt('Failed to update onboarding step', () => {
       if (!updateOnboardingStep(step)) return { success: false, error: 'No onboarding in progress' }
     }),
   )
-  handle('onboarding:complete', () => attempt('Failed to complete onboarding', completeOnboarding))
+  handleAlways('onboarding:complete', () => attempt('Failed to complete onboarding', completeOnboarding))
 }
 
 /** The window shows these failures in its own words, so none of them rejects. */

@@ -1,4 +1,4 @@
-import { handle } from '../ipc/requests.ts'
+import { handleAlways } from '../ipc/requests.ts'
 import {
   getAppUpdateState,
   isOptionalUpdateReady,
@@ -7,8 +7,8 @@ import {
 } from '../updater/app-update.ts'
 
 export function registerAppUpdateHandlers(): void {
-  handle('app-update:is-ready', isOptionalUpdateReady)
-  handle('app-update:request-installation', requestUpdateInstallation)
-  handle('app-update:get-state', getAppUpdateState)
-  handle('app-update:retry-mandatory', retryMandatoryUpdate)
+  handleAlways('app-update:is-ready', isOptionalUpdateReady)
+  handleAlways('app-update:request-installation', requestUpdateInstallation)
+  handleAlways('app-update:get-state', getAppUpdateState)
+  handleAlways('app-update:retry-mandatory', retryMandatoryUpdate)
 }

@@ -2,10 +2,11 @@ import { type ImportImageAttachmentInput, MAX_ATTACHMENT_SOURCE_BYTES } from '#s
 import { importImageAttachment } from '../attachments/import.ts'
 import { readImageAttachment } from '../attachments/reader.ts'
 import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread } from '../db-ops/galleries.ts'
-import { handle, handleWithJournal } from '../ipc/requests.ts'
+import { handle, handleAlways } from '../ipc/requests.ts'
 
 export function registerAttachmentHandlers(): void {
-  handle('attachments:importImage', async (image) => {
+  // The import asks for the journal itself, since the photo that it refuses has to be wiped too.
+  handleAlways('attachments:importImage', async (image) => {
     try {
       return await importImageAttachment(requireImageInput(image))
     } finally {
@@ -14,12 +15,8 @@ export function registerAttachmentHandlers(): void {
     }
   })
   handle('attachments:readImage', (id) => readImageAttachment(requireText(id, 'Attachment id is invalid')))
-  handleWithJournal('attachments:getForThread', (id) =>
-    getActiveImageAttachmentsForThread(requireId(id, 'Thread id is invalid')),
-  )
-  handleWithJournal('attachments:getForMoment', (id) =>
-    getActiveImageAttachmentsForMoment(requireId(id, 'Moment id is invalid')),
-  )
+  handle('attachments:getForThread', (id) => getActiveImageAttachmentsForThread(requireId(id, 'Thread id is invalid')))
+  handle('attachments:getForMoment', (id) => getActiveImageAttachmentsForMoment(requireId(id, 'Moment id is invalid')))
 }
 
 function requireImageInput(image: unknown): ImportImageAttachmentInput {

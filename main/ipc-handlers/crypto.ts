@@ -13,7 +13,7 @@ import { autoUnlock, lockJournal, performUnlockWithPassword } from '../crypto/un
 import { changeUnlockMode, getUnlockPreferences } from '../crypto/unlock-mode.ts'
 import { errorText } from '../error-text.ts'
 import { parseIpcPayload } from '../ipc/payload.ts'
-import { handle, handleWithWindow } from '../ipc/requests.ts'
+import { handleAlways, handleAlwaysWithWindow } from '../ipc/requests.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
 
 const log = createLogger('CryptoIPC')
@@ -31,7 +31,7 @@ const cryptoAutoUnlockSchema = z.strictObject({ refreshFromRemote: z.boolean().d
 const cryptoSetUnlockModeSchema = z.strictObject({ mode: z.enum(UNLOCK_MODES), password: z.string().optional() })
 
 export function registerCryptoHandlers(): void {
-  handle('crypto:setup', async (account) => {
+  handleAlways('crypto:setup', async (account) => {
     try {
       const { userId, email, password } = parseIpcPayload('crypto:setup', cryptoSetupSchema, account)
       await setUpEncryption(userId, email, password)
@@ -41,7 +41,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handle('crypto:unlock', async (attempt) => {
+  handleAlways('crypto:unlock', async (attempt) => {
     try {
       const { password, refreshFromRemote } = parseIpcPayload('crypto:unlock', cryptoUnlockSchema, attempt)
       await refreshExistingKeyMaterial(refreshFromRemote)
@@ -52,7 +52,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handle('crypto:restoreCacheFromRemote', async (account) => {
+  handleAlways('crypto:restoreCacheFromRemote', async (account) => {
     try {
       const schema = cryptoRestoreCacheFromRemoteSchema
       const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, account)
@@ -62,14 +62,14 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handleWithWindow('crypto:lock', async (window) => {
+  handleAlwaysWithWindow('crypto:lock', async (window) => {
     // Locks whatever the answer: a journal left open would be worse than a sentence that could not be saved.
     await savePendingEdits(window)
     lockJournal()
     return { success: true }
   })
 
-  handle('crypto:changePassword', async (change) => {
+  handleAlways('crypto:changePassword', async (change) => {
     try {
       const schema = cryptoChangePasswordSchema
       const { oldPassword, newPassword } = parseIpcPayload('crypto:changePassword', schema, change)
@@ -80,11 +80,11 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handle('crypto:generateRecoveryKey', () => newRecoveryKey('generate'))
-  handle('crypto:regenerateRecoveryKey', () => newRecoveryKey('regenerate'))
-  handle('crypto:hasRecoveryKey', hasRecoveryKey)
+  handleAlways('crypto:generateRecoveryKey', () => newRecoveryKey('generate'))
+  handleAlways('crypto:regenerateRecoveryKey', () => newRecoveryKey('regenerate'))
+  handleAlways('crypto:hasRecoveryKey', hasRecoveryKey)
 
-  handle('crypto:revokeRecoveryKey', async () => {
+  handleAlways('crypto:revokeRecoveryKey', async () => {
     try {
       await revokeRecoveryKey()
       return { success: true }
@@ -93,7 +93,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handle('crypto:resetPasswordWithRecoveryKey', async (reset) => {
+  handleAlways('crypto:resetPasswordWithRecoveryKey', async (reset) => {
     try {
       const schema = cryptoResetPasswordWithRecoveryKeySchema
       const { recoveryKey, newPassword } = parseIpcPayload('crypto:resetPasswordWithRecoveryKey', schema, reset)
@@ -105,7 +105,7 @@ export function registerCryptoHandlers(): void {
     }
   })
 
-  handle('crypto:autoUnlock', async (options) => {
+  handleAlways('crypto:autoUnlock', async (options) => {
     let refreshFromRemote: boolean
     try {
       refreshFromRemote = parseIpcPayload('crypto:autoUnlock', cryptoAutoUnlockSchema, options).refreshFromRemote
@@ -116,9 +116,9 @@ export function registerCryptoHandlers(): void {
     return await autoUnlock(refreshFromRemote)
   })
 
-  handle('crypto:getUnlockPreferences', getUnlockPreferences)
+  handleAlways('crypto:getUnlockPreferences', getUnlockPreferences)
 
-  handle('crypto:setUnlockMode', async (choice) => {
+  handleAlways('crypto:setUnlockMode', async (choice) => {
     try {
       const { mode, password } = parseIpcPayload('crypto:setUnlockMode', cryptoSetUnlockModeSchema, choice)
       await changeUnlockMode(mode, password)

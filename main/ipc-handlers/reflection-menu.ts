@@ -1,6 +1,5 @@
 import type { ReflectionContextMenuChoice } from '#shared/bridge/shell.ts'
 import type { ShellWindow } from '#shell/shell.ts'
-import { getActiveUserId } from '../db/connection.ts'
 import { getPinnedStatus } from '../db-ops/pinned.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow } from '../ipc/notices.ts'
@@ -10,7 +9,6 @@ import { reflectionContextMenuSchema } from './shell-schemas.ts'
 /** Tells the page what was chosen, which then does it by its own requests. Nobody waits for the choice. */
 export function showReflectionContextMenu(window: ShellWindow, payload: unknown): void {
   const { reflectionId } = parseIpcPayload('reflection:show-context-menu', reflectionContextMenuSchema, payload)
-  if (!getActiveUserId()) return
   const { pinnedId } = getPinnedStatus({ type: 'reflection', id: reflectionId })
   const choices: ReflectionContextMenuChoice[] = [
     pinnedId ? { action: 'unpin', reflectionId, pinnedId } : { action: 'pin', reflectionId },

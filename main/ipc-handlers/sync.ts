@@ -1,18 +1,19 @@
 import { createLogger } from '#services/logging/logger.ts'
+import { NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { onWindowMessage } from '../ipc/messages.ts'
-import { handle } from '../ipc/requests.ts'
+import { handle, handleAlways } from '../ipc/requests.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { countUnsyncedByTable } from '../sync/sync-store.ts'
 
 const log = createLogger('SyncIPC')
 
 export function registerSyncManagerHandlers(): void {
-  handle('sync:retryJournalUpdate', async () => {
+  handleAlways('sync:retryJournalUpdate', async () => {
     const result = await getSyncManager()?.retryJournalUpdate()
     return { success: result?.success ?? false, outcome: result?.outcome ?? 'failed' }
   })
 
-  handle('sync:continueOfflineDuringUpdate', () => {
+  handleAlways('sync:continueOfflineDuringUpdate', () => {
     getSyncManager()?.continueOfflineDuringUpdate()
     return { success: true }
   })
@@ -21,19 +22,19 @@ export function registerSyncManagerHandlers(): void {
     getSyncManager()?.notifyWritingActivity(activity?.source ?? 'unknown')
   })
 
-  handle('sync:getStatus', () => {
+  handleAlways('sync:getStatus', () => {
     const manager = getSyncManager()
     return { status: manager?.getStatus() ?? 'idle', lastSyncCompletedAt: manager?.getLastSyncCompletedAt() ?? null }
   })
 
-  handle('sync:forceSync', async () => {
+  handleAlways('sync:forceSync', async () => {
     const result = await getSyncManager()?.forceSync()
     const { success, outcome } = result ?? { success: false, outcome: 'failed' }
     if (outcome !== 'failed') return { success, outcome }
     return { success, outcome, error: "Orvale couldn't sync right now. Please try again." }
   })
 
-  handle('sync:countUnsynced', () => {
+  handle('sync:countUnsynced', { locked: { success: false, error: NO_OPEN_JOURNAL } }, () => {
     try {
       return { success: true, counts: countUnsyncedByTable() }
     } catch (error) {

@@ -4,16 +4,16 @@ import type { ShellWindow } from '#shell/shell.ts'
 import { onWindowMessage, receiveMessage } from './messages.ts'
 import { notifyWindows, notifyWindowsSoon, registerNoticeWindow } from './notices.ts'
 import { IpcValidationError, parseIpcPayload } from './payload.ts'
-import { answerRequest, handle, handleWithWindow } from './requests.ts'
+import { answerRequest, handleAlways, handleAlwaysWithWindow } from './requests.ts'
 
 const window = {} as ShellWindow
 
 test('a request gets its answer, or the text of what went wrong', async () => {
-  handle('db:isInitialized', async () => true)
-  handle('db:settings:get', () => {
+  handleAlways('db:isInitialized', async () => true)
+  handleAlways('db:settings:get', () => {
     throw new Error('Not authenticated')
   })
-  handleWithWindow('window:get-state', (sender) => {
+  handleAlwaysWithWindow('window:get-state', (sender) => {
     expect(sender).toBe(window)
     return { isMaximized: true, isFullScreen: false, isFocused: true }
   })

@@ -13,36 +13,65 @@ type WindowHandlers = {
   [Channel in RequestChannel]: (window: ShellWindow, ...args: Parameters<Requests[Channel]>) => Answer<Channel>
 }
 type AnyHandler = (window: ShellWindow, ...args: never[]) => unknown
+type AnyAnswer = (...args: never[]) => unknown
 
 const handlers = new Map<string, AnyHandler>()
 
 /**
- * Answers a channel. What the handler throws rejects the window's request with the same text. The types say what a
- * sound window sends; a handler still checks what it is given before it relies on it.
+ * What a window hears while the journal is locked: this answer, or this refusal. A locked journal can stay open for the
+ * sync cycle that still runs, so no request may reach it on the strength of an open file alone.
  */
-export function handle<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
-  const answer = handler as (...args: never[]) => unknown
-  register(channel, (_window, ...args) => answer(...args))
+type WhenLocked<Channel extends RequestChannel> = { locked: ReturnType<Requests[Channel]> } | { refusal: string }
+
+/**
+ * Answers a channel while the journal is unlocked. Until then the handler is not called:
+ *
+ *     handle('db:threads:getById', getThreadById)                          refuses, as if no journal were open
+ *     handle('db:threads:getAll', { locked: [] }, getAllThreads)           answers an empty list
+ *     handle('db:pinned:pin', { refusal: 'Not authenticated' }, pinItem)   refuses in these words
+ *
+ * What the handler throws rejects the window's request with the same text. The types say what a sound window sends; a
+ * handler still checks what it is given before it relies on it.
+ */
+export function handle<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void
+export function handle<Channel extends RequestChannel>(
+  channel: Channel,
+  whenLocked: WhenLocked<Channel>,
+  handler: Handlers[Channel],
+): void
+export function handle(channel: RequestChannel, ...rest: [AnyAnswer] | [WhenLocked<RequestChannel>, AnyAnswer]): void {
+  const [whenLocked, answer] = rest.length === 2 ? rest : [{ refusal: NO_OPEN_JOURNAL }, rest[0]]
+  register(channel, (_window, ...args) => whileUnlocked(whenLocked, () => answer(...args)))
 }
 
 /** Like `handle`, for requests that concern the window that sent them. */
 export function handleWithWindow<Channel extends RequestChannel>(
   channel: Channel,
+  whenLocked: WhenLocked<Channel>,
+  handler: WindowHandlers[Channel],
+): void {
+  const answer = handler as AnyHandler
+  register(channel, (window, ...args) => whileUnlocked(whenLocked, () => answer(window, ...args)))
+}
+
+function whileUnlocked(whenLocked: WhenLocked<RequestChannel>, answer: () => unknown): unknown {
+  if (getActiveUserId()) return answer()
+  if ('refusal' in whenLocked) throw new Error(whenLocked.refusal)
+  return whenLocked.locked
+}
+
+/** For what has to work without a journal too: the keys, the app state, the program itself. It protects nothing. */
+export function handleAlways<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
+  const answer = handler as AnyAnswer
+  register(channel, (_window, ...args) => answer(...args))
+}
+
+/** Like `handleAlways`, for requests that concern the window that sent them. */
+export function handleAlwaysWithWindow<Channel extends RequestChannel>(
+  channel: Channel,
   handler: WindowHandlers[Channel],
 ): void {
   register(channel, handler as AnyHandler)
-}
-
-/**
- * Like `handle`, for requests that have no answer of their own without an active user. A locked journal stays open for
- * the sync cycle that still runs, so they have to be kept from it: they fail as if none were open.
- */
-export function handleWithJournal<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
-  const answer = handler as (...args: never[]) => unknown
-  register(channel, (_window, ...args) => {
-    requireActiveUser(NO_OPEN_JOURNAL)
-    return answer(...args)
-  })
 }
 
 function register(channel: RequestChannel, handler: AnyHandler) {
@@ -57,9 +86,9 @@ export async function answerRequest(channel: string, args: unknown[], window: Sh
   return await handler(window, ...(args as never[]))
 }
 
-/** The user whose journal is open; a request that needs one is refused with `refusal`. */
-export function requireActiveUser(refusal = 'No active user'): string {
+/** For a handler that needs the id of the user whose journal is open. */
+export function requireActiveUser(): string {
   const userId = getActiveUserId()
-  if (!userId) throw new Error(refusal)
+  if (!userId) throw new Error('No active user')
   return userId
 }

@@ -1,6 +1,6 @@
 import { getByEntryIds } from '../../db-ops/entry-analysis.ts'
-import { handleWithJournal } from '../../ipc/requests.ts'
+import { handle } from '../../ipc/requests.ts'
 
 export function registerEntryAnalysisHandlers(): void {
-  handleWithJournal('db:entryAnalysis:getByEntryIds', getByEntryIds)
+  handle('db:entryAnalysis:getByEntryIds', getByEntryIds)
 }

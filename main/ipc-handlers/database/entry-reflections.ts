@@ -1,5 +1,4 @@
 import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
-import { getActiveUserId } from '../../db/connection.ts'
 import {
   createEntryReflection,
   listEntryReflections,
@@ -7,18 +6,16 @@ import {
 } from '../../db-ops/entry-reflections.ts'
 import { isSelectableReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle, requireActiveUser } from '../../ipc/requests.ts'
+import { handle } from '../../ipc/requests.ts'
 import { entryReflectionCreateSchema } from './schemas.ts'
 
 export function registerEntryReflectionsHandlers(): void {
-  handle('db:entryReflections:listByEntryId', (entryId) => {
-    if (!getActiveUserId()) return []
+  handle('db:entryReflections:listByEntryId', { locked: [] }, (entryId) => {
     if (typeof entryId !== 'string') throw new Error('Entry id must be a string')
     return listEntryReflections(entryId)
   })
 
-  handle('db:entryReflections:create', (payload) => {
-    requireActiveUser()
+  handle('db:entryReflections:create', { refusal: 'No active user' }, (payload) => {
     const asked = parseIpcPayload('db:entryReflections:create', entryReflectionCreateSchema, payload)
     const { entry_id: entryId, model, prompt, persona_id, journal_memory_enabled: journalMemoryEnabled } = asked
     // A persona can be deleted on another device while it is still on the screen here.
@@ -26,8 +23,7 @@ export function registerEntryReflectionsHandlers(): void {
     return createEntryReflection({ entryId, model, prompt, personaId, journalMemoryEnabled })
   })
 
-  handle('db:entryReflections:delete', (chatId) => {
-    requireActiveUser()
+  handle('db:entryReflections:delete', { refusal: 'No active user' }, (chatId) => {
     if (typeof chatId !== 'string') throw new Error('Entry chat ID must be a string')
     const success = softDeleteEntryReflection(chatId)
     if (success) getReflectionTurnManager().abortTurn(chatId)

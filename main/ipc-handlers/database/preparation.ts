@@ -1,8 +1,8 @@
 import { isDatabaseInitialized } from '../../db/connection.ts'
-import { handle } from '../../ipc/requests.ts'
+import { handleAlways } from '../../ipc/requests.ts'
 import { prepareJournal } from '../../opening/unlock-journal.ts'
 
 export function registerDatabaseHandlers(): void {
-  handle('db:init', prepareJournal)
-  handle('db:isInitialized', isDatabaseInitialized)
+  handleAlways('db:init', prepareJournal)
+  handleAlways('db:isInitialized', isDatabaseInitialized)
 }

@@ -1,8 +1,8 @@
 import { getAllRelations, getRelationsByEntryId, getResolvedRelationsByEntryId } from '../../db-ops/relations.ts'
-import { handleWithJournal } from '../../ipc/requests.ts'
+import { handle } from '../../ipc/requests.ts'
 
 export function registerRelationsHandlers(): void {
-  handleWithJournal('db:relations:getAll', getAllRelations)
-  handleWithJournal('db:relations:getByEntryId', getRelationsByEntryId)
-  handleWithJournal('db:relations:getByEntryIdResolved', getResolvedRelationsByEntryId)
+  handle('db:relations:getAll', getAllRelations)
+  handle('db:relations:getByEntryId', getRelationsByEntryId)
+  handle('db:relations:getByEntryIdResolved', getResolvedRelationsByEntryId)
 }

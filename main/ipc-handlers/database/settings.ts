@@ -1,15 +1,13 @@
 import { DEFAULT_SETTINGS } from '#shared/settings.ts'
-import { getActiveUserId } from '../../db/connection.ts'
 import { getSettings, upsertSettings } from '../../db-ops/settings.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
-import { handle, requireActiveUser } from '../../ipc/requests.ts'
+import { handle } from '../../ipc/requests.ts'
 import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { settingsUpdateSchema } from './schemas.ts'
 
 export function registerSettingsHandlers(): void {
-  handle('db:settings:get', () => (getActiveUserId() ? getSettings() : DEFAULT_SETTINGS))
-  handle('db:settings:update', (payload) => {
-    requireActiveUser('Not authenticated')
+  handle('db:settings:get', { locked: DEFAULT_SETTINGS }, getSettings)
+  handle('db:settings:update', { refusal: 'Not authenticated' }, (payload) => {
     const change = parseIpcPayload('db:settings:update', settingsUpdateSchema, payload)
     const settings = upsertSettings(change)
     if (change.spellchecker_languages) applySpellcheckerLanguages(change.spellchecker_languages)
