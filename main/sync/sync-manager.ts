@@ -1,13 +1,7 @@
 import type { SyncConfig } from '#config/environment.ts'
-import type { SyncOutcome, SyncStatusPayload } from '#shared/sync-status.ts'
+import type { SyncResult } from '#services/sync/worker-messages.ts'
+import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { deferJournalUpdates } from './defer-journal-update.ts'
-
-export interface SyncResult {
-  success: boolean
-  outcome: SyncOutcome
-  /** Present when the cycle failed as a whole. */
-  error?: string
-}
 
 /** Keeps the journal and its encrypted copy on the backend alike, one short-lived worker at a time. */
 export interface SyncManager {
