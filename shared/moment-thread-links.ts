@@ -4,12 +4,15 @@
  */
 export const MOMENT_THREAD_LINK_ORIGIN = 'https://thread.orvale.invalid'
 
-export const MAX_THREAD_IDS_PER_LINK = 32
-export const MAX_THREAD_ID_LENGTH = 128
+const MAX_THREAD_IDS_PER_LINK = 32
+const MAX_THREAD_ID_LENGTH = 128
 
-/** One such link in Markdown. The words it stands on are captured with their escapes. */
-export const MOMENT_THREAD_MARKDOWN_LINK_PATTERN = new RegExp(
-  `\\[((?:\\\\.|[^\\]\\\\])*)\\]\\(${MOMENT_THREAD_LINK_ORIGIN.replaceAll('.', '\\.')}/\\?[^)\\s]*\\)`,
+/**
+ * One such link in Markdown. The words it stands on are captured with their escapes, and so are its threads. A "[" within
+ * the words is always escaped; taken as it is, one from earlier in the text would count as the link's start.
+ */
+const MOMENT_THREAD_MARKDOWN_LINK_PATTERN = new RegExp(
+  String.raw`\[((?:\\.|[^[\]\\])*)\]\((${MOMENT_THREAD_LINK_ORIGIN.replaceAll('.', '\\.')}/\?[^)\s]*)\)`,
   'g',
 )
 
@@ -45,4 +48,27 @@ export function parseMomentThreadHref(href: string): string[] | null {
 /** The same Markdown with each link to threads reduced to its words. */
 export function stripMomentThreadLinksFromMarkdown(markdown: string): string {
   return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, '$1')
+}
+
+/** These words as a link to threads. Without any thread they stay words. */
+export function createMomentThreadLink(words: string, threadIds: string[]): string {
+  const href = createMomentThreadHref(threadIds)
+  return href ? `[${words.replace(/[\\[\]*_`~]/g, '\\$&')}](${href})` : words
+}
+
+/** All threads that a text links to. */
+export function findLinkedThreadIds(markdown: string): string[] {
+  return [...markdown.matchAll(MOMENT_THREAD_MARKDOWN_LINK_PATTERN)].flatMap(([, , href = '']) => {
+    return parseMomentThreadHref(href) ?? []
+  })
+}
+
+/** Whether two texts read the same, wherever they link to threads. */
+export function isSameMomentText(one: string | null, other: string | null): boolean {
+  return textBesidesLinks(one) === textBesidesLinks(other)
+}
+
+/** The words of a link stay escaped when it goes. */
+function textBesidesLinks(markdown: string | null): string | null {
+  return markdown && stripMomentThreadLinksFromMarkdown(markdown).replace(/\\([\\[\]*_`~])/g, '$1')
 }

@@ -2,7 +2,7 @@ import type { AiWorkConfig } from '#config/environment.ts'
 import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { getEntrySchedulingInfo } from '../db-ops/entry-analysis.ts'
-import { notifyWindowsSoon } from '../ipc/notices.ts'
+import { notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 
 /**
  * Will find the moments and threads of finished entries, one entry after the other. Until then it takes no work and says
@@ -84,11 +84,6 @@ function schedulingStatus(day: string): EntrySchedulingStatus {
   if (!entryId) return { kind: 'no_entry' }
   if (analysisStatus === 'done') return { kind: 'done' }
   return isFinished ? { kind: 'unavailable', reason: 'service_unavailable' } : { kind: 'unfinished', entryId }
-}
-
-/** The windows read the days' statuses again. */
-export function notifyAnalysisSchedulingChanged(): void {
-  notifyWindowsSoon('analysis:scheduling-changed')
 }
 
 let manager: AnalysisManager | null = null
