@@ -167,8 +167,12 @@ export interface SyncDatabase {
   markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void
   resetToDirtyBatch(table: SyncedTable, ids: string[]): void
 
-  /** Ids of synced rows after the given one, in the order of their ids. */
-  listSyncedIds(table: SyncedTable, afterId: string | null, limit: number): string[]
+  /** Synced rows after the given one, in the order of their ids. */
+  listSyncedRows(
+    table: SyncedTable,
+    afterId: string | null,
+    limit: number,
+  ): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[]
   /**
    * For a device that was away for longer than the backend remembers deletions: these synced rows are not on the backend.
    * What is older than the epoch was deleted elsewhere and goes, unless an unsynced row refers to it. All others become
