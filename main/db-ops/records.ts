@@ -12,14 +12,11 @@ import { toStored } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
-import { createLogger } from '#services/logging/logger.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
-import { getSyncManager } from '../sync/sync-manager.ts'
+import { createEvent } from '../in-process-event.ts'
 import { notifyChangeLogsWritten } from './change-notices.ts'
 import { notifySynthesisWorkAvailable } from './staleness.ts'
-
-const log = createLogger('DB:Records')
 
 /** Asked this way, each part only looks at the end of an index. A plain maximum reads every row. */
 const LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) =>
@@ -90,17 +87,18 @@ export function tombstoneBy<Table extends SyncedTable>(
     .run({ now, values: JSON.stringify(values) }).changes
 }
 
+const localWrite = createEvent<string>('local-write')
+
+/** For sync, which has to push what was written here. It hears in a few words what was done, for the log. */
+export const onLocalWrite = localWrite.on
+
 /**
  * After the commit of a local write: sync, the windows and the derived work hear of it, and the chapter writer of the
  * months that `markSynthesesStaleForEntryDatesInTransaction` answered. The write stands whatever happens here, so its
- * caller never sees a failure. `write` says in a few words what was done, for the log.
+ * caller never sees a failure.
  */
 export function notifyLocalWrite(write: string, staleMonths: SynthesisPeriod[] = []): void {
-  try {
-    getSyncManager()?.onLocalChange()
-    notifyChangeLogsWritten()
-    if (staleMonths.length > 0) notifySynthesisWorkAvailable(staleMonths)
-  } catch (error) {
-    log.warn(`Committed ${write} could not notify background work`, { error })
-  }
+  localWrite.emit(write)
+  notifyChangeLogsWritten()
+  if (staleMonths.length > 0) notifySynthesisWorkAvailable(staleMonths)
 }

@@ -1,7 +1,11 @@
 import type { SyncConfig } from '#config/environment.ts'
+import { createLogger } from '#services/logging/logger.ts'
 import type { SyncResult } from '#services/sync/worker-messages.ts'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
+import { onLocalWrite } from '../db-ops/records.ts'
 import { deferJournalUpdates } from './defer-journal-update.ts'
+
+const log = createLogger('SyncManager')
 
 /** Keeps the journal and its encrypted copy on the backend alike, one short-lived worker at a time. */
 export interface SyncManager {
@@ -24,7 +28,7 @@ export interface SyncManager {
 }
 
 let syncManager: SyncManager | null = null
-let stopDeferring = () => {}
+let subscriptions: (() => void)[] = []
 
 /**
  * Will create the process's one manager, which syncs after changes and every minute. Until then there is none: a manager
@@ -32,8 +36,16 @@ let stopDeferring = () => {}
  */
 export function initSyncManager(_configuration: SyncConfig): SyncManager | null {
   shutdownSyncManager()
-  stopDeferring = deferJournalUpdates()
+  subscriptions = [deferJournalUpdates(), onLocalWrite(announceLocalWrite)]
   return syncManager
+}
+
+function announceLocalWrite(write: string) {
+  try {
+    syncManager?.onLocalChange()
+  } catch (error) {
+    log.warn(`Committed ${write} could not notify background work`, { error })
+  }
 }
 
 export function getSyncManager(): SyncManager | null {
@@ -41,7 +53,8 @@ export function getSyncManager(): SyncManager | null {
 }
 
 export function shutdownSyncManager(): void {
-  stopDeferring()
+  for (const unsubscribe of subscriptions) unsubscribe()
+  subscriptions = []
   syncManager?.stop()
   syncManager = null
 }
