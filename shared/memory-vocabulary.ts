@@ -18,6 +18,21 @@ export function normalizeMomentSignificanceScore(score: unknown, significance: u
   return category.success ? LEGACY_SIGNIFICANCE_SCORES[category.data] : null
 }
 
+/** For readers that know only categories. Each category's own score leads back to it. */
+export function significanceScoreToLegacySignificance(score: number): MomentSignificance {
+  if (score < 1 / 3) return 'low'
+  return score < 2 / 3 ? 'medium' : 'high'
+}
+
+/** From the time before scores and categories, when significance was called importance and was a number. */
+export function normalizeMomentSignificance(value: unknown): MomentSignificance {
+  const category = MomentSignificanceEnum.safeParse(value)
+  if (category.success) return category.data
+  const importance = typeof value === 'string' && value.trim() ? Number(value) : value
+  if (typeof importance !== 'number' || !Number.isFinite(importance) || importance < 0.4) return 'low'
+  return importance < 0.75 ? 'medium' : 'high'
+}
+
 /** What a moment is to a thread. */
 export const RELATION_TAGS = [
   'beginning',
@@ -33,6 +48,7 @@ export const RelationTagsSchema = z
   .array(z.enum(RELATION_TAGS))
   .max(RELATION_TAGS.length)
   .refine(hasNoDuplicates, 'Duplicate relation tags')
+export type RelationTag = (typeof RELATION_TAGS)[number]
 
 /** Answers about a moment's emotions are read by their position in this list. */
 export const GO_EMOTIONS = [
@@ -41,6 +57,7 @@ export const GO_EMOTIONS = [
   ...(['gratitude', 'grief', 'joy', 'love', 'nervousness', 'optimism', 'pride', 'realization', 'relief'] as const),
   ...(['remorse', 'sadness', 'surprise', 'neutral'] as const),
 ] as const
+export type Emotion = (typeof GO_EMOTIONS)[number]
 
 export const MomentEmotionTagsSchema = z
   .array(z.enum(GO_EMOTIONS))

@@ -1,8 +1,149 @@
-/** The chat models that reflections may use, in the order of the menu. */
-export const REFLECT_MODEL_VALUES = ['deepseek-v4-1-flash', 'kimi-k3-1-pro'] as const
+/**
+ * Every model of the AI service that Orvale uses: how much it reads at once, and which of them the chat offers with which
+ * efforts. The window and the main process share it, so both agree on names and choices. The ids are the service's own.
+ */
 
+/** Every effort there is, in rising order. */
+export const REFLECT_REASONING_EFFORT_VALUES = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
+export type ReflectReasoningEffort = (typeof REFLECT_REASONING_EFFORT_VALUES)[number]
+
+export interface ReasoningEffortOption {
+  value: ReflectReasoningEffort
+  label: string
+}
+
+export interface ModelConfig {
+  contextWindowTokens: number
+  /** What the service itself accepts: for a decision one input with one question, for an embedding one text. */
+  inputTokenLimit?: number
+  /** Whether the chat offers it. */
+  reflectModel: boolean
+  label?: string
+  description?: string
+  provider?: 'tinfoil'
+  /** In the order of the menu. */
+  reasoningEfforts?: readonly ReasoningEffortOption[]
+}
+
+const LOW: ReasoningEffortOption = { value: 'low', label: 'Low' }
+const HIGH: ReasoningEffortOption = { value: 'high', label: 'High' }
+const EXTRA_HIGH: ReasoningEffortOption = { value: 'xhigh', label: 'Extra High' }
+const MAXIMUM: ReasoningEffortOption = { value: 'max', label: 'Maximum' }
+
+const DECISIONS: ModelConfig = { contextWindowTokens: 32_768, inputTokenLimit: 31_000, reflectModel: false }
+
+export const MODELS = {
+  'decision-small': DECISIONS,
+  'decision-medium': DECISIONS,
+  'decision-large': DECISIONS,
+  'nomic-embed-text': { contextWindowTokens: 8192, inputTokenLimit: 6963, reflectModel: false },
+  'gemma4-31b': { contextWindowTokens: 262_144, reflectModel: false, label: 'Gemma 4', provider: 'tinfoil' },
+  'glm-5-3': { contextWindowTokens: 1_048_576, reflectModel: false, label: 'GLM-5.3', provider: 'tinfoil' },
+  'kimi-k3-1-pro': {
+    contextWindowTokens: 262_144,
+    reflectModel: true,
+    label: 'Kimi K3.1 Pro',
+    description: 'Frontier reasoning and long context',
+    provider: 'tinfoil',
+    reasoningEfforts: [LOW, HIGH, MAXIMUM],
+  },
+  'deepseek-v4-1-flash': {
+    contextWindowTokens: 1_048_576,
+    reflectModel: true,
+    label: 'DeepSeek V4.1 Flash',
+    description: 'Fast reasoning with very long context',
+    provider: 'tinfoil',
+    reasoningEfforts: [LOW, HIGH, EXTRA_HIGH, MAXIMUM],
+  },
+  'gpt-oss-120b': { contextWindowTokens: 131_072, reflectModel: false, provider: 'tinfoil' },
+} satisfies Record<string, ModelConfig>
+
+export type ModelId = keyof typeof MODELS
+
+/** The chat's models, in the order of the menu. */
+export const REFLECT_MODEL_VALUES = ['deepseek-v4-1-flash', 'kimi-k3-1-pro'] as const
 export type ReflectModel = (typeof REFLECT_MODEL_VALUES)[number]
 
-export const REFLECT_REASONING_EFFORT_VALUES = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
+export const TINFOIL_REFLECT_MODELS = REFLECT_MODEL_VALUES.map((slug) => {
+  const { label, description } = MODELS[slug]
+  return { slug, label, description }
+})
 
-export type ReflectReasoningEffort = (typeof REFLECT_REASONING_EFFORT_VALUES)[number]
+export const DEFAULT_REFLECT_MODEL: ReflectModel = 'deepseek-v4-1-flash'
+export const REFLECTION_SUMMARY_MODEL: ModelId = 'gpt-oss-120b'
+export const DEFAULT_REFLECT_REASONING_EFFORT: ReflectReasoningEffort = 'high'
+
+/** Share of the window that may be read, and what stays free for the answer. */
+export const CONTEXT_COMPACTION_RATIO = 0.85
+export const CONTEXT_OUTPUT_RESERVE_TOKENS = 48_000
+/** Share of the window that a chat fills. */
+export const REFLECT_INPUT_WINDOW_SHARE = 0.1
+
+export function getModelConfig(model: string): ModelConfig | undefined {
+  return Object.hasOwn(MODELS, model) ? MODELS[model as ModelId] : undefined
+}
+
+export function getModelContextWindowTokens(model: string): number {
+  return requireModel(model).contextWindowTokens
+}
+
+/** The most tokens that a request to this model may hold. */
+export function getModelSafeContextTokens(model: string): number {
+  const { contextWindowTokens, inputTokenLimit } = requireModel(model)
+  return (
+    inputTokenLimit ??
+    Math.min(
+      Math.floor(contextWindowTokens * CONTEXT_COMPACTION_RATIO),
+      contextWindowTokens - CONTEXT_OUTPUT_RESERVE_TOKENS,
+    )
+  )
+}
+
+export function getReflectInputBudget(model: string): number {
+  return Math.floor(getModelContextWindowTokens(model) * REFLECT_INPUT_WINDOW_SHARE)
+}
+
+export const getDefaultReflectModel = () => DEFAULT_REFLECT_MODEL
+export const getReflectionSummaryModel = () => REFLECTION_SUMMARY_MODEL
+
+export function isReflectModelAvailable(model: string | null | undefined, provider?: string): model is ReflectModel {
+  const config = model ? getModelConfig(model) : undefined
+  return config?.reflectModel === true && (!provider || config.provider === provider)
+}
+
+/** A stored choice under its present name, or null when the chat no longer offers it. */
+export function migrateReflectModel(model: string | null | undefined): ReflectModel | null {
+  const present = model === 'kimi-k3' ? 'kimi-k3-1-pro' : model
+  return isReflectModelAvailable(present) ? present : null
+}
+
+export function resolveReflectModel(persistedModel?: string | null, lastUsedModel?: string | null): ReflectModel {
+  return migrateReflectModel(persistedModel) ?? migrateReflectModel(lastUsedModel) ?? DEFAULT_REFLECT_MODEL
+}
+
+export function getReflectReasoningEffortOptions(model: string): readonly ReasoningEffortOption[] {
+  const config = getModelConfig(model)
+  if (!config?.reflectModel) throw new Error(`Model ${model} is not available in Chat`)
+  return config.reasoningEfforts ?? []
+}
+
+export function isReflectReasoningEffortSupported(model: string, effort: string): boolean {
+  return getReflectReasoningEffortOptions(model).some(({ value }) => value === effort)
+}
+
+/** The wished effort, or the nearest thing that the model offers. */
+export function normalizeReflectReasoningEffort(model: string, effort?: string | null): ReflectReasoningEffort {
+  const offered = getReflectReasoningEffortOptions(model).map(({ value }) => value)
+  return (
+    offered.find((value) => value === effort) ??
+    offered.find((value) => value === DEFAULT_REFLECT_REASONING_EFFORT) ??
+    offered.at(-1) ??
+    DEFAULT_REFLECT_REASONING_EFFORT
+  )
+}
+
+function requireModel(model: string): ModelConfig {
+  const config = getModelConfig(model)
+  if (!config) throw new Error(`No chat context window is configured for model ${model}`)
+  return config
+}

@@ -3,6 +3,7 @@
  * session, the services, the two cache files, the key and the database; whoever changes one of these asks for one.
  */
 
+import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type {
   AppCapabilities,
@@ -13,7 +14,6 @@ import type {
 } from '#shared/app-state.ts'
 import { hasUserCache, loadUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
-import { createEvent } from '../in-process-event.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { type AppStateFacts, deriveAppState, mustDeferJournalUpdate } from './derive-app-state.ts'

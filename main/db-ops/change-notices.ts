@@ -1,6 +1,6 @@
 /** Who hears that something was committed. Everyone reads the journal itself to learn what. */
 
-import { createEvent } from '../in-process-event.ts'
+import { createEvent } from '#services/in-process-event.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 
 const databaseChanged = createEvent<void>('database-changed')

@@ -2,11 +2,7 @@
 
 import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import {
-  LEGACY_SIGNIFICANCE_SCORES,
-  MOMENT_SIGNIFICANCE_VALUES,
-  type MomentSignificance,
-} from '#shared/memory-vocabulary.ts'
+import { LEGACY_SIGNIFICANCE_SCORES, normalizeMomentSignificance } from '#shared/memory-vocabulary.ts'
 import { db } from '../db/connection.ts'
 import { writeTime } from './records.ts'
 
@@ -18,13 +14,6 @@ const SCORE_OF_CATEGORY = `case moments.significance ${Object.entries(LEGACY_SIG
 
 /** To select: the stored score, or that of the category. */
 export const MOMENT_SIGNIFICANCE_SCORE = `coalesce(moments.significance_score, ${SCORE_OF_CATEGORY})`
-
-export function normalizeMomentSignificance(value: unknown): MomentSignificance {
-  if (MOMENT_SIGNIFICANCE_VALUES.includes(value as MomentSignificance)) return value as MomentSignificance
-  const importance = typeof value === 'string' && value.trim() ? Number(value) : value
-  if (typeof importance !== 'number' || Number.isNaN(importance) || importance < 0.4) return 'low'
-  return importance < 0.75 ? 'medium' : 'high'
-}
 
 /** Gives moments from before the categories theirs. One that still waits for its enrichment gets it there. */
 export function backfillMomentSignificance(): number {

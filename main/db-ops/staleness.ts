@@ -1,8 +1,8 @@
+import { createEvent } from '#services/in-process-event.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { isCompletedMonth } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
-import { createEvent } from '../in-process-event.ts'
 
 const workAvailable = createEvent<SynthesisPeriod[]>('synthesis-work-available')
 

@@ -4,9 +4,9 @@
  */
 
 import { randomUUID } from 'node:crypto'
+import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { SessionRefreshResponse } from '#shared/bridge/session.ts'
-import { createEvent } from '../in-process-event.ts'
 import { onWindowMessage } from '../ipc/messages.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { readTokenClaims } from './token-claims.ts'

@@ -3,11 +3,11 @@
  * installed before anything else; any other waits until the user wants it, or is installed quietly at the next start.
  */
 import { isDev } from '#config/environment.ts'
+import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { AppUpdateState } from '#shared/app-update.ts'
 import { createUpdateService, type DownloadedRelease, type UpdateService } from '#shell/updater.ts'
 import { desktop } from '../desktop.ts'
-import { createEvent } from '../in-process-event.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
 import { forgetStagedUpdate, isStagedUpdate, stageUpdate } from './staged-update.ts'

@@ -1,4 +1,4 @@
-import { createLogger } from '#services/logging/logger.ts'
+import { createLogger } from './logging/logger.ts'
 
 const log = createLogger('InProcessEvent')
 

@@ -1,0 +1,173 @@
+/**
+ * The forms that analysis and its worker exchange with the models and with each other. A model is shown exactly the fields
+ * of a strict object, and an answer with any other is refused.
+ */
+
+import { z } from 'zod'
+import { MomentSignificanceEnum, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
+import { isThreadProfileWithinBudget, MAX_THREAD_PROFILE_TOKENS } from '../ai/thread-profile.ts'
+
+export const EXTRACTION_OUTPUT_LIMITS = { maxNameLength: 96, maxSummaryLength: 360, maxQuotesPerMoment: 3 }
+
+const { maxNameLength, maxSummaryLength, maxQuotesPerMoment } = EXTRACTION_OUTPUT_LIMITS
+
+const shortId = z.string().min(1).max(128)
+const position = z.int().min(0)
+const threadName = z.string().min(1).max(maxNameLength)
+const threadKey = z.string().regex(/^T[1-9]\d*$/)
+const imageRef = z.string().regex(/^I[1-9]\d*$/)
+
+/** An existing thread's id, or the name that a plan gives to a new one. */
+export const ThreadRefSchema = shortId
+export const NewThreadRefSchema = z.string().regex(/^N[1-9]\d*$/)
+export const MomentIdSchema = shortId
+
+// Cutting an entry into moments. Sentences are numbered from 1, and a range names its first and its last.
+
+export const SourceRangesSchema = z.array(z.strictObject({ first: z.int().min(1), last: z.int().min(1) })).min(1)
+
+export const RawExtractedMomentDraftSchema = z.strictObject({
+  name: z.string(),
+  summary: z.string(),
+  source_ranges: SourceRangesSchema,
+})
+export const ExtractionDraftOutputSchema = z.strictObject({ moments: z.array(RawExtractedMomentDraftSchema) })
+
+export const ExtractedMomentDraftSchema = z.object({
+  name: z.string().max(maxNameLength),
+  summary: z.string().max(maxSummaryLength),
+  source_ranges: SourceRangesSchema,
+})
+export const ExtractionDraftSchema = z.object({ moments: z.array(ExtractedMomentDraftSchema) })
+export type ExtractionDraft = z.infer<typeof ExtractionDraftSchema>
+
+// Threads: new ones, and the descriptions of those that gained moments.
+
+export const CuratorNewThreadSchema = z.strictObject({
+  ref: NewThreadRefSchema,
+  name: threadName,
+  type: ThreadTypeEnum,
+})
+export const CuratorRelationSchema = z.strictObject({ moment_index: position, thread_ref: ThreadRefSchema })
+export const CuratorRenameSchema = z.strictObject({ thread_id: ThreadRefSchema, name: threadName })
+export const ThreadCuratorPlanSchema = z.strictObject({
+  new_threads: z.array(CuratorNewThreadSchema),
+  relations: z.array(CuratorRelationSchema),
+  renames: z.array(CuratorRenameSchema),
+})
+
+export const ThreadUpdateDecisionSchema = z.strictObject({
+  thread_key: threadKey,
+  decision: z.enum(['keep', 'replace']),
+  summary: z.string().nullable(),
+})
+export const ThreadUpdateBatchResultSchema = z.strictObject({ decisions: z.array(ThreadUpdateDecisionSchema) })
+export type ThreadUpdateBatchResult = z.infer<typeof ThreadUpdateBatchResultSchema>
+
+// What the preparation worker is handed.
+
+export const ExtractedMomentSchema = z.strictObject({
+  name: z.string().max(maxNameLength),
+  summary: z.string().max(maxSummaryLength),
+  description: z.string(),
+  quotes: z.array(z.string()).max(maxQuotesPerMoment),
+  significance: MomentSignificanceEnum.nullable(),
+  related_thread_refs: z.array(ThreadRefSchema),
+})
+
+const ThreadSnapshotSchema = z.object({
+  id: z.string(),
+  name: z.string().nullable(),
+  type: z.string().nullable(),
+  summary: z.string().nullable(),
+  updated_at: z.string().optional(),
+})
+
+const ThreadProfileSchema = z
+  .string()
+  .trim()
+  .min(1)
+  .refine(isThreadProfileWithinBudget, `Thread profile exceeds ${MAX_THREAD_PROFILE_TOKENS} tokens`)
+
+export const ExtractionResultSchema = z.strictObject({
+  moments: z.array(ExtractedMomentSchema),
+  curation: ThreadCuratorPlanSchema,
+  historical_links: z.array(
+    z.strictObject({ moment_id: MomentIdSchema, thread_ref: NewThreadRefSchema, anchor_text: z.string().nullable() }),
+  ),
+  core: z
+    .object({
+      entry_content: z.string(),
+      attempt_id: z.string().optional(),
+      thread_snapshot: z.array(ThreadSnapshotSchema).optional(),
+      summary_updates: z.array(z.object({ thread_ref: ThreadRefSchema, summary: ThreadProfileSchema.nullable() })),
+    })
+    .optional(),
+  attachment_assignments: z
+    .array(z.strictObject({ attachment_id: shortId, moment_index: position, thread_refs: z.array(ThreadRefSchema) }))
+    .optional(),
+})
+export type ExtractionResult = z.infer<typeof ExtractionResultSchema>
+
+// The answers to prompts that no request uses yet.
+
+export const HistoricalThreadLinkSchema = z.strictObject({ moment_id: MomentIdSchema, thread_ref: NewThreadRefSchema })
+export const HistoricalThreadLinkerPlanSchema = z.strictObject({ links: z.array(HistoricalThreadLinkSchema) })
+
+export const RawMomentAnnotationSchema = z.strictObject({ thread_key: threadKey, anchor_text: z.string() })
+export const RawMomentEnrichmentSchema = z.strictObject({
+  moment_index: position,
+  significance: MomentSignificanceEnum,
+  quotes: z.array(z.string()).max(maxQuotesPerMoment),
+  annotations: z.array(RawMomentAnnotationSchema),
+})
+export const RawHistoricalMomentAnnotationsSchema = z.strictObject({
+  historical_moment_index: position,
+  annotations: z.array(RawMomentAnnotationSchema),
+})
+export const MomentEnrichmentGenerationOutputSchema = z.strictObject({
+  enrichments: z.array(RawMomentEnrichmentSchema),
+  historical_annotations: z.array(RawHistoricalMomentAnnotationsSchema),
+})
+
+export const MomentEnrichmentSchema = z.object(RawMomentEnrichmentSchema.shape)
+export const MomentEnrichmentGenerationResultSchema = z.object({
+  enrichments: z.array(MomentEnrichmentSchema),
+  historical_annotations: z.array(z.object(RawHistoricalMomentAnnotationsSchema.shape)),
+})
+
+export const RawAttachmentMatchingAssignmentSchema = z.strictObject({
+  image_ref: imageRef,
+  moment_index: position.nullable(),
+  thread_refs: z.array(ThreadRefSchema),
+})
+export const AttachmentMatchingOutputSchema = z.strictObject({
+  assignments: z.array(RawAttachmentMatchingAssignmentSchema),
+})
+
+/** A model's draft with its names and summaries on one line, cut where they are too long. */
+export function validateExtractionDraft(data: unknown): ExtractionDraft {
+  const { moments } = ExtractionDraftOutputSchema.parse(data)
+  return ExtractionDraftSchema.parse({
+    moments: moments.map(({ name, summary, source_ranges }) => ({
+      name: onOneLine(name, maxNameLength),
+      summary: onOneLine(summary, maxSummaryLength),
+      source_ranges,
+    })),
+  })
+}
+
+function onOneLine(text: string, maximumLength: number): string {
+  const cut = text.trim().replace(/\s+/g, ' ').slice(0, maximumLength)
+  return cut.replace(/[\ud800-\udbff]$/, '').trimEnd() // not half an emoji
+}
+
+export function validateExtractionResult(data: unknown): ExtractionResult {
+  return ExtractionResultSchema.parse(data)
+}
+
+/** The first three of these texts that stand in the moment word for word, each once. */
+export function validateMomentQuotes(visibleDescription: string, candidates: string[]): string[] {
+  const quotes = new Set(candidates.map((candidate) => candidate.trim()).filter(Boolean))
+  return [...quotes].filter((quote) => visibleDescription.includes(quote)).slice(0, maxQuotesPerMoment)
+}
