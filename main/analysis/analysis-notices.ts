@@ -1,5 +1,5 @@
 /** Who hears how far the analysis of the days is. */
-import { createEvent } from '../in-process-event.ts'
+import { createEvent } from '#services/in-process-event.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 
 const analysisCompleted = createEvent<void>('analysis-completed')

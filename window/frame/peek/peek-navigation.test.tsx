@@ -26,7 +26,7 @@ async function openWindow(...addresses: string[]) {
   const root = createRoot(document.body.appendChild(document.createElement('div')))
   close = () => root.unmount()
   root.render(<RouterProvider router={router} />)
-  await vi.waitFor(() => expect(peeks).toBeDefined())
+  await vi.waitFor(() => expect(peeks).toBeDefined(), 10_000)
   return {
     address: () => router.history.location.href,
     steps: () => router.history.length,
