@@ -272,6 +272,20 @@ describe('tables', () => {
     }
   })
 
+  test('each write of a table gets a later time than all before, also when the clock is set back', async () => {
+    const { client } = await newWriter()
+    const write = async (count: number) => {
+      const rows = Array.from({ length: count }, () => ({ id: randomUUID(), name: 'OV2:name' }))
+      const written = await dataOf(client.from('threads').insert(rows).select('id,updated_at'))
+      expect(written.map(({ id }) => id)).toEqual(rows.map(({ id }) => id))
+      return written.map((row) => Date.parse(row.updated_at))
+    }
+    const times = await write(50)
+    backend.switches.clockOffsetSeconds = -3600
+    times.push(...(await write(2)))
+    expect(times.every((time, index) => index === 0 || time > Number(times[index - 1]))).toBe(true)
+  })
+
   test('reading on from the last row seen misses none and repeats none', async () => {
     const { client } = await newWriter()
     const rows = Array.from({ length: 7 }, () => ({ id: randomUUID(), name: 'OV2:name' }))
@@ -389,6 +403,8 @@ describe('two accounts', () => {
     expect((await foreign.download(path)).error).not.toBeNull()
     expect((await foreign.remove([path])).data).toEqual([])
 
+    expect((await own.exists(path)).data).toBe(true)
+    expect((await foreign.exists(path)).data).toBe(false)
     const downloaded = await dataOf(own.download(path))
     expect(Buffer.from(await downloaded.arrayBuffer()).equals(image)).toBe(true)
     expect((await own.remove([path])).data).toHaveLength(1)
@@ -422,6 +438,16 @@ describe('tokens and switches', () => {
     expect(data.user?.id).toBe(id)
     const written = await dataOf(client.from('entries').insert(entry('2024-05-01')).select('updated_at').single())
     expect(Date.parse(written.updated_at) - Date.now()).toBeGreaterThan(7000_000)
+  })
+
+  test('one device is cut off while another of the same account goes on', async () => {
+    const { client, email, session } = await newWriter()
+    const other = newClient()
+    await other.auth.signInWithPassword({ email, password: PASSWORD })
+    const claims = JSON.parse(Buffer.from(session.access_token.split('.')[1] ?? '', 'base64url').toString())
+    backend.switches.cutOff = [claims.session_id]
+    expect((await client.from('entries').select().retry(false)).error?.message).toContain('fetch failed')
+    expect((await other.from('entries').select().retry(false)).error).toBeNull()
   })
 
   test('delay, error, cut connection and token life are switched from outside', async () => {

@@ -32,7 +32,8 @@ export function createFiles({ directory, database, asCaller }: Surroundings): Fi
       const isPublic = path[0] === 'public'
       const [bucket = '', ...folders] = isPublic ? path.slice(1) : path
       const name = folders.join('/')
-      if (request.method === 'GET' && name)
+      // A question whether a file is there gets the same answer, of which only the head is sent.
+      if ((request.method === 'GET' || request.method === 'HEAD') && name)
         return isPublic ? downloadPublic(bucket, name) : download(request, bucket, name)
       if (request.method === 'POST' && name && !isPublic) return upload(request, bucket, name)
       if (request.method === 'DELETE' && !name && !isPublic) return remove(request, bucket)

@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http'
 import { type Answer, jsonBody, Refusal, type Request } from './exchange.ts'
 import type { Mail } from './mails.ts'
 
@@ -11,6 +12,8 @@ export interface Switches {
   failWith: number | null
   /** Cuts each connection without an answer. */
   unreachable: boolean
+  /** Does so only to the devices that signed in with these sessions, by the `session_id` of their access tokens. */
+  cutOff: string[]
   /** How long an access token lives. */
   tokenSeconds: number
   /** How far the server's clock is ahead of this machine's. */
@@ -22,8 +25,16 @@ export const SWITCHES_OFF: Readonly<Switches> = {
   delayMs: 0,
   failWith: null,
   unreachable: false,
+  cutOff: [],
   tokenSeconds: 3600,
   clockOffsetSeconds: 0,
+}
+
+export function isCutOff({ unreachable, cutOff }: Switches, { authorization }: IncomingHttpHeaders): boolean {
+  if (unreachable || cutOff.length === 0) return unreachable
+  const [, claims = ''] = authorization?.split('.') ?? []
+  const text = Buffer.from(claims, 'base64url').toString()
+  return cutOff.some((session) => text.includes(session))
 }
 
 /** For tests in another process: "GET /dev/mails" and "PATCH /dev/switches". */

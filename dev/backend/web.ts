@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Listening, listen } from '../listen.ts'
 import { type Answer, Refusal, type Request } from './exchange.ts'
-import type { Switches } from './switches.ts'
+import { isCutOff, type Switches } from './switches.ts'
 
 /** The HTTP side of the backend: reads requests, sends answers, explains errors, and obeys the switches. */
 
@@ -37,7 +37,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
     const isSwitch = address.pathname.startsWith('/dev/')
     const obeys = !isSwitch && address.pathname.startsWith(switches.path)
     if (obeys && switches.delayMs > 0) await wait(switches.delayMs)
-    if (obeys && switches.unreachable) return void response.destroy()
+    if (obeys && isCutOff(switches, incoming.headers)) return void response.destroy()
 
     // The window's page comes from another origin. No page may turn the switches or read the mails.
     if (!isSwitch) response.setHeader('access-control-allow-origin', '*')

@@ -17,7 +17,7 @@ const outside = vi.hoisted(() => ({
   preflight: async () => {},
 }))
 vi.mock('../sync/sync-manager.ts', () => ({ getSyncManager: () => outside.syncManager }))
-vi.mock('../sync/remote-preflight.ts', () => ({ preflightPullSchema: () => outside.preflight() }))
+vi.mock('#services/sync/preflight.ts', () => ({ preflightPullSchema: () => outside.preflight() }))
 
 let leaveHome: () => void
 

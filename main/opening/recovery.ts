@@ -6,8 +6,10 @@
 
 import { rmSync } from 'node:fs'
 import { basename, dirname, resolve } from 'node:path'
-import { SUPABASE_PUBLISHABLE_KEY, SUPABASE_URL } from '#config/environment.ts'
+import { getSupabaseConfig } from '#config/environment.ts'
+import { createBackendClient } from '#services/backend/client.ts'
 import { createLogger } from '#services/logging/logger.ts'
+import { preflightPullSchema } from '#services/sync/preflight.ts'
 import type { DatabasePreparationFailure, DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
@@ -15,7 +17,6 @@ import { closeDatabase, initDatabase, isDatabaseOpen } from '../db/connection.ts
 import { errorText } from '../error-text.ts'
 import { getAppDataPath, getDbDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { preflightPullSchema } from '../sync/remote-preflight.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { countUnsyncedByTableRaw } from '../sync/sync-store.ts'
 import {
@@ -106,7 +107,7 @@ async function tokenOrFailure(userId: string, recoveryStarted: boolean): Promise
     return failure('recovery_auth_unavailable', signedOut, recoveryStarted)
   }
   try {
-    await preflightPullSchema(userId, token, SUPABASE_URL, SUPABASE_PUBLISHABLE_KEY)
+    await preflightPullSchema(createBackendClient({ ...getSupabaseConfig(), accessToken: token }), userId)
     return token
   } catch (error) {
     return failure('recovery_preflight_failed', error, recoveryStarted)

@@ -25,11 +25,13 @@ class NoTransport {
 export function createBackendClient(options: {
   url: string
   publishableKey: string
-  accessToken: string
+  /** Or how to ask for the present one, where the work lasts longer than a token. */
+  accessToken: string | (() => string)
   timeoutMs?: number
 }): BackendClient {
+  const { accessToken } = options
   return createClient(options.url, options.publishableKey, {
-    accessToken: async () => options.accessToken,
+    accessToken: async () => (typeof accessToken === 'string' ? accessToken : accessToken()),
     global: { headers: SYNC_CRYPTO_HEADERS, fetch: createTimeoutFetch(options.timeoutMs ?? SYNC_REQUEST_TIMEOUT_MS) },
     realtime: { transport: NoTransport as never },
   })

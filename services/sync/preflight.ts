@@ -1,18 +1,12 @@
-import { createBackendClient } from '#services/backend/client.ts'
-import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
-import { createLogger } from '#services/logging/logger.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
+import type { BackendClient } from '../backend/client.ts'
+import { fatalSyncError, getSyncIssue } from '../backend/errors.ts'
+import { createLogger } from '../logging/logger.ts'
 
 const log = createLogger('SyncPreflight')
 
 /** Throws unless the backend would answer the pull of every table. No row is fetched. */
-export async function preflightPullSchema(
-  userId: string,
-  accessToken: string,
-  supabaseUrl: string,
-  supabasePublishableKey: string,
-): Promise<void> {
-  const client = createBackendClient({ url: supabaseUrl, publishableKey: supabasePublishableKey, accessToken })
+export async function preflightPullSchema(client: BackendClient, userId: string): Promise<void> {
   for (const { name: table, pullColumns } of SYNC_TABLES) {
     const { error } = await client.from(table).select(pullColumns).eq('user_id', userId).limit(0).retry(false)
     if (!error) continue
