@@ -6,7 +6,8 @@ import { getSyncConfig } from '#config/environment.ts'
 import type { AppStateSnapshot, ServiceStatus } from '#shared/app-state.ts'
 import { createOnboardingCache, initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
-import { clearDEK, setDEK } from '../crypto/held-key.ts'
+import { getReflectionTurnManager } from '../chat/turn-manager.ts'
+import { clearDEK, isUnlocked, setDEK } from '../crypto/held-key.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { initSyncManager, shutdownSyncManager } from '../sync/sync-manager.ts'
@@ -138,9 +139,14 @@ test('only the word of the window makes an ended session valid again', () => {
   expect(state()).toBe('APP_UNLOCKED')
 })
 
-test('after all data is cleared the device is nobody’s', async () => {
+test('after all data is cleared the device is nobody’s, though something did not stop for it', async () => {
   saveUserCache(current)
   unlock()
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  vi.spyOn(getReflectionTurnManager(), 'interruptActiveTurns').mockImplementationOnce(() => {
+    throw new Error('stuck')
+  })
   await clearAllData()
   expect(getAppState()).toMatchObject({ appState: 'NO_USER', user: null })
+  expect(isUnlocked()).toBe(false)
 })

@@ -9,13 +9,14 @@ import { recomputeAppState, setDatabaseChecker } from '../app-state/app-state.ts
 import { startServiceStatusMonitor } from '../app-state/service-status.ts'
 import { initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache } from '../caches/user-cache.ts'
-import { isDatabaseInitialized, isDatabaseOpen, lockDatabase } from '../db/connection.ts'
+import { isDatabaseInitialized, lockDatabase } from '../db/connection.ts'
 import { desktop } from '../desktop.ts'
 import { errorText } from '../error-text.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
 import { isQuitAuthorized, quit, quitOnSignal, shutdownSettled } from '../shutdown/coordinator.ts'
+import { runEach } from '../shutdown/run-each.ts'
 import { initSyncManager } from '../sync/sync-manager.ts'
 import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { hasMandatoryAppUpdate, setupDesktopAutoUpdater } from '../updater/app-update.ts'
@@ -95,11 +96,8 @@ async function becomeLinkHandler(): Promise<void> {
 
 function answerSystem() {
   desktop().on('window-all-closed', () => {
-    if (isDatabaseOpen()) {
-      lockDatabase()
-      recomputeAppState()
-    }
-    if (process.platform !== 'darwin') quit()
+    const leave = process.platform === 'darwin' ? () => {} : quit
+    void runEach(log, 'Error after the last window closed', [lockDatabase, recomputeAppState, leave])
   })
 
   desktop().on('browser-exit', (how) => void reopenWindow(how))

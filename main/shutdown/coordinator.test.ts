@@ -33,8 +33,10 @@ vi.mock('../analysis/analysis-manager.ts', () => ({
   }),
 }))
 vi.mock('../db/connection.ts', () => ({
-  isDatabaseOpen: () => true,
-  lockDatabase: () => app.steps.push('database locked'),
+  lockDatabase: () => {
+    app.steps.push('database locked')
+    throw new Error('busy')
+  },
   getActiveUserId: () => null,
 }))
 vi.mock('../crypto/held-key.ts', () => ({ clearDEK: () => app.steps.push('key wiped'), isUnlocked: () => false }))
@@ -117,7 +119,7 @@ test('warns of running work, and does nothing when the user cancels', async () =
   expect(app.window.isEnabled).toBe(true)
 })
 
-test('locks though a manager does not stop', async () => {
+test('wipes the key though a manager does not stop and the database does not close', async () => {
   await shutdown.requestShutdown('hide_and_lock')
   expect(app.steps).toEqual(['database locked', 'key wiped', 'told everyone', 'minimized'])
   expect(app.window.isEnabled).toBe(true)

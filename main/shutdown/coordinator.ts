@@ -8,12 +8,13 @@ import { getAnalysisManager } from '../analysis/analysis-manager.ts'
 import { recomputeAppState } from '../app-state/app-state.ts'
 import { getReflectionTurnManager } from '../chat/turn-manager.ts'
 import { clearDEK } from '../crypto/held-key.ts'
-import { isDatabaseOpen, lockDatabase } from '../db/connection.ts'
+import { lockDatabase } from '../db/connection.ts'
 import { desktop } from '../desktop.ts'
 import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
 import { finalizeQuitAndExit } from './finalize.ts'
 import { savePendingEdits } from './pending-edits.ts'
+import { runEach } from './run-each.ts'
 import { stopBackgroundWork } from './stop-background-work.ts'
 
 const log = createLogger('ShutdownCoordinator')
@@ -86,7 +87,6 @@ async function runShutdown(action: ShutdownAction, sourceWindow: ShellWindow | n
       log.warn('Shutdown cancelled because local edits could not be saved', { action })
       return
     }
-    getReflectionTurnManager().interruptActiveTurns()
     if (action === 'quit') {
       quitAuthorized = true
       quit()
@@ -123,10 +123,8 @@ async function confirmInterruption(action: ShutdownAction, window: ShellWindow |
 }
 
 async function lockAndHide(window: ShellWindow | null): Promise<void> {
-  await stopBackgroundWork()
-  if (isDatabaseOpen()) lockDatabase()
-  clearDEK()
-  recomputeAppState()
   // A window can't be hidden here, only put away.
-  if (window && !window.isDestroyed) await window.setState('minimized')
+  const hide = () => (window && !window.isDestroyed ? window.setState('minimized') : undefined)
+  const steps = [stopBackgroundWork, lockDatabase, clearDEK, recomputeAppState, hide]
+  await runEach(log, 'Error while locking the journal', steps)
 }

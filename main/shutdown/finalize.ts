@@ -1,12 +1,14 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { shutdownAnalysisManager } from '../analysis/analysis-manager.ts'
 import { stopServiceStatusMonitor } from '../app-state/service-status.ts'
+import { getReflectionTurnManager } from '../chat/turn-manager.ts'
 import { closeDatabase } from '../db/connection.ts'
 import { desktop } from '../desktop.ts'
 import { teardownMetadataReporter } from '../lifecycle/metadata-report.ts'
 import { teardownWorkerLifecycle } from '../lifecycle/workers.ts'
 import { shutdownSyncManager } from '../sync/sync-manager.ts'
 import { shutdownSynthesisManager } from '../synthesis/synthesis-manager.ts'
+import { runEach } from './run-each.ts'
 
 const log = createLogger('AppLifecycle')
 
@@ -20,6 +22,7 @@ export function finalizeQuitAndExit(): Promise<void> {
 
 async function stopEverything(): Promise<void> {
   const steps = [
+    () => getReflectionTurnManager().interruptActiveTurns(),
     stopServiceStatusMonitor,
     teardownWorkerLifecycle,
     teardownMetadataReporter,
@@ -29,12 +32,6 @@ async function stopEverything(): Promise<void> {
     closeDatabase,
     () => desktop().exit(),
   ]
-  for (const step of steps) {
-    try {
-      await step()
-    } catch (error) {
-      log.error('Error during quit cleanup', { error })
-    }
-  }
+  await runEach(log, 'Error during quit cleanup', steps)
   process.exit(0)
 }

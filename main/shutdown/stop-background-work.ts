@@ -1,18 +1,19 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { getAnalysisManager } from '../analysis/analysis-manager.ts'
+import { getReflectionTurnManager } from '../chat/turn-manager.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
+import { runEach } from './run-each.ts'
 
 const log = createLogger('ShutdownCoordinator')
 
-/** Before a journal is locked or deleted, nobody may go on writing into it. One that fails to stop keeps no other running. */
+/** Before a journal is locked or deleted, nobody may go on writing into it. All are told at once, since some take a while. */
 export async function stopBackgroundWork(): Promise<void> {
-  const stops = await Promise.allSettled([
-    (async () => getAnalysisManager()?.stop())(),
-    (async () => getSynthesisManager()?.stop())(),
-    (async () => getSyncManager()?.stop())(),
-  ])
-  for (const stop of stops) {
-    if (stop.status === 'rejected') log.error('Background work failed to stop', { error: stop.reason })
-  }
+  const stops = [
+    () => getReflectionTurnManager().interruptActiveTurns(),
+    () => getAnalysisManager()?.stop(),
+    () => getSynthesisManager()?.stop(),
+    () => getSyncManager()?.stop(),
+  ]
+  await Promise.all(stops.map((stop) => runEach(log, 'Background work failed to stop', [stop])))
 }
