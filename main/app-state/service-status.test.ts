@@ -45,6 +45,17 @@ test('offline, a distant backend is not even asked', async () => {
   expect(backend).not.toHaveBeenCalled()
 })
 
+test('a slow check does not overrule a newer one', async () => {
+  let failSlowly = (_error: Error) => {}
+  backend.mockImplementationOnce(() => new Promise((_resolve, reject) => (failSlowly = reject)))
+  const slow = refreshServiceStatus()
+  const available = { hasInternet: true, isSupabaseAvailable: true }
+  expect(await refreshServiceStatus()).toEqual(available)
+  failSlowly(new Error('timeout'))
+  expect(await slow).toEqual(available)
+  expect(getAppState().serviceStatus).toEqual(available)
+})
+
 test('the app state follows the network from start to stop', async () => {
   vi.useFakeTimers()
   expect(await startServiceStatusMonitor()).toEqual(await startServiceStatusMonitor())

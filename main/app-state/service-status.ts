@@ -14,6 +14,8 @@ const log = createLogger('ServiceStatusMonitor')
 let monitoring = false
 let timer: NodeJS.Timeout | undefined
 let lastStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
+let begunChecks = 0
+let newestFinished = 0
 
 /** Answers the first status, and from then on checks by itself. */
 export async function startServiceStatusMonitor(): Promise<ServiceStatus> {
@@ -32,8 +34,12 @@ export function stopServiceStatusMonitor(): void {
   log.debug('Stopped')
 }
 
+/** Checks overlap. A slow one that ends after a newer one tells of the past, and is answered with what is known by now. */
 export async function refreshServiceStatus(): Promise<ServiceStatus> {
+  const check = ++begunChecks
   const status = await checkServiceStatus()
+  if (check < newestFinished) return lastStatus
+  newestFinished = check
   const changed =
     status.hasInternet !== lastStatus.hasInternet || status.isSupabaseAvailable !== lastStatus.isSupabaseAvailable
   if (changed) log.info('Service status changed', status)
