@@ -41,16 +41,15 @@ export function parseEntryContent(content: string | null): EntryBlock[] {
   return blocks.filter(isBlock)
 }
 
-/** The ids of all images that the blocks show. An address from anywhere else is refused; a placeholder has none yet. */
+/** The ids of all images that the blocks show. A placeholder has none yet, and a strange address names none. */
 export function collectAttachmentIds(blocks: EntryBlock[]): Set<string> {
-  const ids = new Set<string>()
-  for (const { type, props } of walkBlocks(blocks)) {
-    if (type !== 'image' || !props?.url) continue
-    const id = parseAttachmentUrl(props.url)
-    if (!id) throw new Error(IMAGE_REFUSALS.foreign)
-    ids.add(id)
-  }
-  return ids
+  return new Set(getEntryAttachmentReferences(blocks).map(({ id }) => id))
+}
+
+/** The addresses of all image blocks, whatever they lead to. */
+export function collectImageAddresses(blocks: EntryBlock[]): Set<unknown> {
+  const images = [...walkBlocks(blocks)].filter(({ type, props }) => type === 'image' && props?.url)
+  return new Set(images.map(({ props }) => props?.url))
 }
 
 /** A copy of the text without its images. What lies inside an image block goes with it. */

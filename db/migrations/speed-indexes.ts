@@ -24,4 +24,9 @@ export const SPEED_INDEXES: readonly string[] = [
   ...SYNCED_TABLES.map(
     (table) => `create index if not exists speed_${table}_unsynced on ${table} (sync_status, updated_at)`,
   ),
+  // Each cycle of sync looks for deletions that are old enough to forget.
+  ...SYNCED_TABLES.map(
+    (table) =>
+      `create index if not exists speed_${table}_deleted on ${table} (deleted_at) where deleted_at is not null`,
+  ),
 ]

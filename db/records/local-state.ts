@@ -8,6 +8,30 @@ export interface SyncStateRow {
   gc_epoch: string | null
 }
 
+/** A row of `sync_state` that stands while threads have been pulled whose relations are still to come. */
+export const RELATIONS_AWAITED = '__relations_awaited__'
+
+/** `unsynced_days`: what device and backend last had in common of a day, so that two texts of it can be joined. */
+export interface UnsyncedDayRow {
+  entry_id: string
+  /** Null when the day was empty, deleted or unknown to the backend. */
+  common_text: string | null
+  /** What was sent last, "[]" for an empty day. It may have arrived although nobody confirmed it. */
+  pushed_text: string | null
+}
+
+/** `joined_days`: days whose images and analysis still have to follow the text that two devices wrote. */
+export interface JoinedDayRow {
+  entry_id: string
+}
+
+/** `unreadable_fields`: what this device can't decrypt and must not push over, since others may still read it. */
+export interface UnreadableFieldRow {
+  table_name: string
+  row_id: string
+  field: string
+}
+
 /** `local_backfills`: one-time repairs of local data that are done. */
 export interface LocalBackfillRow {
   id: string

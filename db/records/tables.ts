@@ -7,7 +7,14 @@ import type {
   PinnedItemRow,
   SettingsRow,
 } from './journal.ts'
-import type { ChangeLogRow, LocalBackfillRow, SyncStateRow } from './local-state.ts'
+import type {
+  ChangeLogRow,
+  JoinedDayRow,
+  LocalBackfillRow,
+  SyncStateRow,
+  UnreadableFieldRow,
+  UnsyncedDayRow,
+} from './local-state.ts'
 import type {
   MomentAttachmentRow,
   MomentEmbeddingRow,
@@ -48,6 +55,9 @@ export interface Tables {
   reflection_attention_state: ReflectionAttentionRow
   reflection_rewind_state: ReflectionRewindRow
   sync_state: SyncStateRow
+  unsynced_days: UnsyncedDayRow
+  joined_days: JoinedDayRow
+  unreadable_fields: UnreadableFieldRow
   local_backfills: LocalBackfillRow
   change_logs: ChangeLogRow
 }

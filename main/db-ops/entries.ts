@@ -121,7 +121,7 @@ export function upsertEntry({ entry_date, content }: EntryDraft): EntryRow | nul
   if (!isLive && (content === undefined || text === null)) return null
 
   const id = existing?.id ?? randomUUID()
-  const images = validateEntryAttachmentReferences(id, text)
+  const images = validateEntryAttachmentReferences(id, text, isLive ? kept : null)
   const now = writeTime()
   const written = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
   db().transaction(() => {

@@ -4,28 +4,38 @@
  */
 
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
-import { collectAttachmentIds, IMAGE_REFUSALS, parseEntryContent } from '#shared/entry-images.ts'
+import { parseAttachmentUrl } from '#shared/attachments.ts'
+import { collectAttachmentIds, collectImageAddresses, IMAGE_REFUSALS, parseEntryContent } from '#shared/entry-images.ts'
 import { db } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds, softDeleteAttachmentLinksByEntryId } from './derived-attachments.ts'
 import { tombstone, tombstoneBy, updateRow } from './records.ts'
 
 /**
- * The ids of the images that a text shows, or a refusal: the entry may hold only images that were imported into it.
- * Asked before anything is written.
+ * The ids of the images that a text shows, or a refusal: only images that were imported into the entry can be added to it.
+ * Asked before anything is written. What the stored text shows already was taken once, here or on another device, and its
+ * row may still be on the way.
  */
-export function validateEntryAttachmentReferences(entryId: string, content: string | null): Set<string> {
-  const shown = collectAttachmentIds(parseEntryContent(content))
+export function validateEntryAttachmentReferences(
+  entryId: string,
+  content: string | null,
+  stored: string | null,
+): Set<string> {
+  const blocks = parseEntryContent(content)
+  const known = collectImageAddresses(parseEntryContent(stored))
   const find = db().prepare<[string], Pick<EntryAttachmentRow, 'entry_id' | 'attachment_type'>>(
     'select entry_id, attachment_type from entry_attachments where id = ?',
   )
-  for (const id of shown) {
+  for (const address of collectImageAddresses(blocks)) {
+    if (known.has(address)) continue
+    const id = parseAttachmentUrl(address)
+    if (!id) throw new Error(IMAGE_REFUSALS.foreign)
     const attachment = find.get(id)
     if (!attachment) throw new Error(IMAGE_REFUSALS.unavailable)
     if (attachment.entry_id !== entryId || attachment.attachment_type !== 'image') {
       throw new Error(IMAGE_REFUSALS.copied)
     }
   }
-  return shown
+  return collectAttachmentIds(blocks)
 }
 
 /** Makes the entry's images follow its new text. What the analysis tied to an image does not come back with it. */

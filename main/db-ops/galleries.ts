@@ -1,6 +1,7 @@
 /** The images that illustrate a moment or a thread. */
 
 import { parseAttachmentMetadata } from '#services/attachments/metadata.ts'
+import type { AttachmentFileRecord } from '#services/sync/worker-messages.ts'
 import type { AttachmentImageItem, DatedAttachmentImageItem } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
@@ -45,11 +46,22 @@ function describe(id: string, stored: string): AttachmentImageItem[] {
   return [{ id, name, mimeType, width, height }]
 }
 
-/** What sync needs to fetch missing files, and to clear away those that no image names any more. */
-export function getAllActiveAttachmentFileRecords(): { id: string; storage_key: string; metadata: string }[] {
+/** What sync needs to fetch missing files, newest day first. */
+export function getAllActiveAttachmentFileRecords(): AttachmentFileRecord[] {
   return db()
-    .prepare<[], { id: string; storage_key: string; metadata: string }>(
-      'select id, storage_key, metadata from entry_attachments where deleted_at is null',
-    )
+    .prepare<[], AttachmentFileRecord>(`
+      select entry_attachments.id, storage_key, metadata from entry_attachments join entries on entries.id = entry_id
+      where entry_attachments.deleted_at is null order by entry_date desc`)
     .all()
+}
+
+const UNDO_TIME_MS = 24 * 60 * 60 * 1000
+
+/** Images whose files must stay: those that are there, and those that an undo can bring back. */
+export function getKeptAttachmentIds(): string[] {
+  const deletedAfter = new Date(Date.now() - UNDO_TIME_MS).toISOString()
+  return db()
+    .prepare<[string], string>('select id from entry_attachments where deleted_at is null or deleted_at > ?')
+    .pluck()
+    .all(deletedAfter)
 }

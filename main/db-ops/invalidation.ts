@@ -48,3 +48,13 @@ export function softDeleteMomentEmbeddings(momentIds: string[], now: string): vo
       where moment_id in (select value from json_each(@ids)) and deleted_at is null`)
     .run({ now, ids: JSON.stringify(momentIds) })
 }
+
+/**
+ * Sync has brought another name or summary. The vector that belongs to it may follow a moment later, so the empty place
+ * does not count as a change of this device.
+ */
+export function invalidateMomentEmbedding(momentId: string): void {
+  db()
+    .prepare(`update moment_embeddings set status = 'stale', vector = null where moment_id = ? and deleted_at is null`)
+    .run(momentId)
+}

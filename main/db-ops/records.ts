@@ -16,6 +16,7 @@ import { createEvent } from '#services/in-process-event.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from './change-notices.ts'
+import { isSameVersion } from './row-versions.ts'
 import { notifySynthesisWorkAvailable } from './staleness.ts'
 
 /** Asked this way, each part only looks at the end of an index. A plain maximum reads every row. */
@@ -26,18 +27,20 @@ const LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) 
 ).join(' union all ')})`
 
 /**
- * The time of a write: now, but always later than anything in the journal. Rows carry the backend's time once they are
- * pushed, and where this device's clock is behind, the user's next words would otherwise count as older than the last.
+ * The time of a write: now, but always later than anything in the journal, and than `seen` if the caller knows of a change
+ * elsewhere. Rows carry the backend's time once they are pushed, and where this device's clock is behind, the user's next
+ * words would otherwise count as older than the last.
  */
-export function writeTime(): string {
+export function writeTime(seen?: string): string {
   const latest = db().prepare<[], string | null>(LATEST_CHANGE).pluck().get()
-  const next = latest ? Date.parse(latest) + 1 : 0
-  return new Date(Math.max(Date.now(), next || 0)).toISOString()
+  const afterAll = [latest, seen].map((time) => (time ? Date.parse(time) + 1 : 0) || 0)
+  return new Date(Math.max(Date.now(), ...afterAll)).toISOString()
 }
 
 /** Whether a row is still as it was when it carried this `updated_at`. Nobody compares the two times themselves. */
 export function isUnchangedSince(table: SyncedTable, id: string, updatedAt: string): boolean {
-  return db().prepare(`select 1 from ${table} where id = ? and updated_at = ?`).get(id, updatedAt) !== undefined
+  const present = db().prepare<[string], string>(`select updated_at from ${table} where id = ?`).pluck().get(id)
+  return present !== undefined && isSameVersion(id, updatedAt, present)
 }
 
 type Columns<Table extends SyncedTable> = Partial<Omit<Tables[Table], 'updated_at' | 'sync_status'>>

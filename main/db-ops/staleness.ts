@@ -19,11 +19,15 @@ export function notifySynthesisWorkAvailable(periods: SynthesisPeriod[]): void {
  * `notifySynthesisWorkAvailable`.
  */
 export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now: string): SynthesisPeriod[] {
-  const completed = months(days.map((day) => day.slice(0, 7)).filter((key) => isCompletedMonth(key, new Date(now))))
-  const markStale = db()
-    .prepare<[string, string], string>(`
-      update syntheses set is_stale = 1, updated_at = ?, sync_status = 'dirty'
-      where period_kind = 'month' and period_key = ? and is_stale = 0 and deleted_at is null
+  return markStale(days, new Date(now), "is_stale = 1, updated_at = @now, sync_status = 'dirty'")
+}
+
+function markStale(days: DayKey[], now: Date, change: string): SynthesisPeriod[] {
+  const completed = months(days.map((day) => day.slice(0, 7)).filter((key) => isCompletedMonth(key, now)))
+  const mark = db()
+    .prepare<[object], string>(`
+      update syntheses set ${change}
+      where period_kind = 'month' and period_key = @key and is_stale = 0 and deleted_at is null
       returning id`)
     .pluck()
   // No trigger watches chapters.
@@ -31,9 +35,17 @@ export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now
     `insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`,
   )
   for (const { key } of completed) {
-    for (const id of markStale.all(now, key)) logChange.run(id)
+    for (const id of mark.all({ key, now: now.toISOString() })) logChange.run(id)
   }
   return completed
+}
+
+/**
+ * The same for days that sync has brought. Whoever changed them sends a mark of his own, perhaps with a newer chapter, so
+ * this one stays here: a chapter that counted as changed would beat the one that arrives a moment later.
+ */
+export function markSynthesesStaleByPullInTransaction(days: DayKey[]): SynthesisPeriod[] {
+  return markStale(days, new Date(), 'is_stale = 1')
 }
 
 const months = (keys: string[]): SynthesisPeriod[] => [...new Set(keys)].map((key) => ({ kind: 'month', key }))

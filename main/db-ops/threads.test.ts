@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { ThreadRow } from '#db/records/memory.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { db } from '../db/connection.ts'
@@ -52,19 +53,16 @@ test('a deleted thread leaves its moments, which have their links written anew',
 })
 
 test.each([
-  ['those of the deleted relations and those never synced', {}, ['changed', 'given', 'unsynced']],
-  ['only those never synced, while relations are still to come', { threads: NOW }, ['unsynced']],
-  ['both when the relations have begun to come', { threads: NOW, relations: NOW }, ['changed', 'given', 'unsynced']],
-])('the sweep takes %s', (_case, cursors, swept) => {
+  ['takes those of the deleted relations and those never synced', false, ['changed', 'given', 'unsynced']],
+  ['waits while relations are still to come', true, []],
+])('the sweep %s', (_case, isPulling, swept) => {
   const given = addThread({ name: 'given' })
   // The deletion that gives a thread has cleared its summary before.
   const changed = addThread({ name: 'changed', sync_status: 'dirty' })
   addThread({ name: 'unsynced', sync_status: 'dirty' })
   addThread({ name: 'pulled' })
   const linked = addThread({ name: 'linked', sync_status: 'dirty' }, ['2026-02-01'], { deleted_at: GONE })
-  for (const [table_name, last_remote_updated_at] of Object.entries(cursors)) {
-    addRow('sync_state', { table_name, last_remote_updated_at })
-  }
+  if (isPulling) addRow('sync_state', { table_name: RELATIONS_AWAITED })
   expect(deleteOrphanedThreads([given, changed, linked], NOW)).toBe(swept.length)
   const names = db().prepare('select name from threads where deleted_at = ? order by name').pluck().all(NOW)
   expect(names).toEqual(swept)

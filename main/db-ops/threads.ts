@@ -1,5 +1,6 @@
 /** What runs through the journal. The analysis finds threads and writes them; the user may edit and delete them. */
 
+import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { ThreadRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
@@ -82,17 +83,15 @@ export function softDeleteThread(id: string): { relationsDeleted: number } {
 
 /**
  * Deletes the threads that have no relation left, among those whose relations the caller has just deleted and those that
- * the backend has not seen. Any other may be one that sync has just brought: relations are pulled after the threads.
+ * the backend has not seen. Any other may be one that sync has just brought: relations are pulled after the threads, and
+ * until they come, a thread that lost its only one here may have a hundred on the backend.
  */
 export function deleteOrphanedThreads(threadIds: string[], now: string): number {
-  // Until the relations come, a thread that lost its only one here may have a hundred on the backend.
-  const isOrphan = areRelationsStillToCome()
-    ? "sync_status <> 'synced' and not isGiven"
-    : "(sync_status <> 'synced' or isGiven)"
+  if (areRelationsStillToCome()) return 0
   const orphans = db()
     .prepare<[string], string>(`
-      select id from (select *, id in (select value from json_each(?)) as isGiven from threads) as threads
-      where deleted_at is null and ${isOrphan}
+      select id from threads
+      where deleted_at is null and (sync_status <> 'synced' or id in (select value from json_each(?)))
         and not exists (select 1 from relations where thread_id = threads.id and deleted_at is null)`)
     .pluck()
     .all(JSON.stringify(threadIds))
@@ -103,16 +102,8 @@ export function deleteOrphanedThreads(threadIds: string[], now: string): number 
   return orphans.length
 }
 
-/** On a new device, between the first page of threads and the first of relations. */
-function areRelationsStillToCome(): boolean {
-  const begun = db()
-    .prepare<[], string>(`
-      select table_name from sync_state
-      where table_name in ('threads', 'relations') and last_remote_updated_at is not null`)
-    .pluck()
-    .all()
-  return begun.includes('threads') && !begun.includes('relations')
-}
+const areRelationsStillToCome = () =>
+  db().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED) !== undefined
 
 function deleteWhatHangsOnThreads(threadIds: string[], now: string) {
   deletePinsByThreadIds(threadIds, now)

@@ -7,6 +7,7 @@ import { mkdirSync } from 'node:fs'
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { MigrationCompatibilityError } from '#db/migrations/migration.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
+import { SYNC_MEMORY } from '#db/migrations/sync-memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { getDatabaseKeyHex, isUnlocked } from '../crypto/held-key.ts'
@@ -103,15 +104,17 @@ function migrate(connection: Connection) {
   const applied = runMigrations(connection, MIGRATIONS, { logger: log })
   if (applied.length > 0) log.info('Applied migrations', { count: applied.length, tags: applied.map(({ tag }) => tag) })
   else log.debug('No pending migrations')
-  createSpeedIndexes(connection)
+  createAdditions(connection)
 }
 
-/** A journal without them is slow, but whole: no reason to refuse it, and none to restore another over it. */
-function createSpeedIndexes(connection: Connection) {
-  try {
-    connection.transaction(() => SPEED_INDEXES.forEach((statement) => void connection.exec(statement)))()
-  } catch (error) {
-    log.warn('Failed to create indexes', describe(error))
+/** A journal without them is slow, and does not sync, but it is whole: no reason to restore another over it. */
+function createAdditions(connection: Connection) {
+  for (const [what, statements] of Object.entries({ indexes: SPEED_INDEXES, 'sync memory': SYNC_MEMORY })) {
+    try {
+      connection.transaction(() => statements.forEach((statement) => void connection.exec(statement)))()
+    } catch (error) {
+      log.warn(`Failed to create ${what}`, describe(error))
+    }
   }
 }
 

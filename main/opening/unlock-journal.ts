@@ -1,15 +1,10 @@
-import { createLogger } from '#services/logging/logger.ts'
 import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { recomputeAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { markDatabaseReady } from '../db/connection.ts'
-import { readSpellcheckerLanguages } from '../db-ops/settings.ts'
-import { errorText } from '../error-text.ts'
-import { applySpellcheckerLanguages } from '../window/spelling.ts'
+import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { runPendingLocalBackfills } from './backfills.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
-
-const log = createLogger('DatabaseHandlers')
 
 /** From an unlocked key to a usable journal. Every failure is an answer. */
 export async function prepareJournal(): Promise<DatabasePreparationResult> {
@@ -31,12 +26,4 @@ export async function prepareJournal(): Promise<DatabasePreparationResult> {
 
 function openFailed(error: string): DatabasePreparationResult {
   return { success: false, reason: 'database_open_failed', error, recoveryStarted: false }
-}
-
-function applyStoredSpellcheckerLanguages() {
-  try {
-    applySpellcheckerLanguages(readSpellcheckerLanguages())
-  } catch (error) {
-    log.warn('Failed to apply spellchecker settings on init', { error: errorText(error) })
-  }
 }

@@ -17,6 +17,12 @@ export class UnsyncedStateUnreadableError extends Error {
   }
 }
 
+/** The table's name becomes a part of statements. */
+export function requireSyncTable(table: SyncedTable): SyncedTable {
+  if (!SYNCED_TABLES.includes(table)) throw new Error(`Unknown sync table: ${table}`)
+  return table
+}
+
 /** Rows that hold changes the backend has not confirmed. */
 export function countUnsyncedByTable(): UnsyncedCounts {
   return countEach((table) => countUnsynced(db(), table))

@@ -166,6 +166,11 @@ export interface SyncDatabase {
   claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[]
   markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void
   resetToDirtyBatch(table: SyncedTable, ids: string[]): void
+  /**
+   * The backend has a row for the same thing, such as a day or a pin, under another id. The one here takes that id, with all
+   * that refers to it, and is dirty again.
+   */
+  takeRemoteId(table: SyncedTable, id: string, remoteId: string): void
 
   /** Synced rows after the given one, in the order of their ids. */
   listSyncedRows(

@@ -1,0 +1,116 @@
+/**
+ * One pulled row meets what is here. A row without unsynced changes gives way to any other version. Only where this device
+ * has changed it too do clocks decide, and about the text of a day not even then: that is joined.
+ */
+
+import type { EntryRow } from '#db/records/journal.ts'
+import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
+import { SYNC_STATUS } from '#db/records/sync-columns.ts'
+import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+import { db } from '../db/connection.ts'
+import { forgetAnalyses, getEntryDateById } from '../db-ops/entry-analysis.ts'
+import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
+import { tombstone, writeTime } from '../db-ops/records.ts'
+import { findDouble, giveId } from './doubles.ts'
+import { joinDay } from './joined-days.ts'
+
+/** Inside the transaction of its page. Answers whether anything changed here. */
+export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: PulledRecord): boolean {
+  const double = findDouble(table, row)
+  const present = findRow(table, row.id)
+  const local = present ?? (double && meetDouble(table, double, row))
+  if (!local) {
+    insertRecord(table, row)
+    noteUnreadable(table, row.id, unreadable)
+    return true
+  }
+  if (local.updated_at === row.updated_at) return false // this device's own change, coming back
+
+  const kept = findKeptFields(table, local, row, unreadable)
+  if (kept.length > 0) {
+    takeRecord(table, row, { except: kept })
+    markDirty(table, row)
+  } else if (local.sync_status !== SYNC_STATUS.SYNCED && !givesWay(table, local, row)) {
+    return table === 'entries' || !present
+  } else {
+    if (present && double) tombstone(table, [double], writeTime(row.updated_at))
+    takeRecord(table, row)
+    noteUnreadable(table, row.id, unreadable)
+  }
+  if (table === 'moments') renewEmbedding(local, row)
+  return true
+}
+
+function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
+  const stored = db().prepare<[string], Stored<LocalSyncRecord>>(`select * from ${table} where id = ?`).get(id)
+  return stored && fromStored<LocalSyncRecord>(stored)
+}
+
+function meetDouble(table: SyncedTable, double: string, row: LocalSyncRecord): LocalSyncRecord | undefined {
+  if (table === 'entry_analysis') {
+    // The id stands for one attempt, with all that it found. The one that the backend knows of stays.
+    const entryId = String(row.entry_id)
+    forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], writeTime())
+    return undefined
+  }
+  giveId(table, double, row.id)
+  return findRow(table, row.id)
+}
+
+/** Whether an unsynced row loses against the pulled one. Of a day, this joins both texts. */
+function givesWay(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord): boolean {
+  if (table === 'entries') return !joinDay(local as unknown as EntryRow, row as unknown as EntryRow)
+  if (table === 'moment_embeddings' && row.vector && !local.vector) return true
+  return Date.parse(row.updated_at) > Date.parse(local.updated_at)
+}
+
+/** What is worth more here than there, and is pushed again: readable texts, and a vector where only a place for one came. */
+function findKeptFields(
+  table: SyncedTable,
+  local: LocalSyncRecord,
+  row: LocalSyncRecord,
+  unreadable: string[],
+): string[] {
+  if (row.deleted_at || local.deleted_at) return []
+  if (table === 'moment_embeddings' && local.vector && !row.vector && local.model === row.model) {
+    return ['status', 'vector']
+  }
+  const readable = unreadable.filter((field) => local[field] && local[field] !== UNREADABLE_TEXT)
+  return table === 'entries' && readable.length > 0 ? ['content', 'word_count', 'is_finished'] : readable
+}
+
+function insertRecord(table: SyncedTable, row: LocalSyncRecord) {
+  const stored = toStored({ ...row, sync_status: SYNC_STATUS.SYNCED })
+  const columns = Object.keys(stored)
+  const values = columns.map((column) => `@${column}`)
+  db()
+    .prepare(`insert into ${table} (${columns.join(', ')}) values (${values.join(', ')})`)
+    .run(stored)
+}
+
+/** Columns that the record does not carry keep their values. */
+function takeRecord(table: SyncedTable, row: LocalSyncRecord, { except = [] as string[] } = {}) {
+  const stored = toStored({ ...row, sync_status: SYNC_STATUS.SYNCED })
+  const columns = Object.keys(stored).filter((column) => column !== 'id' && !except.includes(column))
+  const assignments = columns.map((column) => `${column} = @${column}`)
+  db()
+    .prepare(`update ${table} set ${assignments.join(', ')} where id = @id`)
+    .run(stored)
+}
+
+function markDirty(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
+  db().prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`).run(writeTime(updated_at), id)
+}
+
+/** They stay as they are on the backend until somebody here gives them a value. */
+function noteUnreadable(table: SyncedTable, id: string, fields: string[]) {
+  db().prepare('delete from unreadable_fields where table_name = ? and row_id = ?').run(table, id)
+  const note = db().prepare('insert into unreadable_fields values (?, ?, ?)')
+  for (const field of fields) note.run(table, id, field)
+}
+
+function renewEmbedding(local: LocalSyncRecord, moment: LocalSyncRecord) {
+  if (moment.deleted_at) softDeleteMomentEmbeddings([moment.id], moment.updated_at)
+  else if (local.name !== moment.name || local.summary !== moment.summary) invalidateMomentEmbedding(moment.id)
+}

@@ -1,0 +1,218 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
+import type { SyncedTable } from '#db/records/synced-tables.ts'
+import type { Tables } from '#db/records/tables.ts'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+import { SYNC_TABLES } from '#shared/sync-tables.ts'
+import { db } from '../db/connection.ts'
+import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
+import { getEntryByDate, markEntryFinished, softDeleteEntry, upsertEntry } from '../db-ops/entries.ts'
+import { isUnchangedSince } from '../db-ops/records.ts'
+import { finishPull } from './pull-progress.ts'
+import { applyPulledRecords } from './pulled-records.ts'
+import { claimDirtyRowsForPush, markSyncedBatch, resetToDirtyBatch } from './pushed-rows.ts'
+
+useTestJournal()
+
+const DAY = '2026-03-01'
+/** The backend's times, with its microseconds, far behind and far ahead of this clock. */
+const LONG_AGO = '2026-01-01T00:00:00.123456+00:00'
+const SOON = '2099-01-01T00:00:00.123456+00:00'
+
+const paragraph = (id: string, text: string) => ({ id, type: 'paragraph', content: [{ type: 'text', text }] })
+/** "a Up. | b Rain." */
+const textOf = (lines: string) =>
+  JSON.stringify(lines.split(' | ').map((line) => paragraph(line.slice(0, 1), line.slice(2))))
+const shown = (content: string | null | undefined) =>
+  (JSON.parse(content ?? '[]') as ReturnType<typeof paragraph>[]).map(({ content }) => content[0]?.text).join(' | ')
+
+const write = (lines: string) => upsertEntry({ entry_date: DAY, content: textOf(lines) })
+const pull = <Table extends SyncedTable>(table: Table, row: Partial<Tables[Table]>, unreadable?: string[]) =>
+  applyPulledRecords(table, [
+    { row: { id: randomUUID(), updated_at: SOON, deleted_at: null, ...row }, ...(unreadable && { unreadable }) },
+  ])
+const pullDay = (lines: string | null, rest: Partial<Tables['entries']> = {}) =>
+  pull('entries', { entry_date: DAY, content: lines && textOf(lines), is_finished: false, word_count: 1, ...rest })
+const finishWholePull = () =>
+  finishPull(
+    SYNC_TABLES.map(({ name }): TablePullResult => {
+      return { table: name, status: 'success', pulled: 0, conflicts: 0, waiting: 0 }
+    }),
+  )
+const rowOf = (table: SyncedTable, id: string) => db().prepare(`select * from ${table} where id = ?`).get(id)
+/** As if a cycle had pushed the day, and the backend had given it this time. */
+function push(serverUpdatedAt: string) {
+  const [day] = claimDirtyRowsForPush('entries', 100)
+  markSyncedBatch('entries', [{ id: day?.id ?? '', serverUpdatedAt }])
+  return day?.id ?? ''
+}
+
+test.each([
+  ['two days begun apart', null, 'a Up.', 'b Rain.', ['Up.', 'Rain.']],
+  ['written on here and there', 'a Up.', 'a Up. | b Rain.', 'a Up. | c Sun.', ['Up.', 'Rain.', 'Sun.']],
+  ['taken out there, written on here', 'a Up. | b Rain.', 'a Up. | b Rain. | c Tea.', 'a Up.', ['Up.', 'Tea.']],
+])('a day that was %s keeps every sentence, whoever was later', async (_case, common, mine, theirs, sentences) => {
+  for (const updated_at of [LONG_AGO, SOON]) {
+    db().prepare('delete from entries').run()
+    if (common) write(common)
+    const id = common ? push('2026-02-01T00:00:00.000001+00:00') : randomUUID()
+    write(mine)
+    await pullDay(theirs, { id, updated_at })
+    const day = getEntryByDate(DAY)
+    expect(day).toMatchObject({ id, sync_status: 'dirty', is_finished: false })
+    expect(shown(day?.content).split(' | ').toSorted()).toEqual(sentences.toSorted())
+    expect(Date.parse(day?.updated_at ?? '')).toBeGreaterThan(Date.parse(updated_at))
+  }
+})
+
+test('what this device sent comes back as no news, confirmed or not, and a correction since then stands alone', async () => {
+  write('a Up.')
+  const [claimed] = claimDirtyRowsForPush('entries', 100)
+  write('a Down.')
+  await pullDay('a Up.', { id: claimed?.id })
+  expect(shown(getEntryByDate(DAY)?.content)).toBe('Down.')
+
+  push(SOON)
+  expect(await pullDay('a Down.', { id: claimed?.id, updated_at: SOON })).toMatchObject({ applied: 0, conflicts: 1 })
+})
+
+test('a day that is synced gives way to any other version, whatever its time', async () => {
+  write('a Up.')
+  const id = push(SOON)
+  await pullDay('b Rain.', { id, updated_at: LONG_AGO, is_finished: true })
+  expect(getEntryByDate(DAY)).toMatchObject({ sync_status: 'synced', updated_at: LONG_AGO, is_finished: true })
+  expect(shown(getEntryByDate(DAY)?.content)).toBe('Rain.')
+})
+
+test('a deleted day stays deleted unless somebody wrote on', async () => {
+  write('a Up.')
+  const id = push(LONG_AGO)
+  write('a Up. | b Rain.')
+  await pullDay('a Up.', { id, deleted_at: SOON })
+  expect(shown(getEntryByDate(DAY)?.content)).toBe('Rain.')
+
+  push(SOON)
+  softDeleteEntry(id)
+  await pullDay('b Rain.', { id, updated_at: '2099-01-02T00:00:00+00:00' })
+  expect(getEntryByDate(DAY)).toBeNull()
+})
+
+test('a day stays finished only with the text that was finished', async () => {
+  const finished: string[][] = []
+  const stop = onFinishedEntriesArrived((ids) => finished.push(ids))
+  write('a Up.')
+  const id = push(LONG_AGO)
+  write('a Up. | b Rain.')
+  markEntryFinished(id)
+  const moment = addRow('moments', { entry_id: id })
+  await pullDay('a Up. | c Sun.', { id, is_finished: true })
+  expect(getEntryByDate(DAY)).toMatchObject({ is_finished: false, sync_status: 'dirty' })
+  expect(rowOf('moments', moment)).toMatchObject({ deleted_at: null })
+  await finishWholePull()
+  expect(rowOf('moments', moment)).toMatchObject({ deleted_at: expect.any(String) })
+  expect(finished).toEqual([])
+
+  const { applied } = await pull('entries', { entry_date: '2026-03-02', content: textOf('a Up.'), is_finished: true })
+  expect([applied, finished]).toEqual([1, []])
+  await finishWholePull()
+  expect(finished).toEqual([[getEntryByDate('2026-03-02')?.id]])
+  stop()
+})
+
+test('the row here takes the id of its double there, with all that refers to it', async () => {
+  const mine = write('a Up.')?.id ?? ''
+  const moment_id = addRow('moments', { entry_id: mine })
+  const id = randomUUID()
+  await pullDay('a Up.', { id })
+  expect(rowOf('moments', moment_id)).toMatchObject({ entry_id: id, sync_status: 'dirty' })
+  expect(rowOf('entries', mine)).toBeUndefined()
+
+  const pin = addRow('pinned_items', { item_type: 'moment', moment_id, position: 3, sync_status: 'dirty' })
+  await pull('pinned_items', { id, item_type: 'moment', moment_id, position: 1, updated_at: LONG_AGO })
+  expect([rowOf('pinned_items', pin), rowOf('pinned_items', id)]).toMatchObject([undefined, { position: 3 }])
+
+  addRow('settings', { first_day_of_week: 'monday', sync_status: 'dirty' })
+  await pull('settings', { id, first_day_of_week: 'sunday' })
+  expect(db().prepare('select id, first_day_of_week from settings').all()).toEqual([
+    { id, first_day_of_week: 'sunday' },
+  ])
+})
+
+test('of two attempts to analyse a day, the one that the backend knows stays, and nothing that the other found', async () => {
+  const entry_id = write('a Up.')?.id ?? ''
+  const attempt = addRow('entry_analysis', { entry_id, status: 'running', sync_status: 'dirty' })
+  const moment = addRow('moments', { entry_id, sync_status: 'dirty' })
+  await pull('entry_analysis', { entry_id, status: 'running', version: 1, updated_at: LONG_AGO })
+  const gone = { deleted_at: expect.any(String) }
+  expect([rowOf('entry_analysis', attempt), rowOf('moments', moment)]).toMatchObject([gone, gone])
+})
+
+test('a vector beats a placeholder, here and there', async () => {
+  const entry_id = addRow('entries', {})
+  const vector = new Uint8Array(3072)
+  const [here, there] = [addRow('moments', { entry_id }), addRow('moments', { entry_id })]
+  const ready = addRow('moment_embeddings', { moment_id: here, status: 'ready', vector })
+  addRow('moment_embeddings', { moment_id: there, status: 'stale', sync_status: 'dirty' })
+  const common = { model: 'test-model', dimensions: 768 }
+  await pull('moment_embeddings', { ...common, id: ready, moment_id: here, status: 'stale', vector: null })
+  await pull('moment_embeddings', { ...common, moment_id: there, status: 'ready', vector, updated_at: LONG_AGO })
+  const rows = db().prepare('select moment_id, status, sync_status from moment_embeddings').all()
+  expect(rows).toEqual([
+    { moment_id: here, status: 'ready', sync_status: 'dirty' },
+    { moment_id: there, status: 'ready', sync_status: 'synced' },
+  ])
+})
+
+test('a child that comes before its parent waits, and its threads are not swept meanwhile', async () => {
+  const entry_id = addRow('entries', {})
+  const [moment_id, thread_id, id] = [addRow('moments', { entry_id }), randomUUID(), randomUUID()]
+  const relation = { id, entry_id, moment_id, thread_id }
+  expect(await pull('relations', relation)).toEqual({ applied: 0, conflicts: 0, waiting: [id] })
+  await pull('threads', { id: thread_id, name: 'Sailing' })
+  const awaited = () => db().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED)
+  expect(awaited()).toBeDefined()
+  expect(await pull('relations', relation)).toMatchObject({ applied: 1 })
+  await finishWholePull()
+  expect(awaited()).toBeUndefined()
+})
+
+test('what this device can not read it keeps if it had it, and never pushes over', async () => {
+  write('a Up.')
+  const id = push(LONG_AGO)
+  const unreadable = { id, entry_date: DAY, content: UNREADABLE_TEXT, is_finished: true, word_count: 0 }
+  await pull('entries', unreadable, ['content'])
+  expect(getEntryByDate(DAY)).toMatchObject({ content: textOf('a Up.'), sync_status: 'dirty' })
+
+  const thread = randomUUID()
+  await pull('threads', { id: thread, name: null, summary: 'By boat' }, ['name'])
+  const setDirty = db().prepare(`update threads set sync_status = 'dirty', summary = null where id = ?`)
+  setDirty.run(thread)
+  expect(claimDirtyRowsForPush('threads', 10)).toEqual([expect.not.objectContaining({ name: null })])
+  db().prepare(`update threads set name = 'Boats', sync_status = 'dirty' where id = ?`).run(thread)
+  expect(claimDirtyRowsForPush('threads', 10)).toMatchObject([{ name: 'Boats', summary: null }])
+})
+
+test('a push gives a day another time, which is no change for the page that shows it', () => {
+  const first = write('a Up.')?.updated_at ?? ''
+  const [claimed] = claimDirtyRowsForPush('entries', 100)
+  const id = claimed?.id ?? ''
+  const second = write('a Up. | b Rain.')?.updated_at ?? ''
+  markSyncedBatch('entries', [{ id, serverUpdatedAt: SOON }])
+  expect(getEntryByDate(DAY)).toMatchObject({ sync_status: 'dirty', updated_at: '2099-01-01T00:00:00.124Z' })
+  expect([first, second].map((time) => isUnchangedSince('entries', id, time))).toEqual([false, true])
+
+  push('2099-02-01T00:00:00.000001+00:00')
+  expect(getEntryByDate(DAY)?.sync_status).toBe('synced')
+  expect(isUnchangedSince('entries', id, second)).toBe(true)
+})
+
+test('rows that could not be pushed are dirty again, but not those that were confirmed', () => {
+  const ids = ['2026-03-01', '2026-03-02'].map((entry_date) => addRow('entries', { entry_date, sync_status: 'dirty' }))
+  expect(claimDirtyRowsForPush('entries', 10)).toHaveLength(2)
+  expect(claimDirtyRowsForPush('entries', 10)).toEqual([])
+  markSyncedBatch('entries', [{ id: ids[0] ?? '', serverUpdatedAt: SOON }])
+  resetToDirtyBatch('entries', ids)
+  expect(claimDirtyRowsForPush('entries', 10).map(({ id }) => id)).toEqual(ids.slice(1))
+})

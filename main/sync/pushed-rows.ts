@@ -1,0 +1,102 @@
+/**
+ * The way of a row to the backend: dirty → syncing → synced. People write on meanwhile, and a row that was written since
+ * it was claimed is dirty again when the backend confirms what it held before.
+ */
+
+import { fromStored } from '#db/records/stored.ts'
+import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
+import { type LocalSyncRecord, type SyncAcknowledgement, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+import { db } from '../db/connection.ts'
+import { noteNewTime } from '../db-ops/row-versions.ts'
+import { requireSyncTable } from './sync-store.ts'
+
+/** What a cycle left behind that was interrupted. */
+export function resetSyncingToDirty(): void {
+  for (const table of SYNCED_TABLES) {
+    db().prepare(`update ${table} set sync_status = 'dirty' where sync_status = 'syncing'`).run()
+  }
+}
+
+/** The oldest changes first, so that the backend's times follow one another like ours. Of images the newest day. */
+export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[] {
+  requireSyncTable(table)
+  const order =
+    table === 'entry_attachments'
+      ? '(select entry_date from entries where entries.id = entry_id) desc, updated_at'
+      : 'updated_at'
+  return db().transaction(() => {
+    const rows = db()
+      .prepare<[number], LocalSyncRecord>(
+        `select * from ${table} where sync_status = 'dirty' order by ${order} limit ?`,
+      )
+      .all(limit)
+    const ids = JSON.stringify(rows.map(({ id }) => id))
+    db().prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`).run(ids)
+    if (table === 'entries') rememberPushedTexts(ids)
+    const unreadable = getUnreadableFields(table, ids)
+    return rows.map((row) => withoutUnreadable(fromStored(row), unreadable.get(row.id) ?? []))
+  })()
+}
+
+/** Until the backend confirms them: if it never can, the text that comes back is known to be this device's own. */
+function rememberPushedTexts(ids: string) {
+  db()
+    .prepare(`
+      insert into unsynced_days (entry_id, pushed_text)
+      select id, coalesce(iif(deleted_at is null, content, null), '[]') from entries
+      where id in (select value from json_each(?))
+      on conflict (entry_id) do update set pushed_text = excluded.pushed_text`)
+    .run(ids)
+}
+
+function getUnreadableFields(table: SyncedTable, ids: string): Map<string, string[]> {
+  const fields = db()
+    .prepare<[string, string], { row_id: string; fields: string }>(`
+      select row_id, json_group_array(field) as fields from unreadable_fields
+      where table_name = ? and row_id in (select value from json_each(?)) group by row_id`)
+    .all(table, ids)
+  return new Map(fields.map(({ row_id, fields }) => [row_id, JSON.parse(fields)]))
+}
+
+/** A field that could not be read stays as it is on the backend, until somebody here gives it a value. */
+function withoutUnreadable({ sync_status: _, ...row }: LocalSyncRecord, unreadable: string[]): LocalSyncRecord {
+  const isUnknown = (field: string) => !row[field] || row[field] === UNREADABLE_TEXT
+  const kept = Object.entries(row).filter(([field]) => !unreadable.includes(field) || !isUnknown(field))
+  return Object.fromEntries(kept) as LocalSyncRecord
+}
+
+export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void {
+  const find = db().prepare<[string], { updated_at: string; sync_status: string }>(
+    `select updated_at, sync_status from ${requireSyncTable(table)} where id = ?`,
+  )
+  const update = db().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
+  db().transaction(() => {
+    for (const { id, serverUpdatedAt } of rows) {
+      const row = find.get(id)
+      if (!row || row.sync_status === 'synced') continue
+      const isWrittenSince = row.sync_status === 'dirty'
+      const now = isWrittenSince ? laterOf(row.updated_at, serverUpdatedAt) : serverUpdatedAt
+      update.run(now, isWrittenSince ? 'dirty' : 'synced', id)
+      noteNewTime(id, row.updated_at, now)
+      if (isWrittenSince && table === 'entries') confirmPushedText(id)
+    }
+  })()
+}
+
+/** The time of a local change that came after what the backend confirms, by this clock or another. */
+function laterOf(localTime: string, serverTime: string): string {
+  const after = Date.parse(serverTime) + 1
+  return Date.parse(localTime) >= after ? localTime : new Date(after).toISOString()
+}
+
+function confirmPushedText(entryId: string) {
+  db().prepare('update unsynced_days set common_text = pushed_text, pushed_text = null where entry_id = ?').run(entryId)
+}
+
+export function resetToDirtyBatch(table: SyncedTable, ids: string[]): void {
+  db()
+    .prepare(`
+      update ${requireSyncTable(table)} set sync_status = 'dirty'
+      where sync_status = 'syncing' and id in (select value from json_each(?))`)
+    .run(JSON.stringify(ids))
+}

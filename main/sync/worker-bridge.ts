@@ -1,0 +1,71 @@
+/** Answers what the sync worker asks of the journal's file. The worker itself never opens it. */
+
+import { createLogger } from '#services/logging/logger.ts'
+import type {
+  FromSyncWorker,
+  SyncDatabase,
+  SyncDatabaseAnswer,
+  SyncDatabaseRequest,
+  ToSyncWorker,
+} from '#services/sync/worker-messages.ts'
+import type { WorkerProcess } from '#shell/workers.ts'
+import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds } from '../db-ops/galleries.ts'
+import { errorText } from '../error-text.ts'
+import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
+import { takeRemoteId } from './doubles.ts'
+import { garbageCollectLocal, listSyncedRows, settleMissingRows } from './garbage.ts'
+import { finishPull } from './pull-progress.ts'
+import { applyPulledRecords } from './pulled-records.ts'
+import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
+
+const log = createLogger('WorkerBridge')
+
+type Operations = {
+  [Method in keyof SyncDatabase]: (
+    ...args: Parameters<SyncDatabase[Method]>
+  ) => ReturnType<SyncDatabase[Method]> | Promise<ReturnType<SyncDatabase[Method]>>
+}
+
+const operations: Operations = {
+  getSyncCursor,
+  updateSyncCursor,
+  setGcEpoch,
+  garbageCollectLocal,
+  applyPulledRecords,
+  finishPull,
+  resetSyncingToDirty,
+  claimDirtyRowsForPush,
+  markSyncedBatch,
+  resetToDirtyBatch,
+  takeRemoteId,
+  listSyncedRows,
+  settleMissingRows,
+  getAllActiveAttachmentFileRecords,
+  getKeptAttachmentIds,
+}
+
+/** Before the worker gets its first message. */
+export function setupWorkerBridge(worker: WorkerProcess<ToSyncWorker, FromSyncWorker>): void {
+  worker.onMessage((message) => {
+    if (message.type === 'db-request') void handleWorkerDbRequest(message).then((answer) => worker.postMessage(answer))
+  })
+}
+
+export async function handleWorkerDbRequest({
+  requestId,
+  method,
+  args,
+}: SyncDatabaseRequest): Promise<SyncDatabaseAnswer> {
+  try {
+    return { type: 'db-reply', requestId, result: await executeDbMethod(method, args) }
+  } catch (error) {
+    log.error(`Worker DB request failed: ${method}`, { error: errorText(error) })
+    return { type: 'db-error', requestId, error: errorText(error) || 'Unknown error' }
+  }
+}
+
+async function executeDbMethod(method: keyof SyncDatabase, args: unknown[]): Promise<unknown> {
+  if (!Object.hasOwn(operations, method)) throw new Error(`Unknown worker DB method: ${method}`)
+  const operation = operations[method] as (...args: unknown[]) => unknown
+  return operation(...args)
+}
