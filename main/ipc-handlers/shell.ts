@@ -1,5 +1,5 @@
 import { TINFOIL_PROXY_URL } from '#config/environment.ts'
-import { getTinfoilVerificationDocument } from '#services/ai/verification.ts'
+import { getTinfoilVerificationDocument } from '#services/ai/transport.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { openExternal } from '#shell/external.ts'
 import { exportJournalMarkdownArchive } from '../export/markdown-export.ts'

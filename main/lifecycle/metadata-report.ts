@@ -8,6 +8,8 @@ import { singleFlight } from './single-flight.ts'
 
 const PLATFORM_NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
 
+const REPORT_TIMEOUT_MS = 60_000
+
 const log = createLogger('Metadata')
 
 let subscriptions: (() => void)[] = []
@@ -64,6 +66,7 @@ async function upsertMetadata(userId: string, accessToken: string): Promise<void
       platform: PLATFORM_NAMES[process.platform] ?? process.platform,
       app_version: APP_VERSION,
     }),
+    signal: AbortSignal.timeout(REPORT_TIMEOUT_MS),
   })
   await response.body?.cancel()
   if (!response.ok) throw new Error(`Metadata upsert failed with status ${response.status}`)

@@ -51,7 +51,7 @@ const notFound = (): ServedFile => ({ status: 404, headers: {}, body: new Uint8A
 async function fetchFromDevServer(url: URL): Promise<ServedFile> {
   const address = DEV_SERVER_URL + url.pathname + url.search
   try {
-    const response = await fetch(address)
+    const response = await fetch(address, { signal: AbortSignal.timeout(30_000) })
     return {
       status: response.status,
       headers: { 'Content-Type': response.headers.get('content-type') ?? 'application/octet-stream' },

@@ -1,39 +1,187 @@
-/** Runs an AI request of background work: tried twice, and the second failure pauses all background AI work. */
-export async function retryAnalysisRequest<Result>(
-  operation: () => Promise<Result>,
-  _signal?: AbortSignal,
-): Promise<Result> {
-  return operation()
+/**
+ * One calm behaviour for all AI work that nobody waits for: the analysis of entries, search vectors, chapters. Each request
+ * is tried twice. When the service asks for patience, all of them hold back together; when a request fails for the second
+ * time, all of them stop until somebody asks to go on. Conversations take no part in this.
+ *
+ * Work belongs to a generation. A pause ends everything that runs in the present one; going on begins the next.
+ */
+
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { joinSignals, LONGEST_TIMER_MS, waitForRetry } from '../abort.ts'
+import { createEvent } from '../in-process-event.ts'
+import { AiProviderResponseError, AiRateLimitError, isUnusableAnswer, TinfoilProxyPlaintextError } from './errors.ts'
+
+export type AnalysisPolicyPauseReason = 'service_unavailable'
+
+const SHORTEST_COOLDOWN_MS = 60_000
+
+interface Scope {
+  policy: AnalysisRequestPolicy
+  generation: AbortController
 }
 
+/** Follows background work through everything that it awaits. */
+const scope = new AsyncLocalStorage<Scope | undefined>()
+
+/** What others start when they hear of a change is no part of the work that caused it. */
+const outsideScope = <Result>(run: () => Result) => scope.run(undefined, run)
+
 export class AnalysisRequestPolicy {
-  get reason(): 'service_unavailable' | null {
-    return null
+  #generation = new AbortController()
+  #userId: string | null = null
+  #pauseReason: AnalysisPolicyPauseReason | null = null
+  #retryAt = 0
+  #cooldownTimer: NodeJS.Timeout | undefined
+  #checkConnection: () => Promise<unknown> = async () => {}
+  readonly #changed = createEvent<void>('analysis-policy-changed')
+
+  readonly onChanged = this.#changed.on
+
+  get reason(): AnalysisPolicyPauseReason | null {
+    return this.#pauseReason
   }
+
   get blocked(): boolean {
-    return false
+    return this.#pauseReason !== null
   }
+
   get rateLimited(): boolean {
-    return false
+    return this.#retryAt > Date.now()
   }
-  setUser(_userId: string): void {}
-  /** Asked before a request that got no answer is repeated or pauses anything: a closed laptop is no outage. */
-  setConnectionCheck(_check: () => Promise<unknown>): void {}
-  onChanged(_listener: () => void): () => void {
-    return () => {}
+
+  /** Another user's work neither waits nor rests for what this one's met. */
+  setUser(userId: string): void {
+    if (this.#userId !== null && this.#userId !== userId) this.resume()
+    this.#userId = userId
   }
-  pause(_reason: 'service_unavailable'): void {}
-  resume(): void {}
-  /** The operation passes the signal that it is given on to its AI requests. */
+
+  /**
+   * A closed laptop is no outage. The check runs when a request got no answer; whoever watches the connection then ends the
+   * work through its signal, and nothing is paused.
+   */
+  setConnectionCheck(check: () => Promise<unknown>): void {
+    this.#checkConnection = check
+  }
+
+  pause(reason: AnalysisPolicyPauseReason): void {
+    if (this.blocked) return
+    this.#pauseReason = reason
+    this.#endCooldown()
+    this.#tell(() => this.#generation.abort(new Error('Analysis paused')))
+  }
+
+  resume(): void {
+    const old = this.#generation
+    this.#generation = new AbortController()
+    this.#pauseReason = null
+    this.#endCooldown()
+    this.#tell(() => old.abort(new Error('Analysis restarted')))
+  }
+
+  /** The operation passes the signal that it is given on to its requests, so that a pause reaches them. */
   async run<Result>(
     signal: AbortSignal | undefined,
     operation: (signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
-    return operation(signal ?? new AbortController().signal)
+    const generation = this.#generation
+    const joined = joinSignals([signal, generation.signal])
+    try {
+      joined.signal.throwIfAborted()
+      const result = await scope.run({ policy: this, generation }, () => operation(joined.signal))
+      joined.signal.throwIfAborted()
+      return result
+    } catch (error) {
+      throw joined.signal.aborted ? joined.signal.reason : error
+    } finally {
+      joined.end()
+    }
   }
+
+  /** Returns once no request has to hold back. */
+  async wait(signal?: AbortSignal): Promise<void> {
+    const joined = joinSignals([this.#generationOfWork().signal, signal])
+    try {
+      joined.signal.throwIfAborted()
+      while (this.rateLimited) await waitForRetry(this.#retryAt - Date.now(), joined.signal)
+    } finally {
+      joined.end()
+    }
+  }
+
+  async retry<Result>(operation: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+    const generation = this.#generationOfWork()
+    const stopIfEnded = () => {
+      signal?.throwIfAborted()
+      generation.signal.throwIfAborted()
+    }
+    const attempt = async () => {
+      await this.wait(signal)
+      try {
+        return { result: await operation() }
+      } catch (error) {
+        stopIfEnded()
+        if (!wasAnswered(error)) {
+          await outsideScope(this.#checkConnection).catch(() => {})
+          stopIfEnded()
+        }
+        return { error }
+      }
+    }
+
+    const first = await attempt()
+    if ('result' in first) return first.result as Result
+    if (first.error instanceof AiRateLimitError) this.#coolDown(first.error.retryAfterMs)
+
+    const second = await attempt()
+    if ('result' in second) return second.result as Result
+    if (!isUnusableAnswer(second.error)) this.pause('service_unavailable')
+    throw second.error
+  }
+
+  /** Work from before a pause or a change of user is over, even where it has not noticed yet. */
+  #generationOfWork(): AbortController {
+    const work = scope.getStore()
+    return work?.policy === this ? work.generation : this.#generation
+  }
+
+  #coolDown(retryAfterMs = 0): void {
+    this.#retryAt = Math.max(this.#retryAt, Date.now() + Math.max(SHORTEST_COOLDOWN_MS, retryAfterMs))
+    this.#tell(() => this.#startCooldownTimer())
+  }
+
+  #startCooldownTimer(): void {
+    clearTimeout(this.#cooldownTimer)
+    const left = this.#retryAt - Date.now()
+    if (left <= 0) this.#changed.emit()
+    else this.#cooldownTimer = setTimeout(() => this.#startCooldownTimer(), Math.min(left, LONGEST_TIMER_MS)).unref()
+  }
+
+  #endCooldown(): void {
+    clearTimeout(this.#cooldownTimer)
+    this.#retryAt = 0
+  }
+
+  #tell(change: () => void): void {
+    outsideScope(() => {
+      change()
+      this.#changed.emit()
+    })
+  }
+}
+
+/** Whether the service said anything at all. */
+function wasAnswered(error: unknown): boolean {
+  const answers = [AiRateLimitError, AiProviderResponseError, TinfoilProxyPlaintextError]
+  return isUnusableAnswer(error) || answers.some((answer) => error instanceof answer)
 }
 
 export const analysisRequestPolicy = new AnalysisRequestPolicy()
 
-/** Whether this runs as background work. */
-export const isAnalysisRequest = () => false
+/** Whether the calling code runs as background work. */
+export const isAnalysisRequest = () => scope.getStore() !== undefined
+
+/** Tries a request twice when it is part of background work, and once when somebody waits for it. */
+export function retryAnalysisRequest<Result>(operation: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
+  const policy = scope.getStore()?.policy
+  return policy ? policy.retry(operation, signal) : operation()
+}

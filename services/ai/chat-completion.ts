@@ -1,9 +1,91 @@
-import type { AiRequestOptions, ChatCompletionRequest, ChatCompletionResponse } from './chat-types.ts'
+/** One question to a chat model and its whole answer, whether that came in one piece or as a stream. */
 
-/** One answer, whether it came in one piece or as a stream. */
+import { randomUUID } from 'node:crypto'
+import { createLogger } from '../logging/logger.ts'
+import { parseAnswer, readAnswer } from './answers.ts'
+import type { AiRequestOptions, ChatCompletionRequest, ChatCompletionResponse } from './chat-types.ts'
+import {
+  type AiRequestDiagnostics,
+  attachAiRequestDiagnostics,
+  ensureAiProviderResponseOk,
+  getAiErrorDiagnostics,
+  getAiResponseDiagnostics,
+  normalizeAiProviderTransportError,
+} from './diagnostics.ts'
+import { markRefusedText } from './errors.ts'
+import { parseOpenAiUsage, readOpenAiChatCompletionStream } from './event-stream.ts'
+import { getAiProviderAdapter } from './provider-adapter.ts'
+
+export const CHAT_STREAMING_ENV_VAR = 'CONFIDENTIAL_AI_CHAT_STREAMING_ENABLED'
+
+const log = createLogger('AIRequest')
+
+export function isChatStreamingEnabled(): boolean {
+  const value = process.env[CHAT_STREAMING_ENV_VAR]?.trim().toLowerCase() ?? ''
+  return ['1', 'true', 'yes', 'on'].includes(value)
+}
+
 export async function callChatCompletion(
-  _request: ChatCompletionRequest,
-  _options: AiRequestOptions,
+  chat: ChatCompletionRequest,
+  options: AiRequestOptions,
 ): Promise<ChatCompletionResponse> {
-  throw new Error('The AI client is not connected yet')
+  const adapter = getAiProviderAdapter(options.provider)
+  const streaming = options.streaming ?? isChatStreamingEnabled()
+  const request = adapter.prepareChatRequest(chat, options, streaming)
+  const { model } = request
+  const requestId = randomUUID()
+  const startedAt = Date.now()
+  const context: AiRequestDiagnostics = {
+    requestId,
+    provider: adapter.provider,
+    model,
+    requestName: request.response_format?.json_schema.name ?? 'chat',
+    reasoningEffort: request.reasoning_effort,
+    streaming,
+    timeoutMs: options.timeout,
+  }
+  let known = context
+  let phase = 'transport'
+
+  try {
+    const response = await adapter.postChatCompletion({
+      ...options,
+      accept: streaming ? 'text/event-stream' : 'application/json',
+      body: JSON.stringify(request),
+      model,
+      requestId,
+    })
+    known = { ...context, ...getAiResponseDiagnostics(response) }
+    phase = 'http_status'
+    await ensureAiProviderResponseOk({ provider: adapter.provider, response, requestId })
+    phase = streaming ? 'stream' : 'response_body'
+    const completion = streaming
+      ? await readOpenAiChatCompletionStream({ response, requestId, requestModel: model })
+      : await readCompletion(response)
+    attachAiRequestDiagnostics(completion, known)
+    options.onUsage?.({ requestId, model, durationMs: Date.now() - startedAt, usage: completion.usage ?? null })
+    return completion
+  } catch (thrown) {
+    const error = markRefusedText(normalizeAiProviderTransportError(adapter.provider, thrown))
+    const failure = getAiErrorDiagnostics(error)
+    // The transport has logged its own failures.
+    if (!options.signal?.aborted && !failure.phase) {
+      const durationMs = Date.now() - startedAt
+      log.error('ai.chat.failed', { ...known, ...failure, phase, durationMs, cancelled: false })
+    }
+    throw error
+  }
+}
+
+async function readCompletion(response: Response): Promise<ChatCompletionResponse> {
+  const body = await response.text()
+  return readAnswer(() => normalizeCompletionResponse(parseAnswer(body)))
+}
+
+export function normalizeCompletionResponse(value: unknown): ChatCompletionResponse {
+  if (typeof value !== 'object' || value === null) {
+    throw new Error('AI provider returned an invalid chat completion response')
+  }
+  const { usage, ...completion } = value as ChatCompletionResponse
+  return { ...completion, usage: parseOpenAiUsage(usage) }
 }

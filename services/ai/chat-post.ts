@@ -1,8 +1,11 @@
+import { randomUUID } from 'node:crypto'
 import type { ReflectReasoningEffort } from '#shared/models.ts'
-import type { AccessToken, ChatCompletionRequest } from './chat-types.ts'
+import type { AccessToken, AiProvider, ChatCompletionRequest } from './chat-types.ts'
+import { ensureAiProviderResponseOk, normalizeAiProviderTransportError } from './diagnostics.ts'
+import { getAiProviderAdapter, type PreparedChatRequest } from './provider-adapter.ts'
 
 export interface ChatPostSettings {
-  provider?: string
+  provider?: AiProvider
   accessToken: AccessToken
   proxyUrl: string
   model: string
@@ -12,10 +15,29 @@ export interface ChatPostSettings {
 }
 
 /** Sends what a chat asks and hands back the answer unread, so that the chat can show it while it grows. */
-export async function postChat(_post: {
+export async function postChat(post: {
   base: ChatPostSettings
   request: ChatCompletionRequest
   streaming: boolean
-}): Promise<{ response: Response; requestId: string; request: ChatCompletionRequest }> {
-  throw new Error('The AI client is not connected yet')
+}): Promise<{ response: Response; requestId: string; request: PreparedChatRequest }> {
+  const { accessToken, proxyUrl, signal, timeout, provider, model, reasoningEffort } = post.base
+  const adapter = getAiProviderAdapter(provider)
+  const requestId = randomUUID()
+  const request = adapter.prepareChatRequest(post.request, { model, reasoning_effort: reasoningEffort }, post.streaming)
+  try {
+    const response = await adapter.postChatCompletion({
+      accept: post.streaming ? 'text/event-stream' : 'application/json',
+      body: JSON.stringify(request),
+      model: request.model,
+      accessToken,
+      proxyUrl,
+      requestId,
+      signal,
+      timeout,
+    })
+    await ensureAiProviderResponseOk({ provider: adapter.provider, response, requestId })
+    return { response, requestId, request }
+  } catch (error) {
+    throw normalizeAiProviderTransportError(adapter.provider, error)
+  }
 }

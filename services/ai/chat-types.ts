@@ -8,6 +8,9 @@ import type { ReflectReasoningEffort } from '#shared/models.ts'
  */
 export type AccessToken = string | (() => string | null | Promise<string | null>)
 
+/** Who answers. There is one service so far. */
+export type AiProvider = 'tinfoil'
+
 export type ChatContentPart =
   | { type: 'text'; text: string }
   /** The image itself, as a "data:" address. */
@@ -92,8 +95,7 @@ export interface AiUsageEvent {
 export interface AiRequestOptions {
   accessToken: AccessToken
   proxyUrl: string
-  /** Always "tinfoil" so far. */
-  provider?: string
+  provider?: AiProvider
   /** Where the request itself names none. */
   model?: string
   reasoning_effort?: ReflectReasoningEffort | null

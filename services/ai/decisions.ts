@@ -1,6 +1,19 @@
+/**
+ * Questions to the small models that sort and judge: yes or no, one of several, or how much. Up to 64 are asked about one
+ * text at once.
+ */
+
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { retryAnalysisRequest } from './analysis-policy.ts'
+import { parseAnswer, readAnswer } from './answers.ts'
 import type { AccessToken } from './chat-types.ts'
+import { attachAiRequestDiagnostics, ensureAiProviderResponseOk, getAiResponseDiagnostics } from './diagnostics.ts'
+import { markRefusedText } from './errors.ts'
+import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from './transport.ts'
 
 export const MAX_DECISION_QUESTIONS = 64
+const MAX_CHOICES = 26
 
 export type DecisionModel = 'decision-small' | 'decision-medium' | 'decision-large'
 
@@ -15,11 +28,16 @@ export type DecisionQuestion =
   /** `levels` go from the lowest to the highest. */
   | { name: string; type: 'score'; instructions: string; levels: { label: string; description: string }[] }
 
-export type DecisionAnswer =
-  | { name: string; type: 'predicate'; probability: number }
-  | { name: string; type: 'choice'; choice: string; confidence: number }
-  /** `score` runs from 0 to the last level, and may fall between two. */
-  | { name: string; type: 'score'; score: number; confidence: number }
+const share = z.number().min(0).max(1)
+const DecisionAnswerSchema = z.discriminatedUnion('type', [
+  z.object({ type: z.literal('predicate'), name: z.string(), probability: share }),
+  z.object({ type: z.literal('choice'), name: z.string(), choice: z.string(), confidence: share }),
+  z.object({ type: z.literal('score'), name: z.string(), score: z.number().min(0), confidence: share }),
+])
+const DecisionResponseSchema = z.object({ answers: z.array(DecisionAnswerSchema) })
+
+/** A `score` runs from 0 to the last level, and may fall between two. */
+export type DecisionAnswer = z.infer<typeof DecisionAnswerSchema>
 
 /** The answers to these questions, each of its question's type. */
 export type DecisionAnswers<Questions extends readonly DecisionQuestion[]> = {
@@ -36,18 +54,72 @@ export interface DecisionOptions {
 
 /** One answer a question, in the order of the questions. */
 export async function evaluateDecisions<const Questions extends readonly DecisionQuestion[]>(
-  _input: string,
-  _questions: Questions,
-  _options: DecisionOptions,
+  input: string,
+  questions: Questions,
+  options: DecisionOptions,
 ): Promise<DecisionAnswers<Questions>> {
-  throw new Error('The AI client is not connected yet')
+  checkQuestions(questions)
+  const answers =
+    questions.length > 0 ? await retryAnalysisRequest(() => ask(input, questions, options), options.signal) : []
+  return answers as DecisionAnswers<Questions>
 }
 
 /** How likely the answer is yes, from 0 to 1. */
-export async function decidePredicate(
-  _input: string,
-  _instructions: string,
-  _options: DecisionOptions,
-): Promise<number> {
-  throw new Error('The AI client is not connected yet')
+export async function decidePredicate(input: string, instructions: string, options: DecisionOptions): Promise<number> {
+  const [answer] = await evaluateDecisions(input, [{ name: 'eligible', type: 'predicate', instructions }], options)
+  return answer.probability
+}
+
+async function ask(
+  input: string,
+  questions: readonly DecisionQuestion[],
+  options: DecisionOptions,
+): Promise<DecisionAnswer[]> {
+  const { model } = options
+  const requestId = randomUUID()
+  try {
+    const response = await postToTinfoilProxy({
+      ...options,
+      path: TINFOIL_PROXY_PATHS.DECISIONS,
+      body: JSON.stringify({ model, input, questions }),
+      requestId,
+    })
+    await ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId })
+    const body = await response.text()
+    const answers = readAnswer(() => matchAnswers(questions, DecisionResponseSchema.parse(parseAnswer(body)).answers))
+    attachAiRequestDiagnostics(answers, { ...getAiResponseDiagnostics(response), requestId, model })
+    return answers
+  } catch (error) {
+    throw markRefusedText(error)
+  }
+}
+
+function checkQuestions(questions: readonly DecisionQuestion[]): void {
+  if (questions.length > MAX_DECISION_QUESTIONS) throw new Error('Too many decision questions')
+  if (new Set(questions.map(({ name }) => name)).size < questions.length) {
+    throw new Error('Duplicate decision question names')
+  }
+  for (const question of questions) {
+    if (question.type === 'choice' && (question.choices.length < 2 || question.choices.length > MAX_CHOICES)) {
+      throw new Error('Invalid decision choices')
+    }
+    if (question.type === 'score' && question.levels.length < 2) throw new Error('Invalid decision score levels')
+  }
+}
+
+function matchAnswers(questions: readonly DecisionQuestion[], answers: DecisionAnswer[]): DecisionAnswer[] {
+  if (answers.length !== questions.length) throw new Error('Incomplete decision response')
+  const byName = new Map(answers.map((answer) => [answer.name, answer]))
+  if (byName.size < answers.length) throw new Error('Duplicate decision answer')
+  return questions.map((question) => {
+    const answer = byName.get(question.name)
+    if (answer?.type !== question.type) throw new Error('Unknown or mistyped decision answer')
+    if (question.type === 'choice' && answer.type === 'choice') {
+      if (!question.choices.some(({ value }) => value === answer.choice)) throw new Error('Unknown decision choice')
+    }
+    if (question.type === 'score' && answer.type === 'score') {
+      if (answer.score > question.levels.length - 1) throw new Error('Out-of-range decision score')
+    }
+    return answer
+  })
 }

@@ -81,6 +81,15 @@ export function markUnusableAnswer<Failure>(error: Failure): Failure {
   return error
 }
 
+/** These refuse the text that was sent: it is too long, say. */
+const REFUSALS = [400, 413, 422]
+
+/** The same of a model's refusal. Search vectors don't use it: no text is refused one. */
+export function markRefusedText<Failure>(error: Failure): Failure {
+  const isRefusal = error instanceof AiProviderResponseError && REFUSALS.includes(error.status)
+  return isRefusal ? markUnusableAnswer(error) : error
+}
+
 /**
  * Whether the service did answer, but refused this very text or said something that can't be used. Such a failure ends only
  * the work it belongs to; everything else that analysis does goes on.

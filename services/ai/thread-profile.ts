@@ -1,10 +1,10 @@
-import { countTextTokens } from './token-count.ts'
+import { hasAtMostTokens } from './token-count.ts'
 
 /** The longest description of a thread that is kept: it goes along with many later questions. */
 export const MAX_THREAD_PROFILE_TOKENS = 500
 
 export function isThreadProfileWithinBudget(profile: string): boolean {
-  return countTextTokens(profile) <= MAX_THREAD_PROFILE_TOKENS
+  return hasAtMostTokens(profile, MAX_THREAD_PROFILE_TOKENS)
 }
 
 /** Answers the profile without blanks around it. */

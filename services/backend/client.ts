@@ -6,6 +6,7 @@
  * request.
  */
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
+import { joinSignals, withSignalledBody } from '../abort.ts'
 
 export type BackendClient = SupabaseClient
 
@@ -45,15 +46,16 @@ export async function assertRemoteCryptoV2(client: BackendClient): Promise<void>
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
 }
 
-/** A fetch that gives up after the given time, or when the caller does. */
+/** A fetch that gives up after the given time, or when the caller does, also while the body is read. */
 export function createTimeoutFetch(timeoutMs: number): typeof fetch {
   return async (input, init) => {
     const callers = init?.signal ?? (input instanceof Request ? input.signal : null)
-    const limit = AbortSignal.timeout(timeoutMs)
+    const limit = joinSignals([callers], timeoutMs)
     try {
-      return await fetch(input, { ...init, signal: callers ? AbortSignal.any([callers, limit]) : limit })
+      return withSignalledBody(await fetch(input, { ...init, signal: limit.signal }), limit)
     } catch (error) {
-      if (!limit.aborted || callers?.aborted) throw error
+      limit.end()
+      if (!limit.signal.aborted || callers?.aborted) throw error
       throw new Error(`Supabase request timed out after ${timeoutMs}ms`, { cause: error })
     }
   }

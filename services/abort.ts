@@ -1,0 +1,115 @@
+/**
+ * Ending work when its caller gives up or its time is over.
+ *
+ * Node.js 20 forgets what `AbortSignal.any([signal, AbortSignal.timeout(ms)])` joined at the next garbage collection, and the
+ * work then lasts for ever. So a signal here has a controller and a timer of its own.
+ */
+
+export interface JoinedSignal {
+  signal: AbortSignal
+  /** To be called when the work is over: what was joined may live much longer. */
+  end(): void
+}
+
+/** One signal that fires with the first of these, or when the time is over. */
+export function joinSignals(signals: (AbortSignal | null | undefined)[], timeoutMs?: number): JoinedSignal {
+  const controller = new AbortController()
+  const listeners = signals.flatMap((signal) => {
+    if (!signal) return []
+    const pass = () => controller.abort(signal.reason)
+    if (signal.aborted) pass()
+    signal.addEventListener('abort', pass)
+    return [() => signal.removeEventListener('abort', pass)]
+  })
+  const timer = timeoutMs === undefined ? undefined : setTimeout(() => controller.abort(timeoutError()), timeoutMs)
+  timer?.unref()
+  return {
+    signal: controller.signal,
+    end() {
+      clearTimeout(timer)
+      for (const stopListening of listeners) stopListening()
+    },
+  }
+}
+
+const timeoutError = () => new DOMException('The operation was aborted due to timeout', 'TimeoutError')
+
+/**
+ * A response whose body obeys the signal to its last byte, and ends it there. What decrypts an answer, for one, forgets every
+ * signal once the headers have come.
+ */
+export function withSignalledBody(response: Response, { signal, end }: JoinedSignal): Response {
+  if (!response.body) {
+    end()
+    return response
+  }
+  const reader = response.body.getReader()
+  const body = new ReadableStream<Uint8Array>({
+    start(controller) {
+      const giveUp = () => {
+        end()
+        controller.error(signal.reason)
+        reader.cancel(signal.reason).catch(() => {})
+      }
+      if (signal.aborted) giveUp()
+      else signal.addEventListener('abort', giveUp, { once: true })
+    },
+    async pull(controller) {
+      try {
+        const { done, value } = await reader.read()
+        if (signal.aborted) return
+        if (!done) return controller.enqueue(value)
+        end()
+        controller.close()
+      } catch (error) {
+        end()
+        controller.error(error)
+      }
+    },
+    cancel(reason) {
+      end()
+      return reader.cancel(reason)
+    },
+  })
+  return new Response(body, response)
+}
+
+/** What the work answers, or the signal's reason as soon as it fires, whether the work heeds it or not. */
+export async function orAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  signal.throwIfAborted()
+  let giveUp = () => {}
+  const aborted = new Promise<never>((_resolve, reject) => {
+    giveUp = () => reject(signal.reason)
+    signal.addEventListener('abort', giveUp)
+  })
+  try {
+    return await Promise.race([work, aborted])
+  } finally {
+    signal.removeEventListener('abort', giveUp)
+  }
+}
+
+/** A timer for longer than this fires at once. */
+export const LONGEST_TIMER_MS = 2 ** 31 - 1
+
+export async function waitForRetry(delayMs: number, signal?: AbortSignal): Promise<void> {
+  const until = Date.now() + delayMs
+  do {
+    await sleep(Math.min(until - Date.now(), LONGEST_TIMER_MS), signal)
+  } while (Date.now() < until)
+}
+
+function sleep(delayMs: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) return reject(signal.reason)
+    const giveUp = () => {
+      clearTimeout(timer)
+      reject(signal?.reason)
+    }
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', giveUp)
+      resolve()
+    }, delayMs)
+    signal?.addEventListener('abort', giveUp, { once: true })
+  })
+}
