@@ -1,14 +1,27 @@
+import { answerEligibility, answerLinking, answerMoment, answerRelations } from './answers/decisions.ts'
 import { answerEmbeddings } from './answers/embeddings.ts'
+import { answerExtraction } from './answers/extraction.ts'
 import type { Completion } from './completions.ts'
-import { type Body, type DecisionsBody, type EmbeddingsBody, type Kind, UnknownKind } from './kinds.ts'
-import { wordsOf } from './reading/text.ts'
+import { type Body, type ChatBody, type DecisionsBody, type EmbeddingsBody, type Kind, UnknownKind } from './kinds.ts'
+
+const decisions: Partial<Record<Kind, (body: DecisionsBody) => object>> = {
+  eligibility: answerEligibility,
+  linking: answerLinking,
+  moment: answerMoment,
+  relations: answerRelations,
+}
+
+/** What goes out as the JSON content of a chat completion. */
+const structured: Partial<Record<Kind, (body: ChatBody) => object>> = {
+  entry_extraction: answerExtraction,
+}
 
 /** Reads by rules, so that the same request always gets the same answer. All that it says comes from the text it was sent. */
 export function answerByRules(kind: Kind, body: Body): Completion | object {
+  const decide = decisions[kind]
+  if (decide) return decide(body as DecisionsBody)
   if (kind === 'embeddings') return answerEmbeddings(body as EmbeddingsBody)
-  if (kind === 'eligibility') {
-    const { input } = body as DecisionsBody
-    return { answers: [{ name: 'eligible', type: 'predicate', probability: wordsOf(input).length > 1 ? 0.95 : 0.05 }] }
-  }
+  const write = structured[kind]
+  if (write) return { content: JSON.stringify(write(body as ChatBody)) }
   throw new UnknownKind(`how to answer "${kind}" yet`)
 }

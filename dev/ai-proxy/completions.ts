@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import type { ChatBody, ToolCall } from './kinds.ts'
+import type { ChatToolCall } from '#services/ai/chat-types.ts'
+import type { ChatBody } from './kinds.ts'
 
 /** What the service says in a chat, and the two forms in which it goes out: at once, or as events. */
 export interface Completion {
   content: string
-  toolCalls?: ToolCall[]
+  toolCalls?: ChatToolCall[]
   finishReason?: string
 }
 
@@ -16,7 +17,7 @@ const WORDS_IN_EVENT = 3
 /** A chapter would take half a minute otherwise. */
 const MOST_EVENTS = 80
 
-export const callTool = (name: string, args: Record<string, unknown>): ToolCall => ({
+export const callTool = (name: string, args: Record<string, unknown>): ChatToolCall => ({
   id: `call_${randomUUID().slice(0, 8)}`,
   type: 'function',
   function: { name, arguments: JSON.stringify(args) },

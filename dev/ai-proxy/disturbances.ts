@@ -1,4 +1,5 @@
-import type { Kind, ToolCall } from './kinds.ts'
+import type { ChatToolCall } from '#services/ai/chat-types.ts'
+import type { Kind } from './kinds.ts'
 
 /** What a test, or a curious developer, can make the service do instead of answering as it should. */
 export interface Disturbance {
@@ -19,7 +20,7 @@ export interface Disturbance {
 
   /** What a chat completion says. Text that is no text goes out as JSON. */
   content?: unknown
-  toolCalls?: ToolCall[]
+  toolCalls?: ChatToolCall[]
   finishReason?: string
   /** A stream that ends without its last event. */
   withoutDone?: boolean

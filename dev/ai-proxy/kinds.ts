@@ -1,3 +1,6 @@
+import type { ChatCompletionRequest, ChatMessage } from '#services/ai/chat-types.ts'
+import type { DecisionQuestion } from '#services/ai/decisions.ts'
+
 /** Which of the program's questions a request is. Tests name their disturbances by these words. */
 export type Kind =
   | 'eligibility'
@@ -23,18 +26,10 @@ const STRUCTURED: readonly string[] = [
   'chapter_document_v1',
 ] satisfies Kind[]
 
-export interface Question {
-  name: string
-  type: 'predicate' | 'score' | 'choice'
-  instructions: string
-  levels?: { label: string; description: string }[]
-  choices?: { value: string; label: string; description: string }[]
-}
-
 export interface DecisionsBody {
   model: string
   input: string
-  questions: Question[]
+  questions: DecisionQuestion[]
 }
 
 export interface EmbeddingsBody {
@@ -42,28 +37,7 @@ export interface EmbeddingsBody {
   input: string[]
 }
 
-export interface ToolCall {
-  id: string
-  type: 'function'
-  function: { name: string; arguments: string }
-}
-
-export interface Message {
-  role: 'system' | 'user' | 'assistant' | 'tool'
-  content: string | null | { type: string; text?: string }[]
-  tool_calls?: ToolCall[]
-  tool_call_id?: string
-}
-
-export interface ChatBody {
-  model: string
-  messages: Message[]
-  tools?: { function: { name: string } }[]
-  response_format?: { type: string; json_schema?: { name: string; schema: unknown } }
-  stream?: boolean
-  stream_options?: { include_usage?: boolean }
-  max_tokens?: number
-}
+export type ChatBody = ChatCompletionRequest & { model: string }
 
 export type Body = DecisionsBody | EmbeddingsBody | ChatBody
 
@@ -82,7 +56,7 @@ export function kindOf(path: string, body: Body): Kind {
   throw new UnknownKind(`the address ${path}`)
 }
 
-function kindOfDecisions(questions: Question[]): Kind {
+function kindOfDecisions(questions: DecisionQuestion[]): Kind {
   const name = questions[0]?.name ?? ''
   if (name === 'eligible') return 'eligibility'
   if (/^T\d+$/.test(name)) return 'linking'
@@ -107,7 +81,8 @@ function kindOfChat(body: ChatBody): Kind {
 
 export const hasTool = ({ tools = [] }: ChatBody, name: string) => tools.some((tool) => tool.function.name === name)
 
-export function textOf(message: Message | undefined): string {
+export function textOf(message: ChatMessage | undefined): string {
   const content = message?.content ?? ''
-  return typeof content === 'string' ? content : content.map(({ text = '' }) => text).join('\n')
+  if (typeof content === 'string') return content
+  return content.map((part) => (part.type === 'text' ? part.text : '')).join('\n')
 }

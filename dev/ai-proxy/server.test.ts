@@ -24,7 +24,11 @@ const post = (path: string, body: unknown, { token = 'good', signal }: { token?:
     signal,
   })
 
-const isEligible = { model: 'decision-small', input: 'Rain again.', questions: [{ name: 'eligible' }] }
+const isEligible = {
+  model: 'decision-small',
+  input: 'Rain again.',
+  questions: [{ name: 'eligible', type: 'predicate' }],
+}
 
 test('an answer is sealed and names its request; a bad token is refused in plain text', async () => {
   const answer = await post('decisions', isEligible)
@@ -64,6 +68,13 @@ test('an unknown kind of request is refused aloud, without a word of it', async 
   expect(await answer.text()).toContain('the decision \\"is_rich\\"')
   expect(printed.join()).toContain('is_rich')
   expect(printed.join()).not.toContain('secret')
+})
+
+test('a request that the rules stumble over fails aloud, without a word of it', async () => {
+  const answer = await post('decisions', { model: 'm', input: 'My secret.', questions: [{ name: 'T1' }] })
+  expect(answer.status).toBe(500)
+  expect(printed.at(-1)).toMatch(/SyntaxError[\s\S]*answerLinking/)
+  expect(printed.at(-1)).not.toContain('secret')
 })
 
 test('a disturbance lasts for so many answers, or for every request that holds its text', async () => {

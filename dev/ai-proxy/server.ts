@@ -117,9 +117,11 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
       )
     } catch (error) {
       if (left.signal.aborted) return
-      if (!(error instanceof UnknownKind)) throw error
-      print(`${error.message}.`)
-      await send({ status: 400, events: whole({ error: { message: error.message, type: 'invalid_request_error' } }) })
+      const isUnknown = error instanceof UnknownKind
+      const message = isUnknown ? error.message : 'The local AI service failed'
+      print(isUnknown ? `${message}.` : `${message}: ${placeOf(error as Error)}`)
+      if (response.headersSent) response.destroy()
+      else await send({ status: isUnknown ? 400 : 500, events: whole({ error: { message } }) })
     }
   }
 

@@ -6,19 +6,28 @@ const WORDS = new Intl.Segmenter('zh', { granularity: 'word' })
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u
 const ABBREVIATED = /(^|[\s(])(Mrs?|Ms|Dr|Prof|St|Hr|Fr|Mme|M|\p{Lu}|z\.B|e\.g|i\.e|ca|vs|No|Nr)\.$/u
 
-/** The segmenter takes "Dr." for the end of a sentence; such pieces are joined to the next. */
+/** More sentences than this are hardly one quotation: somebody forgot to close it. */
+const LONGEST_QUOTATION = 300
+
+/** The segmenter ends a sentence after "Dr.", and inside quotation marks. Such pieces are joined to the next. */
 export function sentencesOf(text: string): string[] {
   const sentences: string[] = []
   let begun = ''
   for (const { segment } of SENTENCES.segment(text)) {
+    // "Am I late?" he asked.
+    if (!begun && /^\p{Ll}/u.test(segment) && /["”»]$/.test(sentences.at(-1) ?? '')) begun = `${sentences.pop()} `
     begun += segment
-    if (ABBREVIATED.test(begun.trimEnd()) && !/\n\s*$/.test(begun)) continue
+    const isCut = ABBREVIATED.test(begun.trimEnd()) || (isQuoting(begun) && begun.length < LONGEST_QUOTATION)
+    if (isCut && !/\n\s*$/.test(begun)) continue
     if (begun.trim()) sentences.push(begun.trim())
     begun = ''
   }
   if (begun.trim()) sentences.push(begun.trim())
   return sentences
 }
+
+const isQuoting = (text: string) =>
+  (text.match(/"/g)?.length ?? 0) % 2 === 1 || text.lastIndexOf('“') > text.lastIndexOf('”')
 
 /** Lower case and without accents, so that "Café" and "cafe" are one word. */
 export const folded = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
@@ -28,3 +37,6 @@ export function wordsOf(text: string): string[] {
   if (!UNSPACED.test(text)) return words
   return words.flatMap((word) => (UNSPACED.test(word) ? [...WORDS.segment(word)].map(({ segment }) => segment) : word))
 }
+
+/** "Walks", "walked" and "walking" are one word here, by their first letters. */
+export const stemOf = (word: string) => word.replace(/(?:ies|ing|ed|es|s|ly|en|er|e)$/, '').slice(0, 6) || word

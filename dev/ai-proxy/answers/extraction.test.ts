@@ -1,0 +1,91 @@
+import { expect, test } from 'vitest'
+import { answerExtraction } from './extraction.ts'
+
+/** Numbers the lines of a page as the program numbers its sentences and list items. */
+function extract(page: string) {
+  let id = 0
+  const listing = page.split('\n').map((text) => (text ? JSON.stringify({ id: ++id, text }) : ''))
+  const { moments } = answerExtraction({
+    model: 'm',
+    messages: [{ role: 'user', content: `# The journal entry\n\n${listing.join('\n')}` }],
+  })
+  const assigned = moments.flatMap(({ source_ranges }) =>
+    source_ranges.flatMap(({ first, last }) => Array.from({ length: last - first + 1 }, (_, i) => first + i)),
+  )
+  expect(assigned).toEqual(Array.from({ length: id }, (_, i) => i + 1))
+  return moments
+}
+
+test.each([
+  [
+    'each matter of a day',
+    `Woke up late and had to run for the bus.
+
+In the afternoon I had my first piano lesson with Mrs. Kowalski.
+She gave me a page of scales.
+
+Called Mum in the evening.`,
+    ['Woke up late', 'First piano lesson with Mrs Kowalski', 'Called Mum in the evening'],
+  ],
+  [
+    'a whole day in one paragraph',
+    `Ran 5k along the canal before work.
+Slow, but I did it!
+After work I met Sophie at the Italian place and we talked for hours.`,
+    ['Ran 5k along the canal before work', 'Met Sophie at the Italian place'],
+  ],
+  [
+    'a day in points',
+    `- Ran 5k by the river
+- Lunch with Tom at the Greek place`,
+    ['Ran 5k by the river', 'Lunch with Tom at the Greek place'],
+  ],
+  [
+    'a list that belongs together',
+    `Three good things today:
+
+- the sun on the balcony
+- Ana laughed at my joke`,
+    ['Three good things today'],
+  ],
+  [
+    'headings',
+    `# Therapy
+
+We talked about Dad again.
+
+# Evening
+
+Made curry for everyone.`,
+    ['Therapy', 'Made curry for everyone'],
+  ],
+  [
+    'what matters, not what comes first',
+    `I don't know where to start.\nGrandma died this morning.`,
+    ['Grandma died this morning'],
+  ],
+  ['one word', 'Tired.', ['Tired']],
+  [
+    'German',
+    `Heute hatte ich meine erste Klavierstunde bei Frau Berger.
+
+Abends mit Jonas gekocht.`,
+    ['Erste Klavierstunde bei Frau Berger', 'Mit Jonas gekocht'],
+  ],
+  ['French', `J'ai eu mon premier cours de piano avec Madame Lefèvre.`, ['Premier cours de piano avec Madame Lefèvre']],
+  [
+    'Chinese',
+    `今天上了第一节钢琴课，手指很僵硬。\n\n晚上和朋友小李吃火锅，聊了很久。`,
+    ['第一节钢琴课', '和朋友小李吃火锅'],
+  ],
+])('names %s', (_what, page, names) => {
+  expect(extract(page).map(({ name }) => name)).toEqual(names)
+})
+
+test.each([
+  ['Slept badly again. I am tired of my own head.', 'You slept badly again. You are tired of your own head.'],
+  ['Ben asked "Am I late?" and I was glad.', 'Ben asked "Am I late?" and you were glad.'],
+  ['我今天很累，早早睡了。', '你今天很累，早早睡了。'],
+])('tells the writer: %s', (page, summary) => {
+  expect(extract(page)[0]?.summary).toBe(summary)
+})

@@ -1,0 +1,60 @@
+import { folded, wordsOf } from './text.ts'
+
+const LONGEST_PHRASE = 4
+
+/**
+ * Finds the words of a list in a text, whatever their case and accents. In a list, words are parted by blanks, "_" stands for
+ * a blank inside a phrase, and "*" for any ending: "klavier*" finds "Klavierstunde". Where a longer phrase stands, its words
+ * don't count by themselves.
+ */
+export class Lexicon<Label> {
+  readonly #whole = new Map<string, Label[]>()
+  readonly #begun = new Map<string, Label[]>()
+
+  constructor(lists: Iterable<readonly [Label, string]>) {
+    for (const [label, list] of lists) {
+      for (const entry of list.trim().split(/\s+/)) {
+        const entries = entry.endsWith('*') ? this.#begun : this.#whole
+        const key = folded(entry)
+          .replace('*', '')
+          .replace(/[_'’-]/g, ' ')
+        entries.set(key, [...(entries.get(key) ?? []), label])
+      }
+    }
+  }
+
+  /** Each find with the place of its first word. */
+  *find(words: string[]): Generator<{ label: Label; at: number; found: string }> {
+    for (let at = 0; at < words.length; at++) {
+      const { labels, length } = this.#longest(words, at)
+      const found = words.slice(at, at + length).join(' ')
+      for (const label of labels) yield { label, at, found }
+      at += length - 1
+    }
+  }
+
+  #longest(words: string[], at: number): { labels: Label[]; length: number } {
+    let best: { labels: Label[]; length: number } = { labels: [], length: 1 }
+    let phrase = ''
+    for (let length = 1; length <= LONGEST_PHRASE && at + length <= words.length; length++) {
+      const word = words[at + length - 1] ?? ''
+      // Chinese has no blanks, and the segmenter cuts a phrase into more words than the list does.
+      phrase += phrase && /[a-z0-9]$/.test(word) ? ` ${word}` : word
+      const labels = this.#whole.get(phrase)
+      if (labels) best = { labels, length }
+    }
+    const word = words[at] ?? ''
+    for (let length = 4; best.labels.length === 0 && length <= word.length && this.#begun.size > 0; length++) {
+      best = { labels: this.#begun.get(word.slice(0, length)) ?? [], length: 1 }
+    }
+    return best
+  }
+
+  labelsIn(text: string): Set<Label> {
+    return new Set(Array.from(this.find(wordsOf(text)), ({ label }) => label))
+  }
+
+  isIn(text: string): boolean {
+    return !this.find(wordsOf(text)).next().done
+  }
+}

@@ -1,0 +1,80 @@
+import { isHeading, isListItem, plainText } from './markdown.ts'
+import { type Passage, read } from './passage.ts'
+import { peopleIn } from './people.ts'
+import { isDeed } from './telling.ts'
+
+/** A sentence, list item or other piece of a page, as the program numbers them. */
+export interface Unit {
+  id: number
+  text: string
+  /** An empty line stands before it. */
+  isApart: boolean
+}
+
+/** Cuts a page where it turns to another matter. Every unit goes into exactly one moment, in the order of the page. */
+export function cutIntoMoments(units: Unit[]): Unit[][] {
+  const moments: Unit[][] = []
+  let isHeaded = false
+  for (const block of blocksOf(units)) {
+    const before = moments.at(-1)
+    if (before && !startsAfresh(block) && (isHeaded || goesOn(before, block))) before.push(...block)
+    else moments.push(block)
+    // What a heading or "Three good things:" announces belongs to it.
+    isHeaded = announces(block)
+  }
+  return moments
+}
+
+const textOf = (units: Unit[]) => units.map(({ text }) => plainText(text)).join(' ')
+const wordCount = (units: Unit[]) => read(textOf(units)).words.length
+
+const startsAfresh = ([first]: Unit[]) => first !== undefined && isHeading(first.text)
+const announces = (block: Unit[]) => {
+  const last = block.at(-1)?.text ?? ''
+  return isHeading(last) || /[:：]\s*$/.test(last)
+}
+
+const LATER =
+  /^(?:then |and |later,? )?(?:in the (?:morning|afternoon|evening)|at (?:noon|night|lunch|work)|after (?:work|lunch|dinner|school|that)|this (?:morning|afternoon|evening)|tonight|am (?:vormittag|nachmittag|abend)|nachmittags|abends|mittags|nach der arbeit|heute (?:morgen|abend|nachmittag)|ce (?:matin|midi|soir)|cet après-midi|l'après-midi|le soir|après le (?:travail|déjeuner)|早上|上午|中午|下午|晚上)/iu
+/** Shorter stretches are steps of one episode. */
+const WORDS_OF_AN_EPISODE = 8
+
+/** Paragraphs; and within one that tells a whole day, its parts. A list of events is a day in points. */
+function blocksOf(units: Unit[]): Unit[][] {
+  const blocks: Unit[][] = []
+  let isListAnnounced = false
+  for (const unit of units) {
+    const block = blocks.at(-1)
+    const isPart = LATER.test(plainText(unit.text)) && block !== undefined && wordCount(block) >= WORDS_OF_AN_EPISODE
+    const isPoint = isListItem(unit.text) && !isListAnnounced && isEvent(unit)
+    if (!block || unit.isApart || isHeading(unit.text) || isPart || isPoint) blocks.push([unit])
+    else block.push(unit)
+    if (!isListItem(unit.text)) isListAnnounced = /[:：]\s*$/.test(unit.text)
+  }
+  return blocks
+}
+
+/** "Ran 5k by the river" is an event, "milk" and "call the plumber" are not. */
+function isEvent({ text }: Unit): boolean {
+  const { words, pursuits } = read(plainText(text))
+  const isTask = /^\s*[-*+]\s+\[/.test(text)
+  return words.length > 2 && !isTask && (isDeed(plainText(text)) || pursuits.size > 0 || peopleIn(text).length > 0)
+}
+
+const GOES_ON =
+  /^(?:he|she|they|it|we|that|this|then|so|but|and|also|nobody|afterwards|on the way|at home|when (?:i|we|he|she) (?:came|got|woke)|er|sie|es|das|dann|danach|aber|und|wir|il|elle|ils|elles|ça|cela|mais|et|puis|ensuite|然后|但是|不过|他|她|我们)(?!\p{L})/iu
+
+function goesOn(before: Unit[], block: Unit[]): boolean {
+  const next = read(textOf(block))
+  if (next.words.length === 0) return true // a picture or a line
+  if (block.every(({ text }) => isListItem(text)) && block.some(isEvent)) return false
+  const hasOwnMatter = next.pursuits.size > 0 || peopleIn(next.text).length > 0
+  if (next.words.length < 12 && !hasOwnMatter) return true
+  return (GOES_ON.test(next.text) && !LATER.test(next.text)) || isSameMatter(read(textOf(before)), next)
+}
+
+function isSameMatter(earlier: Passage, next: Passage): boolean {
+  const shared = [...next.pursuits].filter((pursuit) => earlier.pursuits.has(pursuit))
+  const namesAgain = peopleIn(next.text).some(({ name }) => earlier.text.includes(name.split(' ')[0] ?? name))
+  return shared.length > 0 || namesAgain
+}

@@ -1,0 +1,110 @@
+import { type LabelWords, labelWords } from '../words/events.ts'
+import { signsIn } from '../words/signs.ts'
+import { type Language, languageOf } from './language.ts'
+import { read } from './passage.ts'
+import { peopleIn } from './people.ts'
+
+const MOST_WORDS = 6
+const MOST_CHINESE_LETTERS = 14
+/** A moment is named by what stands near its start. */
+const SENTENCES = 5
+
+export interface Name {
+  name: string
+  /** The place of the sentence that it was taken from. */
+  at: number
+}
+
+/** A short label in the writer's own words: "First piano lesson with Marta". */
+export function nameOf(sentences: string[]): Name {
+  const language = languageOf(sentences.join(' '))
+  const candidates = sentences.slice(0, SENTENCES).flatMap((sentence, at) => {
+    if (isWhen(sentence)) return []
+    const bare = sentence.replace(/["“”„«»「」]/g, '').replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
+    return clausesOf(bare).map((clause, place) => {
+      const { label, worth } = labelOf(clause, language)
+      return { label, at, worth: worth - 2.5 * at - place }
+    })
+  })
+  const [best] = candidates.sort((a, b) => b.worth - a.worth)
+  const name = best?.label || sentences[0]?.slice(0, 40) || 'A note'
+  return { name: name.charAt(0).toUpperCase() + name.slice(1), at: best?.at ?? 0 }
+}
+
+/** A heading names what stands under it, unless it only says when. */
+export const nameOfHeading = (heading: string) => (isWhen(heading) ? null : heading.slice(0, 90))
+
+/** "Monday", "4 January" and "Evening". */
+const isWhen = (text: string) =>
+  /^(?:\d{1,4}[.\-/ ]*)*(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|(?:this )?(?:morning|afternoon|evening|night)|\p{L}+tag|heute|(?:am )?(?:abend|morgen)|(?:ce )?(?:matin|soir)|aujourd'hui|january|february|march|april|may|june|july|august|september|october|november|december|今天|早上|晚上)?[,. ]*(?:\d{1,4}[.,/ ]*)*$/iu.test(
+    text.trim(),
+  )
+
+const clausesOf = (sentence: string) =>
+  sentence
+    .split(
+      /[,:;.!?…—–()]+(?=\s|$)|[，。！？；：]| (?:and|but|while|because|when|where|who|which|so that|und|aber|weil|dass|et|mais|parce que|quand) /,
+    )
+    .map((clause) => clause.trim())
+    .filter(Boolean)
+    .slice(0, 2)
+
+function labelOf(clause: string, language: Language): { label: string; worth: number } {
+  if (language === 'zh') return { label: chineseLabel(clause), worth: aboutSomething(clause) }
+  const words = labelWords[language]
+  const event = eventIn(clause, words)
+  const label = event ?? shortened(withoutOpeners(clause, words), words)
+  const isLoose = words.loose.test(label) ? -4 : 0
+  const isThin = label.includes(' ') ? 0 : -3
+  return { label, worth: (event ? 2 : 0) + isLoose + isThin + aboutSomething(clause) }
+}
+
+function aboutSomething(clause: string): number {
+  const signs = signsIn(clause)
+  const isTurn = signs.has('birthOrDeath') ? 5 : signs.has('milestone') || signs.has('ending') ? 2 : 0
+  return (peopleIn(clause).length > 0 ? 2 : 0) + (read(clause).pursuits.size > 0 ? 2 : 0) + isTurn
+}
+
+function withoutOpeners(clause: string, words: LabelWords): string {
+  const shorter = clause.replace(words.openers, '')
+  return shorter === clause || !shorter ? clause : withoutOpeners(shorter, words)
+}
+
+/** "We celebrated Tom's birthday at the Thai place" is about "Tom's birthday at the Thai place". */
+function eventIn(clause: string, words: LabelWords): string | null {
+  const groups = clause.match(words.event)?.groups
+  if (!groups) return null
+  const { lead = '', event = '', rest = '' } = groups
+  // "had to run", "they call"
+  if (words.verbal.test(lead)) return null
+  const leading: string[] = []
+  for (const word of lead.trim().split(/\s+/).reverse()) {
+    if (!word || leading.length === 3 || words.before.has(word.toLowerCase())) break
+    leading.unshift(word)
+  }
+  // "funeral of my grandmother"
+  const whose = rest.match(/^ of my (\p{L}+)$/u)?.[1]
+  const label = whose ? `${whose}'s ${event}` : [...leading, event].join(' ') + rest
+  return label.includes(' ') ? shortened(label, words) : null
+}
+
+const ARTICLE = /^(?:an?|the|my|our|his|her|their|der|die|das|den|dem|eine?[mnr]?|meine?[mnr]?|l[ea]s?|une?|m[ao]n?)$/i
+
+/** Little words don't count. A longer clause is cut before one of them, and none may stand at the end. */
+function shortened(label: string, { weak }: LabelWords): string {
+  const words = label.split(/\s+/)
+  const isLittle = (word = '') => weak.has(word.toLowerCase())
+  const longest = words.filter((word) => word.length > 2)
+  if (longest.length > MOST_WORDS + 1) {
+    words.length = words.indexOf(longest[MOST_WORDS] ?? '', MOST_WORDS)
+    const link = words.findLastIndex((word) => isLittle(word) && !ARTICLE.test(word))
+    if (link > 2) words.length = link
+  }
+  while (words.length > 1 && isLittle(words.at(-1))) words.pop()
+  return words.join(' ')
+}
+
+const chineseLabel = (clause: string) => {
+  const label = clause.replace(/^(?:今天|昨天|早上|上午|中午|下午|晚上|然后|后来|终于|我们?|又|去?上了|去了|有)+/, '')
+  return (label.length > 1 ? label : clause).slice(0, MOST_CHINESE_LETTERS)
+}

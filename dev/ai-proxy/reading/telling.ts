@@ -1,0 +1,106 @@
+import { signsIn } from '../words/signs.ts'
+import { feelingsIn, QUOTED } from './feelings.ts'
+import { languageOf } from './language.ts'
+import { isHeading, isListItem, plainText } from './markdown.ts'
+import { nameOf, nameOfHeading } from './naming.ts'
+import { sentencesOf } from './text.ts'
+
+/** What a program may keep of a summary, with room to spare. */
+const LONGEST = 290
+
+/** A moment's name, and a sentence or two about it, told to whoever wrote it: "You slept badly again." */
+export function describe(markdown: string): { name: string; summary: string } {
+  const lines = markdown.split('\n').filter((line) => line.trim())
+  const heading = lines[0] && isHeading(lines[0]) ? plainText(lines[0]) : ''
+  const sentences = sentencesIn(lines.filter((line) => !isHeading(line)))
+  if (sentences.length === 0) sentences.push(heading || plainText(markdown) || '…')
+  const { name, at } = nameOf(sentences)
+  return { name: nameOfHeading(heading) || name, summary: cutAtWord(ended(toWriter(theGist(sentences, at)))) }
+}
+
+/** A list is one sentence, with whatever announces it. */
+function sentencesIn(lines: string[]): string[] {
+  const sentences: string[] = []
+  const prose = lines.filter((line) => !isListItem(line))
+  const points = lines.filter(isListItem).map((line) => plainText(line).replace(/[.;,]$/, ''))
+  if (prose.length > 0) sentences.push(...sentencesOf(plainText(prose.join('\n')).replace(/\s+/g, ' ')))
+  const announcement = sentences.findIndex((sentence) => /[:：]$/.test(sentence))
+  const list = points.join('; ')
+  if (announcement >= 0) sentences[announcement] += ` ${list}`
+  else if (list) sentences.push(list)
+  return sentences
+}
+
+/** From the sentence that gave the name: that one, the next, and how it ended. */
+function theGist(sentences: string[], from: number): string {
+  const [first = '', second = '', ...rest] = sentences.slice(from)
+  const outcome = rest.findLast((sentence) => !beginsLoosely(sentence) && isOutcome(sentence)) ?? ''
+  const space = languageOf(first) === 'zh' ? '' : ' '
+  return [second, outcome].reduce(
+    (told, sentence) => (sentence && told.length + sentence.length < LONGEST ? `${told}${space}${sentence}` : told),
+    first,
+  )
+}
+
+/** It would hang in the air without the sentence before it. */
+const beginsLoosely = (sentence: string) =>
+  /^(?:he|she|it|they|that|this|then|but|and|so|er|sie|es|aber|und|il|elle|mais|et|ce)\b/i.test(sentence)
+
+function isOutcome(sentence: string): boolean {
+  const signs = signsIn(sentence)
+  return signs.has('decision') || signs.has('realization') || feelingsIn(sentence).size > 0
+}
+
+const ended = (text: string) => (/[\p{L}\p{N})]$/u.test(text) ? `${text}.` : text)
+
+function cutAtWord(text: string): string {
+  if (text.length <= LONGEST) return text
+  return `${text.slice(0, LONGEST - 1).replace(/\s+\S*$|[\uD800-\uDBFF]$/, '')}…`
+}
+
+type Change = readonly [RegExp, string]
+
+const ENGLISH: Change[] = [
+  [/\bI am\b/g, 'you are'],
+  [/\bI was\b/g, 'you were'],
+  [/\bI wasn(['’])t\b/g, 'you weren$1t'],
+  [/\bI(['’])m\b/g, 'you$1re'],
+  [/\b([Aa])m I\b/g, '$1re you'],
+  [/\b([Ww])as I\b/g, '$1ere you'],
+  [/\bI\b/g, 'you'],
+  [/\bmyself\b/gi, 'yourself'],
+  [/\bourselves\b/gi, 'yourselves'],
+  [/\b(?:mine|ours)\b/gi, 'yours'],
+  [/\b(?:my|our)\b/gi, 'your'],
+  [/\b(?:me|we)\b/gi, 'you'],
+  [/\bus\b/g, 'you'],
+]
+const CHINESE: Change[] = [[/我/g, '你']]
+
+/** A diary leaves out its writer: "Slept badly." */
+const BEGINS_WITH_DEED =
+  /^(?:slept|woke|ran|went|walked|had|met|saw|made|got|took|felt|cooked|baked|read|watched|played|practised|practiced|finished|started|wrote|called|rang|bought|cleaned|worked|drove|cycled|swam|climbed|hiked|tried|decided|stayed|talked|argued|told|showed|visited|helped|planted|sowed|drew|painted|ate|drank|cried|laughed|missed|spent|came|left|learned|booked|signed|unpacked|packed|moved|put|sent|answered|presented|carried|picked|fixed|borrowed|sorted|did not|didn['’]t|couldn['’]t) /i
+export const isDeed = (sentence: string) => BEGINS_WITH_DEED.test(sentence)
+
+export function toWriter(text: string): string {
+  const language = languageOf(text)
+  if (language === 'zh') return changed(text, CHINESE)
+  // German and French bend their verbs with the person; the writer's own words are better than a wrong form.
+  if (language !== 'en') return text
+  const told = sentencesOf(text).map((sentence) => {
+    const said = changed(isDeed(sentence) ? `You ${uncapitalized(sentence)}` : sentence, ENGLISH)
+    return said.charAt(0).toUpperCase() + said.slice(1)
+  })
+  return told.join(' ')
+}
+
+const uncapitalized = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)
+
+/** What stands in quotation marks stays as it was said. */
+function changed(text: string, changes: Change[]): string {
+  const said = text.match(QUOTED) ?? []
+  return text
+    .split(QUOTED)
+    .map((part, i) => changes.reduce((told, [from, to]) => told.replace(from, to), part) + (said[i] ?? ''))
+    .join('')
+}
