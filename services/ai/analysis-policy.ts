@@ -90,8 +90,6 @@ export class AnalysisRequestPolicy {
       const result = await scope.run({ policy: this, generation }, () => operation(joined.signal))
       joined.signal.throwIfAborted()
       return result
-    } catch (error) {
-      throw joined.signal.aborted ? joined.signal.reason : error
     } finally {
       joined.end()
     }

@@ -134,8 +134,8 @@ function measureWhole(request: Fields): Measure {
 }
 
 /** Each question is put by itself, together with the whole input. */
-function measureDecisions({ input, questions }: Fields): Measure {
-  const parts = () => [input, ...asList(questions)].map((part) => JSON.stringify(part) ?? '')
+function measureDecisions(request: Fields): Measure {
+  const parts = () => [request.input, ...asList(request.questions)].map((part) => JSON.stringify(part) ?? '')
   const largest = ([inputText = '', ...questionTexts]: string[], size: (text: string) => number) =>
     size(inputText) + Math.max(0, ...questionTexts.map(size))
   const count = () => largest(parts(), countTextTokens)

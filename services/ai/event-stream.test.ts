@@ -1,0 +1,132 @@
+import { expect, test, vi } from 'vitest'
+import { isUnusableAnswer } from './errors.ts'
+import { parseOpenAiUsage, readOpenAiChatCompletionStream } from './event-stream.ts'
+
+/** The stream in pieces of the given sizes, so that events and characters are cut anywhere. */
+function streamed(text: string, pieceBytes = 1e6) {
+  const bytes = new TextEncoder().encode(text)
+  const cancelled = vi.fn()
+  let at = 0
+  const body = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      if (at >= bytes.length) return controller.close()
+      controller.enqueue(bytes.slice(at, at + pieceBytes))
+      at += pieceBytes
+    },
+    cancel: cancelled,
+  })
+  return {
+    cancelled,
+    response: new Response(body, { headers: { 'content-type': 'text/event-stream; charset=utf-8' } }),
+  }
+}
+
+const read = (text: string, options: { pieceBytes?: number; requireDone?: boolean } = {}) =>
+  readOpenAiChatCompletionStream({
+    response: streamed(text, options.pieceBytes).response,
+    requestId: 'r1',
+    requestModel: 'asked-model',
+    requireDone: options.requireDone,
+  })
+
+const event = (choice: object, rest: object = {}) => `data: ${JSON.stringify({ choices: [choice], ...rest })}\n\n`
+const says = (content: string) => event({ index: 0, delta: { content } })
+const DONE = 'data: [DONE]\n\n'
+
+test.each([1, 3, 7, 1e6])('an answer in pieces of %i bytes arrives whole', async (pieceBytes) => {
+  const text = [
+    ': a comment\n\n',
+    'event: ping\r\n\r\n',
+    event({ index: 0, delta: { role: 'assistant', content: 'Grüße ' } }, { id: 'c1', object: 'chat.completion.chunk' }),
+    'data: {"choices":\r\ndata: [{"index":0,"delta":{"content":"🐈‍⬛"}}]}\r\n\r\n',
+    event({ index: 0, delta: { reasoning: 'hm' }, finish_reason: 'length' }),
+    event({}, { choices: [], usage: { prompt_tokens: 2, completion_tokens: 3, total_tokens: 5 } }),
+    'data: [DONE]', // without its empty line
+  ].join('')
+  expect(await read(text, { pieceBytes })).toEqual({
+    id: 'c1',
+    object: 'chat.completion',
+    created: expect.any(Number),
+    model: 'asked-model',
+    choices: [
+      {
+        index: 0,
+        message: { role: 'assistant', content: 'Grüße 🐈‍⬛', reasoning_content: 'hm' },
+        finish_reason: 'length',
+      },
+    ],
+    usage: { prompt_tokens: 2, completion_tokens: 3, total_tokens: 5 },
+  })
+})
+
+test('tool calls come in their order, and each is announced once', async () => {
+  const call = (index: number, id?: string, name?: string, text?: string) =>
+    event({ index: 0, delta: { tool_calls: [{ index, id, function: { name, arguments: text } }] } })
+  const onToolCallStart = vi.fn()
+  const { response } = streamed(
+    [
+      call(1, 'b', 'find', '{"q":'),
+      call(0, 'a'),
+      call(1, undefined, undefined, '1}'),
+      call(0, '', 'get', ''),
+      call(2, 'c'),
+    ]
+      .concat(DONE)
+      .join(''),
+  )
+  const { choices } = await readOpenAiChatCompletionStream({
+    response,
+    requestId: 'r',
+    requestModel: 'm',
+    callbacks: { onToolCallStart },
+  })
+  expect(choices?.[0]?.message?.tool_calls).toEqual([
+    { id: 'a', type: 'function', function: { name: 'get', arguments: '' } },
+    { id: 'b', type: 'function', function: { name: 'find', arguments: '{"q":1}' } },
+  ])
+  expect(onToolCallStart.mock.calls).toEqual([
+    [{ index: 1, id: 'b', name: 'find' }],
+    [{ index: 0, id: 'a', name: 'get' }],
+  ])
+})
+
+test.each([
+  ['is cut off', says('Dear'), 'Streaming chat completion ended without DONE marker', false],
+  ['goes on after its end', DONE + says('x'), 'Streaming chat completion returned data after DONE marker', true],
+  ['says nothing', DONE, 'Streaming chat completion returned no choices', true],
+  ['is no JSON', 'data: {"my secret\n\n', 'Failed to parse streaming chat chunk', true],
+])('a stream that %s fails, in words that quote nothing', async (_case, text, message, isUnusable) => {
+  const error = await read(text).catch((thrown) => thrown)
+  expect(error.message).toBe(message)
+  expect(isUnusableAnswer(error)).toBe(isUnusable)
+})
+
+test('who need not see the end gets what there is', async () => {
+  const { choices } = await read(says('Dear'), { requireDone: false })
+  expect(choices?.[0]).toMatchObject({ message: { content: 'Dear' }, finish_reason: 'stop' })
+})
+
+test('a reader that gives up tells the service', async () => {
+  const { response, cancelled } = streamed(`data: broken\n\n${says('on and on')}`, 14)
+  await expect(readOpenAiChatCompletionStream({ response, requestId: 'r', requestModel: 'm' })).rejects.toThrow()
+  expect(cancelled).toHaveBeenCalled()
+})
+
+test.each([
+  [
+    { prompt_tokens: 1, completion_tokens: 2, total_tokens: 3, extra: 1 },
+    { prompt_tokens: 1, completion_tokens: 2, total_tokens: 3 },
+  ],
+  [{ prompt_tokens: 1, completion_tokens: 2, total_tokens: '3' }, undefined],
+  [
+    { prompt_tokens: 4, completion_tokens: 0, total_tokens: 4, prompt_tokens_details: { cached_tokens: 4 } },
+    { prompt_tokens: 4, completion_tokens: 0, total_tokens: 4, prompt_tokens_details: { cached_tokens: 4 } },
+  ],
+  [
+    { prompt_tokens: 4, completion_tokens: 0, total_tokens: 4, prompt_tokens_details: { cached_tokens: 5 } },
+    { prompt_tokens: 4, completion_tokens: 0, total_tokens: 4 },
+  ],
+  [null, undefined],
+])('usage %o', (usage, expected) => {
+  expect(parseOpenAiUsage(usage)).toEqual(expected)
+})

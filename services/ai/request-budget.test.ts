@@ -1,0 +1,106 @@
+import { expect, test } from 'vitest'
+import { configureLogger } from '../logging/logger.ts'
+import { countChatRequestTokens, fitsDecisionInput, fitTinfoilRequestBody } from './request-budget.ts'
+import { countTextTokens, truncateTextTokens } from './token-count.ts'
+
+configureLogger({ consoleLevel: 'silent', fileLogging: false })
+
+/** Some 10 tokens each. */
+const words = (count: number) => 'The cello lesson went rather well today, I think. '.repeat(count)
+
+const fit = (path: string, model: string, body: object) =>
+  JSON.parse(fitTinfoilRequestBody({ path, model, body: JSON.stringify(body) }))
+const fitChat = (body: object) => fit('v1/chat/completions', 'gpt-oss-120b', body) // reads 83,072 tokens
+const image = (name: string) => ({ type: 'image_url', image_url: { url: `data:image/png;base64,${name}` } })
+
+test.each([
+  ['', 0],
+  ['hello world', 2],
+  ['<|endoftext|>', 7],
+])('%o has %i tokens', (text, tokens) => {
+  expect(countTextTokens(text)).toBe(tokens)
+})
+
+test.each([
+  ['a short text', 100, 'a short text'],
+  ['one two three four', 2, 'one two'],
+  ['🐈‍⬛', 1, ''],
+  ['half \ud83d an emoji and more', 4, 'half \ufffd an emoji'],
+])('%o cut to %i tokens', (text, tokens, expected) => {
+  expect(truncateTextTokens(text, tokens)).toBe(expected)
+})
+
+test('a request that fits goes out letter for letter', () => {
+  const body = '{ "messages" : [ {"role":"user","content":"Hi"} ] }'
+  expect(fitTinfoilRequestBody({ path: '/v1/chat/completions', model: 'gemma4-31b', body })).toBe(body)
+})
+
+test('the longest text goes first, and instructions stay whole', () => {
+  const messages = [
+    { role: 'system', content: words(3000) },
+    { role: 'user', content: words(4000) },
+    { role: 'assistant', content: words(100), reasoning_content: words(9000) },
+    { role: 'user', content: [{ type: 'text', text: words(50) }, image('a')] },
+  ]
+  const fitted = fitChat({ messages })
+  expect(countChatRequestTokens(fitted)).toBeLessThanOrEqual(83_072)
+  expect(countChatRequestTokens(fitted)).toBeGreaterThan(83_000)
+  expect(messages[2]?.reasoning_content).toContain(fitted.messages[2].reasoning_content)
+  fitted.messages[2].reasoning_content = messages[2]?.reasoning_content
+  expect(fitted.messages).toEqual(messages)
+})
+
+test('images go when no other text is left, the last first, and then instructions', () => {
+  const images = Array.from({ length: 10 }, (_, index) => image(String(index)))
+  const messages = [
+    { role: 'system', content: words(6700) },
+    { role: 'user', content: words(2000) },
+    { role: 'user', content: images },
+  ]
+  const [, question, pictures] = fitChat({ messages }).messages
+  expect(question.content).toBe('')
+  expect(pictures.content.length).toBeLessThan(10)
+  expect(pictures.content).toEqual(images.slice(0, pictures.content.length))
+
+  const [system, , noPictures] = fitChat({
+    messages: [{ role: 'system', content: words(9000) }, ...messages.slice(1)],
+  }).messages
+  expect(noPictures.content).toEqual([{ type: 'text', text: '[Image omitted to fit context.]' }])
+  expect(words(9000).startsWith(system.content)).toBe(true)
+})
+
+test('a long answer leaves less room for the question', () => {
+  const body = { messages: [{ role: 'user', content: words(7000) }], max_tokens: 100_000 }
+  expect(countChatRequestTokens(fitChat(body))).toBeLessThanOrEqual(131_072 - 100_000)
+})
+
+test('a decision is measured by its input and its longest question', () => {
+  const questions = Array.from({ length: 20 }, (_, index) => ({ name: `T${index}`, instructions: words(200) }))
+  expect(fitsDecisionInput(words(2500), questions)).toBe(true)
+  expect(fitsDecisionInput(words(2900), questions)).toBe(false)
+  const fitted = fit('v1/decisions', 'decision-small', { input: words(2900), questions })
+  expect(fitted.questions).toEqual(questions)
+  expect(words(2900).startsWith(fitted.input)).toBe(true)
+})
+
+test('of texts for search vectors only the long ones are cut', () => {
+  const embed = (input: unknown) => fit('v1/embeddings', 'nomic-embed-text', { input }).input
+  const [short, long] = embed(['short', words(1000)])
+  expect([short, countTextTokens(long)]).toEqual(['short', 6963])
+  expect(embed(Array(9000).fill(7))).toHaveLength(6963)
+  expect(countTextTokens(embed(words(1000)))).toBe(6963)
+})
+
+test.each([
+  ['v1/chat/completions', 'gpt-oss-120b', '[]', 'Tinfoil request body must be a JSON object'],
+  ['v1/images', 'gpt-oss-120b', '{}', 'No Tinfoil context handling is configured for this endpoint'],
+  ['v1/chat/completions', 'toString', '{}', 'No chat context window is configured for model toString'],
+  [
+    'v1/chat/completions',
+    'gpt-oss-120b',
+    JSON.stringify({ tools: [words(9000)] }),
+    'Tinfoil request structure exceeds the model context budget after truncating content',
+  ],
+])('%s for %s can fail', (path, model, body, message) => {
+  expect(() => fitTinfoilRequestBody({ path, model, body })).toThrow(message)
+})

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import {
+  getModelSafeContextTokens,
+  getReflectInputBudget,
+  MODELS,
+  normalizeReflectReasoningEffort,
+  resolveReflectModel,
+} from './models.ts'
+
+test('each model has room for what it reads and what it answers', () => {
+  const room = Object.keys(MODELS).map((model) => [model, getModelSafeContextTokens(model)])
+  expect(Object.fromEntries(room)).toEqual({
+    'decision-small': 31_000,
+    'decision-medium': 31_000,
+    'decision-large': 31_000,
+    'nomic-embed-text': 6963,
+    'gemma4-31b': 214_144,
+    'glm-5-3': 891_289,
+    'kimi-k3-1-pro': 214_144,
+    'deepseek-v4-1-flash': 891_289,
+    'gpt-oss-120b': 83_072,
+  })
+  expect(getReflectInputBudget('kimi-k3-1-pro')).toBe(26_214)
+  expect(() => getModelSafeContextTokens('gone')).toThrow('No chat context window is configured for model gone')
+})
+
+test.each([
+  ['kimi-k3', undefined, 'kimi-k3-1-pro'], // its former name
+  ['gpt-oss-120b', 'kimi-k3-1-pro', 'kimi-k3-1-pro'],
+  [null, 'constructor', 'deepseek-v4-1-flash'],
+])('who chose %s, and %s before, chats with %s', (persisted, lastUsed, model) => {
+  expect(resolveReflectModel(persisted, lastUsed)).toBe(model)
+})
+
+test.each([
+  ['xhigh', 'high'],
+  ['max', 'max'],
+  [undefined, 'high'],
+])('the effort %s becomes %s where it is not offered', (effort, offered) => {
+  expect(normalizeReflectReasoningEffort('kimi-k3-1-pro', effort)).toBe(offered)
+  expect(() => normalizeReflectReasoningEffort('gemma4-31b', effort)).toThrow(
+    'Model gemma4-31b is not available in Chat',
+  )
+})
