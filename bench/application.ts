@@ -1,14 +1,9 @@
-import { copyFileSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { tenYearJournal } from '#dev/journal/ten-years.ts'
-import { testDatabaseKeyHex } from '#dev/test-user.ts'
+import { handOverTenYears } from '#dev/journal/hand-over.ts'
 import { Application } from '#e2e/application.ts'
 import { openNewJournal, PASSWORD } from '#e2e/new-journal.ts'
-import { unwrapWithPassword } from '#main/crypto/password-wrapper.ts'
-import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
-import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
 import { type Figure, median } from './figures.ts'
 
 const IDLE_SECONDS = 20
@@ -21,9 +16,7 @@ export async function figures(): Promise<Figure[]> {
     await openNewJournal(orvale.page)
     await orvale.page.locator('.bn-editor').waitFor()
     await orvale.quit()
-    const userData = join(orvale.home, '.config/orvale-local-dev')
-    const user = JSON.parse(readFileSync(join(userData, 'user-cache.json'), 'utf8'))
-    await placeTenYears(join(userData, 'data/app.data'), deriveDatabaseKeyHex(await unwrapWithPassword(PASSWORD, user)))
+    await handOverTenYears(orvale.home, PASSWORD)
 
     // The first unlock looks once through all moments for what an older version left.
     await orvale.start()
@@ -51,15 +44,6 @@ export async function figures(): Promise<Figure[]> {
   } finally {
     await orvale.end()
   }
-}
-
-async function placeTenYears(path: string, keyHex: string): Promise<void> {
-  for (const suffix of ['', '-wal', '-shm']) rmSync(path + suffix, { force: true })
-  copyFileSync(tenYearJournal(), path)
-  const connection = openEncryptedDatabase(path, testDatabaseKeyHex())
-  connection.pragma('journal_mode = delete') // a file with a log can't change its key
-  connection.pragma(`rekey = '${keyHex}'`)
-  connection.close()
 }
 
 /** Takes no more than the derivation of a key. */

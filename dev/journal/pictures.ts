@@ -1,7 +1,7 @@
 /** The images of the made-up journal. Its rows need no files; `placePictures` adds them where they are looked at. */
 
 import { randomBytes, randomUUID } from 'node:crypto'
-import { link, mkdir, readdir, rename, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
@@ -54,16 +54,22 @@ export function illustrate({ entry, moments, relations }: StoryDay, chance: Chan
   return { image, links: { moment, thread: { ...written, id: chance.uuid(), thread_id, attachment_id: id } } }
 }
 
-/** Gives every image of the open journal its encrypted file. There are only some different ones, so it is quick. */
-export async function placePictures(): Promise<void> {
+/**
+ * Gives every image of the open journal its encrypted file. There are only some different ones, so it is quick. Encrypted
+ * for the test user, unless `adapt` changes them.
+ */
+export async function placePictures(adapt = (picture: Buffer) => picture): Promise<void> {
   const gallery = await paintedGallery()
-  const pictures = await readdir(gallery)
   await mkdir(getAttachmentsDir(), { recursive: true })
+  const painted = await readdir(gallery)
   const images = getAllActiveAttachmentFileRecords()
   await Promise.all(
-    images.map(({ id }, index) =>
-      link(join(gallery, String(pictures[index % pictures.length])), getAttachmentPath(id)),
-    ),
+    painted.map(async (name, index) => {
+      const [first, ...others] = images.filter((_, place) => place % painted.length === index)
+      if (!first) return
+      await writeFile(getAttachmentPath(first.id), adapt(await readFile(join(gallery, name))))
+      await Promise.all(others.map(({ id }) => link(getAttachmentPath(first.id), getAttachmentPath(id))))
+    }),
   )
 }
 

@@ -40,6 +40,7 @@ export const queryKeys = {
   moments: {
     root: () => ['moment'],
     byId: (id: string) => ['moment', id],
+    images: (id: string) => ['moment', 'images', id],
     byEntry: (entryId: string) => ['moment', 'by-entry', entryId],
     datesInRange: (from: DayKey, to: DayKey) => ['moment', 'dates-in-range', from, to],
     monthCounts: () => ['moment', 'month-counts'],

@@ -1,11 +1,9 @@
-import { Check, Copy, LockOpen, NotebookPen, Trash2 } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { LockOpen, NotebookPen, Trash2 } from 'lucide-react'
 import type { DayKey } from '#shared/day-key.ts'
+import { CopyMenuItem } from '../frame/page/copy-menu-item.tsx'
 import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
 import type { EntryAction } from './entry-action-dialog.tsx'
-
-const COPIED_MS = 2000
 
 interface EntryActionItemsProps {
   day: DayKey
@@ -47,38 +45,15 @@ export function EntryActionItems({
           <NotebookPen /> Finish entry
         </DropdownMenuItem>
       )}
-      <CopyItem isDisabled={!isWritten || !hasContent} getMarkdown={getMarkdown} />
+      <CopyMenuItem
+        disabled={!isWritten || !hasContent}
+        getMarkdown={getMarkdown}
+        failure="[EntryPage] Failed to copy entry markdown:"
+      />
       <DropdownMenuSeparator />
       <DropdownMenuItem variant="destructive" disabled={!isWritten || isPending} onClick={() => ask('delete-entry')}>
         <Trash2 /> Delete entry
       </DropdownMenuItem>
     </>
-  )
-}
-
-/** Leaves the menu open, to say that it worked. */
-function CopyItem({ isDisabled, getMarkdown }: { isDisabled: boolean; getMarkdown: () => string | null }) {
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
-
-  const copy = async () => {
-    const markdown = getMarkdown()
-    if (markdown === null) return
-    try {
-      await navigator.clipboard.writeText(markdown)
-      setCopied(true)
-    } catch (error) {
-      console.error('[EntryPage] Failed to copy entry markdown:', error)
-    }
-  }
-  return (
-    <DropdownMenuItem disabled={isDisabled} closeOnClick={false} onClick={() => void copy()}>
-      {isCopied ? <Check /> : <Copy />}
-      {isCopied ? 'Copied' : 'Copy as markdown'}
-    </DropdownMenuItem>
   )
 }

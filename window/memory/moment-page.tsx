@@ -1,4 +1,26 @@
-import { PlaceholderPage } from '../frame/placeholder-page.tsx'
+import { useNavigate } from '@tanstack/react-router'
+import { Ellipsis, NotebookText, Trash2 } from 'lucide-react'
+import { type ReactNode, useMemo, useState } from 'react'
+import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
+import { useDeleteMoment, useMomentById } from '../data/moments.ts'
+import { CopyMenuItem } from '../frame/page/copy-menu-item.tsx'
+import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
+import { PageContainer } from '../frame/page/page-container.tsx'
+import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
+import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
+import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
+import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
+import { Button } from '../ui/button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../ui/dropdown-menu.tsx'
+import { ScrollArea } from '../ui/scroll-area.tsx'
+import { GatheringState, MissingState } from './gathering-state.tsx'
+import { MomentBody } from './moment-body.tsx'
 
 interface MomentPageProps {
   momentId: string
@@ -7,6 +29,137 @@ interface MomentPageProps {
   presentation?: 'page' | 'dialog'
 }
 
-export function MomentPage(_props: MomentPageProps) {
-  return <PlaceholderPage title="Moment" />
+export type ShownMoment = NonNullable<ReturnType<typeof useMomentById>['data']>
+
+/** A passage of a day, on a page of its own or in a dialog over another one. */
+export function MomentPage({ momentId, closePage, onOpenFullPage, presentation = 'page' }: MomentPageProps) {
+  const { data: moment, isPending } = useMomentById(momentId)
+  const [isDeleting, setDeleting] = useState(false)
+  const actions = useMemo(
+    () => moment && <MomentActions moment={moment} onDelete={() => setDeleting(true)} />,
+    [moment],
+  )
+
+  const body = isPending ? (
+    <GatheringState>Gathering this moment</GatheringState>
+  ) : moment ? (
+    <MomentBody key={moment.id} moment={moment} />
+  ) : (
+    <MissingState title="Moment not found" description="This moment may have been deleted or doesn't exist." />
+  )
+  return (
+    <>
+      {presentation === 'page' ? (
+        <FullPage actions={actions}>{body}</FullPage>
+      ) : (
+        <Peek actions={actions} onOpenFullPage={onOpenFullPage}>
+          {body}
+        </Peek>
+      )}
+      <MomentDeletion
+        momentId={momentId}
+        isOpen={isDeleting}
+        onClose={() => setDeleting(false)}
+        onDeleted={closePage}
+      />
+    </>
+  )
+}
+
+interface FrameProps {
+  actions: ReactNode
+  children: ReactNode
+}
+
+function FullPage({ actions, children }: FrameProps) {
+  useTitleBarContent(useMemo(() => (actions ? { actionMenuItems: actions } : undefined), [actions]))
+  return (
+    <main className="h-full">
+      <PageContainer contentClassName="flex max-w-write flex-1 flex-col sm:px-6">{children}</PageContainer>
+    </main>
+  )
+}
+
+function Peek({ actions, onOpenFullPage, children }: FrameProps & { onOpenFullPage?: () => void }) {
+  return (
+    <>
+      <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
+        {actions && (
+          <DropdownMenu>
+            <DropdownMenuTrigger asChild>
+              <Button variant="ghost" size="icon-sm" aria-label="More moment actions">
+                <Ellipsis />
+              </Button>
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="end" sideOffset={6} className="w-52">
+              {actions}
+            </DropdownMenuContent>
+          </DropdownMenu>
+        )}
+      </PeekDialogHeader>
+      <ScrollArea className="flex-1">
+        <div className="mx-auto flex min-h-full max-w-write flex-col px-6 pt-5 pb-14">{children}</div>
+      </ScrollArea>
+    </>
+  )
+}
+
+function MomentActions({ moment, onDelete }: { moment: ShownMoment; onDelete: () => void }) {
+  const { openEntryPeek } = useDetailPeekNavigation()
+  const navigate = useNavigate()
+  const { id, date, entry_id, content } = moment
+  return (
+    <>
+      {entry_id && (
+        <DropdownMenuItem onClick={() => (date ? openEntryPeek(date) : void navigate({ to: '/journal' }))}>
+          <NotebookText /> See entry
+        </DropdownMenuItem>
+      )}
+      <PinMenuItem target={{ type: 'moment', id }} unpinnedLabel="Pin" />
+      <CopyMenuItem
+        getMarkdown={() => stripMomentThreadLinksFromMarkdown(content ?? '')}
+        failure="[MomentPage] Failed to copy moment markdown:"
+      />
+      <DropdownMenuSeparator />
+      <DropdownMenuItem variant="destructive" onClick={onDelete}>
+        <Trash2 /> Delete moment
+      </DropdownMenuItem>
+    </>
+  )
+}
+
+interface MomentDeletionProps {
+  momentId: string
+  isOpen: boolean
+  onClose: () => void
+  onDeleted: () => void
+}
+
+function MomentDeletion({ momentId, isOpen, onClose, onDeleted }: MomentDeletionProps) {
+  const deletion = useDeleteMoment()
+  const close = () => {
+    onClose()
+    if (deletion.isError) deletion.reset()
+  }
+  return (
+    <DeletionDialog
+      isOpen={isOpen}
+      onClose={close}
+      title="Delete moment"
+      description="This action cannot be undone. This will permanently delete the moment and remove its writing from your journal."
+      failure="Couldn't delete this moment. Nothing was changed."
+      deletion={deletion}
+      onDelete={() =>
+        deletion.mutate(
+          { id: momentId },
+          {
+            onSuccess: () => {
+              close()
+              onDeleted()
+            },
+          },
+        )
+      }
+    />
+  )
 }

@@ -82,3 +82,29 @@ export function CarouselItem({ className, ...props }: ComponentProps<'div'>) {
     />
   )
 }
+
+/** Where the carousel stands, and a way to each place. */
+export function CarouselDots({ className, ...props }: ComponentProps<'div'>) {
+  const { scrollSnaps, selectedIndex, scrollTo } = useCarousel()
+  if (scrollSnaps.length < 2) return null
+  return (
+    <div
+      data-slot="carousel-dots"
+      className={cn('flex items-center rounded-full bg-black/45 px-1', className)}
+      {...props}
+    >
+      {scrollSnaps.map((snap, index) => (
+        <button
+          key={snap}
+          type="button"
+          aria-label={`Go to slide ${index + 1}`}
+          aria-pressed={index === selectedIndex}
+          onClick={() => scrollTo(index)}
+          className="group grid h-6 place-items-center px-1 -outline-offset-2"
+        >
+          <i className="block h-1.5 w-1.5 rounded-full bg-white/55 transition-[width,background] group-hover:bg-white group-aria-pressed:w-4 group-aria-pressed:bg-white" />
+        </button>
+      ))}
+    </div>
+  )
+}

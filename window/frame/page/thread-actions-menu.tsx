@@ -2,7 +2,6 @@ import { Pencil, Trash2 } from 'lucide-react'
 import { type FormEvent, type ReactElement, type ReactNode, useState } from 'react'
 import type { ThreadDetail } from '#shared/threads.ts'
 import { useDeleteThread, useUpdateThread } from '../../data/threads.ts'
-import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
 import {
   Dialog,
@@ -21,6 +20,7 @@ import {
   DropdownMenuTrigger,
 } from '../../ui/dropdown-menu.tsx'
 import { Input } from '../../ui/input.tsx'
+import { DeletionDialog } from './deletion-dialog.tsx'
 
 type Thread = Pick<ThreadDetail, 'id' | 'name'>
 
@@ -64,25 +64,25 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, conte
           <RenameThread thread={thread} onDone={close} />
         </DialogContent>
       </Dialog>
-      <Dialog open={dialog === 'delete'} onOpenChange={close}>
-        <DialogContent>
-          <DeleteThread
-            isDeleting={deletion.isPending}
-            hasFailed={deletion.isError}
-            onDelete={() =>
-              deletion.mutate(
-                { id: thread.id },
-                {
-                  onSuccess: () => {
-                    close()
-                    onDeleted()
-                  },
-                },
-              )
-            }
-          />
-        </DialogContent>
-      </Dialog>
+      <DeletionDialog
+        isOpen={dialog === 'delete'}
+        onClose={close}
+        title="Delete thread"
+        description="This action cannot be undone. This will permanently delete the thread and remove its data from our servers."
+        failure="Couldn't delete this thread. Nothing was changed."
+        deletion={deletion}
+        onDelete={() =>
+          deletion.mutate(
+            { id: thread.id },
+            {
+              onSuccess: () => {
+                close()
+                onDeleted()
+              },
+            },
+          )
+        }
+      />
     </>
   )
 }
@@ -120,37 +120,5 @@ function RenameThread({ thread, onDone }: { thread: Thread; onDone: () => void }
         </Button>
       </DialogFooter>
     </form>
-  )
-}
-
-interface DeleteThreadProps {
-  isDeleting: boolean
-  hasFailed: boolean
-  onDelete: () => void
-}
-
-function DeleteThread({ isDeleting, hasFailed, onDelete }: DeleteThreadProps) {
-  return (
-    <>
-      <DialogHeader>
-        <DialogTitle>Delete thread</DialogTitle>
-        <DialogDescription>
-          This action cannot be undone. This will permanently delete the thread and remove its data from our servers.
-        </DialogDescription>
-      </DialogHeader>
-      {hasFailed && (
-        <Alert variant="destructive">
-          <AlertDescription>Couldn't delete this thread. Nothing was changed.</AlertDescription>
-        </Alert>
-      )}
-      <DialogFooter>
-        <DialogClose asChild>
-          <Button variant="ghost">Cancel</Button>
-        </DialogClose>
-        <Button variant="destructive" disabled={isDeleting} onClick={onDelete}>
-          {isDeleting ? 'Deleting...' : 'Delete'}
-        </Button>
-      </DialogFooter>
-    </>
   )
 }

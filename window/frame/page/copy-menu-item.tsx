@@ -1,0 +1,40 @@
+import { Check, Copy } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
+
+const COPIED_MS = 2000
+
+interface CopyMenuItemProps {
+  disabled?: boolean
+  /** Null when there is nothing to copy after all. */
+  getMarkdown: () => string | null
+  /** For the console, when the clipboard refuses. */
+  failure: string
+}
+
+/** Leaves the menu open, to say that it worked. */
+export function CopyMenuItem({ disabled, getMarkdown, failure }: CopyMenuItemProps) {
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+
+  const copy = async () => {
+    const markdown = getMarkdown()
+    if (markdown === null) return
+    try {
+      await navigator.clipboard.writeText(markdown)
+      setCopied(true)
+    } catch (error) {
+      console.error(failure, error)
+    }
+  }
+  return (
+    <DropdownMenuItem disabled={disabled} closeOnClick={false} onClick={() => void copy()}>
+      {isCopied ? <Check /> : <Copy />}
+      {isCopied ? 'Copied' : 'Copy as markdown'}
+    </DropdownMenuItem>
+  )
+}

@@ -1,0 +1,50 @@
+import { Alert, AlertDescription } from '../../ui/alert.tsx'
+import { Button } from '../../ui/button.tsx'
+import {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../ui/dialog.tsx'
+
+interface DeletionDialogProps {
+  isOpen: boolean
+  onClose: () => void
+  title: string
+  description: string
+  /** Shown when nothing was deleted. */
+  failure: string
+  /** The request under way, or the last one. */
+  deletion: { isPending: boolean; isError: boolean }
+  onDelete: () => void
+}
+
+/** Asks before something is deleted for good. */
+export function DeletionDialog({ isOpen, onClose, deletion, onDelete, ...texts }: DeletionDialogProps) {
+  return (
+    <Dialog open={isOpen} onOpenChange={onClose}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{texts.title}</DialogTitle>
+          <DialogDescription>{texts.description}</DialogDescription>
+        </DialogHeader>
+        {deletion.isError && (
+          <Alert variant="destructive">
+            <AlertDescription>{texts.failure}</AlertDescription>
+          </Alert>
+        )}
+        <DialogFooter>
+          <DialogClose asChild>
+            <Button variant="ghost">Cancel</Button>
+          </DialogClose>
+          <Button variant="destructive" disabled={deletion.isPending} onClick={onDelete}>
+            {deletion.isPending ? 'Deleting...' : 'Delete'}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,42 @@
+import { useQuery } from '@tanstack/react-query'
+import { usePictures } from '../data/pictures.ts'
+import { queryKeys } from '../data/query-keys.ts'
+import { queryPresets } from '../data/query-presets.ts'
+import { Carousel, CarouselContent, CarouselDots, CarouselItem } from '../ui/carousel.tsx'
+
+/** Nothing until all images have been read, so that none moves another. */
+export function MomentImageCarousel({ momentId }: { momentId: string }) {
+  const { data: images = [] } = useQuery({
+    ...queryPresets.localListQuery,
+    queryKey: queryKeys.moments.images(momentId),
+    queryFn: () => window.attachments.getForMoment(momentId),
+  })
+  const pictures = usePictures(images.map(({ id }) => id))
+  if (pictures.some(({ status }) => status === 'loading')) return null
+  const shown = images.flatMap((image, index) => {
+    const source = pictures[index]?.source
+    return source ? [{ ...image, source }] : []
+  })
+  if (shown.length === 0) return null
+
+  return (
+    <Carousel aria-label="Images attached to this moment" opts={{ loop: shown.length > 1 }} className="mt-7">
+      <CarouselContent>
+        {shown.map(({ id, name, source, width, height }) => (
+          <CarouselItem key={id} className="grid place-items-center">
+            <img
+              src={source}
+              alt={name.trim() || 'Image attached to this moment'}
+              width={width}
+              height={height}
+              loading="lazy"
+              draggable={false}
+              className="h-auto max-h-120 w-auto max-w-full rounded-picture dark:brightness-90"
+            />
+          </CarouselItem>
+        ))}
+      </CarouselContent>
+      <CarouselDots className="absolute bottom-3 left-1/2 -translate-x-1/2" />
+    </Carousel>
+  )
+}

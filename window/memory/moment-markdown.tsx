@@ -1,0 +1,79 @@
+import { createContext, type ReactNode, useContext } from 'react'
+import Markdown, { type Components } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { SourceLinkButton } from '../chat/source-links.tsx'
+import { threadDisplayName } from '../data/threads.ts'
+import { classifyMomentThreadLink, isHttpLink, type LinkedThread } from './moment-links.ts'
+
+interface ThreadLinks {
+  linkedThreads: LinkedThread[]
+  onOpenThread: (threadId: string) => void
+  /** A link can name several threads; the element is the link. */
+  onChooseThreads: (threads: LinkedThread[], anchor: HTMLElement) => void
+}
+
+const ThreadLinksContext = createContext<ThreadLinks | null>(null)
+
+const plugins = [remarkGfm]
+
+// Always the same ones: a link that was replaced by another in the meantime could not get the focus back.
+const components: Components = {
+  a: ({ href = '', children }) => <MomentLink href={href}>{children}</MomentLink>,
+  img: ({ alt }) => alt && <span className="text-ink-faint">{alt}</span>,
+  table: ({ children }) => (
+    <div className="overflow-x-auto">
+      <table>{children}</table>
+    </div>
+  ),
+}
+
+/** The text of a moment. Nothing in it can load anything: an image shows only its name, and markup is left out. */
+export function MomentMarkdown({ markdown, ...links }: ThreadLinks & { markdown: string | null }) {
+  return (
+    <ThreadLinksContext value={links}>
+      <div className="flow font-book text-write text-ink wrap-anywhere">
+        <Markdown remarkPlugins={plugins} skipHtml components={components}>
+          {markdown}
+        </Markdown>
+      </div>
+    </ThreadLinksContext>
+  )
+}
+
+function MomentLink({ href, children }: { href: string; children: ReactNode }) {
+  const { linkedThreads = [], onOpenThread, onChooseThreads } = useContext(ThreadLinksContext) ?? {}
+  const link = classifyMomentThreadLink(href, linkedThreads)
+  const words = (typeof children === 'string' && children.trim()) || 'reference'
+  switch (link.kind) {
+    case 'thread':
+      return (
+        <SourceLinkButton
+          kind="thread"
+          label={`${words}: open thread ${threadDisplayName(link.thread)}`}
+          onOpen={() => onOpenThread?.(link.thread.id)}
+        >
+          {children}
+        </SourceLinkButton>
+      )
+    case 'group':
+      return (
+        <SourceLinkButton
+          kind="thread"
+          label={`${words}: choose related thread from ${link.threads.map(threadDisplayName).join(', ')}`}
+          onOpen={({ currentTarget }) => onChooseThreads?.(link.threads, currentTarget)}
+        >
+          {children}
+        </SourceLinkButton>
+      )
+    case 'external':
+      if (!isHttpLink(href)) return children
+      // The program opens it in the system's browser, where it trusts the address.
+      return (
+        <a href={href} target="_blank" rel="noreferrer noopener">
+          {children}
+        </a>
+      )
+    case 'inactive':
+      return children
+  }
+}

@@ -1,0 +1,51 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
+import type { Moment } from '#shared/moments.ts'
+import type { ResolvedRelation } from '#shared/relations.ts'
+import { openWindow } from '../testing/open-window.tsx'
+import { linkedThreadsOf } from './moment-links.ts'
+
+const moment = (content: string): Moment => ({
+  ...{ id: 'm', entry_id: 'e', name: 'The ridge', summary: null, content, date: '2024-03-05' },
+  ...{ significance_score: null, emotion_tags: null, updated_at: '', deleted_at: null, sync_status: 'synced' },
+})
+
+const relation = (thread_id: string, thread_name: string | null, moment_id = 'm'): ResolvedRelation => ({
+  ...{ id: thread_id, moment_id, moment_name: null, thread_id, thread_name, thread_type: null },
+})
+
+const showMoment = (content: string, ...addresses: string[]) =>
+  openWindow([...addresses, '/moment/m'], {
+    'db:moments:getById': () => moment(content),
+    'db:relations:getByEntryIdResolved': () => [relation('a', 'Ana'), relation('w', null), relation('o', 'Other', 'n')],
+    'db:moments:delete': () => ({ relationsDeleted: 0, threadsDeleted: 0 }),
+  })
+
+test('words lead to the threads that the moment belongs to, and nowhere else', async () => {
+  const link = (words: string, ...ids: string[]) => `[${words}](${createMomentThreadHref(ids)})`
+  const { find } = showMoment(
+    [
+      `${link('She', 'a')} and ${link('we', 'w', 'a', 'o')}, not ${link('they', 'o')}.`,
+      '[A map](https://example.org/), [a script](javascript:alert), ![Sunset](https://example.org/a.png) ![](b.png)',
+      '<b>bold</b><script>alert(1)</script>',
+    ].join('\n\n'),
+  )
+  await find('She: open thread Ana')
+  const group = await find('we: choose related thread from Untitled thread, Ana')
+  const text = group.closest('section') as HTMLElement
+  expect([...text.querySelectorAll('a')].map((a) => a.href)).toEqual(['https://example.org/'])
+  expect(text.querySelector('img, script, b')).toBeNull()
+  expect(text.textContent).toContain('She and we, not they.')
+  expect(text.textContent).toContain('a script, Sunset')
+  expect(document.body.textContent).toContain('March 5, 2024')
+
+  group.click()
+  ;(await find('Untitled thread')).click()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Thread details'))
+})
+
+test('threads stand by name whatever their letters, each once', () => {
+  const relations = [relation('2', 'ben'), relation('1', 'Ana'), relation('3', null), relation('2', 'older name')]
+  expect(linkedThreadsOf('m', relations).map(({ name }) => name)).toEqual([null, 'Ana', 'ben'])
+})
