@@ -3,7 +3,13 @@ import { build as buildWindow } from 'vite'
 import { buildIcons } from './window/icons.mjs'
 
 // Everything that Node.js runs is bundled, which halves each start; packages stay outside, for the sake of the native ones.
-const programs = ['main/index.ts', 'shell/spelling-program.ts', 'workers/attachments/index.ts', 'dev/services.ts']
+const programs = [
+  'main/index.ts',
+  'shell/spelling-program.ts',
+  'workers/attachments/index.ts',
+  'workers/sync/index.ts',
+  'dev/services.ts',
+]
 
 await Promise.all([
   build({

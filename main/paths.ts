@@ -3,6 +3,7 @@
 import { homedir } from 'node:os'
 import { join, posix, win32 } from 'node:path'
 import { isDev } from '#config/environment.ts'
+import { attachmentPath } from '#services/attachments/envelope-files.ts'
 
 /** The journal and all that belongs to it. "Delete all data" removes this folder whole. */
 export function resolveAppDataPath(home: string, platform: string, development: boolean): string {
@@ -27,21 +28,7 @@ export const getDatabaseRecoveryMarkerPath = () => join(getAppDataPath(), 'datab
 export const getDbDir = () => join(getAppDataPath(), 'data')
 export const getDbPath = () => join(getDbDir(), 'app.data')
 export const getAttachmentsDir = () => join(getDbDir(), 'attachments')
-
-const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
-
-/** Ids also come from other devices. Only a UUID becomes a file name, so none can lead out of the folder. */
-export function getAttachmentPath(attachmentId: string): string {
-  if (!UUID.test(attachmentId)) throw new InvalidAttachmentIdError()
-  return join(getAttachmentsDir(), `${attachmentId}.ovat`)
-}
-
-class InvalidAttachmentIdError extends Error {
-  override name = 'InvalidAttachmentIdError'
-  constructor() {
-    super('Invalid attachment id')
-  }
-}
+export const getAttachmentPath = (attachmentId: string) => attachmentPath(getAttachmentsDir(), attachmentId)
 
 /**
  * What belongs to the running window and not to a journal lies beside the journal: "delete all data" happens while the

@@ -90,3 +90,16 @@ export const SYNC_TABLES: readonly SyncTableConfig[] = [
     pullColumns: 'id,chat_id,user_id,role,message_kind,content,citations,work_log,model,updated_at,deleted_at',
   },
 ]
+
+/** What a row is known by besides its id. Only live rows exclude each other, except where deleted ones come back. */
+export const OTHER_KEYS: { [Table in SyncedTable]?: { columns: string[]; alsoDeleted?: true } } = {
+  entries: { columns: ['entry_date'], alsoDeleted: true },
+  settings: { columns: [], alsoDeleted: true },
+  entry_analysis: { columns: ['entry_id'] },
+  moment_embeddings: { columns: ['moment_id'] },
+  moment_attachments: { columns: ['moment_id', 'attachment_id'] },
+  thread_attachments: { columns: ['thread_id', 'attachment_id'] },
+  syntheses: { columns: ['period_kind', 'period_key'] },
+  monthly_syntheses: { columns: ['month_key'] },
+  pinned_items: { columns: ['item_type', 'moment_id', 'thread_id', 'chat_id', 'entry_date'] },
+}

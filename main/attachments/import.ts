@@ -1,9 +1,11 @@
 /** How an image comes into the journal: into a placeholder that the editor has put into the entry's text before. */
 
 import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { EntryRow } from '#db/records/journal.ts'
 import { ATTACHMENT_ENCRYPTION_VERSION } from '#services/attachments/envelope.ts'
+import { writeAttachmentEnvelopeAtomically } from '#services/attachments/envelope-files.ts'
 import {
   createAttachmentUrl,
   type ImportedImageAttachment,
@@ -17,7 +19,7 @@ import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts
 import { db, getActiveUserId } from '../db/connection.ts'
 import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
 import { insertRow, notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
-import { removeAttachmentEnvelope, writeAttachmentEnvelopeAtomically } from './files.ts'
+import { getAttachmentPath } from '../paths.ts'
 import { normalizeAndEncryptImage } from './normalizer.ts'
 
 export async function importImageAttachment(input: ImportImageAttachmentInput): Promise<ImportedImageAttachment> {
@@ -36,7 +38,8 @@ export async function importImageAttachment(input: ImportImageAttachmentInput): 
   if (requireJournal() !== userId) throw new Error(UNLOCK_FIRST)
   const id = randomUUID()
   const url = createAttachmentUrl(id)
-  await writeAttachmentEnvelopeAtomically(id, envelope)
+  const path = getAttachmentPath(id)
+  await writeAttachmentEnvelopeAtomically(path, envelope)
   try {
     db().transaction(() => {
       // Read again: the text may have changed since, and keeps those changes.
@@ -56,7 +59,7 @@ export async function importImageAttachment(input: ImportImageAttachmentInput): 
       updateRow('entries', entryId, { content: JSON.stringify(blocks) }, now)
     })()
   } catch (error) {
-    await removeAttachmentEnvelope(id).catch(() => {})
+    await rm(path, { force: true }).catch(() => {})
     throw error
   }
   // A page that was opened meanwhile must hear of the image, or its next save drops it.

@@ -1,10 +1,11 @@
 import { decryptAttachmentBytes } from '#services/attachments/envelope.ts'
+import { readAttachmentEnvelope } from '#services/attachments/envelope-files.ts'
 import { type AttachmentMetadata, parseAttachmentMetadata } from '#services/attachments/metadata.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import type { ImageAttachmentReadResult } from '#shared/attachments.ts'
 import { getDEK } from '../crypto/held-key.ts'
 import { db } from '../db/connection.ts'
-import { readAttachmentEnvelope } from './files.ts'
+import { getAttachmentPath } from '../paths.ts'
 
 /** An image of the journal, decrypted. The caller owns the bytes, and wipes them where they don't go to a window. */
 export async function readImageAttachment(attachmentId: string): Promise<ImageAttachmentReadResult> {
@@ -29,7 +30,7 @@ export function getImageMetadata(attachmentId: string): AttachmentMetadata | nul
 
 /** By what its row said, whether or not the row is still there. Answers null when the file is not on this device. */
 export async function openImageFile(attachmentId: string, metadata: AttachmentMetadata): Promise<Buffer | null> {
-  const envelope = await readAttachmentEnvelope(attachmentId)
+  const envelope = await readAttachmentEnvelope(getAttachmentPath(attachmentId))
   if (!envelope) return null
   const image = decryptAttachmentBytes(envelope, getDEK())
   if (image.length === metadata.bytes) return image

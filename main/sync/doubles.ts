@@ -4,24 +4,12 @@
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { OTHER_KEYS } from '#shared/sync-tables.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { writeTime } from '../db-ops/records.ts'
 import { getReferencesTo } from './references.ts'
 import { requireSyncTable } from './sync-store.ts'
-
-/** What a row is known by besides its id. Only live rows exclude each other, except where deleted ones come back. */
-const OTHER_KEYS: { [Table in SyncedTable]?: { columns: string[]; alsoDeleted?: true } } = {
-  entries: { columns: ['entry_date'], alsoDeleted: true },
-  settings: { columns: [], alsoDeleted: true },
-  entry_analysis: { columns: ['entry_id'] },
-  moment_embeddings: { columns: ['moment_id'] },
-  moment_attachments: { columns: ['moment_id', 'attachment_id'] },
-  thread_attachments: { columns: ['thread_id', 'attachment_id'] },
-  syntheses: { columns: ['period_kind', 'period_key'] },
-  monthly_syntheses: { columns: ['month_key'] },
-  pinned_items: { columns: ['item_type', 'moment_id', 'thread_id', 'chat_id', 'entry_date'] },
-}
 
 /** The row here that stands for the same thing under another id. */
 export function findDouble(table: SyncedTable, row: Record<string, unknown> & { id: string }): string | null {

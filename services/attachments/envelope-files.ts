@@ -1,14 +1,27 @@
 /** The encrypted image files. One is written whole or not at all, and never changed afterwards. */
 
 import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { getAttachmentPath, getAttachmentsDir } from '../paths.ts'
+import { basename, dirname, join } from 'node:path'
+
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
+
+/** Ids also come from other devices. Only a UUID becomes a file name, so none can lead out of the folder. */
+export function attachmentPath(folder: string, attachmentId: string): string {
+  if (!UUID.test(attachmentId)) throw new InvalidAttachmentIdError()
+  return join(folder, `${attachmentId}.ovat`)
+}
+
+class InvalidAttachmentIdError extends Error {
+  override name = 'InvalidAttachmentIdError'
+  constructor() {
+    super('Invalid attachment id')
+  }
+}
 
 /** Answers once the file is safe from a power cut, so that no entry ever names an image that was still on its way. */
-export async function writeAttachmentEnvelopeAtomically(attachmentId: string, envelope: Uint8Array): Promise<void> {
-  const path = getAttachmentPath(attachmentId)
-  const folder = getAttachmentsDir()
-  const unfinished = join(folder, `.${attachmentId}.${process.pid}.${Date.now()}.partial`)
+export async function writeAttachmentEnvelopeAtomically(path: string, envelope: Uint8Array): Promise<void> {
+  const folder = dirname(path)
+  const unfinished = join(folder, `.${basename(path, '.ovat')}.${process.pid}.${Date.now()}.partial`)
   await mkdir(folder, { recursive: true, mode: 0o700 })
   try {
     const file = await open(unfinished, 'wx', 0o600)
@@ -34,15 +47,11 @@ async function storeNames(folder: string): Promise<void> {
 }
 
 /** Answers null when there is no such file. */
-export async function readAttachmentEnvelope(attachmentId: string): Promise<Buffer | null> {
+export async function readAttachmentEnvelope(path: string): Promise<Buffer | null> {
   try {
-    return await readFile(getAttachmentPath(attachmentId))
+    return await readFile(path)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
     throw error
   }
-}
-
-export async function removeAttachmentEnvelope(attachmentId: string): Promise<void> {
-  await rm(getAttachmentPath(attachmentId), { force: true })
 }

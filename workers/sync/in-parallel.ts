@@ -1,0 +1,8 @@
+/** Works on several things at a time, begun in their order. The first failure ends it. */
+export async function inParallel<Thing>(things: Thing[], atOnce: number, work: (thing: Thing) => Promise<unknown>) {
+  const waiting = things.values()
+  const worker = async () => {
+    for (const thing of waiting) await work(thing)
+  }
+  await Promise.all(Array.from({ length: atOnce }, worker))
+}

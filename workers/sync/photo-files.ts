@@ -1,0 +1,92 @@
+/** The encrypted photos on this device: those that are missing come, those that nobody needs any more go. */
+
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { decryptAttachmentBytes, MAX_ATTACHMENT_ENVELOPE_BYTES } from '#services/attachments/envelope.ts'
+import { attachmentPath, writeAttachmentEnvelopeAtomically } from '#services/attachments/envelope-files.ts'
+import { parseAttachmentMetadata } from '#services/attachments/metadata.ts'
+import { getSyncIssue } from '#services/backend/errors.ts'
+import { wipe } from '#services/crypto/sodium.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { AttachmentFileRecord } from '#services/sync/worker-messages.ts'
+import { inParallel } from './in-parallel.ts'
+import type { SyncSession } from './session.ts'
+
+const log = createLogger('AttachmentBlobSync')
+
+export const PHOTOS_AT_ONCE = 4
+/** Then the cycle ends, so that the next one carries the words that were written meanwhile. */
+const PHOTO_TIME_MS = 60_000
+const DAY_MS = 24 * 3600_000
+
+export function isTimeForPhotos({ startedAt }: SyncSession): boolean {
+  return performance.now() - startedAt < PHOTO_TIME_MS
+}
+
+type PhotoRow = Pick<AttachmentFileRecord, 'id'> & { storage_key?: unknown; metadata?: unknown }
+
+/** Where the photo lies on the backend. */
+export function assertStorageKey({ userId }: SyncSession, { id, storage_key }: PhotoRow): string {
+  const key = `${userId}/${id}.ovat`
+  if (storage_key !== key) throw new Error('Attachment storage key is invalid')
+  return key
+}
+
+/** Throws unless this is the photo that its row describes. */
+export function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, envelope: Buffer): void {
+  if (envelope.length > MAX_ATTACHMENT_ENVELOPE_BYTES) throw new Error('Encrypted attachment is too large')
+  const described = parseAttachmentMetadata(String(metadata))
+  if (!described) throw new Error('Attachment metadata is invalid')
+  const photo = decryptAttachmentBytes(envelope, dek)
+  const { length } = photo
+  wipe(photo)
+  if (length !== described.bytes) throw new Error('Attachment size does not match authenticated metadata')
+}
+
+export async function downloadMissingPhotos(session: SyncSession): Promise<void> {
+  const records = await session.journal.getAllActiveAttachmentFileRecords()
+  const present = new Set(await listFiles(session.attachmentsDir))
+  const missing = records.filter(({ id }) => !present.has(`${id}.ovat`))
+  await inParallel(missing, PHOTOS_AT_ONCE, async (record) => {
+    if (!isTimeForPhotos(session)) return
+    try {
+      await downloadPhoto(session, record)
+    } catch (error) {
+      const { message } = getSyncIssue(error)
+      const attachmentId = record.id.slice(0, 8)
+      log.warn('Attachment download failed; core sync remains usable', { attachmentId, error: message })
+    }
+  })
+}
+
+async function downloadPhoto(session: SyncSession, record: AttachmentFileRecord): Promise<void> {
+  const path = attachmentPath(session.attachmentsDir, record.id)
+  const { data, error } = await session.files.download(assertStorageKey(session, record))
+  if (error) throw error
+  const envelope = Buffer.from(await data.arrayBuffer())
+  assertIsPhoto(session, record, envelope)
+  await writeAttachmentEnvelopeAtomically(path, envelope)
+}
+
+const PHOTO_FILE = /^[0-9a-f-]{36}\.ovat$/i
+
+/** A young file may belong to an image that is being added, and a deleted image may come back by an undo. */
+export async function pruneOrphanedPhotos({ attachmentsDir, journal }: SyncSession): Promise<void> {
+  const names = (await listFiles(attachmentsDir)).filter((name) => PHOTO_FILE.test(name) || name.endsWith('.partial'))
+  const kept = new Set((await journal.getKeptAttachmentIds()).map((id) => `${id}.ovat`))
+  for (const name of names) {
+    if (kept.has(name)) continue
+    const path = join(attachmentsDir, name)
+    const { mtimeMs } = await stat(path)
+    if (Date.now() - mtimeMs > DAY_MS) await rm(path, { force: true })
+  }
+}
+
+async function listFiles(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
+    throw error
+  }
+}

@@ -1,0 +1,59 @@
+/**
+ * A photo's file is on the backend before its row, so whoever pulls the row finds the file. A deleted one goes after its
+ * row. Whatever keeps a file from being sent holds up nothing but its own row.
+ */
+
+import { attachmentPath, readAttachmentEnvelope } from '#services/attachments/envelope-files.ts'
+import { getSyncIssue } from '#services/backend/errors.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
+import { inParallel } from './in-parallel.ts'
+import { assertIsPhoto, assertStorageKey, isTimeForPhotos, PHOTOS_AT_ONCE } from './photo-files.ts'
+import type { SyncSession } from './session.ts'
+import type { TablePush } from './table-push.ts'
+
+const log = createLogger('Push')
+
+/** Answers whether all of them were sent. */
+export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Promise<boolean> {
+  const { session } = push
+  const there = await push.lookUp(rows)
+  let isComplete = true
+  await inParallel(rows, PHOTOS_AT_ONCE, async (row) => {
+    const isReady = row.deleted_at || (isTimeForPhotos(session) && (await attempt(row, () => sendFile(session, row))))
+    if (!isReady) {
+      isComplete = false
+      push.leave(row)
+      return
+    }
+    const isThere = await push.sendOne(row, there)
+    if (isThere && row.deleted_at && there.has(row.id)) await attempt(row, () => removeFile(session, row))
+  })
+  return isComplete
+}
+
+async function attempt(row: LocalSyncRecord, work: () => Promise<void>): Promise<boolean> {
+  try {
+    await work()
+    return true
+  } catch (error) {
+    const { message } = getSyncIssue(error)
+    log.warn('Attachment file was not synchronised', { attachmentId: row.id.slice(0, 8), error: message })
+    return false
+  }
+}
+
+async function sendFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
+  const key = assertStorageKey(session, row)
+  if ((await session.files.exists(key)).data) return
+  const envelope = await readAttachmentEnvelope(attachmentPath(session.attachmentsDir, row.id))
+  if (!envelope) return // what is left of the image is its row, and that goes alone
+  assertIsPhoto(session, row, envelope)
+  const { error } = await session.files.upload(key, envelope, { contentType: 'application/octet-stream' })
+  if (error && !/already exists|duplicate/i.test(error.message)) throw error
+}
+
+async function removeFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
+  const { error } = await session.files.remove([assertStorageKey(session, row)])
+  if (error && !/not found/i.test(error.message)) throw error
+}

@@ -1,0 +1,205 @@
+/** Everything that the backend has got since this device last asked, table by table and in the order of its times. */
+
+import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { APPLY_SIZE, type SyncCursor, type TablePullResult } from '#services/sync/worker-messages.ts'
+import { SYNC_TABLES, type SyncTableConfig } from '#shared/sync-tables.ts'
+import { isCycleFatalLocalError, isCycleFatalRemoteError } from './errors.ts'
+import type { RemoteRow } from './field-encryption.ts'
+import { toLocalSyncRecord } from './pulled-row.ts'
+import { assertKeyOpensJournal, type SyncSession } from './session.ts'
+
+const log = createLogger('Pull')
+
+const PAGE_SIZE = 200
+
+/** A place in a table's order on the backend. */
+export interface Position {
+  updatedAt: string
+  /** Missing when everything up to this time has been read. */
+  id?: string
+}
+
+export interface PulledTable {
+  result: TablePullResult
+  /** The last row that this device has seen. A push replaces nothing that came later. */
+  seen: Position | null
+  /** Where the next cycle goes on. */
+  cursor: Position | null
+  /** Every row that came. */
+  ids: Set<string>
+}
+
+export interface PullOptions {
+  /** Nothing that is older can still arrive, so a quiet table is read from here. */
+  cursorWatermark: string | null
+  /** Reads every table whole and leaves it to the caller to store how far it got. */
+  fromStart?: boolean
+}
+
+export async function pullAllTables(
+  session: SyncSession,
+  options: PullOptions,
+): Promise<Map<SyncedTable, PulledTable>> {
+  const tables = new Map<SyncedTable, PulledTable>()
+  for (const table of SYNC_TABLES) {
+    const failedDependencies = table.dependencies.filter((name) => tables.get(name)?.result.status !== 'success')
+    tables.set(table.name, await pullOrExplain(session, table, failedDependencies, options))
+  }
+  await session.journal.finishPull(resultsOf(tables))
+  return tables
+}
+
+export const resultsOf = (tables: Map<SyncedTable, PulledTable>) => [...tables.values()].map(({ result }) => result)
+
+async function pullOrExplain(
+  session: SyncSession,
+  table: SyncTableConfig,
+  failedDependencies: SyncedTable[],
+  options: PullOptions,
+): Promise<PulledTable> {
+  const nothing = { table: table.name, pulled: 0, conflicts: 0, waiting: 0 }
+  const without = (result: TablePullResult): PulledTable => ({ result, seen: null, cursor: null, ids: new Set() })
+  if (failedDependencies.length > 0) {
+    log.warn('Skipping pull because dependencies did not complete', { table: table.name, failedDependencies })
+    return without({ ...nothing, status: 'skipped', failedDependencies })
+  }
+  try {
+    return await pullTable(session, table, options)
+  } catch (error) {
+    if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Fatal error pulling ${table.name}`, error)
+    const issue = getSyncIssue(error)
+    log.error('Table pull failed', { table: table.name, error: issue.message, code: issue.code })
+    return without({ ...nothing, status: 'failed', error: issue })
+  }
+}
+
+async function pullTable(
+  session: SyncSession,
+  table: SyncTableConfig,
+  { cursorWatermark, fromStart = false }: PullOptions,
+): Promise<PulledTable> {
+  const { name } = table
+  const result: TablePullResult = { table: name, status: 'success', pulled: 0, conflicts: 0, waiting: 0 }
+  const ids = new Set<string>()
+  const start = fromStart ? null : toPosition(await readCursor(session, name))
+  let seen = start
+  /** The last row before the first that still waits for another. */
+  let beforeWaiting: Position | null | undefined
+
+  for await (const page of readPages(session, table, start)) {
+    const records = page.map((row) => toLocalSyncRecord(name, row, session))
+    if (records.some(({ unreadable }) => unreadable)) await assertKeyOpensJournal(session)
+    const waiting = new Set<string>()
+    for (let index = 0; index < records.length; index += APPLY_SIZE) {
+      const answer = await applyRecords(session, name, records.slice(index, index + APPLY_SIZE))
+      result.pulled += answer.applied
+      result.conflicts += answer.conflicts
+      for (const id of answer.waiting) waiting.add(id)
+    }
+    result.waiting += waiting.size
+    for (const { id, updated_at } of page) {
+      if (waiting.has(id) && beforeWaiting === undefined) beforeWaiting = seen
+      seen = { updatedAt: updated_at, id }
+      ids.add(id)
+    }
+  }
+
+  const cursor = beforeWaiting === undefined ? getCompletedPullCursor(seen, cursorWatermark) : beforeWaiting
+  if (cursor && !fromStart) await storeCursor(session, name, cursor)
+  const { pulled, conflicts, waiting } = result
+  if (ids.size > 0) log.debug(`Pulled ${name}: ${pulled} records, ${conflicts} conflicts`, { waiting })
+  return { result, seen, cursor, ids }
+}
+
+/** The next page is on its way while the journal takes the last one. */
+async function* readPages(session: SyncSession, table: SyncTableConfig, start: Position | null) {
+  let coming: Promise<RemoteRow[]> | null = readPage(session, table, start)
+  while (coming !== null) {
+    const page: RemoteRow[] = await coming
+    const last = page.at(-1)
+    coming =
+      last && page.length === PAGE_SIZE ? readPage(session, table, { updatedAt: last.updated_at, id: last.id }) : null
+    coming?.catch(() => {}) // thrown again once somebody waits for it
+    if (page.length > 0) yield page
+  }
+}
+
+/** Over a slow line, rows that don't arrive in time are asked for again in smaller portions. */
+async function readPage(session: SyncSession, table: SyncTableConfig, start: Position | null): Promise<RemoteRow[]> {
+  const page: RemoteRow[] = []
+  let position = start
+  for (let size = PAGE_SIZE; page.length < PAGE_SIZE; ) {
+    const wanted = Math.min(size, PAGE_SIZE - page.length)
+    const { data, error } = await requestRows(session, table, position, wanted)
+    if (error && size > 1 && /timed out/i.test(error.message)) {
+      size = Math.ceil(size / 4)
+      continue
+    }
+    if (error && isCycleFatalRemoteError(error)) {
+      throw fatalSyncError(`Remote access failed while pulling ${table.name}`, error)
+    }
+    if (error) throw error
+    const rows = data as unknown as RemoteRow[]
+    page.push(...rows)
+    const last = rows.at(-1)
+    if (!last || rows.length < wanted) break
+    position = { updatedAt: last.updated_at, id: last.id }
+  }
+  return page
+}
+
+function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, after: Position | null, limit: number) {
+  const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+  const { updatedAt, id } = after ?? {}
+  const rest = id
+    ? rows.or(`updated_at.gt.${updatedAt},and(updated_at.eq.${updatedAt},id.gt.${id})`)
+    : updatedAt
+      ? rows.gt('updated_at', updatedAt)
+      : rows
+  return rest.order('updated_at').order('id').limit(limit).retry(false)
+}
+
+async function applyRecords(
+  { journal }: SyncSession,
+  table: SyncedTable,
+  records: Parameters<typeof journal.applyPulledRecords>[1],
+) {
+  try {
+    return await journal.applyPulledRecords(table, records)
+  } catch (error) {
+    if (isCycleFatalLocalError(error)) throw fatalSyncError(`Failed to apply local records for ${table}`, error)
+    throw error
+  }
+}
+
+async function readCursor({ journal }: SyncSession, table: SyncedTable): Promise<SyncCursor> {
+  try {
+    return await journal.getSyncCursor(table)
+  } catch (error) {
+    throw fatalSyncError(`Failed to read local cursor for ${table}`, error)
+  }
+}
+
+export async function storeCursor({ journal }: SyncSession, table: SyncedTable, { updatedAt, id }: Position) {
+  try {
+    await journal.updateSyncCursor(table, updatedAt, id)
+  } catch (error) {
+    throw fatalSyncError(`Failed to update local cursor for ${table}`, error)
+  }
+}
+
+function toPosition({ lastRemoteUpdatedAt, lastRemoteId }: SyncCursor): Position | null {
+  return lastRemoteUpdatedAt ? { updatedAt: lastRemoteUpdatedAt, id: lastRemoteId ?? undefined } : null
+}
+
+function getCompletedPullCursor(seen: Position | null, cursorWatermark: string | null): Position | null {
+  if (!cursorWatermark || (seen && Date.parse(seen.updatedAt) >= Date.parse(cursorWatermark))) return seen
+  return { updatedAt: cursorWatermark }
+}
+
+/** Whether a row with this time has been pulled. The backend writes its times so that they compare as texts. */
+export function hasSeen(seen: Position | null, updatedAt: string): boolean {
+  return seen !== null && updatedAt <= seen.updatedAt
+}

@@ -1,0 +1,137 @@
+/** Sends what changed on this device, table by table, and photos after all words. */
+
+import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { LocalSyncRecord, TablePushResult } from '#services/sync/worker-messages.ts'
+import { SYNC_TABLES } from '#shared/sync-tables.ts'
+import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
+import { sendPhotos } from './photo-push.ts'
+import type { PulledTable } from './pull.ts'
+import type { SyncSession } from './session.ts'
+import { findRows, TablePush } from './table-push.ts'
+
+const log = createLogger('Push')
+
+const BATCH_SIZE = 100
+
+/** Only these have to do with images, and nothing else refers to them. */
+const PHOTO_TABLES: SyncedTable[] = ['entry_attachments', 'moment_attachments', 'thread_attachments']
+const TABLE_NAMES = SYNC_TABLES.map(({ name }) => name)
+const PUSH_ORDER = [...TABLE_NAMES.filter((name) => !PHOTO_TABLES.includes(name)), ...PHOTO_TABLES]
+
+export async function pushAllTables(
+  session: SyncSession,
+  pulled: Map<SyncedTable, PulledTable>,
+): Promise<TablePushResult[]> {
+  const left = new Set<unknown>()
+  const results = new Map<SyncedTable, TablePushResult>()
+  for (const table of PUSH_ORDER) {
+    const isForLater = session.mode === 'upgrade' && PHOTO_TABLES.includes(table)
+    const arePhotosMissing = results.get('entry_attachments')?.isWaitingForPhotos ?? false
+    results.set(
+      table,
+      isForLater
+        ? { table, status: 'success', pushed: 0, errors: 0 }
+        : await pushOrExplain(session, table, pulled.get(table), left, arePhotosMissing),
+    )
+  }
+  return TABLE_NAMES.map((name) => results.get(name) as TablePushResult)
+}
+
+async function pushOrExplain(
+  session: SyncSession,
+  table: SyncedTable,
+  pulled: PulledTable | undefined,
+  left: Set<unknown>,
+  arePhotosMissing: boolean,
+): Promise<TablePushResult> {
+  const { status = 'missing', failedDependencies } = pulled?.result ?? {}
+  if (!pulled || status !== 'success') {
+    log.warn('Skipping push because pull did not complete', { table, pullStatus: status })
+    const error = { code: 'pull_incomplete', message: 'Push skipped because pull did not complete safely.' }
+    return { table, status: 'skipped', pushed: 0, errors: 0, error, ...(failedDependencies && { failedDependencies }) }
+  }
+  try {
+    return await pushTable(new TablePush(session, table, pulled.seen, left), arePhotosMissing)
+  } catch (error) {
+    if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Fatal error pushing ${table}`, error)
+    const issue = getSyncIssue(error)
+    log.error('Table push failed', { table, error: issue.message, code: issue.code })
+    return { table, status: 'failed', pushed: 0, errors: 1, error: issue }
+  }
+}
+
+async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<TablePushResult> {
+  const { session, table } = push
+  const { journal } = session
+  const unconfirmed = new Set<string>()
+  const result: TablePushResult = { table, status: 'success', pushed: 0, errors: 0 }
+  try {
+    for (let isMore = true; isMore; ) {
+      const rows = await inJournal('claim local rows', table, journal.claimDirtyRowsForPush(table, BATCH_SIZE))
+      for (const { id } of rows) unconfirmed.add(id)
+      isMore = rows.length === BATCH_SIZE
+      try {
+        if (rows.length === 0) break
+        if (table === 'entry_attachments') {
+          if (await sendPhotos(push, rows)) continue
+          result.isWaitingForPhotos = true
+          isMore = false
+        } else if (arePhotosMissing && PHOTO_TABLES.includes(table)) {
+          await push.send(await leaveWithoutPhoto(push, rows))
+        } else {
+          await push.send(rows)
+        }
+      } finally {
+        const confirmed = push.acknowledged.splice(0)
+        if (confirmed.length > 0) {
+          await inJournal('mark local rows synced', table, journal.markSyncedBatch(table, confirmed))
+        }
+        for (const { id } of confirmed) unconfirmed.delete(id)
+        result.pushed += confirmed.length
+      }
+    }
+  } catch (error) {
+    if (!isSchemaSyncError(error)) throw error
+    push.errors++
+    result.error = getSyncIssue(error)
+    log.error('Table push stopped after schema failure', {
+      table,
+      error: result.error.message,
+      code: result.error.code,
+    })
+  }
+  // Until here, so that no row is claimed twice for the same failure.
+  if (unconfirmed.size > 0) {
+    await inJournal('reset local rows', table, journal.resetToDirtyBatch(table, [...unconfirmed]))
+  }
+  result.errors = push.errors
+  if (result.errors > 0) {
+    result.status = 'failed'
+    result.error ??= { message: `${result.errors} record${result.errors === 1 ? '' : 's'} could not be pushed.` }
+  }
+  if (result.pushed > 0 || result.errors > 0) {
+    log.debug(`Pushed ${table}: ${result.pushed} records, ${result.errors} errors`)
+  }
+  return result
+}
+
+/** Answers the links whose image the backend has. */
+async function leaveWithoutPhoto(push: TablePush, rows: LocalSyncRecord[]): Promise<LocalSyncRecord[]> {
+  const images = new Set(rows.map((row) => row.attachment_id))
+  const there = await findRows(push.session, 'entry_attachments', [...images])
+  return rows.filter((row) => {
+    const isThere = there.has(String(row.attachment_id))
+    if (!isThere) push.leave(row)
+    return isThere
+  })
+}
+
+async function inJournal<Result>(what: string, table: SyncedTable, request: Promise<Result>): Promise<Result> {
+  try {
+    return await request
+  } catch (error) {
+    throw fatalSyncError(`Failed to ${what} for ${table}`, error)
+  }
+}

@@ -1,0 +1,69 @@
+/** Renews on the backend what earlier versions encrypted in another form, and then reads everything again to be sure. */
+
+import type { SyncTableConfig } from '#shared/sync-tables.ts'
+import { encryptedTables } from './encrypted-fields.ts'
+import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
+import { assertKeyOpensJournal, type SyncSession } from './session.ts'
+
+const PAGE_SIZE = 200
+const MAX_CONFLICT_RETRIES = 3
+
+export async function upgradeRemoteCiphertext(
+  session: SyncSession,
+  onProgress: (processed: number) => void,
+): Promise<void> {
+  await assertKeyOpensJournal(session)
+  let processed = 0
+  for (const isVerifying of [false, true]) {
+    for (const table of encryptedTables) {
+      for await (const row of readRows(session, table)) {
+        if (!isVerifying) await renew(session, table, row)
+        else if (needsRenewal(prepareCiphertextMigration(table.name, row, session))) {
+          throw new Error('Orvale update verification is incomplete')
+        }
+        onProgress(++processed)
+      }
+    }
+  }
+}
+
+const needsRenewal = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
+
+async function* readRows({ client, userId }: SyncSession, table: SyncTableConfig) {
+  for (let last: string | null = null; ; ) {
+    const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+    const { data, error } = await (last ? rows.gt('id', last) : rows).order('id').limit(PAGE_SIZE).retry(false)
+    if (error) throw new Error('Could not read records for Orvale update', { cause: error })
+    const page = data as unknown as RemoteRow[]
+    yield* page
+    last = page.at(-1)?.id ?? null
+    if (page.length < PAGE_SIZE) return
+  }
+}
+
+/** Other devices may write the row meanwhile. Then it is read again. */
+async function renew(session: SyncSession, table: SyncTableConfig, row: RemoteRow): Promise<void> {
+  let current: RemoteRow | undefined = row
+  for (let attempt = 0; current; attempt++) {
+    const { expected, replacements } = prepareCiphertextMigration(table.name, current, session)
+    if (Object.keys(replacements).length === 0) return
+    const { data, error } = await session.client.rpc('orvale_migrate_ciphertext', {
+      p_table_name: table.name,
+      p_record_id: current.id,
+      p_expected_updated_at: current.updated_at,
+      p_expected_fields: expected,
+      p_new_fields: replacements,
+    })
+    if (error) throw new Error('Could not update Orvale records', { cause: error })
+    if (data === 'updated' || data === 'missing') return
+    if (data !== 'conflict' || attempt === MAX_CONFLICT_RETRIES) throw new Error('Orvale update needs another attempt')
+    current = await readAgain(session, table, current.id)
+  }
+}
+
+async function readAgain({ client, userId }: SyncSession, table: SyncTableConfig, id: string) {
+  const row = client.from(table.name).select(table.pullColumns).eq('user_id', userId).eq('id', id)
+  const { data, error } = await row.limit(1).retry(false)
+  if (error) throw new Error('Could not refresh Orvale records', { cause: error })
+  return (data as unknown as RemoteRow[])[0]
+}
