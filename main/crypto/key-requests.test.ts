@@ -1,5 +1,4 @@
 import { spawn } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,6 +6,7 @@ import sodium from 'sodium-native'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
 import { SWITCHES_OFF } from '#dev/backend/switches.ts'
+import { signUp as signUpAt, type TestAccount } from '#dev/test-account.ts'
 import { fromBase64, toBase64 } from '#services/crypto/encoding.ts'
 import { deriveKEK } from '#services/crypto/keys.ts'
 import { randomBytes } from '#services/crypto/sodium.ts'
@@ -55,7 +55,7 @@ vi.mock('#services/crypto/keys.ts', async (original) => {
 
 const PASSWORD = 'eight888'
 const homes: string[] = []
-let account: { userId: string; email: string; accessToken: string }
+let account: TestAccount
 let firstRow: Record<string, unknown>
 
 beforeAll(async () => {
@@ -101,22 +101,9 @@ const goOffline = () => Object.assign(backend.switches, { path: '/rest', unreach
 const goOnline = () => Object.assign(backend.switches, SWITCHES_OFF)
 
 async function signUp() {
-  const email = `${randomUUID()}@example.com`
-  const login = { email, password: 'of the account, not of the journal' }
-  const post = (path: string) =>
-    fetch(`${backend.url}/auth/v1/${path}`, {
-      method: 'POST',
-      headers: { apikey: backend.publishableKey, 'content-type': 'application/json' },
-      body: JSON.stringify(login),
-    })
-  await post('signup')
-  await fetch(backend.mails.at(-1)?.link ?? '')
-  const session = (await (await post('token?grant_type=password')).json()) as {
-    access_token: string
-    user: { id: string }
-  }
-  getSessionTokenService().setSession(session.access_token)
-  return { userId: session.user.id, email, accessToken: session.access_token }
+  const newAccount = await signUpAt(backend)
+  getSessionTokenService().setSession(newAccount.accessToken)
+  return newAccount
 }
 
 const ask = <Channel extends RequestChannel>(channel: Channel, ...args: Parameters<Requests[Channel]>) =>

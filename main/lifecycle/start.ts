@@ -1,12 +1,13 @@
 /** The start of the program, from the first line to the open window. The journal itself is opened later, by unlocking. */
 import { setTimeout as sleep } from 'node:timers/promises'
 import { APP_VERSION, getAnalysisConfig, getSyncConfig, getSynthesisConfig, isDev } from '#config/environment.ts'
+import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { lockInstance } from '#shell/instance.ts'
 import { registerLinkHandler } from '#shell/protocol.ts'
 import { initAnalysisManager } from '../analysis/analysis-manager.ts'
 import { recomputeAppState, setDatabaseChecker } from '../app-state/app-state.ts'
-import { startServiceStatusMonitor } from '../app-state/service-status.ts'
+import { refreshServiceStatus, startServiceStatusMonitor } from '../app-state/service-status.ts'
 import { initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache } from '../caches/user-cache.ts'
 import { isDatabaseInitialized, lockDatabase } from '../db/connection.ts'
@@ -63,6 +64,7 @@ async function start(): Promise<void> {
   setDatabaseChecker(isDatabaseInitialized)
   setupIpcHandlers()
   initSyncManager(getSyncConfig())
+  analysisRequestPolicy.setConnectionCheck(refreshServiceStatus)
   initAnalysisManager(getAnalysisConfig())
   initSynthesisManager(getSynthesisConfig())
 
