@@ -96,7 +96,7 @@ test('a deleted thread takes its page along, also when its dialog was closed bef
   await page.keyboard.press('Escape')
   await busy.waitFor({ state: 'detached' })
   await page.evaluate(() => Reflect.get(globalThis, 'answerDeletion')({ relationsDeleted: 0 }))
-  await expect.poll(() => page.url()).toContain('#/home')
+  await expect.poll(() => page.url()).toContain('#/threads')
 })
 
 test('the sidebar follows its shortcut, and closed it is out of reach', async () => {
@@ -110,8 +110,8 @@ test('the sidebar follows its shortcut, and closed it is out of reach', async ()
 
 test.each([
   ['/journal?date=2025-03-03', 'Journal\nMonday, March 3, 2025'],
-  ['/thread/Ana', 'Ana'],
-  ['/thread/nameless', 'Untitled thread'],
+  ['/thread/Ana', 'Threads\nAna'],
+  ['/thread/nameless', 'Threads\nUntitled thread'],
 ])('%s stands at "%s"', async (address, trail) => {
   await page.evaluate((hash) => location.assign(hash), `#${address}`)
   await expect.poll(() => page.getByRole('navigation', { name: 'breadcrumb' }).innerText()).toBe(trail)

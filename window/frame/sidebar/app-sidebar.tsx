@@ -2,9 +2,10 @@ import { useLocation } from '@tanstack/react-router'
 import { cn } from '../../ui/cn.ts'
 import { ScrollArea } from '../../ui/scroll-area.tsx'
 import { AnalysisActivityCard } from './analysis-activity-card.tsx'
-import { homeNavItems, SidebarNavList } from './nav-list.tsx'
+import { homeNavItems, journalNavItems, memoryNavItems, SidebarNavList } from './nav-list.tsx'
 import { PinnedList } from './pinned-list.tsx'
 import { SessionExpiredCard } from './session-expired-card.tsx'
+import { SidebarGroup } from './sidebar-group.tsx'
 import { ThemeMenu } from './theme-menu.tsx'
 
 /** Closed, it keeps what it shows, out of reach and without width. */
@@ -28,7 +29,10 @@ export function AppSidebar({ isOpen }: { isOpen: boolean }) {
       >
         {/* Under the title bar's controls. */}
         <div className="h-11 shrink-0" />
-        <SidebarNavList items={homeNavItems} currentPath={currentPath} />
+        <SidebarNavList items={[...homeNavItems, ...journalNavItems]} currentPath={currentPath} />
+        <SidebarGroup label="Memory">
+          <SidebarNavList items={memoryNavItems} currentPath={currentPath} />
+        </SidebarGroup>
         <ScrollArea className="-mx-3 mt-6 flex-1" viewportClassName="px-3">
           <PinnedList />
         </ScrollArea>

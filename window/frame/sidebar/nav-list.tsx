@@ -1,5 +1,5 @@
 import { Link, type LinkProps } from '@tanstack/react-router'
-import { House, type LucideIcon } from 'lucide-react'
+import { House, type LucideIcon, NotebookText, Spool } from 'lucide-react'
 import { cn } from '../../ui/cn.ts'
 
 interface SidebarNavItem {
@@ -11,6 +11,24 @@ interface SidebarNavItem {
 
 export const homeNavItems: SidebarNavItem[] = [
   { label: 'Home', to: '/home', icon: House, isActiveMatch: (path) => path === '/home' },
+]
+
+export const journalNavItems: SidebarNavItem[] = [
+  {
+    label: 'Journal',
+    to: '/timeline',
+    icon: NotebookText,
+    isActiveMatch: (path) => path.startsWith('/timeline') || path === '/journal',
+  },
+]
+
+export const memoryNavItems: SidebarNavItem[] = [
+  {
+    label: 'Threads',
+    to: '/threads',
+    icon: Spool,
+    isActiveMatch: (path) => path.startsWith('/threads') || path.startsWith('/thread/'),
+  },
 ]
 
 export function SidebarNavList({ items, currentPath }: { items: SidebarNavItem[]; currentPath: string }) {

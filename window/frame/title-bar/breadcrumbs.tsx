@@ -65,21 +65,33 @@ function JournalDateBreadcrumb() {
 
 function MomentBreadcrumb() {
   const { data: moment } = useMomentById(useParams({ strict: false, select: (params) => params.momentId }))
-  return <Name>{moment && (moment.name?.trim() || 'Untitled moment')}</Name>
+  return (
+    moment && (
+      <Trail>
+        <BreadcrumbItem aria-current="page">{moment.name?.trim() || 'Untitled moment'}</BreadcrumbItem>
+      </Trail>
+    )
+  )
 }
 
 function ThreadBreadcrumb() {
   const { data: thread } = useThreadDetail(useParams({ strict: false, select: (params) => params.threadId }))
-  return <Name>{thread && threadDisplayName(thread)}</Name>
-}
-
-function Name({ children }: { children: ReactNode }) {
   return (
-    children && (
-      <Trail>
-        <BreadcrumbItem aria-current="page">{children}</BreadcrumbItem>
-      </Trail>
-    )
+    <Trail>
+      <BreadcrumbItem className="shrink-0">
+        <BreadcrumbLink asChild>
+          <Link to="/threads" style={noDragStyle}>
+            Threads
+          </Link>
+        </BreadcrumbLink>
+      </BreadcrumbItem>
+      {thread && (
+        <>
+          <BreadcrumbSeparator />
+          <BreadcrumbItem aria-current="page">{threadDisplayName(thread)}</BreadcrumbItem>
+        </>
+      )}
+    </Trail>
   )
 }
 

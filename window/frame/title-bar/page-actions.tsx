@@ -42,7 +42,7 @@ function ThreadTitleBarMenu({ menuItems }: { menuItems: ReactNode }) {
         key={thread.id}
         thread={thread}
         menuItems={menuItems}
-        onDeleted={() => void navigate({ to: '/home', replace: true })}
+        onDeleted={() => void navigate({ to: '/threads', replace: true })}
         trigger={<MoreButton aria-label="More thread actions" />}
         contentClassName="w-52"
       />

@@ -1,0 +1,37 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import type { ThreadBrowseRow } from '#shared/threads.ts'
+import { openWindow } from '../testing/open-window.tsx'
+
+const thread = (relation_count: number, name: string | null, type: ThreadBrowseRow['type']): ThreadBrowseRow => ({
+  ...{ id: `${relation_count}`, name, type, relation_count, latest_mention_at: null },
+  activity: { fromDate: '2026-01-03', toDate: '2027-01-01', weeklyCounts: [0, 1] },
+})
+
+test('threads are listed in portions, found by name, and filtered by type', async () => {
+  const people = Array.from({ length: 29 }, (_, index) => thread(index + 10, `Ana ${index}`, 'RELATIONSHIP'))
+  const { find } = openWindow(['/threads'], {
+    'db:threads:getBrowseRows': () => [thread(1, null, 'WORK'), ...people],
+  })
+  const names = () => [...document.querySelectorAll('[aria-label=Threads] .font-book')].map((name) => name.textContent)
+  const lists = (count: number, first: string) => {
+    return vi.waitFor(() => expect([names().length, names()[0]]).toEqual([count, first]))
+  }
+  const search = async (words: string) => {
+    const field = (await vi.waitFor(() => document.querySelector('[type=search]'), 5000)) as HTMLInputElement
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, words)
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+
+  const more = await find('Show more threads')
+  await lists(24, 'Ana 28')
+  more.click()
+  await lists(30, 'Ana 28')
+  await search(' UNTITLED ')
+  await lists(1, 'Untitled thread')
+  await search('')
+  await lists(24, 'Ana 28')
+
+  ;(await find('Health')).click()
+  await vi.waitFor(() => expect(document.body.textContent).toContain('No threads match this filter.'))
+})
