@@ -1,6 +1,10 @@
 import { answerEligibility, answerLinking, answerMoment, answerRelations } from './answers/decisions.ts'
 import { answerEmbeddings } from './answers/embeddings.ts'
+import { answerEnrichment } from './answers/enrichment.ts'
 import { answerExtraction } from './answers/extraction.ts'
+import { answerImage } from './answers/images.ts'
+import { answerInvestigation } from './answers/investigation.ts'
+import { answerThreadUpdate } from './answers/thread-profiles.ts'
 import type { Completion } from './completions.ts'
 import { type Body, type ChatBody, type DecisionsBody, type EmbeddingsBody, type Kind, UnknownKind } from './kinds.ts'
 
@@ -14,6 +18,9 @@ const decisions: Partial<Record<Kind, (body: DecisionsBody) => object>> = {
 /** What goes out as the JSON content of a chat completion. */
 const structured: Partial<Record<Kind, (body: ChatBody) => object>> = {
   entry_extraction: answerExtraction,
+  thread_update: answerThreadUpdate,
+  independent_moment_enrichment: answerEnrichment,
+  independent_image_analysis: answerImage,
 }
 
 /** Reads by rules, so that the same request always gets the same answer. All that it says comes from the text it was sent. */
@@ -23,5 +30,6 @@ export function answerByRules(kind: Kind, body: Body): Completion | object {
   if (kind === 'embeddings') return answerEmbeddings(body as EmbeddingsBody)
   const write = structured[kind]
   if (write) return { content: JSON.stringify(write(body as ChatBody)) }
+  if (kind === 'investigation') return answerInvestigation(body as ChatBody)
   throw new UnknownKind(`how to answer "${kind}" yet`)
 }

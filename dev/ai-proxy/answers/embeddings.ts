@@ -1,6 +1,8 @@
 import { tokensOf } from '../completions.ts'
 import type { EmbeddingsBody } from '../kinds.ts'
-import { wordsOf } from '../reading/text.ts'
+import { pursuitsIn } from '../reading/pursuits.ts'
+import { stemOf, wordsOf } from '../reading/text.ts'
+import { meanings, silentWords } from '../words/meanings.ts'
 
 const DIMENSIONS = 768
 
@@ -13,7 +15,10 @@ export function answerEmbeddings({ input }: EmbeddingsBody) {
   }
 }
 
-/** Each word has two fixed places in the vector, so that texts with words in common lie near each other. */
+/**
+ * Each word, and each matter that it belongs to, has two fixed places in the vector. So texts lie near each other when they
+ * have words in common, and also when one says "jogging" and the other "nine kilometres".
+ */
 export function vectorOf(text: string): number[] {
   const vector = new Float64Array(DIMENSIONS)
   vector[0] = 0.01 // a text without words has a direction too
@@ -24,9 +29,25 @@ export function vectorOf(text: string): number[] {
       vector[place] = (vector[place] ?? 0) + ((hash >>> 20) & 1 ? weight : -weight)
     }
   }
-  for (const word of wordsOf(text.replace(/^search_(document|query): /, ''))) add(word, 1)
+
+  const words = wordsOf(text.replace(/^search_(document|query): /, ''))
+  for (const word of words) if (!silentWords.has(word)) add(`word ${stemOf(word)}`, 1)
+  for (const { pursuit } of pursuitsIn(words)) add(`pursuit ${pursuit.names.en ?? pursuit.names.de}`, 1.5)
+  for (const [meaning, count] of counted(meanings.find(words))) add(`meaning ${meaning}`, 1.5 * Math.sqrt(count))
+
   const length = Math.hypot(...vector)
   return Array.from(vector, (value) => value / length)
+}
+
+/** A word of three matters says less of each. */
+function counted(finds: Iterable<{ label: string; at: number }>): Map<string, number> {
+  const byPlace = new Map<number, string[]>()
+  for (const { label, at } of finds) byPlace.set(at, [...(byPlace.get(at) ?? []), label])
+  const counts = new Map<string, number>()
+  for (const labels of byPlace.values()) {
+    for (const label of labels) counts.set(label, (counts.get(label) ?? 0) + 1 / labels.length)
+  }
+  return counts
 }
 
 function hashOf(text: string): number {

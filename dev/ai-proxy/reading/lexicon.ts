@@ -4,17 +4,18 @@ const LONGEST_PHRASE = 4
 
 /**
  * Finds the words of a list in a text, whatever their case and accents. In a list, words are parted by blanks, "_" stands for
- * a blank inside a phrase, and "*" for any ending: "klavier*" finds "Klavierstunde". Where a longer phrase stands, its words
+ * a blank inside a phrase, and "*" for any ending or beginning: "klavier*" and "*stunde" find "Klavierstunde". A plural is found by its singular. Where a longer phrase stands, its words
  * don't count by themselves.
  */
 export class Lexicon<Label> {
   readonly #whole = new Map<string, Label[]>()
   readonly #begun = new Map<string, Label[]>()
+  readonly #ended = new Map<string, Label[]>()
 
   constructor(lists: Iterable<readonly [Label, string]>) {
     for (const [label, list] of lists) {
       for (const entry of list.trim().split(/\s+/)) {
-        const entries = entry.endsWith('*') ? this.#begun : this.#whole
+        const entries = entry.endsWith('*') ? this.#begun : entry.startsWith('*') ? this.#ended : this.#whole
         const key = folded(entry)
           .replace('*', '')
           .replace(/[_'’-]/g, ' ')
@@ -40,14 +41,22 @@ export class Lexicon<Label> {
       const word = words[at + length - 1] ?? ''
       // Chinese has no blanks, and the segmenter cuts a phrase into more words than the list does.
       phrase += phrase && /[a-z0-9]$/.test(word) ? ` ${word}` : word
-      const labels = this.#whole.get(phrase)
+      const labels = this.#whole.get(phrase) ?? this.#whole.get(phrase.replace(/(?<=[a-z]{3})s$/, ''))
       if (labels) best = { labels, length }
     }
-    const word = words[at] ?? ''
-    for (let length = 4; best.labels.length === 0 && length <= word.length && this.#begun.size > 0; length++) {
-      best = { labels: this.#begun.get(word.slice(0, length)) ?? [], length: 1 }
+    return best.labels.length > 0 ? best : { labels: this.#byPart(words[at] ?? ''), length: 1 }
+  }
+
+  #byPart(word: string): Label[] {
+    for (let length = 4; this.#begun.size > 0 && length <= word.length; length++) {
+      const labels = this.#begun.get(word.slice(0, length))
+      if (labels) return labels
     }
-    return best
+    for (let length = 1; this.#ended.size > 0 && length <= word.length; length++) {
+      const labels = this.#ended.get(word.slice(-length))
+      if (labels) return labels
+    }
+    return []
   }
 
   labelsIn(text: string): Set<Label> {

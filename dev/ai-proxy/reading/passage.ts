@@ -1,4 +1,5 @@
-import { type Pursuit, pursuits } from '../words/pursuits.ts'
+import type { Pursuit } from '../words/pursuits.ts'
+import { pursuitsIn } from './pursuits.ts'
 import { stemOf, wordsOf } from './text.ts'
 
 /** A text read once, for whoever asks it many questions. */
@@ -13,7 +14,6 @@ export interface Passage {
 
 export function read(text: string): Passage {
   const words = wordsOf(text)
-  const found = new Set<Pursuit>()
-  for (const { label } of pursuits.find(words)) if (label) found.add(label)
+  const found = new Set(Array.from(pursuitsIn(words), ({ pursuit }) => pursuit))
   return { text, words, line: ` ${words.join(' ')} `, stems: new Set(words.map(stemOf)), pursuits: found }
 }

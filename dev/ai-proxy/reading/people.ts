@@ -61,9 +61,10 @@ export function peopleIn(text: string): Person[] {
   const isGerman = languageOf(text) === 'de'
   for (const sentence of sentencesOf(text)) {
     for (const match of sentence.matchAll(NAME)) {
-      const { title, last = '' } = match.groups ?? {}
+      let { title, first = '', last = '' } = match.groups ?? {}
       const relation = match.groups?.relation?.toLowerCase()
-      let first = match.groups?.first ?? ''
+      // "Told Ben"
+      if (!isFirstName(first) && isFirstName(last)) [first, last] = [last, '']
       // "Annas Geburtstag"
       if (isGerman && !isFirstName(first) && isFirstName(first.replace(/s$/, ''))) first = first.replace(/s$/, '')
       if (NO_NAME.has(first.toLowerCase())) continue

@@ -1,5 +1,4 @@
 import { isFirstName } from '../words/first-names.ts'
-import { pursuits } from '../words/pursuits.ts'
 import { type Passage, read } from './passage.ts'
 import { sentencesOf, stemOf, wordsOf } from './text.ts'
 
@@ -18,14 +17,14 @@ export function mentioning({ name, type }: Thread): (passage: Passage) => boolea
   const words = wordsOf(title).filter((word) => !SILENT.has(word))
   if (words.length === 0) return () => false
   const phrase = ` ${words.join(' ')} `
-  const ways = pursuits.labelsIn(title)
+  const { pursuits: ways } = read(title)
   const isPerson = type === 'RELATIONSHIP'
   const isPhrase = !isPerson || words.length > 1
   const names = title.split(/\s+/).filter((part) => part.length > 1 && !SILENT.has(part.replace('.', '').toLowerCase()))
 
   return (passage) => {
     if (isUnspaced(title) ? passage.text.includes(title) : isPhrase && passage.line.includes(phrase)) return true
-    for (const pursuit of ways) if (pursuit && passage.pursuits.has(pursuit)) return true
+    for (const pursuit of ways) if (passage.pursuits.has(pursuit)) return true
     if (isPerson) return names.some((part) => namesPerson(passage, part))
     if (ways.size > 0) return false
     return words.every((word) => passage.stems.has(stemOf(word))) || (type === 'WORK' && namesPlace(passage, words))

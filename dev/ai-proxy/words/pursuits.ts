@@ -5,6 +5,8 @@ import { Lexicon } from '../reading/lexicon.ts'
 export interface Pursuit {
   type: 'INTEREST' | 'HEALTH' | 'WORK' | 'RELATIONSHIP'
   names: Partial<Record<Language, string>>
+  /** By which it is known, as far as they are single words. */
+  words: string[]
 }
 
 const PURSUITS = `
@@ -252,7 +254,7 @@ fr Méditation: meditation mediter medite
 zh 冥想: 冥想 打坐
 
 HEALTH
-en Sleep: sleep slept sleepless asleep insomnia awake
+en Sleep: sleep slept sleepless fall_asleep insomnia awake
 de Schlaf: schlaf geschlafen schlief schlafen einschlafen schlaflos wach
 fr Sommeil: sommeil dormi dormir insomnie
 zh 睡眠: 睡眠 失眠 睡着 没睡好
@@ -349,7 +351,7 @@ zh 爷爷: 爷爷 外公 姥爷
 
 /** They sound like one of the above and are none. */
 const IDIOMS = `
-run_out ran_out running_out run_into ran_into running_late ran_late run_away ran_away long_run run_over ran_over
+run_for_the ran_for_the run_out ran_out running_out run_into ran_into running_late ran_late run_away ran_away long_run run_over ran_over
 running_water running_nose runny_nose run_errands ran_errands running_errands run_a_bath ran_a_bath run_by ran_by
 up_and_running dry_run cycle_of garden_centre father_christmas mother_tongue mother_in_law father_in_law
 `
@@ -363,11 +365,23 @@ function* read(): Generator<readonly [Pursuit, string]> {
     let pursuit: Pursuit | undefined
     for (const line of lines) {
       const { language, name, words } = line.match(LINE)?.groups ?? {}
-      if (!pursuit || (language as Language) in pursuit.names) pursuit = { type: type as Pursuit['type'], names: {} }
+      if (!pursuit || (language as Language) in pursuit.names)
+        pursuit = { type: type as Pursuit['type'], names: {}, words: [] }
       pursuit.names[language as Language] = name
+      pursuit.words.push(...(words ?? '').split(' ').filter((word) => !/[_*-]/.test(word)))
       yield [pursuit, words ?? ''] as const
     }
   }
 }
 
-export const pursuits = new Lexicon<Pursuit | null>([...read(), [null, IDIOMS]])
+/** "Six kilometres, slowly" is a run, unless the text speaks of wheels or boots. */
+const DISTANCES =
+  'two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen eighteen twenty'
+    .split(' ')
+    .concat(Array.from({ length: 42 }, (_, i) => String(i + 1)))
+    .flatMap((count) => ['kilometres', 'kilometers', 'km', 'k'].map((unit) => `${count}_${unit}`))
+    .join(' ')
+
+export const onFoot: Pursuit = { type: 'INTEREST', names: {}, words: [] }
+
+export const pursuits = new Lexicon<Pursuit | null>([...read(), [null, IDIOMS], [onFoot, `${DISTANCES} 5k 10k`]])

@@ -25,7 +25,7 @@ const SIGNS = {
     'looking_back this_year the_whole_year so_far over_the_years in_the_past_year rückblick zurückblickend bisher dieses_jahr bilan avec_le_recul cette_annee 回顾 这一年 回头看',
 
   lasting:
-    'lesson lessons practice practise practised practised practiced practising practicing training rehearsal course class classes every weekly daily again season since still usual regular routine stunde unterricht training übe geübt probe kurs jeden jede wieder seit immer wöchentlich cours leçon entrainement repetition chaque encore depuis toujours 课 练习 训练 每天 每周 又 一直 坚持',
+    'lesson lessons practice practise practised practised practiced practising practicing training rehearsal course class classes every weekly daily again season since still usual regular routine *stunde *unterricht *training übe üben geübt *probe *kurs jeden jede wieder seit immer wöchentlich cours leçon entrainement repetition chaque encore depuis toujours *课 练习 训练 每天 每周 又 一直 坚持',
 }
 
 type Sign = keyof typeof SIGNS
@@ -33,3 +33,22 @@ type Sign = keyof typeof SIGNS
 const lexicon = new Lexicon(Object.entries(SIGNS) as [Sign, string][])
 
 export const signsIn = (text: string): Set<Sign> => lexicon.labelsIn(text)
+
+const thoughts = new Lexicon([
+  [
+    true,
+    `know knew thought think realised realized learned afraid want wanted miss missed never decided proud understood noticed felt feel
+    promise promised wish hope remember forget_this glad weiß wusste dachte denke gemerkt gelernt will vermisse nie verstanden fühle
+    gefühlt hoffe wünsche sais savais pensais pense realise appris veux jamais compris sens ressenti espère 觉得 知道 明白 希望 想起 从来
+    意识到 原来 记住`,
+  ],
+])
+export const isThought = (text: string) => thoughts.isIn(text)
+
+const pictures = new Lexicon([
+  [
+    true,
+    'photo photos photograph picture pictures selfie camera foto fotos bild bilder fotografiert photo photos appareil 照片 拍照 合影 拍了',
+  ],
+])
+export const speaksOfPicture = (text: string) => pictures.isIn(text)

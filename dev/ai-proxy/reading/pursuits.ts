@@ -1,0 +1,16 @@
+import { onFoot, type Pursuit, pursuits } from '../words/pursuits.ts'
+
+const OTHERWISE = new Set(
+  `drove drive driving car bus train bike bicycle cycled cycling ride rode walk walked hike hiked hiking swim swam flight motorway`.split(
+    ' ',
+  ),
+)
+const running = pursuits.labelsIn('running').values().next().value
+
+/** The pursuits that a text speaks of, with the words that say so. */
+export function* pursuitsIn(words: string[]): Generator<{ pursuit: Pursuit; found: string }> {
+  for (const { label, found } of pursuits.find(words)) {
+    const pursuit = label === onFoot && !words.some((word) => OTHERWISE.has(word)) ? running : label
+    if (pursuit && pursuit !== onFoot) yield { pursuit, found }
+  }
+}

@@ -1,0 +1,105 @@
+import type { DayKey } from '#shared/day-key.ts'
+import type { Language } from '../reading/language.ts'
+
+/** The few sentences that the service adds to the writer's own words, in the language of the journal. */
+export interface Phrases {
+  locale: string
+  profile: (name: string, what: string, since: DayKey) => string
+  kinds: Record<string, string>
+  yours: (relation: string) => string
+
+  found: (days: number) => string
+  closest: string
+  nothing: string
+  noEntry: (date: string) => string
+  wrote: (date: string) => string
+  fromSources: string
+  cannotTalk: string
+}
+
+const NEEDS_MODEL = 'ORVALE_MODEL_SERVER=http://127.0.0.1:11434/v1 ./orvale start'
+
+const phrases: Record<Language, Phrases> = {
+  en: {
+    locale: 'en-GB',
+    profile: (name, what, since) => `${name} is ${what}, in this journal since ${since}.`,
+    kinds: {
+      RELATIONSHIP: 'somebody in your life',
+      INTEREST: 'a pursuit of yours',
+      WORK: 'part of your work',
+      HEALTH: 'a matter of your health',
+    },
+    yours: (relation) => `your ${relation}`,
+    found: (days) =>
+      days === 1 ? 'One day in your journal speaks of this:' : `${days} days in your journal speak of this:`,
+    closest: 'I found nothing that speaks of exactly this. The closest is:',
+    nothing: 'I found nothing about this in your journal.',
+    noEntry: (date) => `Your journal has nothing for ${date}.`,
+    wrote: (date) => `This is what you wrote on ${date}:`,
+    fromSources: 'This is in what you chose:',
+    cannotTalk: `This copy of Orvale finds what you have written, but it can't talk with you without a language model. To let one on your own machine answer, start Orvale with its address: \`${NEEDS_MODEL}\``,
+  },
+  de: {
+    locale: 'de',
+    profile: (name, what, since) => `${name}: ${what}, in diesem Tagebuch seit ${since}.`,
+    kinds: {
+      RELATIONSHIP: 'ein Mensch in deinem Leben',
+      INTEREST: 'etwas, dem du nachgehst',
+      WORK: 'ein Teil deiner Arbeit',
+      HEALTH: 'ein Thema deiner Gesundheit',
+    },
+    yours: (relation) =>
+      `${/(?:in|schwester|frau|tochter|mutter|tante|cousine|nichte|katze)$/.test(relation) ? 'deine' : 'dein'} ${relation.charAt(0).toUpperCase()}${relation.slice(1)}`,
+    found: (days) =>
+      days === 1 ? 'Ein Tag in deinem Tagebuch erzählt davon:' : `${days} Tage in deinem Tagebuch erzählen davon:`,
+    closest: 'Genau davon erzählt dein Tagebuch nicht. Am nächsten kommt:',
+    nothing: 'Dazu habe ich in deinem Tagebuch nichts gefunden.',
+    noEntry: (date) => `Für den ${date} steht nichts in deinem Tagebuch.`,
+    wrote: (date) => `Das hast du am ${date} geschrieben:`,
+    fromSources: 'Das steht in dem, was du ausgewählt hast:',
+    cannotTalk: `Diese Ausgabe von Orvale findet, was du geschrieben hast, aber ohne ein Sprachmodell kann sie nicht mit dir reden. Damit eines auf deinem eigenen Rechner antwortet, starte Orvale mit seiner Adresse: \`${NEEDS_MODEL}\``,
+  },
+  fr: {
+    locale: 'fr',
+    profile: (name, what, since) => `${name} : ${what}, dans ce journal depuis le ${since}.`,
+    kinds: {
+      RELATIONSHIP: "quelqu'un dans ta vie",
+      INTEREST: 'une de tes activités',
+      WORK: 'une partie de ton travail',
+      HEALTH: 'une question de santé',
+    },
+    yours: (relation) =>
+      `${/^(?:s(?:œ|oe)ur|femme|fille|copine|voisine|cousine|tante)$/.test(relation) ? 'ta' : 'ton'} ${relation}`,
+    found: (days) => (days === 1 ? 'Un jour de ton journal en parle :' : `${days} jours de ton journal en parlent :`),
+    closest: "Je n'ai rien trouvé qui parle exactement de cela. Le plus proche :",
+    nothing: "Je n'ai rien trouvé à ce sujet dans ton journal.",
+    noEntry: (date) => `Ton journal n'a rien pour le ${date}.`,
+    wrote: (date) => `Voici ce que tu as écrit le ${date} :`,
+    fromSources: 'Voici ce que dit ce que tu as choisi :',
+    cannotTalk: `Cette copie d'Orvale retrouve ce que tu as écrit, mais elle ne peut pas parler avec toi sans modèle de langage. Pour qu'un modèle sur ta propre machine réponde, lance Orvale avec son adresse : \`${NEEDS_MODEL}\``,
+  },
+  zh: {
+    locale: 'zh-CN',
+    profile: (name, what, since) => `${name}：${what}，${since} 起出现在这本日记里。`,
+    kinds: { RELATIONSHIP: '你生活中的人', INTEREST: '你的爱好', WORK: '你的工作', HEALTH: '你的健康' },
+    yours: (relation) => `你的${relation}`,
+    found: (days) => `你的日记里有 ${days} 天提到这件事：`,
+    closest: '没有找到完全相关的内容，最接近的是：',
+    nothing: '你的日记里没有找到相关的内容。',
+    noEntry: (date) => `${date}没有日记。`,
+    wrote: (date) => `${date}你写道：`,
+    fromSources: '你选择的内容里写着：',
+    cannotTalk: `这份 Orvale 能找到你写过的内容，但没有语言模型就不能和你聊天。要让自己电脑上的模型来回答，请用它的地址启动 Orvale：\`${NEEDS_MODEL}\``,
+  },
+}
+
+export const phrasesFor = (language: Language) => phrases[language]
+
+export function longDate(date: DayKey, language: Language, hasYear = true): string {
+  return new Date(`${date}T00:00:00Z`).toLocaleDateString(phrases[language].locale, {
+    day: 'numeric',
+    month: 'long',
+    year: hasYear ? 'numeric' : undefined,
+    timeZone: 'UTC',
+  })
+}
