@@ -1,0 +1,107 @@
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
+import { startAiProxy } from '#dev/ai-proxy/server.ts'
+import { evaluateDecisions } from '#services/ai/decisions.ts'
+import { fitTinfoilRequestBody } from '#services/ai/request-budget.ts'
+import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from '#services/ai/transport.ts'
+import { configureLogger } from '#services/logging/logger.ts'
+import { type Figure, median, time } from './figures.ts'
+
+const ANSWERED_AT_ONCE = 'Only the way there and back counts.'
+
+/** The service has a process of its own, as it has for everyone who starts the application. */
+export async function figures(): Promise<Figure[]> {
+  configureLogger({ consoleLevel: 'silent', fileLogging: false })
+  const service = fork(import.meta.filename)
+  try {
+    const [proxyUrl] = await once(service, 'message')
+    return [...fitting(), ...(await asking(proxyUrl)), ...(await judging(proxyUrl))]
+  } finally {
+    service.kill()
+  }
+}
+
+const text = (bytes: number) => 'We walked along the river until it was dark. '.repeat(bytes / 45)
+const chat = (...parts: object[]) => JSON.stringify({ messages: [{ role: 'user', content: parts }] })
+const words = (bytes: number) => ({ type: 'text', text: text(bytes) })
+const picture = (bytes: number) => ({
+  type: 'image_url',
+  image_url: { url: `data:image/jpeg;base64,${Buffer.alloc(bytes, 'picture').toString('base64')}` },
+})
+
+function fitting(): Figure[] {
+  const fit = (model: string, body: string) =>
+    time(() => fitTinfoilRequestBody({ path: TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS, model, body }), { runs: 5 })
+  return [
+    { what: 'fit 500 KB for the default chat model', ms: fit('deepseek-v4-1-flash', chat(words(5e5))), budget: 5 },
+    { what: 'cut a chat of 2 MB to fit', ms: fit('kimi-k3-1-pro', chat(words(1e6), words(1e6))), budget: 3000 },
+  ]
+}
+
+async function asking(proxyUrl: string): Promise<Figure[]> {
+  const figures: Figure[] = []
+  for (const [what, content, budget, heldBudget] of [
+    ['20 KB', words(2e4), 15, 50],
+    ['500 KB', words(5e5), 60, 50],
+    ['a picture of 1 MB', picture(7.5e5), 60, 50],
+    ['a picture of 5 MiB', picture(5 * 2 ** 20), 1000, 130],
+  ] as const) {
+    const body = chat(words(0), { type: 'text', text: ANSWERED_AT_ONCE }, content)
+    const runs: { ms: number; held: number }[] = []
+    for (let run = 0; run < 15; run += 1) {
+      runs.push(
+        await watched(async () => {
+          const model = 'deepseek-v4-1-flash'
+          const path = TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS
+          const answer = await postToTinfoilProxy({ path, model, body, accessToken: 'any', proxyUrl })
+          await answer.text()
+        }),
+      )
+    }
+    figures.push({ what: `send ${what} and be answered`, ms: median(runs.map(({ ms }) => ms)), budget })
+    figures.push({ what: '  the program is held for', ms: median(runs.map(({ held }) => held)), budget: heldBudget })
+  }
+  return figures
+}
+
+async function judging(proxyUrl: string): Promise<Figure[]> {
+  const moment = { name: 'A walk', summary: 'You walked along the river.', content: text(1e5) }
+  const questions = Array.from({ length: 64 }, (_, index) => ({
+    name: index === 0 ? 'significance' : `emotion_${index}`,
+    type: 'predicate' as const,
+    instructions: 'Does the moment show it?',
+  }))
+  const options = { model: 'decision-small', accessToken: 'any', proxyUrl } as const
+  const runs: number[] = []
+  for (let run = 0; run < 5; run += 1) {
+    runs.push((await watched(() => evaluateDecisions(JSON.stringify(moment), questions, options))).ms)
+  }
+  return [{ what: '64 questions about a full input', ms: median(runs), budget: 50 }]
+}
+
+/** How long the work took, and the longest time in which nothing else could run. */
+async function watched(work: () => Promise<unknown>): Promise<{ ms: number; held: number }> {
+  let held = 0
+  let last = performance.now()
+  const look = () => {
+    const now = performance.now()
+    held = Math.max(held, now - last)
+    last = now
+  }
+  const watching = setInterval(look, 1)
+  await wait(5)
+  held = 0
+  const startedAt = performance.now()
+  await work()
+  const ms = performance.now() - startedAt
+  await wait(2)
+  clearInterval(watching)
+  return { ms, held }
+}
+
+if (process.argv[1] === import.meta.filename) {
+  const service = await startAiProxy({ port: 0 })
+  service.disturb({ holding: ANSWERED_AT_ONCE, body: {} })
+  process.send?.(service.url)
+}
