@@ -48,6 +48,9 @@ test('every request says whose it is and which envelopes it writes', async () =>
 test('a request without an answer ends, and says why', async () => {
   const url = await serve(() => {})
   await expect(createTimeoutFetch(50)(url)).rejects.toThrow('Supabase request timed out after 50ms')
+  const silentHalfway = await serve((_request, response) => void response.writeHead(200).write('{"half":'))
+  const answer = await createTimeoutFetch(200)(silentHalfway)
+  await expect(answer.text()).rejects.toMatchObject({ name: 'TimeoutError' })
   const signal = AbortSignal.abort(new Error('The caller has had enough'))
   await expect(createTimeoutFetch(5000)(url, { signal })).rejects.toThrow('The caller has had enough')
 })

@@ -16,7 +16,7 @@ You decide exactly three things:
 - a short name and a short summary for each of them,
 - which numbered source ranges each of them owns.
 
-Nothing else is yours to decide. How significant a moment is, and which people or pursuits it belongs to, is judged later. You write no description either: the application builds each moment's description from the source that you assign to it.
+Nothing else is yours to decide. How significant a moment is, and to which threads it belongs (the people and pursuits that run through the whole journal), is judged later. You write no description either: the application builds each moment's description from the source that you assign to it.
 
 ---
 
@@ -131,9 +131,9 @@ Every line of the entry that is not blank is one numbered unit: a JSON object wi
 
 Assign whole units, by inclusive ranges of whole-number ids: {"first": 5, "last": 7} owns the units 5, 6 and 7. A single unit is given as the same id twice: {"first": 5, "last": 5}.
 
-Worked example. An entry has nine units. Unit 1 introduces the work on a talk, and units 2 to 4 tell of that work. Units 5 to 7 are a lunch with Hanna. In units 8 and 9 the work on the talk goes on and is finished. The answer:
+Worked example. An entry has nine units. Unit 1 tells of a dream. Units 2 to 4 are about preparing a talk. Units 5 to 7 are a lunch with Hanna. In units 8 and 9 the writer goes on with the talk and finishes it. The answer:
 
-{"moments": [{"name": "Finished conference talk", "summary": "You finished the slides for your talk, after a slow start in the morning.", "source_ranges": [{"first": 1, "last": 4}, {"first": 8, "last": 9}]}, {"name": "Lunch with Hanna", "summary": "You had lunch with Hanna and heard about her move to the coast.", "source_ranges": [{"first": 5, "last": 7}]}]}
+{"moments": [{"name": "Dream of a flooded library", "summary": "You dreamt of a library under water and woke before dawn.", "source_ranges": [{"first": 1, "last": 1}]}, {"name": "Finished conference talk", "summary": "You finished the slides for your talk, after a slow start in the morning.", "source_ranges": [{"first": 2, "last": 4}, {"first": 8, "last": 9}]}, {"name": "Lunch with Hanna", "summary": "You had lunch with Hanna and heard about her move to the coast.", "source_ranges": [{"first": 5, "last": 7}]}]}
 
 - Never bridge the units in between to make one range out of two. The application joins only the passages that you assign, in the order of the entry.
 - Use only ids that are given, and cover every id exactly once across the whole answer.
