@@ -1,6 +1,14 @@
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
-import type { EvidenceOrigin, ReflectionCitation } from '#shared/citations.ts'
+import {
+  citationLink,
+  filterCitationsForContent,
+  getCitationAnchorMarkers,
+  getCitationMarkerKeys,
+} from '#shared/citation-markers.ts'
+import { type EvidenceOrigin, MAX_REFERENCES_PER_CITATION, type ReflectionCitation } from '#shared/citations.ts'
+import { buildReference, type EvidenceCandidate } from './evidence.ts'
+import { findFirstPlainName } from './plain-names.ts'
 
 export type CitableEntry = Pick<EntryRow, 'id' | 'entry_date'> & { updated_at?: string }
 export type CitableMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'date'> & { updated_at?: string }
@@ -8,19 +16,19 @@ export type CitableThread = Pick<ThreadRow, 'id' | 'name' | 'type'> & { updated_
 
 /**
  * The sources that a model was shown while it wrote one answer or chapter, each under the key by which the text may cite
- * it, with the words that the model saw.
+ * it, with the words that the model saw. It only grows: a source keeps the key and the details that it got first.
  */
 export class CitationRegistry {
   readonly #citations = new Map<string, ReflectionCitation>()
+  readonly #evidence = new Map<string, EvidenceCandidate[]>()
 
   registerEntry({ id, entry_date, updated_at }: CitableEntry): ReflectionCitation {
-    const title = entry_date ? `Entry ${entry_date}` : 'Entry'
     return this.#register('entry', id, {
-      label: entry_date.trim() || 'Entry',
-      entryDate: entry_date || undefined,
+      label: entry_date,
+      entryDate: entry_date,
       entryId: id,
-      date: entry_date || undefined,
-      title,
+      date: entry_date,
+      title: `Entry ${entry_date}`,
       sourceUpdatedAt: updated_at,
     })
   }
@@ -44,7 +52,12 @@ export class CitationRegistry {
   }
 
   /** Words of a source that the model is shown. */
-  addEvidence(_source: ReflectionCitation | string, _origin: EvidenceOrigin, _text: string | null | undefined): void {}
+  addEvidence({ key }: Pick<ReflectionCitation, 'key'>, origin: EvidenceOrigin, shown: string | null): void {
+    const text = shown?.trim()
+    const known = this.#evidence.get(key) ?? []
+    if (!text || known.some((evidence) => evidence.origin === origin && evidence.text === text)) return
+    this.#evidence.set(key, [...known, { origin, text }])
+  }
 
   /** All sources so far, in the order of their keys. */
   snapshot(): ReflectionCitation[] {
@@ -53,23 +66,41 @@ export class CitationRegistry {
 
   /** Links the first mention of each registered thread that the text does not cite yet. */
   ensureFirstThreadNameLinks(text: string): string {
-    return text
+    const cited = getCitationMarkerKeys(text)
+    let linked = text
+    for (const { type, key, title } of this.#citations.values()) {
+      const name = title?.trim()
+      if (type !== 'thread' || !name || cited.has(key) || /[[\]\r\n]/.test(name)) continue
+      const at = findFirstPlainName(linked, name)
+      if (at !== null) linked = linked.slice(0, at) + citationLink(name, key) + linked.slice(at + name.length)
+    }
+    return linked
   }
 
-  /** The sources that a text cites, as they are stored beside it. */
-  finalize(_text: string): ReflectionCitation[] {
-    return []
+  /** The sources that a text cites, as they are stored beside it. Changes nothing, so half a text can be asked about too. */
+  finalize(text: string): ReflectionCitation[] {
+    const anchors = new Map<string, Set<string>>()
+    for (const { key, anchor } of getCitationAnchorMarkers(text)) {
+      anchors.set(key, (anchors.get(key) ?? new Set()).add(anchor))
+    }
+    const citations = [...this.#citations.values()].map((citation) => ({
+      ...citation,
+      references: [...(anchors.get(citation.key) ?? [])]
+        .slice(0, MAX_REFERENCES_PER_CITATION)
+        .map((anchor) => buildReference(anchor, this.#evidence.get(citation.key) ?? [])),
+    }))
+    return filterCitationsForContent(text, citations)
   }
 
   #register(
     type: ReflectionCitation['type'],
     id: string,
-    source: Omit<ReflectionCitation, 'key' | 'type' | 'id' | 'references'>,
+    details: Omit<ReflectionCitation, 'key' | 'type' | 'id' | 'references'>,
   ): ReflectionCitation {
     const identity = `${type}:${id}`
     const known = this.#citations.get(identity)
     if (known) return known
-    const citation = { key: `S${this.#citations.size + 1}`, type, id, ...source, references: [] }
+    const citation = { key: `S${this.#citations.size + 1}`, type, id, ...details, references: [] }
     this.#citations.set(identity, citation)
     return citation
   }
