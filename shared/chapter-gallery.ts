@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-const recordId = z.string().trim().min(1).max(128)
+export const recordId = z.string().trim().min(1).max(128)
 
 /** The images of one section of a chapter. "auto" leaves their arrangement to the reader. */
 export const chapterGallerySchema = z.strictObject({
