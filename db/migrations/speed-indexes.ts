@@ -18,6 +18,9 @@ export const SPEED_INDEXES: readonly string[] = [
     where deleted_at is null`,
   `create index if not exists speed_relations_list on relations (updated_at desc, entry_id, thread_id, moment_id)
     where deleted_at is null`,
+  // Each row holds three kilobytes of vector, which nobody reads who only looks for those of another model.
+  `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
+    where deleted_at is null`,
   'create index if not exists speed_chat_messages_chat on chat_messages (chat_id, updated_at, id)',
   // A push claims rows in the order of this index, and so it becomes the order of a conversation on the backend:
   // these columns, in this order, and no others.

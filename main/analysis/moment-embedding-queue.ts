@@ -1,21 +1,123 @@
-/** Lets the service turn moments into vectors in the background, so that they are found by meaning. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
+import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
+import {
+  createEmbeddings,
+  formatMomentEmbeddingDocument,
+  MOMENT_EMBEDDING_BATCH_SIZE,
+} from '#services/ai/embeddings.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { refreshAiAccessToken } from '../ai/access-token.ts'
+import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
+import {
+  ensureMissingMomentEmbeddings,
+  getTextsToEmbed,
+  listMomentsToEmbed,
+  markMomentEmbeddingReady,
+} from '../db-ops/moment-embeddings.ts'
+import { notifyUnseenWrite, writeTime } from '../db-ops/records.ts'
+import { onSyncCompleted } from '../sync/sync-manager.ts'
+
+const log = createLogger('MomentEmbeddings')
+
+/**
+ * Has the service turn moments into vectors, some at a time, so that they are found by meaning. What fails stays as it was
+ * and is taken up by the next run; there is no timer, since everything that can help also starts one.
+ */
 export class MomentEmbeddingQueue {
-  constructor(readonly proxyUrl: string) {}
+  readonly #proxyUrl: string
+  #accessToken: string | null = null
+  #subscriptions: (() => void)[] = []
+  #run: AbortController | null = null
+  /** A run was asked for while another one went on. */
+  #isScheduled = false
 
-  initialize(_userId: string, _accessToken: string): void {}
+  constructor(proxyUrl: string) {
+    this.#proxyUrl = proxyUrl
+  }
 
-  updateAccessToken(_accessToken: string): void {}
+  initialize(_userId: string, accessToken: string): void {
+    this.#accessToken = accessToken
+  }
+
+  updateAccessToken(accessToken: string): void {
+    if (this.#accessToken) this.#accessToken = accessToken
+  }
 
   /** From now on it runs whenever something may be due. */
-  start(): void {}
+  start(): void {
+    if (this.#subscriptions.length > 0) return
+    const runOrEnd = () => (this.canRun() ? this.schedule() : this.#run?.abort())
+    this.#subscriptions = [
+      onAppStateChanged(runOrEnd),
+      analysisRequestPolicy.onChanged(runOrEnd),
+      onSyncCompleted(() => this.schedule()),
+    ]
+    this.schedule()
+  }
 
   /** Also forgets the user, so that it does nothing until it is initialised again. */
-  stop(): void {}
+  stop(): void {
+    this.#run?.abort()
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    this.#subscriptions = []
+    this.#isScheduled = false
+    this.#accessToken = null
+  }
 
-  /** Asks for a run, at first only over the moments of this entry if one is given. */
-  schedule(_entryId?: string): void {}
+  /** Asks for a run, over the moments of this entry if one is given. One that has to wait goes over all. */
+  schedule(entryId?: string): void {
+    if (!this.#accessToken) return
+    if (this.#run) this.#isScheduled = true
+    else queueMicrotask(() => void this.#start(entryId))
+  }
 
   canRun(): boolean {
-    return false
+    const { appState, capabilities } = getAppState()
+    return (
+      !analysisRequestPolicy.blocked &&
+      this.#accessToken !== null &&
+      appState === 'APP_UNLOCKED' &&
+      capabilities.canUseAI
+    )
+  }
+
+  async #start(entryId?: string) {
+    if (this.#run || !this.canRun()) return
+    const run = new AbortController()
+    this.#run = run
+    this.#isScheduled = false
+    try {
+      if ((await ensureMissingMomentEmbeddings(run.signal)) > 0) notifyUnseenWrite('moment embeddings')
+      await this.#embed(await listMomentsToEmbed(run.signal, entryId), run.signal)
+    } catch (error) {
+      // Work that a change of the policy ended is taken up by the run that the change asked for.
+      if (!run.signal.aborted && !this.#isScheduled) {
+        log.warn('Embedding analysis paused; unfinished vectors remain pending', getAiErrorDiagnostics(error))
+      }
+    } finally {
+      this.#run = null
+      if (this.#isScheduled) this.schedule()
+    }
+  }
+
+  async #embed(momentIds: string[], signal: AbortSignal) {
+    for (let next = 0; next < momentIds.length; next += MOMENT_EMBEDDING_BATCH_SIZE) {
+      const moments = getTextsToEmbed(momentIds.slice(next, next + MOMENT_EMBEDDING_BATCH_SIZE))
+      const texts = moments.map(({ name, summary }) => formatMomentEmbeddingDocument(name, summary))
+      const vectors = await analysisRequestPolicy.run(signal, (signal) =>
+        createEmbeddings(texts, { accessToken: () => this.#freshToken(), proxyUrl: this.#proxyUrl, signal }),
+      )
+      signal.throwIfAborted()
+      const now = writeTime()
+      for (const [index, moment] of moments.entries()) markMomentEmbeddingReady(moment, vectors[index] as number[], now)
+      notifyUnseenWrite('moment embeddings')
+      await nextTurn()
+      signal.throwIfAborted()
+    }
+  }
+
+  async #freshToken(): Promise<string | null> {
+    return this.#accessToken && refreshAiAccessToken(this.#accessToken)
   }
 }

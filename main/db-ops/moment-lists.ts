@@ -14,13 +14,8 @@ import type {
   ThreadTimelineMoment,
 } from '#shared/moments.ts'
 import { db } from '../db/connection.ts'
-import {
-  buildScopeSql,
-  type FoundMoment,
-  type FoundMoments,
-  findMomentsByFts,
-  type MomentSearchScope,
-} from './moment-search.ts'
+import type { FoundMoment } from './moment-ranking.ts'
+import { buildScopeSql, type MomentSearchScope } from './moment-search.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 import { AFTER_CURSOR, pageSize, parseDateIdCursor, sliceAndBuildCursor } from './pagination.ts'
 
@@ -100,22 +95,27 @@ export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
     .all(JSON.stringify(ids))
 }
 
-/** With words to look for, the best match comes first and `order` has no meaning. */
+export interface FoundMoments {
+  moments: FoundMoment[]
+  /** Of the whole scope, not only of this page. */
+  totalCount: number
+  availableFrom: DayKey | null
+  availableTo: DayKey | null
+}
+
+/** The moments of some days, of a thread, or of both, for whoever reads them page by page. */
 export function findMoments({
-  query = '',
   limit = 20,
   offset = 0,
   order,
   ...scope
-}: MomentSearchScope & { query?: string; limit?: number; offset?: number; order?: string } = {}): FoundMoments {
-  const page = { limit: Math.min(Math.max(limit, 1), 100), offset: Math.max(offset, 0) }
-  if (query.trim()) return findMomentsByFts(query.trim(), { ...scope, ...page })
+}: MomentSearchScope & { limit?: number; offset?: number; order?: 'recent' | 'chronological' } = {}): FoundMoments {
   const direction = order === 'chronological' ? 'asc' : 'desc'
   const moments = db()
     .prepare<object, FoundMoment>(`
       select id, entry_id, name, summary, date from moments where ${buildScopeSql(scope)}
       order by date ${direction}, id ${direction} limit @limit offset @offset`)
-    .all({ ...scope, ...page })
+    .all({ ...scope, limit, offset })
   const coverage = db()
     .prepare<MomentSearchScope, Omit<FoundMoments, 'moments'>>(`
       select count(*) as totalCount, min(date) as availableFrom, max(date) as availableTo

@@ -1,8 +1,5 @@
-/** Finds moments by their words. The same parts of a search serve the journal's other searches. */
-
-import type { MomentRow } from '#db/records/memory.ts'
+/** What the searches of the journal have in common: which words count, and among which moments they are looked for. */
 import type { DayKey } from '#shared/day-key.ts'
-import { db } from '../db/connection.ts'
 
 /** Words that say nothing about a moment, in the two languages that the index was first made for. */
 const FTS_STOP_WORDS = new Set(
@@ -16,16 +13,6 @@ export interface MomentSearchScope {
   fromDate?: DayKey | null
   toDate?: DayKey | null
   threadId?: string | null
-}
-
-export type FoundMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'summary' | 'date'>
-
-export interface FoundMoments {
-  moments: FoundMoment[]
-  /** Of all that were found, not only of this page. */
-  totalCount: number
-  availableFrom: DayKey | null
-  availableTo: DayKey | null
 }
 
 export function queryTokens(query: string): string[] {
@@ -55,39 +42,4 @@ export function buildScopeSql({ fromDate, toDate, threadId }: MomentSearchScope)
     )
   }
   return conditions.join(' and ')
-}
-
-/** Best match first: a word in the name weighs more than one in the summary, and that more than one in the text. */
-export function findMomentsByFts(
-  query: string,
-  { limit, offset = 0, ...scope }: MomentSearchScope & { limit: number; offset?: number },
-): FoundMoments {
-  const match = buildMomentFtsMatchQuery(query)
-  const found = match ? rankMomentsByFts(match, scope) : []
-  const page = found.slice(Math.max(0, offset)).slice(0, limit)
-  const days = found.map(({ date }) => date).sort()
-  return {
-    moments: readInOrder(page.map(({ id }) => id)),
-    totalCount: found.length,
-    availableFrom: days[0] ?? null,
-    availableTo: days.at(-1) ?? null,
-  }
-}
-
-/** Without names and summaries, since a common word is in thousands of moments. */
-function rankMomentsByFts(match: string, scope: MomentSearchScope): Pick<MomentRow, 'id' | 'date'>[] {
-  return db()
-    .prepare<MomentSearchScope & { match: string }, Pick<MomentRow, 'id' | 'date'>>(`
-      select moments.id, date from moments_fts join moments on moments.rowid = moments_fts.rowid
-      where moments_fts match @match and ${buildScopeSql(scope)}
-      order by bm25(moments_fts, 8.0, 4.0, 1.0), date desc, moments.id`)
-    .all({ ...scope, match })
-}
-
-function readInOrder(ids: string[]): FoundMoment[] {
-  return db()
-    .prepare<[string], FoundMoment>(`
-      select moments.id, entry_id, name, summary, date from json_each(?) as wanted
-      join moments on moments.id = wanted.value order by wanted.key`)
-    .all(JSON.stringify(ids))
 }

@@ -87,28 +87,22 @@ test('pages follow each other without a gap, also where days are equal', () => {
   expect(getMomentsByThreadIdPage(thread, chronological).moments[0]).toMatchObject({ date: '2026-01-01' })
 })
 
-test('moments are found by their words, or listed without any', () => {
-  const thread = addRow('threads', {})
-  const [inText, inName, gone] = [
-    addMoment({ date: '2026-01-01', name: 'Evening', content: 'We walked by the café, well past nine.' }, thread),
+test('moments of some days are listed in either order', () => {
+  const [first, last, gone] = [
+    addMoment({ date: '2026-01-01', name: 'Evening' }),
     addMoment({ date: '2026-01-02', name: 'Cafe' }),
-    addMoment({ date: '2026-01-03', name: 'Café', deleted_at: GONE }, thread),
+    addMoment({ date: '2026-01-03', deleted_at: GONE }),
   ]
-  const find = (options: Parameters<typeof findMoments>[0]) => findMoments(options).moments.map(({ id }) => id)
-  expect(findMoments({ query: ' The CAFÉ! ', limit: 1 })).toMatchObject({
-    moments: [{ id: inName }],
+  expect(findMoments({ limit: 1 })).toMatchObject({
+    moments: [{ id: last }],
     totalCount: 2,
     availableFrom: '2026-01-01',
     availableTo: '2026-01-02',
   })
-  expect(find({ query: 'caf', threadId: thread })).toEqual([inText])
-  expect(find({ query: 'by the', toDate: '2026-01-01' })).toEqual([inText])
-  expect(find({ query: '" OR x* -( a' })).toEqual([])
-  expect(find({ query: '  ', limit: 0, offset: -3 })).toEqual([inName])
-  expect(findMoments({ order: 'chronological', offset: 1 })).toMatchObject({ moments: [{ id: inName }], totalCount: 2 })
-  expect(getMomentsByIdsForGraph([inName, gone, 'unknown'])).toEqual([{ id: inName, name: 'Cafe', date: '2026-01-02' }])
+  expect(findMoments({ order: 'chronological', offset: 1 })).toMatchObject({ moments: [{ id: last }], totalCount: 2 })
+  expect(getMomentsByIdsForGraph([last, gone, 'unknown'])).toEqual([{ id: last, name: 'Cafe', date: '2026-01-02' }])
   expect(getMomentMonthCounts()).toEqual([{ monthKey: '2026-01', count: 2 }])
-  expect(getMomentDatesInRange('2026-01-01', '2026-01-03').map(({ id }) => id)).toEqual([inName, inText])
+  expect(getMomentDatesInRange('2026-01-01', '2026-01-03').map(({ id }) => id)).toEqual([last, first])
 })
 
 test('a timeline says how much each moment matters, and tells its summary only as a whole', () => {

@@ -95,6 +95,9 @@ const localWrite = createEvent<string>('local-write')
 /** For sync, which has to push what was written here. It hears in a few words what was done, for the log. */
 export const onLocalWrite = localWrite.on
 
+/** After the commit of a write that no window shows, such as a moment's vector. */
+export const notifyUnseenWrite = localWrite.emit
+
 /**
  * After the commit of a local write: sync, the windows and the derived work hear of it, and the chapter writer of the
  * months that `markSynthesesStaleForEntryDatesInTransaction` answered. The write stands whatever happens here, so its

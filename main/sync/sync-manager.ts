@@ -1,4 +1,5 @@
 import type { SyncConfig } from '#config/environment.ts'
+import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { SyncResult } from '#services/sync/worker-messages.ts'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
@@ -26,6 +27,11 @@ export interface SyncManager {
   /** Pulls the user's whole journal into the open, empty database. */
   restoreBeforeUnlock(userId: string, accessToken: string): Promise<SyncResult>
 }
+
+const syncCompleted = createEvent<SyncResult>('sync-completed')
+
+/** Derived work that waits for other devices hears here of every cycle after which only photos can be missing. */
+export const onSyncCompleted = syncCompleted.on
 
 let syncManager: SyncManager | null = null
 let subscriptions: (() => void)[] = []

@@ -1,0 +1,95 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
+import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
+import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
+import { db } from '../db/connection.ts'
+import { softDeleteMoment } from '../db-ops/moments.ts'
+import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
+
+const online = { hasInternet: true, isSupabaseAvailable: true }
+
+let service: AiProxy
+let queue: MomentEmbeddingQueue
+
+useTestJournal()
+beforeAll(async () => {
+  service = await startAiProxy({ port: 0, keepsLog: true })
+})
+afterAll(() => service.close())
+beforeEach(() => {
+  initUserCache()
+  updateUserCache({ sync_crypto_version: 2 })
+  setDatabaseChecker(() => true)
+  setHasValidSession(true)
+  setServiceStatus(online)
+  recomputeAppState()
+  queue = new MomentEmbeddingQueue(service.url)
+})
+afterEach(() => {
+  queue.stop()
+  analysisRequestPolicy.resume()
+  service.reset()
+})
+
+/** The first request loads the client. */
+const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
+
+let entry_id: string
+beforeEach(() => {
+  entry_id = addRow('entries', {})
+})
+const addMoment = (name: string, date = '2026-03-01') => addRow('moments', { name, date, entry_id })
+const readyMoments = () =>
+  db()
+    .prepare(
+      "select name from moment_embeddings join moments on moments.id = moment_id where status = 'ready' order by name",
+    )
+    .pluck()
+    .all()
+const start = () => {
+  queue.initialize('user', 'token')
+  queue.start()
+}
+
+test('every moment gets its vector, also one whose vector another model made', async () => {
+  const old = addMoment('Old')
+  addRow('moment_embeddings', { moment_id: old, model: 'another', status: 'ready', vector: new Uint8Array(8) })
+  for (let number = 10; number < 45; number++) addMoment(`M${number}`, '2026-04-01')
+  queue.schedule() // for nobody yet
+  start()
+  await until(() => expect(readyMoments()).toHaveLength(36))
+  const asked = service.log.map(({ body }) => (body as { input: string[] }).input)
+  expect(asked.map((texts) => texts.length)).toEqual([32, 4])
+  expect(asked[0]?.[0]).toBe('search_document: Old\n')
+})
+
+test('a vector is kept only for the words that it was made of', async () => {
+  const [renamed, deleted] = [addMoment('Renamed'), addMoment('Deleted')]
+  addMoment('Same')
+  service.disturb({ delayMs: 100, times: 1 })
+  start()
+  await until(() => expect(service.log).toHaveLength(1))
+  db().prepare("update moments set name = 'New name' where id = ?").run(renamed)
+  softDeleteMoment(deleted)
+  await until(() => expect(readyMoments()).toEqual(['Same']))
+  queue.schedule()
+  await until(() => expect(readyMoments()).toEqual(['New name', 'Same']))
+})
+
+test('a service that fails twice is left alone until somebody asks to go on, and a lock stores nothing', async () => {
+  addMoment('Patient')
+  service.disturb({ status: 503, times: 2 })
+  start()
+  await until(() => expect(analysisRequestPolicy.blocked).toBe(true))
+  expect(queue.canRun()).toBe(false)
+  service.disturb({ delayMs: 100, times: 1 })
+  analysisRequestPolicy.resume()
+  await until(() => expect(service.log).toHaveLength(3))
+  setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
+  await until(() => expect(service.log[2]?.isGivenUp).toBe(true))
+  expect(readyMoments()).toEqual([])
+  setServiceStatus(online)
+  await until(() => expect(readyMoments()).toEqual(['Patient']))
+})

@@ -1,0 +1,137 @@
+/**
+ * The vectors of all moments, kept in memory while a journal is open, since reading them takes longer than anyone waits for
+ * an answer. One signed byte a dimension is enough to rank by; the best are then compared exactly (`moment-search.ts`).
+ *
+ * Whoever writes a vector need not know of this. Temporary triggers note in a temporary table what to read again, and at
+ * the beginning that is everything. Only `insert or replace` would get past them.
+ */
+
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { db, NO_OPEN_JOURNAL } from '../db/connection.ts'
+import type { Connection } from '../db/open-encrypted-database.ts'
+import { CURRENT_EMBEDDING, decodeFloat32Vector } from './moment-embeddings.ts'
+
+const { dimensions: DIMENSIONS } = CURRENT_EMBEDDING
+
+/** Leaves out what another model made, and what is damaged. */
+const IS_SEARCHABLE = `
+  moment_embeddings.deleted_at is null and status = 'ready' and model = '${CURRENT_EMBEDDING.model}'
+  and length(vector) = ${DIMENSIONS * Float32Array.BYTES_PER_ELEMENT}`
+
+/** How long the event loop may be held while vectors are read. */
+const TURN_MS = 12
+const ROWS_A_STEP = 50
+
+/** By row id of the moment, which SQLite gives without gaps. */
+interface Block {
+  vectors: Int8Array
+  /** What one step of a byte is worth in each vector; 0 where there is none. */
+  steps: Float32Array
+}
+const MOMENTS_A_BLOCK = 1024
+
+const memories = new WeakMap<Connection, Block[]>()
+
+/**
+ * Resolves once the vectors in memory are those of the file. Called as soon as a search becomes likely, so that the first
+ * one need not wait.
+ */
+export async function loadMomentVectors(): Promise<void> {
+  const connection = db()
+  let blocks = memories.get(connection)
+  if (!blocks) {
+    blocks = []
+    memories.set(connection, blocks)
+    connection.exec(NOTE_WHAT_CHANGES)
+  }
+  for (;;) {
+    const turnEnds = performance.now() + TURN_MS
+    while (performance.now() < turnEnds) if (!readWhatChanged(connection, blocks)) return
+    await nextTurn()
+    if (!connection.open) throw new Error(NO_OPEN_JOURNAL)
+  }
+}
+
+const NOTE_WHAT_CHANGES = `
+  create temp table changed_vectors (moment_id text);
+  create temp trigger changed_vectors_insert after insert on main.moment_embeddings
+    begin insert into changed_vectors values (new.moment_id); end;
+  create temp trigger changed_vectors_update after update of moment_id, vector, status, model, dimensions, deleted_at
+    on main.moment_embeddings begin insert into changed_vectors values (old.moment_id), (new.moment_id); end;
+  create temp trigger changed_vectors_delete after delete on main.moment_embeddings
+    begin insert into changed_vectors values (old.moment_id); end;
+  insert into changed_vectors
+    select moment_id from moment_embeddings where deleted_at is null and moment_id > '' order by +rowid;`
+
+/** Reads a few of them. Answers whether there were any. */
+function readWhatChanged(connection: Connection, blocks: Block[]): boolean {
+  const changed = connection
+    .prepare<[], { place: number; momentId: string }>(`
+      select rowid as place, moment_id as momentId from changed_vectors order by rowid limit ${ROWS_A_STEP}`)
+    .all()
+  const read = connection.prepare<[string], { rowId: number; vector: Uint8Array | null }>(`
+    select moments.rowid as rowId, vector from moments
+    left join moment_embeddings on moment_id = moments.id and ${IS_SEARCHABLE}
+    where moments.id = ?`)
+  for (const { momentId } of changed) {
+    const moment = read.get(momentId)
+    if (moment) remember(blocks, moment.rowId, moment.vector && decodeFloat32Vector(moment.vector))
+  }
+  connection.prepare('delete from changed_vectors where rowid <= ?').run(changed.at(-1)?.place ?? 0)
+  return changed.length > 0
+}
+
+function remember(blocks: Block[], rowId: number, vector: Float32Array | null) {
+  const number = Math.floor(rowId / MOMENTS_A_BLOCK)
+  const place = rowId % MOMENTS_A_BLOCK
+  blocks[number] ??= {
+    vectors: new Int8Array(MOMENTS_A_BLOCK * DIMENSIONS),
+    steps: new Float32Array(MOMENTS_A_BLOCK),
+  }
+  const { vectors, steps } = blocks[number]
+  const step = vector ? vector.reduce((most, value) => Math.max(most, Math.abs(value)), 0) / 127 : 0
+  steps[place] = step
+  if (vector && step > 0)
+    vectors.set(
+      vector.map((value) => Math.round(value / step)),
+      place * DIMENSIONS,
+    )
+}
+
+/** How near each of these moments is to a vector of unit length, from -1 to 1; NaN for one without a vector. */
+export function scoreMoments(rowIds: ArrayLike<number>, query: Float32Array): Float64Array {
+  const blocks = memories.get(db()) ?? []
+  const scores = new Float64Array(rowIds.length)
+  for (let index = 0; index < rowIds.length; index++) {
+    const rowId = rowIds[index] as number
+    const block = blocks[Math.floor(rowId / MOMENTS_A_BLOCK)]
+    const place = rowId % MOMENTS_A_BLOCK
+    const step = block?.steps[place]
+    scores[index] = block && step ? step * dot(block.vectors, place * DIMENSIONS, query) : Number.NaN
+  }
+  return scores
+}
+
+/** The same from the file, without what a byte leaves out. For a few hundred moments. */
+export function scoreMomentsExactly(rowIds: number[], query: Float32Array): Float64Array {
+  const vectors = db()
+    .prepare<[string], Uint8Array | null>(`
+      select vector from json_each(?) as wanted join moments on moments.rowid = wanted.value
+      left join moment_embeddings on moment_id = moments.id and ${IS_SEARCHABLE}
+      order by wanted.key`)
+    .pluck()
+    .all(JSON.stringify(rowIds))
+  return Float64Array.from(vectors, (vector) => (vector ? dot(decodeFloat32Vector(vector), 0, query) : Number.NaN))
+}
+
+/** Four sums side by side take half the time of one. */
+function dot(vectors: Int8Array | Float32Array, from: number, query: Float32Array): number {
+  let [a, b, c, d] = [0, 0, 0, 0]
+  for (let index = 0; index < DIMENSIONS; index += 4) {
+    a += (vectors[from + index] as number) * (query[index] as number)
+    b += (vectors[from + index + 1] as number) * (query[index + 1] as number)
+    c += (vectors[from + index + 2] as number) * (query[index + 2] as number)
+    d += (vectors[from + index + 3] as number) * (query[index + 3] as number)
+  }
+  return a + b + c + d
+}
