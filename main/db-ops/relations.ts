@@ -1,6 +1,6 @@
 /** What ties moments to threads. The analysis writes it; here it is read, and goes with what it ties. */
 
-import type { RelationRow } from '#db/records/memory.ts'
+import type { RelationRow, ThreadRow } from '#db/records/memory.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { RelationLink, ResolvedRelation } from '#shared/relations.ts'
@@ -36,6 +36,22 @@ export function getResolvedRelationsByEntryId(entryId: string): ResolvedRelation
       where relations.entry_id = ? and relations.deleted_at is null
       order by relations.updated_at desc`)
     .all(entryId)
+}
+
+export type RelatedThread = Pick<ThreadRow, 'id' | 'name' | 'type'>
+
+/** By name. A moment without threads is left out. */
+export function getRelatedThreadsByMoment(momentIds: string[]): Map<string, RelatedThread[]> {
+  const rows = db()
+    .prepare<[string], RelatedThread & { moment_id: string }>(`
+      select distinct moment_id, threads.id, name, type from relations
+      join threads on threads.id = thread_id and threads.deleted_at is null
+      where moment_id in (select value from json_each(?)) and relations.deleted_at is null
+      order by lower(name), threads.id`)
+    .all(JSON.stringify(momentIds))
+  const threads = new Map<string, RelatedThread[]>()
+  for (const { moment_id, ...thread } of rows) threads.set(moment_id, [...(threads.get(moment_id) ?? []), thread])
+  return threads
 }
 
 /** The threads that may be left without any relation when these go. Asked before, and handed to the orphan sweep. */
