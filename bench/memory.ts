@@ -36,7 +36,7 @@ function lists(): Figure[] {
     'moments for a calendar of ten years': () => getMomentDatesInRange('0000', '9999'),
     'moments for a map of ten years': () => getMomentsByIdsForGraph(allMoments),
     'moments by month': getMomentMonthCounts,
-    'moments by a word': () => findMoments({ query: 'garden' }),
+    'moments of the last days': () => findMoments({ limit: 50 }),
     'a moment by chance': getRandomResurfaceMoment,
     'a moment of a long thread by chance': () => getRandomMomentByThreadId(longest),
     'all threads': getAllThreads,
@@ -44,11 +44,6 @@ function lists(): Figure[] {
   }
   return [
     ...Object.entries(reads).map(([what, read]) => ({ what, ms: time(() => void read()), budget: 50 })),
-    {
-      what: 'moments by words that most of them have',
-      ms: time(() => findMoments({ query: 'an old friend' })),
-      budget: 150,
-    },
     { what: 'index of threads', ms: time(() => getThreadBrowseRows(new Date(`${lastDay}T12:00`))), budget: 150 },
   ]
 }

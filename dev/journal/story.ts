@@ -74,7 +74,7 @@ function* tellDays(size: StorySize, firstDay: number, threads: Thread[], chance:
 }
 
 /** Some days are long and some short; the sum comes out exactly. */
-function spread(total: number, days: number, chance: Chance): number[] {
+export function spread(total: number, days: number, chance: Chance): number[] {
   const upTo = (day: number) => Math.floor((day * total) / days)
   const counts = Array.from({ length: days }, (_, day) => upTo(day + 1) - upTo(day))
   for (let day = 0; day + 1 < days; day += 2) {

@@ -1,0 +1,79 @@
+/** What it takes to find something in ten years, and to keep it findable. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { vectorOf } from '#dev/ai-proxy/answers/embeddings.ts'
+import { openTenYearJournal } from '#dev/journal/ten-years.ts'
+import { db } from '#main/db/connection.ts'
+import { ensureMissingMomentEmbeddings, getTextsToEmbed, listMomentsToEmbed } from '#main/db-ops/moment-embeddings.ts'
+import {
+  fuseMomentRankings,
+  getSearchedMoments,
+  rankMomentsByEmbedding,
+  rankMomentsByFts,
+  readMoments,
+} from '#main/db-ops/moment-ranking.ts'
+import { loadMomentVectors } from '#main/db-ops/moment-vectors.ts'
+import { type Figure, median, time } from './figures.ts'
+
+const BACKGROUND_TURN = 50
+const never = new AbortController().signal
+
+export async function figures(): Promise<Figure[]> {
+  const close = openTenYearJournal()
+  try {
+    return [...(await findMoments()), ...(await embedMoments())]
+  } finally {
+    close()
+  }
+}
+
+async function findMoments(): Promise<Figure[]> {
+  const loading = await longestTurn(loadMomentVectors)
+  const query = 'an old friend and an evening'
+  const search = async () => {
+    const moments = getSearchedMoments({})
+    const semantic = await rankMomentsByEmbedding(vectorOf(query), moments)
+    await nextTurn()
+    const lexical = rankMomentsByFts(query, moments)
+    await nextTurn()
+    const best = fuseMomentRankings(semantic, lexical).slice(0, 20)
+    readMoments(Array.from(best, (place) => moments.rowIds[place] as number))
+  }
+  const searches = []
+  for (let run = 0; run < 9; run++) searches.push(await longestTurn(search))
+  return [
+    { what: 'longest turn while vectors are read', ms: loading.turn, budget: BACKGROUND_TURN },
+    { what: 'moments by words and meaning', ms: median(searches.map(({ all }) => all)), budget: 150 },
+    { what: 'longest turn of that', ms: median(searches.map(({ turn }) => turn)), budget: BACKGROUND_TURN },
+  ]
+}
+
+async function embedMoments(): Promise<Figure[]> {
+  db().exec("update moment_embeddings set model = 'another model'")
+  const renewing = await longestTurn(() => ensureMissingMomentEmbeddings(never))
+  const waiting = await listMomentsToEmbed(never)
+  return [
+    { what: 'longest turn after a change of the model', ms: renewing.turn, budget: BACKGROUND_TURN },
+    { what: 'next texts to embed', ms: time(() => void getTextsToEmbed(waiting.splice(0, 32))), budget: 5 },
+  ]
+}
+
+/** How long a piece of work takes, and for how long it holds the event loop at most. */
+async function longestTurn(work: () => Promise<unknown>): Promise<{ all: number; turn: number }> {
+  let turn = 0
+  let isDone = false
+  let turnBegan = performance.now()
+  const watch = async () => {
+    while (!isDone) {
+      await nextTurn()
+      turn = Math.max(turn, performance.now() - turnBegan)
+      turnBegan = performance.now()
+    }
+  }
+  const began = performance.now()
+  const watching = watch()
+  await work()
+  const all = performance.now() - began
+  isDone = true
+  await watching
+  return { all, turn }
+}

@@ -1,0 +1,125 @@
+/** The chapter of one month, told from its moments as the chapter writer would leave it. */
+import type { SynthesisRow } from '#db/records/chapters.ts'
+import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
+import { CitationRegistry } from '#main/chat-tools/citation-registry.ts'
+import { getSynthesisId } from '#main/db-ops/chapters.ts'
+import type { ChapterDocument, ChapterNarrativeScene } from '#shared/chapter-document.ts'
+import { citationLink } from '#shared/citation-markers.ts'
+import { serializeReflectionCitations } from '#shared/citations.ts'
+import type { MonthKey } from '#shared/day-key.ts'
+import type { SynthesisSourceData } from '#shared/synthesis.ts'
+import { TEST_USER_ID } from '../test-user.ts'
+import type { Chance } from './chance.ts'
+
+export interface ToldMoment {
+  moment: MomentRow
+  threads: ThreadRow[]
+  imageIds: string[]
+}
+
+const SCENES = 4
+
+export function tellMonth(key: MonthKey, told: ToldMoment[], chance: Chance): SynthesisRow {
+  const registry = new CitationRegistry()
+  for (const { moment } of told) {
+    const citation = registry.registerMoment(moment)
+    registry.addEvidence(citation, 'moment_summary', moment.summary)
+  }
+  const threads = byStrength(told)
+  const scenes = threads.slice(0, SCENES).map(({ thread, moments }, place) => {
+    return tellScene(place, thread, moments.slice(0, 7), registry, chance)
+  })
+  const names = threads.slice(0, 3).map(({ thread }) => thread.name)
+  const document: ChapterDocument = {
+    version: 1,
+    title: names.join(', ').slice(0, 120),
+    summary: `A month of ${told.length} moments, most of them about ${names.join(', ')}.`,
+    scenes,
+  }
+
+  const period = { kind: 'month', key } as const
+  const days = told.map(({ moment }) => moment.date)
+  const source: SynthesisSourceData = {
+    version: 1,
+    period,
+    statistics: { totalMoments: told.length, activeDays: new Set(days).size, distinctRelatedThreads: threads.length },
+    moments: told.map(({ moment: { id, name, summary, date, updated_at: updatedAt } }) => {
+      return { id, name, summary, date, updatedAt }
+    }),
+    threads: threads.map(({ thread: { id, name, summary, updated_at: updatedAt }, moments }) => {
+      return { id, name, summary, updatedAt, linkedMomentCount: moments.length }
+    }),
+  }
+  const [year = 0, month = 0] = key.split('-').map(Number)
+  const written = new Date(Date.UTC(year, month, 1, 9)).toISOString()
+  return {
+    id: getSynthesisId(TEST_USER_ID, period),
+    period_kind: 'month',
+    period_key: key,
+    content: JSON.stringify(document),
+    source_data: JSON.stringify(source),
+    citations: serializeReflectionCitations(
+      registry.finalize(scenes.flatMap(({ paragraphs }) => paragraphs).join('\n')),
+    ),
+    coverage_start: `${key}-01`,
+    coverage_end: new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10),
+    is_stale: false,
+    prompt_version: 1,
+    model: 'made-up',
+    generated_at: written,
+    updated_at: written,
+    deleted_at: null,
+    sync_status: 'synced',
+  }
+}
+
+function byStrength(told: ToldMoment[]): { thread: ThreadRow; moments: ToldMoment[] }[] {
+  const momentsOf = new Map<ThreadRow, ToldMoment[]>()
+  for (const moment of told) {
+    for (const thread of moment.threads) momentsOf.set(thread, [...(momentsOf.get(thread) ?? []), moment])
+  }
+  return [...momentsOf]
+    .map(([thread, moments]) => ({ thread, moments }))
+    .sort((one, other) => other.moments.length - one.moments.length)
+}
+
+/** The first scene has a timeline, the second a number, the others a quotation. */
+function tellScene(
+  place: number,
+  thread: ThreadRow,
+  moments: ToldMoment[],
+  registry: CitationRegistry,
+  chance: Chance,
+): ChapterNarrativeScene {
+  const sourceKey = (moment: MomentRow) => registry.registerMoment(moment).key
+  const sentences = moments.map(({ moment }) => {
+    return `On ${moment.date}, there was ${citationLink(moment.name ?? '', sourceKey(moment))}. ${moment.summary}`
+  })
+  const half = Math.ceil(sentences.length / 2)
+  const items = moments.map(({ moment }) => ({
+    date: moment.date,
+    title: moment.name ?? '',
+    text: moment.summary ?? '',
+    sourceKey: sourceKey(moment),
+  }))
+  const days = String(new Set(moments.map(({ moment }) => moment.date)).size)
+  const counted = { kind: 'entry_count', value: days, sourceKey: registry.registerThread(thread).key } as const
+  return {
+    id: chance.uuid(),
+    sourceMomentIds: moments.map(({ moment }) => moment.id),
+    gallery: {
+      layout: 'auto',
+      images: moments
+        .flatMap(({ moment, imageIds }) => imageIds.map((attachmentId) => ({ momentId: moment.id, attachmentId })))
+        .slice(0, 12),
+    },
+    type: 'narrative',
+    title: thread.name ?? '',
+    paragraphs: [sentences.slice(0, half), sentences.slice(half)]
+      .filter(({ length }) => length > 0)
+      .map((part) => part.join(' ')),
+    timeline: place === 0 && items.length >= 3 ? { items } : null,
+    figures: place === 1 ? { items: [{ ...counted, label: `Days with ${thread.name}`, evidence: null }] } : null,
+    pullQuote: place > 1 ? (moments[0]?.moment.summary ?? null) : null,
+  }
+}
