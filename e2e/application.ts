@@ -8,19 +8,20 @@
  *       await orvale.restart()
  *       …
  *
- * Each test goes on where the one before it ended. What runs is the last build, so build before (`npm run build`).
+ * Each test goes on where the one before it ended, and fails when the page had an error. What runs is the last build, so
+ * build before (`npm run build`).
  */
 
 import { type ChildProcess, fork, type Serializable, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { afterAll, beforeAll } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 
 const BACKEND = 'http://127.0.0.1:54321'
 const PAGE_ORIGIN = 'https://app.orvale.invalid'
@@ -29,7 +30,14 @@ const START_PATIENCE_MS = 30_000
 export function useApplication(): Application {
   const application = new Application()
   beforeAll(() => application.start())
-  afterAll(() => application.end())
+  // The terminal shows their whole text.
+  afterEach(() => expect(application.takePageErrors()).toEqual([]))
+  afterAll(async () => {
+    await application.quit()
+    const lastErrors = application.takePageErrors()
+    await application.end()
+    expect(lastErrors).toEqual([])
+  })
   return application
 }
 
@@ -40,6 +48,7 @@ export class Application {
   #browser: Browser | null = null
   #port = 0
   #page: Page | null = null
+  #readRecords = 0
 
   /** The window's page; another one after each start. */
   get page(): Page {
@@ -82,6 +91,18 @@ export class Application {
     })
     this.#browser = await chromium.connectOverCDP(address)
     this.#page = await patiently(() => this.#findPage())
+  }
+
+  readLog(): string {
+    return readFileSync(join(this.home, '.config/orvale-window-local-dev/logs/main.dev.log'), 'utf8')
+  }
+
+  /** The errors that the program has logged of its page since the last call. */
+  takePageErrors(): string[] {
+    const records = this.readLog().split('\n')
+    const errors = records.slice(this.#readRecords).filter((record) => record.includes('Error in the page'))
+    this.#readRecords = records.length
+    return errors
   }
 
   /** Starts the program once more beside itself, and answers how that ended. */

@@ -1,14 +1,11 @@
 /** The program's life: how it opens, that there is one of it, what closing it means, and that it survives accidents. */
-import { readFileSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
-import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 import { turnBackendSwitch, useApplication } from './application.ts'
 
 const orvale = useApplication()
 
-const log = () => readFileSync(join(orvale.home, '.config/orvale-window-local-dev/logs/main.dev.log'), 'utf8')
 const appState = () => orvale.page.evaluate<AppStateSnapshot>('appState.getState()')
 const isUsable = async () => expect((await appState()).appState).toBe('NO_USER')
 
@@ -21,7 +18,7 @@ test('a second start ends at once, and hands its link to the open window', async
   expect(await orvale.startAgain()).toBe(0)
   expect(await orvale.startAgain('--quiet', 'orvale://a')).toBe(0)
   // The page may have taken the link by itself already, since a notice tells it of one.
-  expect(log()).not.toContain('Start failed')
+  expect(orvale.readLog()).not.toContain('Start failed')
   await isUsable()
 })
 
@@ -33,7 +30,9 @@ test('a page that can not save keeps its window, usable', async () => {
     })
   }`)
   await orvale.page.close({ runBeforeUnload: true })
-  await vi.waitFor(() => expect(log()).toContain('Shutdown cancelled because local edits could not be saved'))
+  await vi.waitFor(() =>
+    expect(orvale.readLog()).toContain('Shutdown cancelled because local edits could not be saved'),
+  )
   await isUsable()
 })
 
@@ -52,7 +51,7 @@ test.each([
 ] as const)('the %s dies, and the window comes back', async (_case, accident, logged) => {
   const line = await orvale.page.context().newCDPSession(orvale.page)
   line.send(accident).catch(() => {})
-  await vi.waitFor(() => expect(log()).toContain(logged), 10_000)
+  await vi.waitFor(() => expect(orvale.readLog()).toContain(logged), 10_000)
   await orvale.findWindow()
   await isUsable()
 })

@@ -1,5 +1,6 @@
 /** The main process. It owns the journal, its keys and everything that leaves this machine. */
 
+import { errorPlace } from '#services/logging/error-message.ts'
 import { logFilesIn } from '#services/logging/log-file.ts'
 import { configureLogger, createLogger, getLoggerConfig } from '#services/logging/logger.ts'
 import { startApplication } from './lifecycle/start.ts'
@@ -11,7 +12,8 @@ for (const output of [process.stdout, process.stderr]) output.on('error', () => 
 configureLogger(getLoggerConfig(), logFilesIn(getLogsDir()))
 
 // A fault in one corner must not end the program over a page that still has something to save.
-const reportFault = (error: unknown) => createLogger('AppLifecycle').error('Unexpected fault', { error })
+const reportFault = (error: unknown) =>
+  createLogger('AppLifecycle').error('Unexpected fault', { error, place: errorPlace(error) })
 process.on('uncaughtException', reportFault)
 process.on('unhandledRejection', reportFault)
 

@@ -40,6 +40,7 @@ interface AttachedTarget {
 export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly windows = new Set<AppWindow>()
   readonly dialogs: Dialogs
+  browserVersion: string | null = null
   readonly #options: ShellOptions
   readonly #awaited = new Set<AwaitedWindow>()
   #browser: Promise<Browser> | undefined
@@ -132,6 +133,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       const failure = new Promise<never>((_, reject) => process.once('error', reject))
       try {
         const { product } = await Promise.race([cdp.send<{ product: string }>('Browser.getVersion'), failure])
+        this.browserVersion = product
         await this.#setUp(cdp, product)
         if (process.exitCode !== null || process.signalCode !== null) throw new BrowserGone('Start')
         process.once('exit', (code, signal) => this.#ended({ code, signal }))

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { ShellWindow, WindowEvents } from './shell.ts'
+import type { PageFault, ShellWindow, WindowEvents } from './shell.ts'
 import { ORIGIN, startTestShell } from './test-shell.ts'
 
 /** Published by the bridge of the test pages. */
@@ -38,10 +38,19 @@ const answers: Record<string, (window: ShellWindow, ...args: never[]) => unknown
   },
 }
 
+const FAULTY_SCRIPT = `
+  class PenError extends TypeError {}
+  const dry = new PenError('Dear diary\\n    at home (https://example.com/secret:1:1)')
+  console.error('The %s is %o', 'pen', 'dry')
+  console.error('Could not write', dry)
+  Promise.reject(dry)
+  setTimeout(() => { throw 'ink' })`
+
 const { shell, userDataDir, open, end } = startTestShell(
   {
     '/': `<title>Test</title><a target=_blank href="https://example.com/help">help</a>
       <a id=inside href="/other">other</a>`,
+    '/faulty': `<script>${FAULTY_SCRIPT}</script><script>this is no script</script>`,
     '/frames': `<iframe src="/"></iframe><iframe srcdoc="<p>x"></iframe><iframe></iframe>`,
     '/elsewhere': `<script>for (const name of ['refused', 'allowed'])
       document.write('<iframe src="http://127.0.0.1:' + location.search.slice(1) + '/' + name + '"></iframe>')</script>`,
@@ -123,6 +132,31 @@ test('pictures arrive whole, both ways', async () => {
   })
   expect(out).toBe(true)
   expect(sum).toBe(answers.checksum?.(first.window, picture as never))
+})
+
+test('what goes wrong in a page is told with its kind and place, and its text apart', async () => {
+  const window = await shell.createWindow('/faulty')
+  const faults: PageFault[] = []
+  window.on('fault', (fault) => faults.push(fault))
+  await vi.waitUntil(() => faults.length === 5)
+  const dry = { kind: 'PenError', place: 'faulty:3:15' }
+  const expected = [
+    { kind: 'console.error', place: 'faulty:4:11', text: 'The pen is dry' },
+    { ...dry, text: expect.stringContaining('Could not write TypeError: Dear diary') },
+    { ...dry, text: expect.stringContaining('(in promise) TypeError: Dear diary') },
+    { kind: 'string', place: expect.stringMatching(/^faulty:7/), text: 'Uncaught ink' },
+    { kind: 'SyntaxError', place: expect.stringMatching(/^faulty:7/), text: expect.anything() },
+  ]
+  expect(faults).toEqual(expect.arrayContaining(expected))
+  await close(window)
+})
+
+test('a page that could not be loaded is none', async () => {
+  expect(first.window.hasPage).toBe(true)
+  const window = await shell.createWindow('/missing')
+  await vi.waitUntil(() => !window.isLoading)
+  expect(window.hasPage).toBe(false)
+  await close(window)
 })
 
 test('a reloaded page gets no answers to questions of the one before', async () => {

@@ -52,6 +52,8 @@ export interface ServedFile {
 export interface Shell {
   readonly windows: ReadonlySet<ShellWindow>
   readonly focusedWindow: ShellWindow | null
+  /** Name and version of the browser, such as "Chrome/140.0.7339.80", once it runs. */
+  readonly browserVersion: string | null
   readonly dialogs: Dialogs
   /** Starts the browser; `createWindow` does so too when none runs. Rejects when there is none or it refuses. */
   start(): Promise<void>
@@ -84,6 +86,8 @@ export interface ShellWindow {
   readonly url: string
   readonly isLoading: boolean
   readonly isCrashed: boolean
+  /** Whether a page of the application is there and hears what is sent. Where none could be loaded, the browser shows its own. */
+  readonly hasPage: boolean
   readonly isDestroyed: boolean
   readonly isMinimized: boolean
   /** Exists and is not minimised. */
@@ -118,8 +122,19 @@ export interface WindowEvents {
   /** The page wanted a new window, which was refused. */
   'open-blocked': [url: string]
   'navigation-blocked': [url: string]
+  /** An error that the page did not catch, or wrote to its console. */
+  fault: [fault: PageFault]
   /** A misspelled word was right-clicked. */
   'misspelled-word': [click: { word: string; x: number; y: number }]
+}
+
+export interface PageFault {
+  /** The name of the error's class. */
+  kind: string
+  /** The script, line and column. */
+  place: string
+  /** All that the browser's console would show of it, which may quote what the page was working on. */
+  text: string
 }
 
 export interface MessageBox {

@@ -33,7 +33,7 @@ export function startTestShell(pages: Record<string, string>, options: Partial<S
     serve: async (path) => ({
       status: pages[path] === undefined ? 404 : 200,
       headers: { 'content-type': 'text/html; charset=utf-8' },
-      body: Buffer.from(`<!doctype html>${pages[path]}`),
+      body: Buffer.from(pages[path] === undefined ? '' : `<!doctype html>${pages[path]}`),
     }),
     answer: (_window, channel) => {
       throw new Error(`Nobody answers "${channel}"`)

@@ -1,5 +1,12 @@
 import { EventEmitter } from 'node:events'
 import type { Cdp, Params } from './cdp.ts'
+import {
+  describeConsoleError,
+  describeException,
+  type ExceptionThrown,
+  type RemoteValue,
+  type Stack,
+} from './page-faults.ts'
 import { PageLink } from './page-link.ts'
 import { changePlacement, type Placement, readPlacement } from './placement.ts'
 import { Questions } from './questions.ts'
@@ -46,6 +53,10 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
 
   get isVisible(): boolean {
     return !this.isDestroyed && !this.isMinimized
+  }
+
+  get hasPage(): boolean {
+    return this.link !== undefined
   }
 
   /** Sets up the page while it waits, so that `source` runs before any of its scripts. */
@@ -147,9 +158,15 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
       this.#mayLeave = false
       if (context.origin === this.#options.origin) this.#context = context.id
     })
-    on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args: [receiver] }) => {
-      if (type !== 'debug' || this.link || executionContextId !== this.#context) return
-      if (receiver?.type === 'function') this.#connect(receiver.objectId)
+    on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args, stackTrace }) => {
+      if (executionContextId !== this.#context) return
+      const [receiver] = args
+      if (type === 'error') this.emit('fault', describeConsoleError(args, stackTrace, this.#options.origin))
+      else if (type === 'debug' && !this.link && receiver?.type === 'function') this.#connect(receiver.objectId)
+    })
+    on<ExceptionThrown>('Runtime.exceptionThrown', (thrown) => {
+      if (thrown.exceptionDetails.executionContextId === this.#context)
+        this.emit('fault', describeException(thrown, this.#options.origin))
     })
     on<BindingCalled>('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
       if (name === BINDING && executionContextId === this.#context && this.link) this.#take(this.link, payload)
@@ -308,7 +325,8 @@ interface ContextCreated {
 interface ConsoleCalled {
   type: string
   executionContextId: number
-  args: { type: string; objectId: string }[]
+  args: (RemoteValue & { objectId: string })[]
+  stackTrace?: Stack
 }
 
 interface BindingCalled {

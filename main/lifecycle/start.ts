@@ -1,7 +1,9 @@
 /** The start of the program, from the first line to the open window. The journal itself is opened later, by unlocking. */
+import { arch, platform, release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { APP_VERSION, getAnalysisConfig, getSyncConfig, getSynthesisConfig, isDev } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
+import { errorMessage } from '#services/logging/error-message.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { lockInstance } from '#shell/instance.ts'
 import { registerLinkHandler } from '#shell/protocol.ts'
@@ -12,7 +14,6 @@ import { initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache } from '../caches/user-cache.ts'
 import { isDatabaseInitialized, lockDatabase } from '../db/connection.ts'
 import { desktop } from '../desktop.ts'
-import { errorText } from '../error-text.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
@@ -43,12 +44,18 @@ export async function startApplication(): Promise<void> {
     }
     answerSystem()
     // The browser needs a moment to come up, and nothing before the window waits for it.
-    const browser = desktop().start()
+    const browser = desktop().start().finally(logSurroundings)
     await Promise.all([browser, process.env.ORVALE_DESIGN_PREVIEW === 'onboarding' && isDev ? preview() : start()])
     openLinkAmong(args)
   } catch (error) {
     await endFailedStart(error)
   }
+}
+
+/** The first thing to know of a log that somebody sends. */
+function logSurroundings() {
+  const system = `${platform()} ${release()} ${arch()}`
+  log.info('Orvale runs', { version: APP_VERSION, system, node: process.version, browser: desktop().browserVersion })
 }
 
 function openLinkAmong(someArgs: string[]) {
@@ -129,7 +136,7 @@ async function endFailedStart(error: unknown): Promise<never> {
   try {
     await desktop().dialogs.messageBox(null, {
       message: "Orvale can't start",
-      detail: errorText(error),
+      detail: errorMessage(error),
       buttons: ['Close'],
       defaultButton: 0,
       cancelButton: 0,

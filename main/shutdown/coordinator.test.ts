@@ -45,7 +45,7 @@ vi.mock('../app-state/app-state.ts', () => ({ recomputeAppState: () => app.steps
 /** `answer` is what the page says when it is asked to save; without one it never answers. */
 function openWindow(answer?: boolean): FakeWindow {
   const window = {
-    ...{ isDestroyed: false, isCrashed: false, isLoading: false, isVisible: true, isEnabled: true, url: 'page' },
+    ...{ isDestroyed: false, hasPage: true, isLoading: false, isVisible: true, isEnabled: true },
     on: () => window,
     off: () => window,
     setEnabled: (enabled: boolean) => {
@@ -74,7 +74,11 @@ beforeEach(async () => {
   shutdown = await import('./coordinator.ts')
 })
 
-test('quits once everything is saved', async () => {
+test.each([
+  ['everything is saved', {}],
+  ['there is no page that could answer', { hasPage: false, send: () => {} }],
+])('quits once %s', async (_case, state) => {
+  Object.assign(app.window, state)
   await shutdown.requestShutdown('quit')
   expect(app.steps).toEqual(['finalized'])
   expect(app.window.isEnabled).toBe(false)

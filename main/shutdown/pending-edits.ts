@@ -6,9 +6,9 @@ import { notifyWindow } from '../ipc/notices.ts'
 
 const SAVE_TIMEOUT_MS = 5000
 
-/** False when something could not be saved, or nobody answered in time. A window without a living page has nothing to save. */
+/** False when something could not be saved, or nobody answered in time. A window without a page of ours has nothing to save. */
 export function savePendingEdits(window: ShellWindow | null): Promise<boolean> {
-  if (!window || window.isDestroyed || window.isCrashed || !window.url || window.isLoading) return Promise.resolve(true)
+  if (!window || window.isDestroyed || !window.hasPage || window.isLoading) return Promise.resolve(true)
 
   return new Promise((resolve) => {
     const request = randomUUID()

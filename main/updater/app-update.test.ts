@@ -100,7 +100,7 @@ test.each([
   const { updates, setup, quitAndInstall } = await launch(version)
   const { receiveMessage } = await import('../ipc/messages.ts')
   const send = (_channel: string, request: string) => receiveMessage('app:pending-edits-saved', [request, saved])
-  windows.add({ url: 'page', on: () => {}, off: () => {}, send })
+  windows.add({ hasPage: true, on: () => {}, off: () => {}, send })
   await setup
   await vi.waitFor(() => expect(updates.requestUpdateInstallation()).toBe(true))
   await nextTurn()

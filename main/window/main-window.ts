@@ -7,6 +7,7 @@ import { notifyWindow, registerNoticeWindow } from '../ipc/notices.ts'
 import { isTrustedExternalUrl, schemeOf } from '../security/external-links.ts'
 import { isQuitAuthorized, quit, requestShutdown } from '../shutdown/coordinator.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
+import { logFaults } from './page-faults.ts'
 import { useDevServer, waitForDevServer } from './pages.ts'
 import { offerSpellings } from './spelling.ts'
 
@@ -43,6 +44,7 @@ async function openWindow(): Promise<ShellWindow | null> {
   keepPageAlive(window)
   keepPageInformed(window)
   watchLinks(window)
+  logFaults(window)
   window.on('misspelled-word', (click) => void offerSpellings(window, click))
   return window
 }

@@ -5,6 +5,7 @@
 
 import { styled } from './colors.ts'
 import { loggerConfig } from './config.ts'
+import { errorMessage, withoutQuotedInput } from './error-message.ts'
 
 interface Position {
   depth?: number
@@ -76,13 +77,8 @@ function formatString(text: string): string {
   return JSON.stringify(shown.length > maxStringLength ? `${shown.slice(0, maxStringLength)}...` : shown)
 }
 
-/** The JSON parser's messages quote what it was reading, which may be a journal or a key. */
-function withoutQuotedInput(text: string): string {
-  return text.includes(' is not valid JSON') ? 'Invalid JSON' : text
-}
-
 function formatError(error: Error, depth: number): string {
-  const line = `Error: ${withoutQuotedInput(String(error.message))}`
+  const line = `Error: ${errorMessage(error)}`
   const frame = error.stack?.split('\n').find((stackLine) => stackLine.trimStart().startsWith('at '))
   const showFrame = loggerConfig.getConsoleLogLevel() === 'debug' && depth < loggerConfig.getConfig().maxObjectDepth
   return showFrame && frame ? `${line}\n  ${frame.trim()}` : line

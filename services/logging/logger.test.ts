@@ -29,6 +29,12 @@ test.each([
   [{ key: new Uint8Array(32), more: Buffer.alloc(5) }, '{key: <Uint8Array 32 bytes>, more: <Buffer 5 bytes>}'],
   [itself, '{name: "a", again: [Circular]}'],
   [new TypeError('gone'), 'Error: gone'],
+  [
+    new Error('No backend', {
+      cause: new TypeError('fetch failed', { cause: Object.assign(new Error(), { code: 'EX' }) }),
+    }),
+    'Error: No backend: fetch failed: EX',
+  ],
   [undefined, ''],
   [Object.create(null), '{}'],
   [{ good: 1, bad: revoked.proxy }, '{good: 1, bad: <Unreadable>}'],
