@@ -4,6 +4,8 @@ import { answerEnrichment } from './answers/enrichment.ts'
 import { answerExtraction } from './answers/extraction.ts'
 import { answerImage } from './answers/images.ts'
 import { answerInvestigation } from './answers/investigation.ts'
+import { answerSummary, answerTitle } from './answers/notes.ts'
+import { answerReply } from './answers/reply.ts'
 import { answerThreadUpdate } from './answers/thread-profiles.ts'
 import type { Completion } from './completions.ts'
 import { type Body, type ChatBody, type DecisionsBody, type EmbeddingsBody, type Kind, UnknownKind } from './kinds.ts'
@@ -23,6 +25,13 @@ const structured: Partial<Record<Kind, (body: ChatBody) => object>> = {
   independent_image_analysis: answerImage,
 }
 
+const spoken: Partial<Record<Kind, (body: ChatBody) => Completion>> = {
+  investigation: answerInvestigation,
+  reply: answerReply,
+  summary: answerSummary,
+  title: answerTitle,
+}
+
 /** Reads by rules, so that the same request always gets the same answer. All that it says comes from the text it was sent. */
 export function answerByRules(kind: Kind, body: Body): Completion | object {
   const decide = decisions[kind]
@@ -30,6 +39,7 @@ export function answerByRules(kind: Kind, body: Body): Completion | object {
   if (kind === 'embeddings') return answerEmbeddings(body as EmbeddingsBody)
   const write = structured[kind]
   if (write) return { content: JSON.stringify(write(body as ChatBody)) }
-  if (kind === 'investigation') return answerInvestigation(body as ChatBody)
+  const say = spoken[kind]
+  if (say) return say(body as ChatBody)
   throw new UnknownKind(`how to answer "${kind}" yet`)
 }

@@ -46,7 +46,7 @@ After work I met Sophie at the Italian place and we talked for hours.`,
 
 - the sun on the balcony
 - Ana laughed at my joke`,
-    ['Three good things today'],
+    ['Three good things'],
   ],
   [
     'headings',

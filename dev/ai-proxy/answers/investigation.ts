@@ -2,6 +2,7 @@ import { type Completion, callTool } from '../completions.ts'
 import { type ChatBody, hasTool, textOf } from '../kinds.ts'
 import { type Passage, read } from '../reading/passage.ts'
 import { isKnown, subjectsIn } from '../reading/subjects.ts'
+import { toolResults } from './tool-results.ts'
 
 /** Looks for new threads: what stands in two days makes one, and what is lasting by itself at once. */
 
@@ -45,7 +46,7 @@ export function answerInvestigation(body: ChatBody): Completion {
     .map((subject) => ({ subject, current: moments.filter(({ passage }) => subject.isIn(passage)) }))
     .filter(({ current }) => current.length > 0)
 
-  const results = toolResults(body)
+  const results = toolResults(body.messages)
   if (hasTool(body, 'find_moments') && !results.has('find_moments')) {
     const uncertain = subjects
       .filter(({ current }) => daysOf(current) === 1)
@@ -102,18 +103,4 @@ function worthReading(searches: FoundMoment[][]): string[] {
     }
   }
   return [...ids].slice(0, MOST_READ)
-}
-
-/** What each tool has answered so far. */
-function toolResults({ messages }: ChatBody): Map<string, unknown[]> {
-  const names = new Map<string, string>()
-  const results = new Map<string, unknown[]>()
-  for (const message of messages) {
-    if (message.role === 'assistant')
-      for (const call of message.tool_calls ?? []) names.set(call.id, call.function.name)
-    if (message.role !== 'tool') continue
-    const name = names.get(message.tool_call_id) ?? ''
-    results.set(name, [...(results.get(name) ?? []), JSON.parse(message.content)])
-  }
-  return results
 }

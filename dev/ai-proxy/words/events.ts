@@ -55,7 +55,7 @@ const english: LabelWords = {
   weak: set(
     `a an the and or but if of to in on at by for with from as is are was were be that which who whose his her my our their its this
     these those so than i it he she we they has have had not no up out into about without myself before after because when along over
-    around very more just until like all through me us him them how what why who`,
+    around very more just until like all through me us him them how what why who today tonight yesterday`,
   ),
 }
 
@@ -81,7 +81,7 @@ const german: LabelWords = {
   loose: /^(?:er|sie|es|das|ist|war|soll|muss|kann|will|wollte|sollte|musste|konnte|weiß|glaube)(?!\p{L})/iu,
   weak: set(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
-    von im in am auf mit bei nach vor war ist bin habe hatte nicht so sehr dass als wie um an aus wenn`,
+    von im in am auf mit bei nach vor war ist bin habe hatte nicht so sehr dass als wie um an aus wenn heute gestern`,
   ),
 }
 
@@ -105,7 +105,7 @@ const french: LabelWords = {
   loose: /^(?:il|elle|ça|cela|c['’]est|ce|est|était|dois|peux|veux|sais|crois)(?!\p{L})/iu,
   weak: set(
     `un une le la les des du de mon ma mes notre nos ce cette je nous on il elle et ou mais à au aux en dans pour par avec sans ai a
-    est sont était pas que qui très plus se sur long`,
+    est sont était pas que qui très plus se sur long hier`,
   ),
 }
 

@@ -1,0 +1,86 @@
+import { expect, test } from 'vitest'
+import type { ChatMessage } from '#services/ai/chat-types.ts'
+import { answerSummary, answerTitle } from './notes.ts'
+import { answerReply } from './reply.ts'
+
+const SYSTEM = { role: 'system' as const, content: 'You are a companion.\n\nToday is Saturday, 2027-04-10.' }
+const JOURNAL = ['get_entry_by_date', 'find_moments'].map((name) => ({
+  type: 'function' as const,
+  function: { name, parameters: {} },
+}))
+
+const reply = (messages: ChatMessage[], tools = JOURNAL) =>
+  answerReply({ model: 'm', messages: [SYSTEM, ...messages], tools })
+const user = (content: string) => ({ role: 'user' as const, content })
+
+test.each([
+  ['What did I do yesterday?', 'get_entry_by_date', { date: '2027-04-09' }],
+  ['Show me 24 December.', 'get_entry_by_date', { date: '2026-12-24' }],
+  ['Was war am 3. März?', 'get_entry_by_date', { date: '2027-03-03' }],
+  ['How did I sleep in February?', 'find_moments', { query: 'sleep', from: '2027-02-01', to: '2027-02-28' }],
+  ['When did I last see Ana?', 'find_moments', { query: 'see ana' }],
+  ['I feel lost about Ana today.', 'find_moments', { query: 'lost ana' }],
+])('looks up: %s', (question, name, args) => {
+  const [call] = reply([user(question)]).toolCalls ?? []
+  expect([call?.function.name, JSON.parse(call?.function.arguments ?? '{}')]).toEqual([name, args])
+})
+
+function answerWith(question: string, result: object) {
+  const { toolCalls = [] } = reply([user(question)])
+  const messages = toolCalls.map(({ id }) => ({
+    role: 'tool' as const,
+    tool_call_id: id,
+    content: JSON.stringify(result),
+  }))
+  return reply([user(question), { role: 'assistant', content: '', tool_calls: toolCalls }, ...messages]).content
+}
+
+test('says which days speak of what was asked, with their sources, and leaves out the others', () => {
+  const moments = [
+    { citation_key: 'S1', date: '2027-03-01', name: 'Lunch with Ana', summary: 'You had lunch with Ana.' },
+    { citation_key: 'S2', date: '2027-03-08', name: 'Ran with Ana', summary: 'You ran with Ana.' },
+    { citation_key: 'S3', date: '2027-03-09', name: 'Ran alone', summary: 'You ran alone.' },
+  ]
+  expect(answerWith('When did I last go running with Ana?', { moments })).toBe(
+    'One day in your journal speaks of this:\n\n- 8 March 2027, [Ran with Ana](citation:S2): You ran with Ana.',
+  )
+  expect(answerWith('Have I been to Japan?', { moments })).toContain('I found nothing about this')
+  expect(answerWith('What did I do yesterday?', { found: false, date: '2027-04-09' })).toContain('nothing for 9 April')
+})
+
+test('answers from what somebody chose, without looking anything up', () => {
+  const chosen = [
+    { number: 1, kind: 'moment', content: 'Rain. The oak floor is whole.', title: 'The floor', citation_key: 'S1' },
+  ]
+  const { content, toolCalls } = reply([
+    user(`What about the oak? (selected context 1)\n\nSelected journal context (JSON):\n${JSON.stringify(chosen)}`),
+  ])
+  expect(toolCalls).toBeUndefined()
+  expect(content).toContain('[The floor](citation:S1): The oak floor is whole.')
+})
+
+test.each([
+  ['Hi, how are you?', JOURNAL],
+  ['When did I last see Ana?', []],
+])('says plainly that it can only search: %s', (question, tools) => {
+  expect(reply([user(question)], tools)).toEqual({ content: expect.stringContaining('ORVALE_MODEL_SERVER') })
+})
+
+test.each([
+  ['When did I last see Ana?', 'When did I last see Ana'],
+  ['Please tell me about my running', 'Running'],
+  ['I had a long argument with Tom today. What now', 'Long argument with Tom'],
+])('%s is called %s', (question, title) => {
+  const content = `User: ${question}\n\nAssistant: Some answer.\n\nWrite the title.`
+  expect(answerTitle({ model: 'm', messages: [user(content)] }).content).toBe(title)
+})
+
+test('notes on a long chat keep the earlier ones and stay short', () => {
+  const turns = '### user\nWhere is Ana?\n\n### assistant\nIn Lisbon.'
+  const summarize = (content: string) => answerSummary({ model: 'm', messages: [user(content)] }).content
+  const first = summarize(`## Turns to summarize\n\n${turns}`)
+  expect(first).toBe('- user: Where is Ana?\n- assistant: In Lisbon.')
+  const next = `## Existing summary\n\n${first}\n\n## New turns to fold in\n\n### user\n${'Very long. '.repeat(2000)}`
+  expect(summarize(next)).toMatch(/^- user: Where is Ana\?\n- assistant: In Lisbon\.\n- user: Very long/)
+  expect(summarize(next).length).toBeLessThan(8000)
+})
