@@ -5,6 +5,7 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { clearDEK } from '../crypto/held-key.ts'
+import { db } from '../db/connection.ts'
 import { receiveMessage } from '../ipc/messages.ts'
 import { answerRequest } from '../ipc/requests.ts'
 import { setupIpcHandlers } from './all.ts'
@@ -22,6 +23,9 @@ publishBridge(
 )
 // These do what they say, to whoever asks.
 for (const channel of ['app:request-quit', 'app-state:clear-all-data', 'crypto:lock']) requests.delete(channel)
+// Last come those that destroy, or the others would find nothing to tell.
+const destroys = (channel: string) => /delete|reset|finish|demo/i.test(channel)
+const channels = [...requests].sort((a, b) => Number(destroys(a)) - Number(destroys(b)))
 
 setupIpcHandlers()
 useTestJournal()
@@ -30,19 +34,68 @@ beforeEach(() => {
 })
 
 const SECRET = 'the fox under the stairs'
+const DAY = '2026-03-01'
 
+/** Every table that holds text has the secret in it. Answers the ids of what a page can ask for. */
 function writeJournal(): string[] {
   const text = { type: 'text', text: SECRET, styles: {} }
   const content = JSON.stringify([{ id: 'a', type: 'paragraph', props: {}, content: [text], children: [] }])
-  const entry_id = addRow('entries', { entry_date: '2026-03-01', content })
-  const moment_id = addRow('moments', { entry_id, name: SECRET, summary: SECRET, date: '2026-03-01' })
-  const thread_id = addRow('threads', { name: SECRET, summary: SECRET })
-  addRow('relations', { entry_id, moment_id, thread_id })
-  return [entry_id, moment_id, thread_id]
+  const made = { model: 'm', prompt_version: 1, generated_at: '', is_stale: false }
+  const image = { mimeType: 'image/png', extension: 'png', width: 1, height: 1, bytes: 1 }
+  const metadata = JSON.stringify({ version: 1, originalName: SECRET, ...image })
+
+  const entry_id = addRow('entries', { entry_date: DAY, content })
+  const attachment_id = addRow('entry_attachments', { entry_id, storage_key: 'a', metadata })
+  addRow('entry_analysis', { entry_id, status: 'failed', error: SECRET })
+  const told = { name: SECRET, summary: SECRET }
+  const moment_id = addRow('moments', { entry_id, ...told, content: SECRET, emotion_tags: [SECRET], date: DAY })
+  const thread_id = addRow('threads', told)
+  addRow('quotes', { moment_id, content: SECRET })
+  addRow('relations', { entry_id, moment_id, thread_id, tags: [SECRET] })
+  addRow('moment_attachments', { moment_id, attachment_id })
+  addRow('thread_attachments', { thread_id, attachment_id })
+  addRow('pinned_items', { item_type: 'moment', moment_id, position: 0 })
+  addRow('settings', { local_scope: 'settings', display_name: SECRET })
+  addRow('syntheses', { ...made, period_kind: 'month', period_key: '2026-03', content: SECRET, source_data: SECRET })
+  addRow('monthly_syntheses', { ...made, month_key: '2026-03', content: SECRET })
+  addRow('reflection_personas', { name: SECRET, instructions: SECRET })
+  const chat_id = addRow('chats', { entry_id, ...told, kind: 'reflection', created_at: `${DAY}T12:00:00.000Z` })
+  const message_id = addRow('chat_messages', { chat_id, content: SECRET })
+  const rewind = { message_id, message_kind: 'message', tail_snapshot: '[]' } as const
+  const drafts = { original_content: SECRET, draft: SECRET, previous_draft: SECRET }
+  addRow('reflection_rewind_state', { reflection_id: chat_id, ...rewind, ...drafts })
+  db().prepare("update entries set sync_status = 'dirty'").run()
+  expect(tablesWithout(SECRET)).toEqual(WITHOUT_TEXT)
+  return [entry_id, moment_id, thread_id, chat_id, message_id, attachment_id]
+}
+
+/** A new table stands either here or above. */
+const WITHOUT_TEXT = [
+  'analysis_checkpoints',
+  'change_logs',
+  'joined_days',
+  'local_backfills',
+  'moment_attachments',
+  'moment_embeddings',
+  'pinned_items',
+  'reflection_attention_state',
+  'sync_state',
+  'thread_attachments',
+  'unreadable_fields',
+]
+
+function tablesWithout(words: string): string[] {
+  const tables = db()
+    .prepare<[], string>(`
+      select name from sqlite_schema
+      where type = 'table' and name not glob '*_fts*' and name not glob 'sqlite_*' order by name`)
+    .pluck()
+    .all()
+  return tables.filter((table) => !JSON.stringify(db().prepare(`select * from ${table}`).all()).includes(words))
 }
 
 /** Answers what every channel said to every value, and to an entry's id with every value. */
-async function attack(ids: string[]): Promise<string[]> {
+async function attack(ids: string[]): Promise<[channel: string, answer: string][]> {
   const deep = JSON.parse(`${'['.repeat(2000)}${']'.repeat(2000)}`)
   const odd = JSON.parse('{"__proto__": {"isPolluted": true}, "constructor": {"prototype": {"isPolluted": true}}}')
   const plain = [undefined, null, true, -1, 1e308, '', "'; drop table entries; --", '../../etc/passwd', '2026-03-01']
@@ -57,18 +110,21 @@ async function attack(ids: string[]): Promise<string[]> {
     new Uint8Array(9),
     'x'.repeat(1e5),
   ]
-  const values = [...plain, ...built, ...ids]
+  // What a sound page asks.
+  const period = { kind: 'month', key: '2026-03' }
+  const sound = [{ term: 'fox' }, { fromDate: '2026-01-01', toDate: '2026-12-31' }, period]
+  const values = [...sound, ...plain, ...built, ...ids]
   const window = { send: () => {}, on: () => {}, setState: async () => {}, state: {} } as unknown as ShellWindow
 
   for (const channel of messages) for (const value of values) receiveMessage(channel, [value, value])
-  const said: string[] = []
-  for (const channel of requests) {
+  const said: [channel: string, answer: string][] = []
+  for (const channel of channels) {
     for (const args of values.flatMap((value) => [
       [value, '2026-12-31'],
       [ids[0], value, value],
     ])) {
       const answer = await answerRequest(channel, args, window).catch((error) => String(error))
-      said.push(`${channel} ${JSON.stringify(answer)}`)
+      said.push([channel, JSON.stringify(answer) ?? ''])
     }
   }
   return said
@@ -84,8 +140,10 @@ test.each([
   const levels = { consoleLevel: 'silent', fileLogLevel: 'debug', fileLogging: true } as const
   configureLogger(levels, () => ({ write: (record) => log.push(record) }))
 
-  const telling = (await attack(ids)).filter((answer) => answer.includes(SECRET))
-  expect(telling.length > 0).toBe(!isLocked)
+  const telling = new Set((await attack(ids)).flatMap(([channel, answer]) => (answer.includes(SECRET) ? channel : [])))
+  if (isLocked) expect([...telling]).toEqual([])
+  // With fewer, the attack no longer reaches what it is about.
+  else expect(telling.size).toBeGreaterThanOrEqual(23)
   expect(log.filter((record) => record.includes(SECRET))).toEqual([])
   expect(({} as { isPolluted?: boolean }).isPolluted).toBeUndefined()
 })
