@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import { findHighlightRanges } from './highlight.ts'
+
+test.each([
+  ['Café au lait', 'cafe', ['Café']],
+  ['In İstanbul, kafe', 'KAFE ist a', ['İst', 'kafe']],
+  ['한국어 한글', '하', ['한', '한']],
+  ['Cafe\u0301 🌊 sea', 'café sea', ['Cafe\u0301', 'sea']],
+  ['lakeside', 'lake kes', ['lakes']],
+  ['anything', ' a ', []],
+])('in "%s" the search "%s" is shown at %j', (text, query, shown) => {
+  expect(findHighlightRanges(text, query).map(({ start, end }) => text.slice(start, end))).toEqual(shown)
+})

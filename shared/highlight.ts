@@ -1,0 +1,75 @@
+/**
+ * Where the words of a search stand in a text, whatever their accents and capitals. Folding changes the length of a text (a
+ * Korean syllable becomes up to three letters), so every position leads back to the letters that it came from.
+ */
+
+export interface TextRange {
+  start: number
+  end: number
+}
+
+/** In the order of the text, and joined where they touch. Words of one letter are too common to be shown. */
+export function findHighlightRanges(text: string, query: string): TextRange[] {
+  const words = query
+    .split(/\s+/)
+    .map((word) => fold(word).folded)
+    .filter((word) => word.length >= 2)
+  return joinRanges(findFolded(text, words))
+}
+
+/** Every place of any of these folded texts, in no order. */
+export function findFolded(text: string, wanted: string[]): TextRange[] {
+  const { folded, starts, ends } = fold(text)
+  return wanted.flatMap((word) => {
+    const ranges: TextRange[] = []
+    for (let at = folded.indexOf(word); at !== -1; at = folded.indexOf(word, at + word.length)) {
+      const last = at + word.length - 1
+      ranges.push({ start: starts?.[at] ?? at, end: ends?.[last] ?? last + 1 })
+    }
+    return ranges
+  })
+}
+
+export const foldText = (text: string) => fold(text).folded
+
+interface Folded {
+  folded: string
+  /** For each unit of the folded text, where the letter that it came from begins and ends; absent where nothing moved. */
+  starts?: number[]
+  ends?: number[]
+}
+
+function fold(text: string): Folded {
+  // Most texts are plain, and folding letter by letter takes fifty times as long.
+  if (/^[\0-\x7f]*$/.test(text)) return { folded: text.toLowerCase() }
+  const starts: number[] = []
+  const ends: number[] = []
+  let folded = ''
+  let start = 0
+  for (const letter of text) {
+    const end = start + letter.length
+    const plain = foldLetter(letter)
+    // An accent that stands by itself belongs to the letter before it.
+    if (!plain) for (let unit = ends.length - 1; ends[unit] === start; unit--) ends[unit] = end
+    for (let unit = 0; unit < plain.length; unit++) {
+      starts.push(start)
+      ends.push(end)
+    }
+    folded += plain
+    start = end
+  }
+  return { folded, starts, ends }
+}
+
+const foldLetter = (letter: string) =>
+  letter < '\x80' ? letter.toLowerCase() : letter.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+
+function joinRanges(ranges: TextRange[]): TextRange[] {
+  const joined: TextRange[] = []
+  for (const range of ranges.sort((a, b) => a.start - b.start)) {
+    const last = joined.at(-1)
+    if (last && range.start <= last.end) last.end = Math.max(last.end, range.end)
+    else joined.push({ ...range })
+  }
+  return joined
+}
