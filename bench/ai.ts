@@ -49,7 +49,7 @@ async function asking(proxyUrl: string): Promise<Figure[]> {
   ] as const) {
     const body = chat(words(0), { type: 'text', text: ANSWERED_AT_ONCE }, content)
     const runs: { ms: number; held: number }[] = []
-    for (let run = 0; run < 15; run += 1) {
+    for (let run = 0; run < 41; run += 1) {
       runs.push(
         await watched(async () => {
           const model = 'deepseek-v4-1-flash'

@@ -76,14 +76,14 @@ export function withSignalledBody(response: Response, { signal, end }: JoinedSig
 
 /** What the work answers, or the signal's reason as soon as it fires, whether the work heeds it or not. */
 export async function orAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  signal.throwIfAborted()
   let giveUp = () => {}
   const aborted = new Promise<never>((_resolve, reject) => {
     giveUp = () => reject(signal.reason)
-    signal.addEventListener('abort', giveUp)
+    if (signal.aborted) giveUp()
+    else signal.addEventListener('abort', giveUp)
   })
   try {
-    return await Promise.race([work, aborted])
+    return await Promise.race([aborted, work])
   } finally {
     signal.removeEventListener('abort', giveUp)
   }

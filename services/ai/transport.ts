@@ -48,6 +48,15 @@ export interface ProxyPost {
 
 const log = createLogger('AIRequest')
 
+/** How far a request has come, for the record of its failure. */
+interface Progress {
+  phase: AiRequestPhase
+  readyMs?: number
+  retryCount: number
+  /** The last time that the service asked for patience. */
+  rateLimit?: AiRateLimitError
+}
+
 /**
  * Answers a good response, or a model's own error, which `ensureAiProviderResponseOk` then throws. The body obeys the
  * caller's signal and the time limit until its end.
@@ -55,55 +64,66 @@ const log = createLogger('AIRequest')
 export async function postToTinfoilProxy(post: ProxyPost): Promise<Response> {
   const { requestId, model, path: endpoint, timeout: timeoutMs = DEFAULT_AI_REQUEST_TIMEOUT_MS } = post
   const context: AiRequestDiagnostics = { requestId, model, endpoint, timeoutMs }
+  const progress: Progress = { phase: 'secure_client_ready', retryCount: 0 }
   const startedAt = performance.now()
   const elapsed = () => Math.round(performance.now() - startedAt)
   const joined = joinSignals([post.signal], timeoutMs)
-  const { signal } = joined
-  let phase: AiRequestPhase = 'secure_client_ready'
-  let readyMs: number | undefined
-  let retryCount = 0
-  let rateLimit: AiRateLimitError | undefined
-
   try {
-    signal.throwIfAborted()
-    phase = 'context_budget'
+    joined.signal.throwIfAborted()
+    progress.phase = 'context_budget'
     const body = fitTinfoilRequestBody(post)
-    phase = 'secure_client_ready'
-    const client = await getSecureClient(post.proxyUrl, signal)
-    readyMs = elapsed()
-    for (;;) {
-      phase = 'request'
-      try {
-        return withSignalledBody(await send(client, { ...post, body }, signal), joined)
-      } catch (error) {
-        // Background work holds back all together, by its own policy.
-        if (isAnalysisRequest() || !(error instanceof AiRateLimitError)) throw error
-        rateLimit = error
-      }
-      const waitMs = backoff(retryCount, rateLimit.retryAfterMs)
-      if (retryCount === MAX_RATE_LIMIT_RETRIES || elapsed() + waitMs >= timeoutMs) throw rateLimit
-      retryCount += 1
-      phase = 'rate_limit_backoff'
-      if (retryCount === 1) {
-        log.warn('ai.transport.retry_scheduled', {
-          ...context,
-          ...getAiErrorDiagnostics(rateLimit),
-          retryCount,
-          waitMs,
-        })
-      }
-      await waitForRetry(waitMs, signal)
-    }
+    progress.phase = 'secure_client_ready'
+    const client = await getSecureClient(post.proxyUrl, joined.signal)
+    progress.readyMs = elapsed()
+    const canWait = (waitMs: number) => elapsed() + waitMs < timeoutMs
+    const response = await sendPatiently(
+      client,
+      { ...post, body },
+      { context, progress, canWait, signal: joined.signal },
+    )
+    return withSignalledBody(response, joined)
   } catch (error) {
     joined.end()
     const cancelled = post.signal?.aborted === true
+    const { rateLimit, ...reached } = progress
     // Time that ran out while the service asked for patience is its rate limit, not an outage.
-    const failure = rateLimit && signal.aborted && !cancelled ? rateLimit : error
-    const outcome = { phase, readyMs, durationMs: elapsed(), cancelled, retryCount }
-    const record = { ...context, ...getAiErrorDiagnostics(failure), ...outcome }
+    const failure = rateLimit && joined.signal.aborted && !cancelled ? rateLimit : error
+    const record = { ...context, ...getAiErrorDiagnostics(failure), ...reached, durationMs: elapsed(), cancelled }
     attachAiRequestDiagnostics(failure, record)
     if (!cancelled) log.error('ai.transport.failed', record)
     throw failure
+  }
+}
+
+/** Repeats what met a rate limit. Background work leaves that to its own policy, which holds all of it back together. */
+async function sendPatiently(
+  client: AttestedClient,
+  post: ProxyPost,
+  work: {
+    context: AiRequestDiagnostics
+    progress: Progress
+    canWait: (waitMs: number) => boolean
+    signal: AbortSignal
+  },
+): Promise<Response> {
+  const { context, progress, canWait, signal } = work
+  for (;;) {
+    progress.phase = 'request'
+    try {
+      return await send(client, post, signal)
+    } catch (error) {
+      if (isAnalysisRequest() || !(error instanceof AiRateLimitError)) throw error
+      progress.rateLimit = error
+      const waitMs = backoff(progress.retryCount, error.retryAfterMs)
+      if (progress.retryCount === MAX_RATE_LIMIT_RETRIES || !canWait(waitMs)) throw error
+      progress.retryCount += 1
+      progress.phase = 'rate_limit_backoff'
+      if (progress.retryCount === 1) {
+        const details = { ...context, ...getAiErrorDiagnostics(error), retryCount: 1, waitMs }
+        log.warn('ai.transport.retry_scheduled', details)
+      }
+      await waitForRetry(waitMs, signal)
+    }
   }
 }
 
@@ -127,12 +147,16 @@ async function send(client: AttestedClient, post: ProxyPost, signal: AbortSignal
     'X-Model': post.model,
     ...(requestId && { 'X-Request-Id': requestId }),
   }
-  const answer = client.fetch(normalizeProxyPath(post.path), { method: 'POST', headers, body: post.body, signal })
-  const response = await orAborted(answer, signal)
+  const path = normalizeProxyPath(post.path)
+  const response = await orAborted(client.fetch(path, { method: 'POST', headers, body: post.body, signal }), signal)
+  // An error's text may fail to come as well.
   if (response.status === 429) {
-    await ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId: requestId ?? 'unknown' })
+    const answer = { provider: 'tinfoil', response, requestId: requestId ?? 'unknown' }
+    await orAborted(ensureAiProviderResponseOk(answer), signal)
   }
-  if (!response.ok && !response.headers.has(EHBP_RESPONSE_NONCE_HEADER)) throw await buildPlaintextProxyError(response)
+  if (!response.ok && !response.headers.has(EHBP_RESPONSE_NONCE_HEADER)) {
+    throw await orAborted(buildPlaintextProxyError(response), signal)
+  }
   return response
 }
 
