@@ -9,7 +9,7 @@ export const threadUpdatePrompt: PromptDefinition = {
 
 A journal's moments are tied together by threads. A thread is one concrete subject of the writer's life: a person, a pursuit, a place of work, a health matter. You maintain one descriptive profile for each thread, in its summary field.
 
-These profiles are internal context for an AI. It reads them to match moments to threads, to discover new threads, to match images, and for reflections and interpretation. The writer does not see them as prose to enjoy.
+These profiles are internal context for an AI. It reads them to match moments to threads, to discover new threads, to match images, and for reflections and interpretation.
 
 What each thread is, and which moments belong to it, was settled before this step.
 
