@@ -1,3 +1,4 @@
+import { answerChapter } from './answers/chapter.ts'
 import { answerEligibility, answerLinking, answerMoment, answerRelations } from './answers/decisions.ts'
 import { answerEmbeddings } from './answers/embeddings.ts'
 import { answerEnrichment } from './answers/enrichment.ts'
@@ -8,24 +9,24 @@ import { answerSummary, answerTitle } from './answers/notes.ts'
 import { answerReply } from './answers/reply.ts'
 import { answerThreadUpdate } from './answers/thread-profiles.ts'
 import type { Completion } from './completions.ts'
-import { type Body, type ChatBody, type DecisionsBody, type EmbeddingsBody, type Kind, UnknownKind } from './kinds.ts'
+import type { Body, ChatBody, Kind } from './kinds.ts'
 
-const decisions: Partial<Record<Kind, (body: DecisionsBody) => object>> = {
+type Answer = Completion | object
+
+/** A structured answer is what a chat completion says. */
+const asJson = (write: (body: ChatBody) => object) => (body: ChatBody) => ({ content: JSON.stringify(write(body)) })
+
+const answers: Record<Kind, (body: never) => Answer> = {
   eligibility: answerEligibility,
   linking: answerLinking,
   moment: answerMoment,
   relations: answerRelations,
-}
-
-/** What goes out as the JSON content of a chat completion. */
-const structured: Partial<Record<Kind, (body: ChatBody) => object>> = {
-  entry_extraction: answerExtraction,
-  thread_update: answerThreadUpdate,
-  independent_moment_enrichment: answerEnrichment,
-  independent_image_analysis: answerImage,
-}
-
-const spoken: Partial<Record<Kind, (body: ChatBody) => Completion>> = {
+  embeddings: answerEmbeddings,
+  entry_extraction: asJson(answerExtraction),
+  thread_update: asJson(answerThreadUpdate),
+  independent_moment_enrichment: asJson(answerEnrichment),
+  independent_image_analysis: asJson(answerImage),
+  chapter_document_v1: asJson(answerChapter),
   investigation: answerInvestigation,
   reply: answerReply,
   summary: answerSummary,
@@ -33,13 +34,4 @@ const spoken: Partial<Record<Kind, (body: ChatBody) => Completion>> = {
 }
 
 /** Reads by rules, so that the same request always gets the same answer. All that it says comes from the text it was sent. */
-export function answerByRules(kind: Kind, body: Body): Completion | object {
-  const decide = decisions[kind]
-  if (decide) return decide(body as DecisionsBody)
-  if (kind === 'embeddings') return answerEmbeddings(body as EmbeddingsBody)
-  const write = structured[kind]
-  if (write) return { content: JSON.stringify(write(body as ChatBody)) }
-  const say = spoken[kind]
-  if (say) return say(body as ChatBody)
-  throw new UnknownKind(`how to answer "${kind}" yet`)
-}
+export const answerByRules = (kind: Kind, body: Body) => (answers[kind] as (body: Body) => Answer)(body)

@@ -1,6 +1,8 @@
 import { folded, wordsOf } from './text.ts'
 
-const LONGEST_PHRASE = 4
+/** Chinese has no blanks, and the segmenter may cut a phrase into more words than the list does. */
+const isUnspaced = (text: string) => text.charCodeAt(0) > 0x2e80
+const isPart = (key: string, end: number) => key[end] === ' ' || isUnspaced(key)
 
 /**
  * Finds the words of a list in a text, whatever their case and accents. In a list, words are parted by blanks, "_" stands for
@@ -9,6 +11,8 @@ const LONGEST_PHRASE = 4
  */
 export class Lexicon<Label> {
   readonly #whole = new Map<string, Label[]>()
+  /** How phrases begin, so that a search need not go on behind every word. */
+  readonly #phrases = new Set<string>()
   readonly #begun = new Map<string, Label[]>()
   readonly #ended = new Map<string, Label[]>()
 
@@ -20,6 +24,7 @@ export class Lexicon<Label> {
           .replace('*', '')
           .replace(/[_'’-]/g, ' ')
         entries.set(key, [...(entries.get(key) ?? []), label])
+        for (let end = 1; end < key.length; end++) if (isPart(key, end)) this.#phrases.add(key.slice(0, end))
       }
     }
   }
@@ -37,12 +42,13 @@ export class Lexicon<Label> {
   #longest(words: string[], at: number): { labels: Label[]; length: number } {
     let best: { labels: Label[]; length: number } = { labels: [], length: 1 }
     let phrase = ''
-    for (let length = 1; length <= LONGEST_PHRASE && at + length <= words.length; length++) {
+    for (let length = 1; at + length <= words.length; length++) {
       const word = words[at + length - 1] ?? ''
-      // Chinese has no blanks, and the segmenter cuts a phrase into more words than the list does.
-      phrase += phrase && /[a-z0-9]$/.test(word) ? ` ${word}` : word
-      const labels = this.#whole.get(phrase) ?? this.#whole.get(phrase.replace(/(?<=[a-z]{3})s$/, ''))
+      phrase += phrase && !isUnspaced(word) ? ` ${word}` : word
+      const labels =
+        this.#whole.get(phrase) ?? (phrase.endsWith('s') ? this.#whole.get(phrase.slice(0, -1)) : undefined)
       if (labels) best = { labels, length }
+      if (!this.#phrases.has(phrase)) break
     }
     return best.labels.length > 0 ? best : { labels: this.#byPart(words[at] ?? ''), length: 1 }
   }

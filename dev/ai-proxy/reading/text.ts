@@ -4,20 +4,23 @@ const SENTENCES = new Intl.Segmenter('en', { granularity: 'sentence' })
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' })
 /** Written without blanks between the words. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u
-const ABBREVIATED = /(^|[\s(])(Mrs?|Ms|Dr|Prof|St|Hr|Fr|Mme|M|\p{Lu}|z\.B|e\.g|i\.e|ca|vs|No|Nr)\.$/u
+const ABBREVIATED = /(?<![\p{L}\p{N}.])(?:Mrs?|Ms|Dr|Prof|St|Hr|Fr|Mme|\p{Lu}|z\.B|e\.g|i\.e|ca|vs|No|Nr)\.$/u
+/** Only such a text can have a second sentence. */
+const HAS_END = /[.!?…。！？\n]["”»」)]*\s*[^\s.!?…。！？"”»」)]/
 
 /** More sentences than this are hardly one quotation: somebody forgot to close it. */
 const LONGEST_QUOTATION = 300
 
 /** The segmenter ends a sentence after "Dr.", and inside quotation marks. Such pieces are joined to the next. */
 export function sentencesOf(text: string): string[] {
+  if (!HAS_END.test(text)) return text.trim() ? [text.trim()] : []
   const sentences: string[] = []
   let begun = ''
   for (const { segment } of SENTENCES.segment(text)) {
     // "Am I late?" he asked.
     if (!begun && /^\p{Ll}/u.test(segment) && /["”»]$/.test(sentences.at(-1) ?? '')) begun = `${sentences.pop()} `
     begun += segment
-    const isCut = ABBREVIATED.test(begun.trimEnd()) || (isQuoting(begun) && begun.length < LONGEST_QUOTATION)
+    const isCut = ABBREVIATED.test(begun.trimEnd().slice(-8)) || (isQuoting(begun) && begun.length < LONGEST_QUOTATION)
     if (isCut && !/\n\s*$/.test(begun)) continue
     if (begun.trim()) sentences.push(begun.trim())
     begun = ''
@@ -27,10 +30,11 @@ export function sentencesOf(text: string): string[] {
 }
 
 const isQuoting = (text: string) =>
-  (text.match(/"/g)?.length ?? 0) % 2 === 1 || text.lastIndexOf('“') > text.lastIndexOf('”')
+  (text.includes('"') && text.split('"').length % 2 === 0) || text.lastIndexOf('“') > text.lastIndexOf('”')
 
 /** Lower case and without accents, so that "Café" and "cafe" are one word. */
-export const folded = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '').toLowerCase()
+export const folded = (text: string) =>
+  (/\P{ASCII}/u.test(text) ? text.normalize('NFKD').replace(/\p{M}/gu, '') : text).toLowerCase()
 
 export function wordsOf(text: string): string[] {
   const words = folded(text).match(/[\p{L}\p{N}]+/gu) ?? []

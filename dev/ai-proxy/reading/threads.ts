@@ -18,16 +18,20 @@ export function mentioning({ name, type }: Thread): (passage: Passage) => boolea
   if (words.length === 0) return () => false
   const phrase = ` ${words.join(' ')} `
   const { pursuits: ways } = read(title)
-  const isPerson = type === 'RELATIONSHIP'
-  const isPhrase = !isPerson || words.length > 1
   const names = title.split(/\s+/).filter((part) => part.length > 1 && !SILENT.has(part.replace('.', '').toLowerCase()))
+  // Chapters tell no type.
+  const isPerson = type ? type === 'RELATIONSHIP' : names.some(isFirstName)
+  const isPhrase = !isPerson || words.length > 1
 
   return (passage) => {
     if (isUnspaced(title) ? passage.text.includes(title) : isPhrase && passage.line.includes(phrase)) return true
     for (const pursuit of ways) if (passage.pursuits.has(pursuit)) return true
     if (isPerson) return names.some((part) => namesPerson(passage, part))
     if (ways.size > 0) return false
-    return words.every((word) => passage.stems.has(stemOf(word))) || (type === 'WORK' && namesPlace(passage, words))
+    return (
+      words.every((word) => passage.stems.has(stemOf(word))) ||
+      ((type ?? 'WORK') === 'WORK' && namesPlace(passage, words))
+    )
   }
 }
 
@@ -46,14 +50,21 @@ function namesPerson(passage: Passage, name: string): boolean {
 /** Whoever works at the Linden library calls it "the library". */
 const namesPlace = ({ line }: Passage, words: string[]) => words.length > 1 && line.includes(` the ${words.at(-1)} `)
 
+/** A moment is asked about for one thread after the other. */
+let lastRead = { text: '', sentences: [] as Passage[] }
+function readSentences(text: string): Passage[] {
+  if (lastRead.text !== text) lastRead = { text, sentences: sentencesOf(text).map(read) }
+  return lastRead.sentences
+}
+
 /** The sentences about a thread, with those that go on about it by "she" or "it". */
 export function sentencesAbout(thread: Thread, text: string): string {
   const isIn = mentioning(thread)
   let isAbout = false
-  const about = sentencesOf(text).filter((sentence) => {
+  const about = readSentences(text).filter((sentence) => {
     isAbout =
-      isIn(read(sentence)) || (isAbout && /^(?:he|she|it|they|er|sie|es|il|elle|他|她)(?!\p{L})/iu.test(sentence))
+      isIn(sentence) || (isAbout && /^(?:he|she|it|they|er|sie|es|il|elle|他|她)(?!\p{L})/iu.test(sentence.text))
     return isAbout
   })
-  return about.join(' ') || text
+  return about.map((sentence) => sentence.text).join(' ') || text
 }

@@ -15,6 +15,18 @@ export interface Phrases {
   wrote: (date: string) => string
   fromSources: string
   cannotTalk: string
+
+  quote: (text: string) => string
+  on: (date: string) => string
+  sameDay: string
+  nextDay: string
+  otherDays: string
+  month: string
+  /** `themes` is empty where a month has none. */
+  overview: (themes: string, moments: number, days: number) => string
+  beside: (themes: string) => string
+  fromTo: (first: string, last: string) => string
+  amid: (quote: string) => string
 }
 
 const NEEDS_MODEL = 'ORVALE_MODEL_SERVER=http://127.0.0.1:11434/v1 ./orvale start'
@@ -38,6 +50,17 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `This is what you wrote on ${date}:`,
     fromSources: 'This is in what you chose:',
     cannotTalk: `This copy of Orvale finds what you have written, but it can't talk with you without a language model. To let one on your own machine answer, start Orvale with its address: \`${NEEDS_MODEL}\``,
+    quote: (text) => `“${text}”`,
+    on: (date) => `On ${date}`,
+    sameDay: 'The same day',
+    nextDay: 'The next day',
+    otherDays: 'Other days',
+    month: 'A month',
+    overview: (themes, moments, days) =>
+      `${themes ? `${themes} ${/,| and /.test(themes) ? 'run' : 'runs'} through this month` : 'This month has many small things'}, told in ${moments} ${moments === 1 ? 'moment' : 'moments'} on ${days} ${days === 1 ? 'day' : 'days'}.`,
+    beside: (themes) => `Beside them there is room for ${themes}.`,
+    fromTo: (first, last) => `It opens with “${first}” and closes with “${last}”.`,
+    amid: (quote) => `In between stands this: “${quote}”`,
   },
   de: {
     locale: 'de',
@@ -58,6 +81,17 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `Das hast du am ${date} geschrieben:`,
     fromSources: 'Das steht in dem, was du ausgewählt hast:',
     cannotTalk: `Diese Ausgabe von Orvale findet, was du geschrieben hast, aber ohne ein Sprachmodell kann sie nicht mit dir reden. Damit eines auf deinem eigenen Rechner antwortet, starte Orvale mit seiner Adresse: \`${NEEDS_MODEL}\``,
+    quote: (text) => `„${text}“`,
+    on: (date) => `Am ${date}`,
+    sameDay: 'Am selben Tag',
+    nextDay: 'Am nächsten Tag',
+    otherDays: 'Andere Tage',
+    month: 'Ein Monat',
+    overview: (themes, moments, days) =>
+      `${themes ? `Durch diesen Monat ziehen sich ${themes}` : 'Dieser Monat hat viele kleine Dinge'}, in ${moments} Momenten an ${days} Tagen.`,
+    beside: (themes) => `Daneben ist Platz für ${themes}.`,
+    fromTo: (first, last) => `Er beginnt mit „${first}“ und endet mit „${last}“.`,
+    amid: (quote) => `Dazwischen steht: „${quote}“`,
   },
   fr: {
     locale: 'fr',
@@ -77,6 +111,17 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `Voici ce que tu as écrit le ${date} :`,
     fromSources: 'Voici ce que dit ce que tu as choisi :',
     cannotTalk: `Cette copie d'Orvale retrouve ce que tu as écrit, mais elle ne peut pas parler avec toi sans modèle de langage. Pour qu'un modèle sur ta propre machine réponde, lance Orvale avec son adresse : \`${NEEDS_MODEL}\``,
+    quote: (text) => `« ${text} »`,
+    on: (date) => `Le ${date}`,
+    sameDay: 'Le même jour',
+    nextDay: 'Le lendemain',
+    otherDays: "D'autres jours",
+    month: 'Un mois',
+    overview: (themes, moments, days) =>
+      `${themes ? `Ce mois est traversé par ${themes}` : 'Ce mois est fait de petites choses'} : ${moments} moments en ${days} jours.`,
+    beside: (themes) => `À côté, il reste de la place pour ${themes}.`,
+    fromTo: (first, last) => `Il s'ouvre sur « ${first} » et se ferme sur « ${last} ».`,
+    amid: (quote) => `Entre les deux, il y a ceci : « ${quote} »`,
   },
   zh: {
     locale: 'zh-CN',
@@ -90,6 +135,17 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `${date}你写道：`,
     fromSources: '你选择的内容里写着：',
     cannotTalk: `这份 Orvale 能找到你写过的内容，但没有语言模型就不能和你聊天。要让自己电脑上的模型来回答，请用它的地址启动 Orvale：\`${NEEDS_MODEL}\``,
+    quote: (text) => `“${text}”`,
+    on: (date) => date,
+    sameDay: '同一天',
+    nextDay: '第二天',
+    otherDays: '其他的日子',
+    month: '一个月',
+    overview: (themes, moments, days) =>
+      `${themes ? `${themes}贯穿了这个月` : '这个月有许多小事'}，${days} 天里有 ${moments} 个片段。`,
+    beside: (themes) => `此外还有${themes}。`,
+    fromTo: (first, last) => `从“${first}”开始，到“${last}”结束。`,
+    amid: (quote) => `中间写着：“${quote}”`,
   },
 }
 
@@ -103,3 +159,13 @@ export function longDate(date: DayKey, language: Language, hasYear = true): stri
     timeZone: 'UTC',
   })
 }
+
+export const listed = (items: string[], language: Language) =>
+  new Intl.ListFormat(phrases[language].locale, { type: 'conjunction' }).format(items)
+
+const WITH_ARTICLE =
+  /^(?:cello|piano|guitar|violin|flute|saxophone|drums|choir|garden|allotment|bees|thesis|gym|knee|back|shoulder|.+ (?:library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant))$/i
+
+/** "Running, Petra and the Cello" */
+export const withArticle = (name: string, language: Language) =>
+  language === 'en' && WITH_ARTICLE.test(name) ? `the ${name}` : name

@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { validateChapterDocumentForPeriod } from '#shared/chapter-document.ts'
+import { answerChapter } from './chapter.ts'
+
+const MONTH = [
+  ['04', 'First run of the year', 'First run of the year, and my legs felt borrowed. I was proud all day.'],
+  ['05', 'Lunch with Ana', 'Lunch with Ana at the Greek place. She is moving to Lisbon, and I will miss her.'],
+  ['08', 'Ran 12 km by the river', 'Ran 12 km by the river. Nobody was there but a heron and me.'],
+  ['09', 'Piano lesson', 'Piano lesson. I realised that I had stopped counting on my fingers.'],
+  ['12', 'Ran in the rain', 'Ran in the rain. It was better than I had thought, and I want to remember that.'],
+  ['12', 'Ana has borrowed my bicycle', 'Ana has borrowed my bicycle again. She says it likes her better.'],
+  [
+    '17',
+    'Practised until ten',
+    'Practised the piano until ten. The neighbour clapped, and I was so happy that I laughed.',
+  ],
+  ['20', 'Soup', 'Soup, and then more soup.'],
+  ['21', 'Last run of the month', 'Last run of the month, slowly. My knee said nothing.'],
+  ['28', 'Took Ana to the airport', 'Took Ana to the airport. I waved until I could not tell which of them was her.'],
+]
+
+function chapterOf(month: string[][], names: string[], minItems = 3) {
+  const moments = month.map(([day, name, content], i) => ({
+    citation_key: `S${i + 1}`,
+    date: `2027-01-${day}`,
+    name,
+    summary: '',
+    content,
+    images: i < 4 ? [{ image_key: 'I1' }] : [],
+  }))
+  const threads = names.map((name, i) => ({ citation_key: `S${month.length + i + 1}`, name, linked_entry_count: 4 }))
+  const statistics = { total_moments: month.length, active_days: month.length, distinct_related_threads: names.length }
+  const sources = JSON.stringify({ period: { kind: 'month', key: '2027-01' }, statistics, moments, threads })
+  const schema = { properties: { scenes: { minItems } } }
+  return answerChapter({
+    model: 'm',
+    messages: [{ role: 'user', content: `The chapter.\n\n<synthesis_sources>\n${sources}\n</synthesis_sources>` }],
+    response_format: { type: 'json_schema', json_schema: { name: 'chapter_document_v1', schema, strict: true } },
+  })
+}
+
+/** As it is stored, without the keys that only the program's own check needs. */
+const isValid = (chapter: ReturnType<typeof chapterOf>) => {
+  const scenes = chapter.scenes.map(({ sourceKeys, imageKeys, ...scene }) => scene)
+  return validateChapterDocumentForPeriod({ ...chapter, scenes }, { kind: 'month', key: '2027-01' }) !== null
+}
+
+test('a month is told by its strongest threads, with a timeline, figures and a line to remember', () => {
+  const chapter = chapterOf(MONTH, ['Running', 'Ana', 'Piano'])
+  expect(isValid(chapter)).toBe(true)
+  expect(chapter.title).toBe('Running, Ana and the Piano')
+  expect(chapter.scenes.map(({ title }) => title)).toEqual(['Running', 'Ana', 'Piano'])
+  const modules = chapter.scenes.map((scene) => [scene.timeline, scene.figures, scene.pullQuote].findIndex(Boolean))
+  expect(modules).toEqual([0, 1, 2])
+})
+
+test('a chapter cites each moment once, shows each picture once, and speaks for nobody', () => {
+  const { title, summary, scenes } = chapterOf(MONTH, ['Running', 'Ana', 'Piano'])
+  const prose = scenes.flatMap(({ paragraphs }) => paragraphs).join('\n')
+  const cited = Array.from(prose.matchAll(/\]\(citation:(S\d+)\)/g), ([, key]) => key)
+  expect(cited).toHaveLength(new Set(cited).size)
+  expect(scenes.flatMap(({ imageKeys }) => imageKeys)).toEqual(['I1'])
+  const told = [title, summary, prose, ...scenes.map((scene) => scene.title)].join('\n').replace(/“[^”]*”/g, '')
+  expect(told).not.toMatch(/\b(?:I|me|my|we|our|you|your)\b/)
+})
+
+test.each([
+  ['one moment', [['04', 'Rain', 'Rain.']], [], 1],
+  ['one moment in two scenes', [['04', 'Rain', 'Rain.']], [], 2],
+  ['names that cannot do without their writer', [['04', 'What I want', 'What I want is sleep.']], ['Sleep'], 1],
+  [
+    'German',
+    [['04', 'Erste Klavierstunde', 'Meine erste Klavierstunde heute. Ich war sehr stolz auf mich.']],
+    ['Klavier'],
+    1,
+  ],
+  ['Chinese', [['04', '第一节钢琴课', '今天上了第一节钢琴课，我很开心。']], ['钢琴'], 2],
+])('a small month has a chapter too: %s', (_what, month, names, fewest) => {
+  const chapter = chapterOf(month, names, fewest)
+  expect(isValid(chapter)).toBe(true)
+  expect(chapter.scenes.length).toBeGreaterThanOrEqual(fewest)
+})
