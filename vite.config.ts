@@ -18,5 +18,10 @@ export default defineConfig({
   plugins: [react(), tailwindcss(), paintAfterScript],
   build: { outDir: '../dist/window', emptyOutDir: true, target: 'chrome130', chunkSizeWarningLimit: 1500 },
   // The page stands under a private https origin, but hears of changes from here.
-  server: { host: '127.0.0.1', port: 5173, strictPort: true, hmr: { protocol: 'ws' } },
+  server: {
+    host: '127.0.0.1',
+    port: 5173,
+    strictPort: true,
+    hmr: { protocol: 'ws', host: '127.0.0.1', clientPort: 5173 },
+  },
 })

@@ -1,4 +1,4 @@
-// The two commands of the README. Each first brings the machine into the state it needs, and is quick when nothing is to be done.
+// The commands of "./orvale". Each first brings the machine into the state it needs, and is quick when nothing is to be done.
 // Plain JavaScript, since it has to run before any package is installed.
 
 import { fork, spawn, spawnSync } from 'node:child_process'
@@ -16,23 +16,42 @@ import { delimiter, dirname, join } from 'node:path'
 
 const SOURCES = ['backend', 'bridge', 'config', 'db', 'dev', 'main', 'services', 'shared', 'shell', 'window', 'workers']
 
-const commands = { start, test }
+const commands = { start, test, dev }
 const command = commands[process.argv[2]]
-if (!command) stop('Usage: ./orvale start | ./orvale test')
+if (!command) stop('Usage: ./orvale start | ./orvale test | ./orvale dev')
 requireNode()
 await command()
 
 async function start() {
+  prepare()
+  await open({ ORVALE_USE_BUILT_RENDERER: '1' })
+}
+
+/** For work on a screen: the page follows its source while the program runs. */
+async function dev() {
+  prepare()
+  const { createServer } = await import('vite')
+  const page = await createServer()
+  process.removeAllListeners('SIGTERM') // its own answer would end this process while the program still saves
+  await page.listen()
+  await open({ ORVALE_USE_BUILT_RENDERER: '0' })
+  await page.close()
+}
+
+function prepare() {
   installPackages()
   installBrowser()
   build()
+}
+
+async function open(surroundings) {
   const backend = await startServices()
   const app = spawn(process.execPath, ['dist/node/main/index.js', ...process.argv.slice(3)], {
     stdio: 'inherit',
     env: {
       ...process.env,
       ORVALE_DEVELOPMENT: '1',
-      ORVALE_USE_BUILT_RENDERER: '1',
+      ...surroundings,
       ORVALE_LOCAL_SUPABASE_KEY: backend.publishableKey,
     },
   })

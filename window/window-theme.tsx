@@ -11,6 +11,8 @@ export function WindowTheme({ children }: { children: ReactNode }) {
       defaultTheme="system"
       enableSystem
       disableTransitionOnChange
+      // The provider's script is for servers. It never runs here, and React warns of one that looks as if it should.
+      scriptProps={{ type: 'application/json' }}
     >
       {children}
     </ThemeProvider>
