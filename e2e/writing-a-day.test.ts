@@ -55,6 +55,7 @@ test('of three pasted images, those before the broken one stay', async () => {
   await paste(['picture', 'nonsense', 'picture'])
   await orvale.page.getByText('This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.').waitFor()
   await press('Control+End')
+  await press('Backspace') // the empty line below the photo, which then ends the day
   await type('From the ridge.')
   await isKept('thermos.\n[image-1.png]\nFrom the ridge.')
 })

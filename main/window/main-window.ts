@@ -1,10 +1,11 @@
 /** The program's one window: how it opens, what closing it means, and what it hears of itself. */
+
+import { isTrustedExternalUrl, schemeOf } from '#config/external-links.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { openExternal } from '#shell/external.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow, registerNoticeWindow } from '../ipc/notices.ts'
-import { isTrustedExternalUrl, schemeOf } from '../security/external-links.ts'
 import { isQuitAuthorized, quit, requestShutdown } from '../shutdown/coordinator.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
 import { logFaults } from './page-faults.ts'

@@ -205,6 +205,45 @@ test.each(['/divider\n', '/image\n', '---'])('after "%s" one writes on, and can 
   expect(await read()).toEqual(['before', ''])
 })
 
+const photo = { type: 'image', props: { url: IMAGE, name: 'photo' } }
+
+test('on a selected photo, and below one that ends the day, one writes on behind it', async () => {
+  await write([paragraph('words'), photo, photo])
+  await page.locator('.bn-editor img').first().click()
+  await page.keyboard.type('between')
+  const { height = 0 } = (await page.locator('.bn-editor').boundingBox()) ?? {}
+  await page.locator('.bn-editor').click({ position: { x: 300, y: height - 20 } })
+  await page.keyboard.type('behind')
+  expect(await read()).toEqual(['words', '[photo]', 'between', '[photo]', 'behind'])
+})
+
+test('selecting all takes the photos at both ends along', async () => {
+  await write([photo, paragraph('words'), photo])
+  await page.keyboard.press('Control+a')
+  await page.waitForTimeout(50) // the browser reports its own idea of the selection
+  const copy = await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    document.activeElement?.dispatchEvent(
+      new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
+    )
+    return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]))
+  })
+  await page.keyboard.press('Delete')
+  expect(await read()).toEqual([''])
+  expect(`${copy['text/html']}${copy['text/plain']}`).not.toContain('orvale-attachment:')
+  await page.keyboard.type('before')
+  await paste({ text: copy })
+  expect(await read()).toEqual(['before', '[photo]', 'words', '[photo]', ''])
+})
+
+test('a word as long as a copied picture is pasted at once', async () => {
+  await write([paragraph()])
+  const before = Date.now()
+  await paste({ text: { 'text/plain': `data:image/png;base64,${'Ab3/'.repeat(25_000)}` } })
+  expect(Date.now() - before).toBeLessThan(3000)
+  expect((await read())[0]).toHaveLength(100_022)
+})
+
 test('a link is made from selected text and changed where the pointer rests on it', async () => {
   const links = async () =>
     (await page.locator('.bn-editor a').evaluateAll((all) => all.map((a) => a.getAttribute('href')))).join()

@@ -9,6 +9,7 @@ import {
 } from '@blocknote/react'
 import { useTheme } from 'next-themes'
 import {
+  type ClipboardEvent,
   type DragEvent,
   memo,
   type ReactNode,
@@ -20,6 +21,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { ATTACHMENT_URL_PREFIX } from '#shared/attachments.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
 import { Alert } from '../ui/alert.tsx'
@@ -32,12 +34,15 @@ import { ImageFilePanel } from './images/image-file-panel.tsx'
 import { createImageSources } from './images/image-sources.ts'
 import { takeImages } from './images/paste-images.ts'
 import { NO_SUPPORTED_IMAGE } from './images/upload.ts'
+import { LeaveDialogExtension } from './leave-dialog.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
+import { LongWordsExtension } from './long-words.ts'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { withoutNewerBlocks } from './newer-blocks.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
 import { SlashMenu } from './slash-menu.tsx'
 import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './textless-blocks.ts'
+import { replacedSelectionKeys, TextlessSelectionExtension } from './textless-selection.ts'
 import './editor.css'
 
 /** What the image block gets once the image is in the journal. */
@@ -96,8 +101,14 @@ export function JournalEditor({
       BlockNoteEditor.create({
         schema: journalEditorSchema,
         ...(blocks.length > 0 && { initialContent: blocks as (typeof journalEditorSchema.PartialBlock)[] }),
-        extensions: [MarkedBlocksExtension(), DividerRuleExtension()],
-        disableExtensions: [replacedDividerRule],
+        extensions: [
+          MarkedBlocksExtension(),
+          DividerRuleExtension(),
+          TextlessSelectionExtension(),
+          LongWordsExtension(),
+          LeaveDialogExtension(),
+        ],
+        disableExtensions: [replacedDividerRule, replacedSelectionKeys],
         tables: { headers: true },
         animations: false,
         dropCursor: { color: 'var(--color-pen)', width: 2 },
@@ -220,6 +231,8 @@ const Surface = memo(function Surface({
       data-has-footer={Boolean(footer)}
       className={cn('journal-editor flex flex-col', className)}
       onDropCapture={takeDroppedFiles}
+      onCopy={leaveAddressesHere}
+      onCut={leaveAddressesHere}
     >
       <EditorUiKitProvider>
         <BlockNoteViewRaw
@@ -242,7 +255,8 @@ const Surface = memo(function Surface({
         </BlockNoteViewRaw>
       </EditorUiKitProvider>
       {pasteProblem && (
-        <p role="alert" className="mt-2 text-label text-danger">
+        // In view, however long the day is.
+        <p role="alert" className="sticky bottom-0 bg-page py-3 text-label text-danger">
           {pasteProblem}
         </p>
       )}
@@ -250,6 +264,13 @@ const Surface = memo(function Surface({
     </div>
   )
 })
+
+/** What goes into a mail or another program must not carry addresses that only this journal knows. */
+function leaveAddressesHere({ clipboardData }: ClipboardEvent) {
+  const page = clipboardData.getData('text/html')
+  if (page.includes(ATTACHMENT_URL_PREFIX))
+    clipboardData.setData('text/html', page.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, ''))
+}
 
 /** The editor kit knows only the sizes of its own type. */
 const besideFirstLine: Partial<FloatingUIOptions> = {

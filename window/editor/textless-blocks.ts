@@ -2,9 +2,8 @@ import { createExtension } from '@blocknote/core'
 import { Plugin } from '@tiptap/pm/state'
 import type { JournalKitEditor } from './schema.ts'
 
-// Images and dividers hold no text. The editor kit has two faults with such blocks, which are met here:
-// - Its `updateBlock` can't be undone when it turns an empty paragraph into one, and no earlier change after that.
-// - With one of them selected, it swallows what is typed.
+// Images and dividers hold no text. The editor kit's `updateBlock` can't be undone when it turns an empty paragraph into
+// one, and no earlier change after that, so they are placed here.
 
 type NewBlock = Parameters<JournalKitEditor['insertBlocks']>[0][number]
 
@@ -36,6 +35,18 @@ export function writeOnAfter(editor: JournalKitEditor, blockId: string): void {
     ? nextBlock
     : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
   if (next) editor.setTextCursorPosition(next, 'start')
+}
+
+/** Behind a block that holds no text itself, without touching the words that follow. */
+export function writeInNewParagraph(editor: JournalKitEditor, blockId: string): void {
+  editor.transact((step) => {
+    editor.setTextCursorPosition(blockId)
+    const { nextBlock } = editor.getTextCursorPosition()
+    const isFree = nextBlock?.type === 'paragraph' && nextBlock.content.length === 0
+    const next = isFree ? nextBlock : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
+    if (next) editor.setTextCursorPosition(next, 'start')
+    step.scrollIntoView()
+  })
 }
 
 /** Three hyphens make a divider. Takes the place of the editor kit's rule, `replacedDividerRule`. */

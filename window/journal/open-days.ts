@@ -5,7 +5,7 @@
 import { create } from 'zustand'
 import type { DayKey } from '#shared/day-key.ts'
 import { useAppStore } from '../state/app-store.ts'
-import { addPendingEditsSaver } from '../state/pending-edits.ts'
+import { addPendingEditsSaver, useRefusedClose } from '../state/pending-edits.ts'
 import { Autosave, type DayView, type Journal } from './autosave.ts'
 
 const openDays = new Map<DayKey, Autosave>()
@@ -36,10 +36,19 @@ function keep(autosave: Autosave): Autosave {
       stopOffering?.()
       stopOffering = undefined
     }
-    const failure = [...openDays.values()].find(({ state }) => state.failure !== null)?.state.failure ?? null
-    if (useSaveFailure.getState().failure !== failure) useSaveFailure.setState({ failure })
+    showFailure([...openDays.values()].find(({ state }) => state.failure !== null)?.state.failure ?? null)
   })
   return autosave
+}
+
+/** That the journal is locked is no reason by itself: the text is saved as soon as it opens again. */
+function showFailure(reason: string | null) {
+  const known = useSaveFailure.getState().failure
+  const isLocked = useAppStore.getState().appState === 'APP_LOCKED'
+  const failure = reason && isLocked ? (known ?? 'Your last words will be saved once your journal is open.') : reason
+  if (failure === known) return
+  useSaveFailure.setState({ failure })
+  if (failure === null) useRefusedClose.setState({ isRefused: false })
 }
 
 async function saveOpenDays(): Promise<void> {

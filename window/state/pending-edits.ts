@@ -2,11 +2,17 @@
  * The window's one list of what may still have to be saved. The main process asks for it before the journal closes or
  * locks, and so does whoever acts on whole entries.
  */
+import { create } from 'zustand'
 import { toast } from '../ui/toast.tsx'
 
 type Saver = () => Promise<unknown>
 
 const savers = new Set<Saver>()
+/** Whether the last attempt to close failed. A standing notice of what could not be saved hides all later ones. */
+export const useRefusedClose = create<{ isRefused: boolean }>(() => ({ isRefused: false }))
+
+export const CLOSE_REFUSED = 'Couldn’t save your entry. Please try closing again.'
+
 let stopAnswering: (() => void) | undefined
 
 /** Answers a function that takes the saver out again. */
@@ -31,8 +37,10 @@ export async function savePendingEdits(): Promise<void> {
 async function saveBeforeClosing(): Promise<void> {
   try {
     await savePendingEdits()
+    useRefusedClose.setState({ isRefused: false })
   } catch (error) {
-    toast.error('Couldn’t save your entry. Please try closing again.', { duration: 4000 })
+    useRefusedClose.setState({ isRefused: true })
+    toast.error(CLOSE_REFUSED, { duration: 4000 })
     throw error
   }
 }

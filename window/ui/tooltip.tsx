@@ -23,7 +23,10 @@ export function TooltipContent({
 }: Styled<BaseTooltip.Popup.Props> & Placement) {
   return (
     <BaseTooltip.Portal container={container}>
-      <BaseTooltip.Positioner {...{ side, align, sideOffset, alignOffset, anchor }} className="isolate z-50">
+      <BaseTooltip.Positioner
+        {...{ side, align, sideOffset, alignOffset, anchor }}
+        className="pointer-events-none isolate z-50"
+      >
         <BaseTooltip.Popup
           data-slot="tooltip-content"
           className={cn(

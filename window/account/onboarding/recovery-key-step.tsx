@@ -102,7 +102,7 @@ function RecoveryWords({ words }: { words: string[] }) {
       className="mt-7 grid select-text grid-flow-col grid-cols-2 grid-rows-12 gap-x-6 rounded-card bg-well px-5 py-4 sm:grid-cols-3 sm:grid-rows-8"
     >
       {words.map((word, index) => (
-        <li key={index} className="flex h-8 items-baseline gap-2.5 font-code text-ui text-ink">
+        <li key={index} className="flex items-baseline gap-2.5 py-1.5 font-code text-ui text-ink">
           <span className="w-5 select-none text-right text-note text-ink-faint">{index + 1}</span>
           {word}
         </li>

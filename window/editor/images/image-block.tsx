@@ -1,11 +1,6 @@
 import { createImageBlockConfig, imageParse } from '@blocknote/core'
 import { FilePanelExtension } from '@blocknote/core/extensions'
-import {
-  createReactBlockSpec,
-  ImageToExternalHTML,
-  type ReactCustomBlockRenderProps,
-  ResizableFileBlockWrapper,
-} from '@blocknote/react'
+import { createReactBlockSpec, type ReactCustomBlockRenderProps, ResizableFileBlockWrapper } from '@blocknote/react'
 import { Image } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { SUPPORTED_IMAGE_MIME_TYPES } from '#shared/attachments.ts'
@@ -18,7 +13,7 @@ type ImageBlockProps = ReactCustomBlockRenderProps<typeof createImageBlockConfig
 export const journalImageBlock = createReactBlockSpec(createImageBlockConfig, {
   meta: { fileBlockAccept: [...SUPPORTED_IMAGE_MIME_TYPES] },
   parse: imageParse(),
-  toExternalHTML: ImageToExternalHTML,
+  toExternalHTML: ImageElsewhere,
   runsBefore: ['file'],
   render: ImageBlock,
 })
@@ -32,6 +27,11 @@ function ImageBlock({ block, editor }: ImageBlockProps) {
       <Picture block={shown} editor={editor} />
     </ResizableFileBlockWrapper>
   )
+}
+
+/** In a mail or another program, the image's address would lead nowhere. Only the words under it go there. */
+function ImageElsewhere({ block }: ImageBlockProps) {
+  return <p>{block.props.caption}</p>
 }
 
 /** Waits for its image. */

@@ -2,6 +2,7 @@ import { LinkToolbarExtension } from '@blocknote/core/extensions'
 import { useDictionary, useExtension, usePortalElement } from '@blocknote/react'
 import { Check, ExternalLink, Unlink } from 'lucide-react'
 import { type ComponentProps, type KeyboardEvent, useState } from 'react'
+import { isTrustedExternalUrl } from '#config/external-links.ts'
 import { Button } from '../../ui/button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { EditorTextInput } from '../controls/text-input.tsx'
@@ -69,13 +70,11 @@ function LinkForm({
         <Check />
       </FormButton>
       <div className="mx-1 h-4 w-px bg-line" />
-      <FormButton
-        label={names.open.tooltip}
-        disabled={!address}
-        onClick={() => address && window.open(address, '_blank', 'noopener,noreferrer')}
-      >
-        <ExternalLink />
-      </FormButton>
+      {address && isTrustedExternalUrl(address) && (
+        <FormButton label={names.open.tooltip} onClick={() => window.open(address, '_blank', 'noopener,noreferrer')}>
+          <ExternalLink />
+        </FormButton>
+      )}
       <FormButton
         label={names.delete.tooltip}
         disabled={!url}
