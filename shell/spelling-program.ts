@@ -1,14 +1,10 @@
 // Checks spelling in a process of its own: loading a dictionary or finding suggestions takes up to a tenth of a second.
-import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { type Hunspell, loadModule } from 'hunspell-asm'
 import { loadDictionary } from './dictionaries.ts'
 
 /** Suggestions for a long word take seconds, and what is this long is hardly a word. */
 const LONGEST_WORD = 50
 const MOST_SUGGESTIONS = 5
-
-/** The user's own words, one a line. */
-const ownWordsFile = process.env.OWN_WORDS_FILE ?? ''
 
 interface Checker {
   dictionary: Hunspell
@@ -24,7 +20,6 @@ let checkers: Checker[] = []
 let ownWords = new Set<string>()
 
 const tasks = {
-  /** Reads the user's own words afresh too, since another journal may have been opened. */
   async setLanguages(languages: string[]): Promise<void> {
     const next: Checker[] = []
     for (const language of new Set(languages)) {
@@ -32,7 +27,6 @@ const tasks = {
       if (checker) next.push(checker)
     }
     checkers = next
-    ownWords = new Set(existsSync(ownWordsFile) ? readFileSync(ownWordsFile, 'utf8').split('\n') : [])
   },
 
   /** A word is right when it is so in any of the languages, and when none of them has its script. */
@@ -55,10 +49,8 @@ const tasks = {
     return [...new Set(texts)].slice(0, MOST_SUGGESTIONS)
   },
 
-  addWord(word: string): void {
-    if (ownWords.has(word)) return
-    ownWords.add(word)
-    appendFileSync(ownWordsFile, `${word}\n`, { mode: 0o600 })
+  setOwnWords(words: string[]): void {
+    ownWords = new Set(words)
   },
 }
 

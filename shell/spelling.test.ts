@@ -1,13 +1,8 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createSpelling } from './spelling.ts'
 
-const ownWordsFile = join(mkdtempSync(join(tmpdir(), 'words-')), 'own-words.txt')
-
 test('words are right in any of the languages that were set', async () => {
-  const spelling = createSpelling({ ownWordsFile })
+  const spelling = createSpelling()
   const words = ['Hello', 'wrold', 'don’t', 'colour', 'color', 'fietsen', 'שלום']
   expect(await spelling.misspelled(words)).toEqual(['wrold', 'colour', 'fietsen'])
   expect((await spelling.suggest('wrold'))[0]).toBe('world')
@@ -16,14 +11,10 @@ test('words are right in any of the languages that were set', async () => {
   expect(await spelling.misspelled(words)).toEqual(['wrold', 'color'])
 })
 
-test('own words last, also at the beginning of a sentence, until the journal they came from is gone', async () => {
-  await createSpelling({ ownWordsFile }).addWord('zorblax')
-  const later = createSpelling({ ownWordsFile })
-  expect(await later.misspelled(['zorblax', 'Zorblax', 'zorblaxes'])).toEqual(['zorblaxes'])
-  await later.addWord('zorblax')
-  expect(readFileSync(ownWordsFile, 'utf8')).toBe('zorblax\n')
-
-  rmSync(ownWordsFile)
-  await later.setLanguages(['en-US'])
-  expect(await later.misspelled(['zorblax'])).toEqual(['zorblax'])
+test('own words are right, also at the beginning of a sentence, until another journal brings others', async () => {
+  const spelling = createSpelling()
+  await spelling.setOwnWords(['zorblax'])
+  expect(await spelling.misspelled(['zorblax', 'Zorblax', 'zorblaxes'])).toEqual(['zorblaxes'])
+  await spelling.setOwnWords([])
+  expect(await spelling.misspelled(['zorblax'])).toEqual(['zorblax'])
 })

@@ -7,33 +7,32 @@ type Argument<T extends keyof SpellingTasks> = Parameters<SpellingTasks[T]>[0]
 type Result<T extends keyof SpellingTasks> = Awaited<ReturnType<SpellingTasks[T]>>
 
 export interface Spelling {
-  /** Also reads the user's own words afresh. Codes without a dictionary are passed over. */
+  /** Codes without a dictionary are passed over. */
   setLanguages(languages: string[]): Promise<void>
   misspelled(words: string[]): Promise<string[]>
   /** The likeliest words first. */
   suggest(word: string): Promise<string[]>
-  /** Keeps one of the user's own words, which is right from now on. */
-  addWord(word: string): Promise<void>
+  /** The user's own words, which are right from now on. */
+  setOwnWords(words: string[]): Promise<void>
 }
 
 /** Nothing is loaded before there are words to check, and nothing ever holds up this process. */
-export function createSpelling({ ownWordsFile }: { ownWordsFile: string }): Spelling {
+export function createSpelling(): Spelling {
   const waiting = new Map<number, (answer: Answer) => void>()
   let languages = ['en-US']
+  let ownWords: string[] = []
   let checker: WorkerProcess<Question, Answer> | undefined
   let questions = 0
 
   function startChecker(): void {
-    checker = startWorker('shell/spelling-program', {
-      name: 'orvale-spelling',
-      env: { OWN_WORDS_FILE: ownWordsFile },
-    })
+    checker = startWorker('shell/spelling-program', { name: 'orvale-spelling' })
     checker.onMessage((answer) => waiting.get(answer.id)?.(answer))
     checker.onExit(() => {
       checker = undefined // the next question starts another one
       for (const [id, settle] of waiting) settle({ id, error: 'The spelling checker ended unexpectedly' })
     })
     ask('setLanguages', languages).catch(() => {}) // then every word counts as right
+    ask('setOwnWords', ownWords).catch(() => {})
   }
 
   function ask<T extends keyof SpellingTasks>(task: T, argument: Argument<T>): Promise<Result<T>> {
@@ -56,6 +55,9 @@ export function createSpelling({ ownWordsFile }: { ownWordsFile: string }): Spel
     },
     misspelled: (words) => ask('misspelled', words),
     suggest: (word) => ask('suggest', word),
-    addWord: (word) => ask('addWord', word),
+    setOwnWords: async (next) => {
+      ownWords = next
+      if (checker) await ask('setOwnWords', next)
+    },
   }
 }

@@ -38,6 +38,11 @@ export interface LocalBackfillRow {
   completed_at: string
 }
 
+/** `own_words`: added to the dictionary by the user. */
+export interface OwnWordRow {
+  word: string
+}
+
 /** `change_logs`: the feed that tells the window what changed, written mostly by triggers. */
 export interface ChangeLogRow {
   /** Rises strictly; never used twice. */

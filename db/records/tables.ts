@@ -11,6 +11,7 @@ import type {
   ChangeLogRow,
   JoinedDayRow,
   LocalBackfillRow,
+  OwnWordRow,
   SyncStateRow,
   UnreadableFieldRow,
   UnsyncedDayRow,
@@ -59,5 +60,6 @@ export interface Tables {
   joined_days: JoinedDayRow
   unreadable_fields: UnreadableFieldRow
   local_backfills: LocalBackfillRow
+  own_words: OwnWordRow
   change_logs: ChangeLogRow
 }

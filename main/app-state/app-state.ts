@@ -12,7 +12,7 @@ import type {
   JournalUpdate,
   ServiceStatus,
 } from '#shared/app-state.ts'
-import { hasUserCache, loadUserCache } from '../caches/user-cache.ts'
+import { loadUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
@@ -80,7 +80,7 @@ function publish(): void {
 function gatherFacts(): AppStateFacts {
   return {
     onboardingInProgress: onboardingCacheChecker(),
-    userCacheExists: hasUserCache(),
+    hasKnownUser: loadUserCache() !== null,
     journalOpen: isUnlocked() && databaseChecker(),
     hasValidSession,
     journalUpdate: readJournalUpdate().status,

@@ -2,7 +2,8 @@ import type { AppStateKind, JournalUpdate, ServiceStatus } from '#shared/app-sta
 
 export interface AppStateFacts {
   onboardingInProgress: boolean
-  userCacheExists: boolean
+  /** Not when the cache is damaged: a new sign-in brings the keys back, and the journal is still there. */
+  hasKnownUser: boolean
   /** The key is held and the database is open and ready. */
   journalOpen: boolean
   hasValidSession: boolean
@@ -17,7 +18,7 @@ export function deriveAppState(facts: AppStateFacts): AppStateKind {
   if (facts.onboardingInProgress) {
     return missingService(facts.service) ?? (facts.hasValidSession ? 'ONBOARDING_IN_PROGRESS' : 'NO_USER')
   }
-  if (!facts.userCacheExists) return missingService(facts.service) ?? 'NO_USER'
+  if (!facts.hasKnownUser) return missingService(facts.service) ?? 'NO_USER'
   if (!facts.journalOpen) return 'APP_LOCKED'
   if (!facts.hasValidSession) return 'APP_UNLOCKED_NEEDS_REAUTH'
   const updateDue = facts.journalUpdate !== 'complete' && facts.journalUpdate !== 'deferred'

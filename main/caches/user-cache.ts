@@ -1,6 +1,7 @@
 /**
- * "user-cache.json": who uses this device, with the wrapped key that unlocks the journal offline. That the file exists is
- * what makes this device somebody's, even when it can't be read. It is read afresh each time, so nothing can go stale.
+ * "user-cache.json": who uses this device, with the wrapped key that unlocks the journal offline. It is read
+ * afresh each time, so nothing can go stale. When it is damaged, signing in again writes it anew from the backend; the
+ * journal beside it stays.
  */
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'

@@ -89,14 +89,15 @@ async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, 
 /** Opens the journal without asking anyone, if this device may. */
 export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlockResult> {
   if (isUnlocked()) return { success: true, tried: false, reason: 'already_unlocked' }
-  await refreshExistingKeyMaterial(refreshFromRemote)
   if (!loadUserCache()) return { success: false, tried: false, reason: 'no_cache' }
 
   const provider = await pickProvider()
   if (provider.kind === 'prompt') return { success: false, tried: false, reason: 'prompt_required' }
   const password = await provider.obtainPassword()
   if (password === null) return { success: false, tried: true, reason: 'provider_unavailable' }
-  // The credential store may have asked the user first, and the journal was unlocked and locked by hand meanwhile.
+  // Only now: a network that swallows everything costs half a minute, and whoever types the password refreshes then.
+  await refreshExistingKeyMaterial(refreshFromRemote)
+  // All this took its time, and the journal was unlocked and locked by hand meanwhile.
   if (isRequireManualUnlockNext()) return { success: false, tried: true, reason: 'prompt_required' }
 
   try {

@@ -5,6 +5,7 @@
 
 import { mkdirSync } from 'node:fs'
 import { MIGRATIONS } from '#db/migrations/all.ts'
+import { LOCAL_TABLES } from '#db/migrations/local-tables.ts'
 import { MigrationCompatibilityError } from '#db/migrations/migration.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
 import { SYNC_MEMORY } from '#db/migrations/sync-memory.ts'
@@ -107,9 +108,11 @@ function migrate(connection: Connection) {
   createAdditions(connection)
 }
 
+const ADDITIONS = { indexes: SPEED_INDEXES, 'sync memory': SYNC_MEMORY, 'local tables': LOCAL_TABLES }
+
 /** A journal without them is slow, and does not sync, but it is whole: no reason to restore another over it. */
 function createAdditions(connection: Connection) {
-  for (const [what, statements] of Object.entries({ indexes: SPEED_INDEXES, 'sync memory': SYNC_MEMORY })) {
+  for (const [what, statements] of Object.entries(ADDITIONS)) {
     try {
       connection.transaction(() => statements.forEach((statement) => void connection.exec(statement)))()
     } catch (error) {

@@ -5,7 +5,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { openExternal } from '#shell/external.ts'
 import { exportJournalMarkdownArchive } from '../export/markdown-export.ts'
 import { notifyWindow } from '../ipc/notices.ts'
-import { handleAlways, handleAlwaysWithWindow, handleWithWindow, requireActiveUser } from '../ipc/requests.ts'
+import { handle, handleAlways, handleAlwaysWithWindow, handleWithWindow, requireActiveUser } from '../ipc/requests.ts'
 import { consumePendingDeepLink } from '../lifecycle/deep-links.ts'
 import { requestShutdown } from '../shutdown/coordinator.ts'
 import { addWordToDictionary, replaceMisspelling } from '../window/spelling.ts'
@@ -36,7 +36,7 @@ export function registerShellHandlers(): void {
   handleWithWindow('reflection:show-context-menu', { locked: undefined }, showReflectionContextMenu)
 
   handleAlwaysWithWindow('spellcheck:replace', replaceMisspelling)
-  handleAlways('spellcheck:add-to-dictionary', addWordToDictionary)
+  handle('spellcheck:add-to-dictionary', { locked: undefined }, addWordToDictionary)
 }
 
 /** By itself it serves the preview of the first steps. */

@@ -2,6 +2,7 @@ import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { recomputeAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { markDatabaseReady } from '../db/connection.ts'
+import { applyStoredOwnWords } from '../window/own-words.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { runPendingLocalBackfills } from './backfills.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
@@ -15,6 +16,7 @@ export async function prepareJournal(): Promise<DatabasePreparationResult> {
     if (!result.success) return result
 
     await runPendingLocalBackfills(userId)
+    applyStoredOwnWords()
     applyStoredSpellcheckerLanguages()
     markDatabaseReady()
     recomputeAppState()

@@ -4,6 +4,7 @@ import { isTrustedExternalUrl, schemeOf } from '#config/external-links.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { openExternal } from '#shell/external.ts'
 import type { ShellWindow } from '#shell/shell.ts'
+import { hasUserCache, loadUserCache } from '../caches/user-cache.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow, registerNoticeWindow } from '../ipc/notices.ts'
 import { isQuitAuthorized, quit, requestShutdown } from '../shutdown/coordinator.ts'
@@ -33,7 +34,7 @@ export function createWindow(): Promise<ShellWindow | null> {
 
 async function openWindow(): Promise<ShellWindow | null> {
   if (useDevServer) await waitForDevServer()
-  const window = await desktop().createWindow(`/${designPreviewQuery()}#/`, { fullscreen: true })
+  const window = await desktop().createWindow(`/${designPreviewQuery()}#${firstPage()}`, { fullscreen: true })
   if (window.isDestroyed) return null
   mainWindow = window
   const forget = registerNoticeWindow(window)
@@ -49,6 +50,9 @@ async function openWindow(): Promise<ShellWindow | null> {
   window.on('misspelled-word', (click) => void offerSpellings(window, click))
   return window
 }
+
+/** Whoever has a journal here whose keys can't be read signs in, and doesn't sign up. */
+const firstPage = () => (hasUserCache() && !loadUserCache() ? '/sign-in' : '/')
 
 /** The designs of the first steps can be looked at without an account. */
 function designPreviewQuery(): string {

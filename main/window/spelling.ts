@@ -2,9 +2,10 @@
 import { createLogger } from '#services/logging/logger.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { availableLanguages, createSpelling, type Spelling } from '#shell/spelling.ts'
+import { addOwnWords, readOwnWords } from '../db-ops/own-words.ts'
 import { desktop } from '../desktop.ts'
+import { errorText } from '../error-text.ts'
 import { notifyWindow } from '../ipc/notices.ts'
-import { getOwnWordsPath } from '../paths.ts'
 
 const log = createLogger('Spellchecker')
 
@@ -13,7 +14,7 @@ const FALLBACK_LANGUAGE = 'en-US'
 let checker: Spelling | null = null
 
 function spelling(): Spelling {
-  checker ??= createSpelling({ ownWordsFile: getOwnWordsPath() })
+  checker ??= createSpelling()
   return checker
 }
 
@@ -22,6 +23,14 @@ export const findMisspelledWords = (words: string[]) => spelling().misspelled(wo
 /** Never fails and keeps nobody waiting: a journal opens without a spelling checker too. */
 export function applySpellcheckerLanguages(requested: string[]): void {
   void setLanguages(requested)
+}
+
+/** Right from now on. */
+export function applyOwnWords(words: string[]): void {
+  spelling()
+    .setOwnWords(words)
+    .then(() => desktop().recheckSpelling())
+    .catch((error) => log.error('Failed to apply own words', { error: errorText(error) }))
 }
 
 async function setLanguages(requested: string[]): Promise<void> {
@@ -61,9 +70,9 @@ export async function replaceMisspelling(window: ShellWindow, text: string): Pro
   if (word) await window.replaceClickedWord(word)
 }
 
-export async function addWordToDictionary(text: string): Promise<void> {
+export function addWordToDictionary(text: string): void {
   const word = text.trim()
   if (!word) return
-  await spelling().addWord(word)
-  desktop().recheckSpelling()
+  addOwnWords([word])
+  applyOwnWords(readOwnWords())
 }

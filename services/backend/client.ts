@@ -46,13 +46,29 @@ export async function assertRemoteCryptoV2(client: BackendClient): Promise<void>
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
 }
 
+/** More than any page of rows or any image has. */
+const LARGEST_ANSWER_BYTES = 64 * 1024 * 1024
+
+/** An answer without an end would otherwise fill the memory long before its time is over. */
+export function withLimitedBody(response: Response, largest = LARGEST_ANSWER_BYTES): Response {
+  let size = 0
+  const count = new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, body) {
+      size += piece.byteLength
+      if (size > largest) throw new Error('The answer of the backend is too large')
+      body.enqueue(piece)
+    },
+  })
+  return response.body ? new Response(response.body.pipeThrough(count), response) : response
+}
+
 /** A fetch that gives up after the given time, or when the caller does, also while the body is read. */
 export function createTimeoutFetch(timeoutMs: number): typeof fetch {
   return async (input, init) => {
     const callers = init?.signal ?? (input instanceof Request ? input.signal : null)
     const limit = joinSignals([callers], timeoutMs)
     try {
-      return withSignalledBody(await fetch(input, { ...init, signal: limit.signal }), limit)
+      return withSignalledBody(withLimitedBody(await fetch(input, { ...init, signal: limit.signal })), limit)
     } catch (error) {
       limit.end()
       if (!limit.signal.aborted || callers?.aborted) throw error

@@ -19,7 +19,7 @@ import { registerRelationsHandlers } from './relations.ts'
 import { registerSettingsHandlers } from './settings.ts'
 import { registerThreadsHandlers } from './threads.ts'
 
-vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn() }))
+vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn(), applyOwnWords: vi.fn() }))
 
 const ask = (channel: string, ...args: unknown[]) => answerRequest(channel, args, {} as ShellWindow)
 

@@ -10,8 +10,9 @@ type SignedInUser = Pick<User, 'id' | 'email'>
 export async function restoreUserAfterSignIn(user: SignedInUser): Promise<void> {
   if (await appState.hasUserCache()) {
     const { user: owner } = await appState.getState()
-    if (!owner?.id || owner.id === user.id) return
-    throwFailure(await appState.clearAllAppData(), 'Failed to clear app data')
+    if (owner?.id === user.id) return
+    // Nobody knows whose a damaged cache was. The journal stays: it opens for its owner and for nobody else.
+    if (owner) throwFailure(await appState.clearAllAppData(), 'Failed to clear app data')
   }
 
   const account = { userId: user.id, email: user.email ?? '' }

@@ -1,0 +1,4 @@
+/** Small things that only this device keeps, in the journal because they speak of it. Created like the speed indexes. */
+export const LOCAL_TABLES: readonly string[] = [
+  'create table if not exists own_words (word text primary key not null) without rowid',
+]
