@@ -20,10 +20,29 @@ const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
 const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY })
 const onListening = existsSync(DATA) ? announce : undefined
 
-const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, onListening, print: console.log }))
-// Only the process that holds the backend can read its access tokens. It has the AI service too.
-const aiProxy = await startOrFind(8787, 'readToken' in backend ? () => startAiService(backend.readToken) : undefined)
-console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
+let ending = false
+let services = await openServices()
+
+async function openServices(): Promise<Listening[]> {
+  const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, onListening, print: console.log }))
+  // Only the process that holds the backend can read its access tokens. It has the AI service too.
+  const aiProxy = await startOrFind(8787, 'readToken' in backend ? () => startAiService(backend.readToken) : undefined)
+  console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
+  if (!('readToken' in backend)) void takeOverFrom(backend.url)
+  return [backend, aiProxy]
+}
+
+/** Of two starts in the same moment, the one that brought the services may be the one that ends. */
+async function takeOverFrom(url: string) {
+  while (await isLocalService(url)) await wait(500)
+  if (!ending) services = await openServices()
+}
+
+const isLocalService = (url: string) =>
+  fetch(url).then(
+    (answer) => answer.headers.has('x-orvale-local-service'),
+    () => false,
+  )
 
 function startAiService(readToken: Backend['readToken']) {
   return startAiProxy({ readToken, print: console.log, keepsLog: process.env.ORVALE_AI_TRACE === '1' })
@@ -45,19 +64,17 @@ async function startOrFind<Service extends Listening>(
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
     }
-    const answer = await fetch(url).catch(() => null)
-    if (answer?.headers.has('x-orvale-local-service')) return { url, close: async () => {} }
+    if (await isLocalService(url)) return { url, close: async () => {} }
     await wait(100)
   }
   console.error(`Another program uses port ${port}, which the local services need.`)
   process.exit(1)
 }
 
-let ending = false
 async function end() {
   if (ending) return
   ending = true
-  await Promise.all([backend.close(), aiProxy.close()])
+  await Promise.all(services.map((service) => service.close()))
   process.exit()
 }
 

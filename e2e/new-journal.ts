@@ -4,6 +4,7 @@ import { linkInMail } from './application.ts'
 /** Of the journal, not of the account. */
 export const PASSWORD = 'the ridge before work'
 const ACCOUNT_PASSWORD = 'bramble kettle'
+const ADDRESS = 'ada@example.com'
 
 /** How someone uses the window. */
 export interface Hands {
@@ -20,7 +21,7 @@ const quickHands = (page: Page): Hands => ({
 export async function openNewJournal(
   page: Page,
   {
-    email = 'ada@example.com',
+    email = ADDRESS,
     hands = quickHands(page),
     secure = () => hands.press('button', 'I’ll do this later'),
   }: {
@@ -38,9 +39,7 @@ export async function openNewJournal(
   await fetch(await linkInMail(email))
 
   await press('link', 'Go to sign in')
-  await type('Email', email)
-  await type('Password', ACCOUNT_PASSWORD)
-  await press('button', 'Sign in')
+  await signIn(page, email, hands)
 
   await type('Encryption password', PASSWORD)
   await type('Confirm encryption password', PASSWORD)
@@ -50,6 +49,12 @@ export async function openNewJournal(
   await press('button', 'Continue')
   await press('button', 'No thanks')
   await press('button', 'Start writing')
+}
+
+export async function signIn(page: Page, email = ADDRESS, { type, press }: Hands = quickHands(page)): Promise<void> {
+  await type('Email', email)
+  await type('Password', ACCOUNT_PASSWORD)
+  await press('button', 'Sign in')
 }
 
 export async function unlock(page: Page): Promise<void> {

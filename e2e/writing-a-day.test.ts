@@ -1,7 +1,9 @@
 /** A day of someone who writes, and to whom everything happens that can take words away. */
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { useApplication } from './application.ts'
-import { openNewJournal, unlock } from './new-journal.ts'
+import { openNewJournal, signIn, unlock } from './new-journal.ts'
 
 const orvale = useApplication()
 
@@ -144,6 +146,17 @@ test('a day is finished and opened again by keyboard, and can not be changed in 
   await press('Control+End')
   await type(' Good night.')
   await isKept('Good night.')
+})
+
+test('damaged keys cost a sign-in, and no word', async () => {
+  await orvale.quit()
+  writeFileSync(join(orvale.home, '.config/orvale-local-dev/user-cache.json'), '{"user_id": "')
+  await orvale.start()
+  await signIn(orvale.page)
+  await unlock(orvale.page)
+  await continueWriting()
+  expect(await text().innerText()).toContain('Good night.')
+  await press('Control+End')
 })
 
 test('a deleted day stays deleted, whatever was typed just before', async () => {

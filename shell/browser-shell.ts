@@ -63,7 +63,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
 
   async createWindow(route: string, { fullscreen = false } = {}): Promise<ShellWindow> {
     const { cdp, path } = await this.#running()
-    const { origin, size, browserArgs } = this.#options
+    const { origin, size } = this.#options
     return new Promise((resolve, reject) => {
       const settle = () => {
         clearTimeout(timer)
@@ -86,7 +86,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       this.#awaited.add(awaited)
 
       // A headless browser, as in tests, takes no orders from a second start.
-      if (browserArgs?.some((argument) => argument.startsWith('--headless'))) {
+      if (this.#isHeadless) {
         cdp.post('Target.createTarget', { url: origin + route, newWindow: true, ...size })
       } else {
         starter = askRunningBrowser(path, [...this.#arguments(), `--app=${origin}${route}`])
@@ -118,12 +118,19 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return this.#browser
   }
 
+  get #isHeadless(): boolean {
+    return this.#options.browserArgs?.some((argument) => argument.startsWith('--headless')) ?? false
+  }
+
   #arguments(): string[] {
     const { userDataDir, name, size, browserArgs = [] } = this.#options
     return [...browserArguments(userDataDir, name, size), ...browserArgs]
   }
 
   async #launch(): Promise<Browser> {
+    if (process.platform === 'linux' && !this.#isHeadless && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+      throw new Error('There is no display to open a window on.')
+    }
     const path = findBrowser()
     prepareProfile(this.#options.userDataDir)
     const args = [...this.#arguments(), '--remote-debugging-pipe', '--no-startup-window']

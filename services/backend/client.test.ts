@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
-import { assertRemoteCryptoV2, createBackendClient, createTimeoutFetch } from './client.ts'
+import { assertRemoteCryptoV2, createBackendClient, createTimeoutFetch, withLimitedBody } from './client.ts'
 
 const closers: (() => void)[] = []
 afterEach(() => {
@@ -43,6 +43,14 @@ test('every request says whose it is and which envelopes it writes', async () =>
   })
   await connect(url).from('user_keys').select('user_id')
   expect(seen).toEqual([{ authorization: 'Bearer token', apikey: 'key', format: '2' }])
+})
+
+test('an answer without an end ends all the same', async () => {
+  const url = await serve((_request, response) => {
+    response.write('x'.repeat(100))
+  })
+  const answer = withLimitedBody(await fetch(url), 99)
+  await expect(answer.text()).rejects.toThrow('The answer of the backend is too large')
 })
 
 test('a request without an answer ends, and says why', async () => {

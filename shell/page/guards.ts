@@ -45,7 +45,8 @@ export function guardNavigation(origin: string, tellShell: TellShell): void {
 export function guardShortcuts(dev: boolean, tellShell: TellShell): void {
   runLast('keydown', (event) => {
     const key = event.key.toLowerCase()
-    const mod = (event.ctrlKey || event.metaKey) && !event.altKey
+    // On a Mac, Control and Option move the cursor through the text.
+    const mod = (event.metaKey || (event.ctrlKey && !isMac)) && !event.altKey
     if (dev && (key === 'f12' || (mod && event.shiftKey && key === 'i'))) return
     if (dev && (key === 'f5' || (mod && key === 'r'))) {
       event.preventDefault()
@@ -57,10 +58,14 @@ export function guardShortcuts(dev: boolean, tellShell: TellShell): void {
   })
 }
 
+const isMac = navigator.platform.startsWith('Mac')
+
 function belongsToBrowser(event: KeyboardEvent, key: string, mod: boolean): boolean {
+  if (key === 'f11') return false // the way out of full screen, and back
   if (/^f\d+$/.test(key) || (key === 'escape' && event.shiftKey)) return true
-  if (event.altKey && !event.ctrlKey && !event.metaKey) return /^(arrow(left|right)|home|[a-z])$/.test(key)
+  if (event.altKey && !event.ctrlKey && !event.metaKey) return !isMac && /^(arrow(left|right)|home|[a-z])$/.test(key)
   if (!mod) return false
+  if ('+-=_0'.includes(key)) return false // larger and smaller text
   // Select all, copy, paste, cut, undo, redo; with Shift redo and paste without format.
   if (key.length === 1) return !(event.shiftKey ? 'zv' : 'acvxzy').includes(key)
   return key === 'tab' || (event.shiftKey && key === 'delete')

@@ -22,7 +22,7 @@ export function AuthColumns({ children, lines, action }: AuthColumnsProps) {
   return (
     <div className="grid h-full grid-rows-[minmax(0,1fr)] bg-page min-[900px]:grid-cols-[minmax(28rem,1.14fr)_0.86fr]">
       <div className="flex min-h-0 flex-col">
-        <header className="flex h-14 shrink-0 items-center justify-end px-5">{action}</header>
+        <div className="flex h-14 shrink-0 items-center justify-end px-5">{action}</div>
         <main className="flex min-h-0 flex-1 overflow-y-auto px-8 pb-14">
           <div className="m-auto w-full max-w-form">{children}</div>
         </main>

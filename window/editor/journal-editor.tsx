@@ -110,6 +110,7 @@ export function JournalEditor({
         ],
         disableExtensions: [replacedDividerRule, replacedSelectionKeys],
         tables: { headers: true },
+        domAttributes: { editor: { 'aria-label': 'Journal entry' } },
         animations: false,
         dropCursor: { color: 'var(--color-pen)', width: 2 },
         resolveFileUrl: images.resolve,

@@ -4,8 +4,26 @@ import { entryBlockSpecs } from '#shared/editor/block-schema.ts'
 import { journalImageBlock } from './images/image-block.tsx'
 
 export const journalEditorSchema = BlockNoteSchema.create({
-  blockSpecs: { ...entryBlockSpecs, image: journalImageBlock() },
+  blockSpecs: {
+    ...entryBlockSpecs,
+    checkListItem: withNamedBox(entryBlockSpecs.checkListItem),
+    image: journalImageBlock(),
+  },
 })
+
+/** A screen reader says of a box in a list what it stands beside. */
+function withNamedBox(spec: typeof entryBlockSpecs.checkListItem): typeof spec {
+  const render: typeof spec.implementation.render = function (...args) {
+    const drawn = spec.implementation.render.apply(this, args)
+    const box = drawn.dom.querySelector('input')
+    if (drawn.contentDOM) {
+      drawn.contentDOM.id = `item-${crypto.randomUUID()}`
+      box?.setAttribute('aria-labelledby', drawn.contentDOM.id)
+    }
+    return drawn
+  }
+  return { ...spec, implementation: { ...spec.implementation, render } }
+}
 
 export type JournalKitEditor = typeof journalEditorSchema.BlockNoteEditor
 

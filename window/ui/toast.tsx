@@ -154,7 +154,8 @@ export function Toaster({ className, ...props }: ToasterProps) {
   return (
     <QueueArea
       theme={theme as ToasterProps['theme']}
-      className={cn('lg:left-[calc(50%+var(--page-start,0px)/2)]!', className)}
+      // In a narrow window they stand under the title bar, whose controls they would cover.
+      className={cn('max-lg:top-11! lg:left-[calc(50%+var(--page-start,0px)/2)]!', className)}
       position="top-center"
       offset={24}
       mobileOffset={16}

@@ -81,7 +81,10 @@ export function EditorTableHandle({
       variant="outline"
       aria-label={label ?? (orientation === 'column' ? 'Column actions' : 'Row actions')}
       data-orientation={orientation}
-      className={cn('h-5 w-3.5 rounded-mark border-line bg-raised px-0 text-ink-faint hover:bg-raised', className)}
+      className={cn(
+        'h-5 w-3.5 rounded-mark border-line bg-raised px-0 text-ink-faint hover:bg-raised data-[orientation=row]:-translate-x-2',
+        className,
+      )}
       style={style}
       onKeyDownCapture={forget}
       onMouseDownCapture={forget}

@@ -18,6 +18,7 @@ export function EditorSuggestionMenu({ id, children }: ListProps['Root']) {
     <div
       id={id}
       role="listbox"
+      aria-label="Suggestions"
       data-slot="editor-menu"
       className={cn(panel, 'w-96 min-w-64 max-w-[min(24rem,calc(100vw-1.25rem))]')}
     >

@@ -21,7 +21,7 @@ export function JournalDateHeading({ selectedDate, onDateSelect, weekStartsOn, t
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{trigger ?? <HeadingButton day={selected} />}</PopoverTrigger>
-      <PopoverContent className="w-auto p-3">
+      <PopoverContent aria-label="Choose a day" className="w-auto p-3">
         {/* Drawn anew for each opening and each day, and so always begins with the month of the selected day. */}
         <EntryCalendar
           key={toDayKey(selected)}

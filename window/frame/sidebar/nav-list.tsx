@@ -33,7 +33,7 @@ export const memoryNavItems: SidebarNavItem[] = [
 
 export function SidebarNavList({ items, currentPath }: { items: SidebarNavItem[]; currentPath: string }) {
   return (
-    <nav className="grid gap-0.5">
+    <nav aria-label="Journal" className="grid gap-0.5">
       {items.map(({ label, to, icon: Icon, isActiveMatch }) => {
         const isActive = isActiveMatch(currentPath)
         return (

@@ -33,10 +33,11 @@ export function TitleBar({
   const content = useTitleBarContentSlot()
   const isFading = !overlay && content?.fadeOut === true
   const keepsNavigation = isSidebarOpen && !hideNavigation
+  const Bar = overlay ? 'div' : 'header' // a screen reader would announce an empty banner
   const fading = isFading ? fadedClassName : 'transition-opacity duration-(--time-fade)'
 
   return (
-    <header
+    <Bar
       style={overlay ? undefined : dragRegionStyle}
       className={cn(
         'flex shrink-0 items-center',
@@ -62,7 +63,7 @@ export function TitleBar({
         {!overlay && content && <PageActions />}
         {isWindows && <CaptionButtons isMaximized={windowState.isMaximized} />}
       </div>
-    </header>
+    </Bar>
   )
 }
 
