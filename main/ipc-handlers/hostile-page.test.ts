@@ -63,6 +63,7 @@ function writeJournal(): string[] {
   const message_id = addRow('chat_messages', { chat_id, content: SECRET })
   const rewind = { message_id, message_kind: 'message', tail_snapshot: '[]' } as const
   const drafts = { original_content: SECRET, draft: SECRET, previous_draft: SECRET }
+  addRow('own_words', { word: SECRET })
   addRow('reflection_rewind_state', { reflection_id: chat_id, ...rewind, ...drafts })
   db().prepare("update entries set sync_status = 'dirty'").run()
   expect(tablesWithout(SECRET)).toEqual(WITHOUT_TEXT)
