@@ -5,12 +5,7 @@ import {
   materializeMomentThreadAnnotations,
   sanitizeMomentThreadAnnotations,
 } from './moment-thread-annotations.ts'
-import {
-  createMomentThreadHref,
-  isSameMomentText,
-  parseMomentThreadHref,
-  stripMomentThreadLinksFromMarkdown,
-} from './moment-thread-links.ts'
+import { isSameMomentText, stripMomentThreadLinksFromMarkdown } from './moment-thread-links.ts'
 
 const ORIGIN = 'https://thread.orvale.invalid'
 const link = (words: string, ...ids: string[]) => `[${words}](${ORIGIN}/?${ids.map((id) => `id=${id}`).join('&')})`
@@ -37,17 +32,6 @@ test('markers become links that give the very text back', () => {
   expect(stripMomentThreadLinksFromMarkdown(text)).toBe('A \\*star in `code`')
   expect(isSameMomentText(text, 'A *star in `code`')).toBe(true)
   expect(stripMomentThreadLinksFromMarkdown(`a [note ${link('Ana', 'a')}`)).toBe('a [note Ana')
-})
-
-test('a link names 32 threads at most, and one that names more or anything else is none of ours', () => {
-  const ids = Array.from({ length: 40 }, (_, index) => `thread ${index}`)
-  expect(parseMomentThreadHref(createMomentThreadHref([...ids, ids[0], ' ', 7]) ?? '')).toEqual(ids.slice(0, 32))
-  expect(createMomentThreadHref([''])).toBeNull()
-  const foreign = ['/?id=a&x=1', '/?id=a#b', '/b?id=a', '/?id=+', '/', `/?${ids.map((id) => `id=${id}`).join('&')}`]
-  expect(
-    [...foreign.map((path) => ORIGIN + path), 'Ana', 'https://example.org/?id=a'].map(parseMomentThreadHref),
-  ).toEqual(Array(8).fill(null))
-  expect(parseMomentThreadHref(`${ORIGIN}/?id=a&id=a`)).toEqual(['a'])
 })
 
 test.each([

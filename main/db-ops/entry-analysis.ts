@@ -22,9 +22,12 @@ export interface AnalysisEntry {
   entryDate: DayKey
 }
 
-/** Finished entries that wait for their analysis, oldest day first. One whose analysis broke off waits again. */
+/**
+ * Finished entries that wait for their analysis, oldest day first. One whose analysis broke off waits again; one whose
+ * analysis failed does only when the user asks for it.
+ */
 export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
-  return selectEntries(`is_finished and content is not null and coalesce(status, 'idle') <> 'done'`)
+  return selectEntries(`is_finished and content is not null and coalesce(status, 'idle') in ('idle', 'running')`)
 }
 
 /** Analyses of an older kind, which the user may have redone. */
@@ -49,7 +52,7 @@ function selectEntries(condition: string, among?: string[]): AnalysisEntry[] {
     .all({ among: JSON.stringify(among ?? []) })
 }
 
-interface EntrySchedulingInfo {
+export interface EntrySchedulingInfo {
   /** Null for a day without text. */
   entryId: string | null
   isFinished: boolean
@@ -58,18 +61,30 @@ interface EntrySchedulingInfo {
   pendingCountBefore: number
 }
 
+const NO_ENTRY: EntrySchedulingInfo = { entryId: null, isFinished: false, analysisStatus: null, pendingCountBefore: 0 }
+
 export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
-  const entry = db()
-    .prepare<[string], { id: string; is_finished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
-      select entries.id, is_finished, status from entries
+  return getEntrySchedulingInfos([day])(day)
+}
+
+/** Of many days at once. All that wait are read once for all of them. */
+export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
+  const entries = db()
+    .prepare<[string], { id: string; day: DayKey; isFinished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
+      select entries.id, entry_date as day, is_finished as isFinished, status from entries
       left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-      where entry_date = ? and content is not null and entries.deleted_at is null`)
-    .get(day)
-  if (!entry) return { entryId: null, isFinished: false, analysisStatus: null, pendingCountBefore: 0 }
-  const isFinished = entry.is_finished === 1
+      where entry_date in (select value from json_each(?)) and content is not null and entries.deleted_at is null`)
+    .all(JSON.stringify(days))
   // A draft waits for nothing, and the window asks about it after each save.
-  const place = isFinished ? getPendingAutoAnalysisEntries().findIndex(({ entryId }) => entryId === entry.id) : 0
-  return { entryId: entry.id, isFinished, analysisStatus: entry.status, pendingCountBefore: Math.max(0, place) }
+  const mayWait = entries.some(({ isFinished, status }) => isFinished === 1 && status !== 'done')
+  const places = new Map((mayWait ? getPendingAutoAnalysisEntries() : []).map(({ entryId }, place) => [entryId, place]))
+  const byDay = new Map(
+    entries.map(({ id, day, isFinished, status }): [DayKey, EntrySchedulingInfo] => {
+      const pendingCountBefore = places.get(id) ?? 0
+      return [day, { entryId: id, isFinished: isFinished === 1, analysisStatus: status, pendingCountBefore }]
+    }),
+  )
+  return (day) => byDay.get(day) ?? NO_ENTRY
 }
 
 export function getEntryDateById(entryId: string): DayKey | null {

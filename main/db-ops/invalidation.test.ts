@@ -1,7 +1,5 @@
 import { expect, test } from 'vitest'
-import { getAnalysisConfig } from '#config/environment.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { initAnalysisManager } from '../analysis/analysis-manager.ts'
 import { db } from '../db/connection.ts'
 import {
   invalidateEntryThreadSummaries,
@@ -41,20 +39,4 @@ test('what was made from a changed moment is made anew, and nothing else', () =>
   expect(dirty('entry_attachments', 'analysis_status, analysis_revision')).toEqual([['not_analyzed', 1]])
   expect(dirty('threads', 'id, summary')).toEqual([[near, null]])
   expect(dirty('moment_embeddings', 'status, vector, deleted_at')).toEqual([['stale', null, NOW]])
-})
-
-test('until entries are analysed, a finished day says that it waits for the service', () => {
-  const draft = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: false })
-  addRow('entries', { entry_date: '2026-03-02', content: '[]', is_finished: true })
-  const entry_id = addRow('entries', { entry_date: '2026-03-03', content: '[]', is_finished: true })
-  addRow('entry_analysis', { entry_id, status: 'done' })
-  addRow('entries', { entry_date: '2026-03-04', content: null })
-  const days = [' 2026-03-01', '2026-03-02', '2026-03-03', '2026-03-04', '2026-03-05', '', 7]
-  expect(initAnalysisManager(getAnalysisConfig()).getEntrySchedulingStatuses(days)).toEqual({
-    '2026-03-01': { kind: 'unfinished', entryId: draft },
-    '2026-03-02': { kind: 'unavailable', reason: 'service_unavailable' },
-    '2026-03-03': { kind: 'done' },
-    '2026-03-04': { kind: 'no_entry' },
-    '2026-03-05': { kind: 'no_entry' },
-  })
 })

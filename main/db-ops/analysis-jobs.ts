@@ -1,0 +1,272 @@
+/**
+ * What refines a finished analysis, one moment and one image at a time: which are due, what a model is shown of them, and
+ * how its answer is written, provided that the journal still says what it was shown.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { EntryAttachmentRow } from '#db/records/journal.ts'
+import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
+import { validateMomentQuotes } from '#services/analysis/extraction-schemas.ts'
+import { constrainEnrichmentAnchors, type EnrichmentAnchor } from '#shared/enrichment-anchors.ts'
+import {
+  MomentEmotionTagsSchema,
+  RelationTagsSchema,
+  significanceScoreToLegacySignificance,
+} from '#shared/memory-vocabulary.ts'
+import { applyMaterializedMomentThreadAnnotationCandidates } from '#shared/moment-thread-annotations.ts'
+import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
+import { db } from '../db/connection.ts'
+import { softDeleteAttachmentLinksByAttachmentIds } from './derived-attachments.ts'
+import { createQuotesForMoment, softDeleteQuotesByMomentIds } from './quotes.ts'
+import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { getRefusedProfiles, HAS_NO_PROFILE } from './thread-profiles.ts'
+
+export type DerivedJobKind = 'enrichment' | 'image'
+
+export interface DerivedJob {
+  id: string
+  /** Rises whenever the job has to be done anew. */
+  revision: number
+}
+
+const IS_ENTRY_FINISHED = 'entries.deleted_at is null and is_finished'
+const IS_ENTRY_ANALYSED = `exists (
+  select 1 from entry_analysis where entry_id = entries.id and status = 'done' and deleted_at is null)`
+
+const DUE_ENRICHMENTS = `
+  from moments join entries on entries.id = entry_id
+  where moments.deleted_at is null and enrichment_status = 'not_enriched' and moments.content is not null
+    and discovery_status = 'done' and linking_status = 'done' and ${IS_ENTRY_FINISHED}`
+
+/** An image waits for the profiles of all threads that its entry is about. */
+const DUE_IMAGES = `
+  from entry_attachments join entries on entries.id = entry_id
+  where entry_attachments.deleted_at is null and analysis_status = 'not_analyzed' and attachment_type = 'image'
+    and ${IS_ENTRY_FINISHED} and ${IS_ENTRY_ANALYSED}
+    and entry_id not in (
+      select moments.entry_id from threads
+      join relations on thread_id = threads.id and relations.deleted_at is null
+      join moments on moments.id = moment_id and moments.deleted_at is null
+      where threads.deleted_at is null and ${HAS_NO_PROFILE}
+        and threads.id not in (select value from json_each(@refused)))`
+
+/** The first job that may run now, oldest day first. After a save there is usually none, and this must not be felt. */
+export function findDerivedJob(kind: DerivedJobKind, mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
+  const due =
+    kind === 'enrichment'
+      ? db()
+          .prepare<[], DerivedJob>(`
+            select moments.id, enrichment_revision as revision ${DUE_ENRICHMENTS} order by moments.date, moments.id`)
+          .iterate()
+      : db()
+          .prepare<{ refused: string }, DerivedJob>(`
+            select entry_attachments.id, analysis_revision as revision ${DUE_IMAGES}
+            order by entry_date, entry_attachments.id`)
+          .iterate({ refused: getRefusedProfiles() })
+  for (const job of due) if (mayRun(job)) return job
+  return null
+}
+
+const ROWS_A_TURN = 1000
+
+/** By the version of the analysis that found them. */
+const OLDER_RESULTS = {
+  enrichment: {
+    table: 'moments',
+    done: "enrichment_status = 'enriched'",
+    isOlder: `version < 6 and enrichment_status = 'not_enriched' and enrichment_revision = 0
+      and significance in ('low', 'medium', 'high')`,
+  },
+  image: {
+    table: 'entry_attachments',
+    done: "analysis_status = 'analyzed'",
+    isOlder: "version = 5 and analysis_status = 'not_analyzed' and analysis_revision = 0",
+  },
+} as const
+
+/**
+ * Older versions found quotes and images in the analysis itself. What they found is kept, and not looked for again. A long
+ * journal is gone through in short steps.
+ */
+export async function keepOlderResults(kind: DerivedJobKind): Promise<void> {
+  const { table, done, isOlder } = OLDER_RESULTS[kind]
+  const keep = db().prepare<[string]>(`
+    update ${table} set ${done}, updated_at = ?, sync_status = 'dirty' where id in (
+      select ${table}.id from entry_analysis join ${table} on ${table}.entry_id = entry_analysis.entry_id
+      where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlder}
+      limit ${ROWS_A_TURN})`)
+  while (keep.run(writeTime()).changes > 0) {
+    notifyLocalWrite('older analysis results')
+    await nextTurn()
+  }
+}
+
+type ShownThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'>
+type ShownMoment = Pick<MomentRow, 'id' | 'name' | 'summary' | 'content'>
+
+export interface EnrichmentSource
+  extends ShownMoment,
+    Pick<MomentRow, 'entry_id' | 'enrichment_revision' | 'enrichment_scope'> {
+  /** With the ids of the relations that tie the moment to them. */
+  threads: (ShownThread & { relation_snapshot: string })[]
+}
+
+export interface ImageSource extends Pick<EntryAttachmentRow, 'id' | 'entry_id' | 'analysis_revision' | 'metadata'> {
+  analysis_id: string
+  /** Without links to threads. */
+  moments: ShownMoment[]
+  threads: ShownThread[]
+}
+
+/** Null when the moment is not due any more. */
+export function getEnrichmentSource(id: string): EnrichmentSource | null {
+  const moment = db()
+    .prepare<[string], Omit<EnrichmentSource, 'threads'>>(`
+      select moments.id, entry_id, name, summary, moments.content, enrichment_revision, enrichment_scope
+      ${DUE_ENRICHMENTS} and moments.id = ?`)
+    .get(id)
+  if (!moment) return null
+  const threads = db()
+    .prepare<[string], EnrichmentSource['threads'][number]>(`
+      select threads.id, name, type, summary, json_group_array(relation_id) as relation_snapshot from threads
+      join (select id as relation_id, thread_id from relations where moment_id = ? and deleted_at is null order by id)
+        on thread_id = threads.id
+      where deleted_at is null group by threads.id order by threads.id`)
+    .all(id)
+  return { ...moment, threads }
+}
+
+/** Null when the image is not due any more, or has to wait. */
+export function getImageSource(id: string): ImageSource | null {
+  const image = db()
+    .prepare<{ id: string; refused: string }, Omit<ImageSource, 'moments' | 'threads'>>(`
+      select entry_attachments.id, entry_id, analysis_revision, metadata, (
+        select id from entry_analysis where entry_id = entries.id and deleted_at is null) as analysis_id
+      ${DUE_IMAGES} and entry_attachments.id = @id`)
+    .get({ id, refused: getRefusedProfiles() })
+  if (!image) return null
+  const moments = db()
+    .prepare<[string], ShownMoment>(`
+      select id, name, summary, content from moments where entry_id = ? and deleted_at is null order by id`)
+    .all(image.entry_id)
+  const threads = db()
+    .prepare<[string], ShownThread>(`
+      select id, name, type, summary from threads where deleted_at is null and id in (
+        select thread_id from relations where deleted_at is null
+          and moment_id in (select id from moments where entry_id = ? and deleted_at is null))
+      order by id`)
+    .all(image.entry_id)
+  const plain = moments.map((moment) => ({
+    ...moment,
+    content: stripMomentThreadLinksFromMarkdown(moment.content ?? ''),
+  }))
+  return { ...image, moments: plain, threads }
+}
+
+/**
+ * Whether a source still says what it did. A thread stays itself when its profile is written anew, which happens at the
+ * same time, and a text when it gains links.
+ */
+function isSameSource<Source extends EnrichmentSource | ImageSource>(one: Source, other: Source | null): boolean {
+  const describe = (source: Source) =>
+    JSON.stringify({
+      ...source,
+      ...('content' in source && { content: stripMomentThreadLinksFromMarkdown(source.content ?? '') }),
+      threads: source.threads.map((thread) => ({ ...thread, summary: null })),
+    })
+  return other !== null && describe(one) === describe(other)
+}
+
+export interface RelationAssessment {
+  thread_key: string
+  /** 0 to 1. */
+  significance_score: number
+  tags: string[]
+}
+
+export interface Enrichment {
+  /** 0 to 1. This and the feelings come only with the first enrichment of a moment. */
+  score?: number
+  emotion_tags?: string[]
+  quotes: string[]
+  annotations: EnrichmentAnchor[]
+  /** One for each thread of the moment, "T1" being the first. */
+  relations: RelationAssessment[]
+}
+
+/** Answers false, and writes nothing, when the moment has changed since. */
+export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment): boolean {
+  const now = writeTime()
+  const isWritten = db().transaction(() => {
+    if (!isSameSource(source, getEnrichmentSource(source.id))) return false
+    const text = stripMomentThreadLinksFromMarkdown(source.content ?? '')
+    const content = linkThreads(text, source, enrichment.annotations)
+    writeRelations(source, enrichment.relations, now)
+    const assessed = source.enrichment_scope === 'all' ? writeAssessment(source.id, text, enrichment, now) : {}
+    updateRow('moments', source.id, { ...assessed, content, enrichment_status: 'enriched' }, now)
+    return true
+  })()
+  if (isWritten) notifyLocalWrite('moment enrichment')
+  return isWritten
+}
+
+function linkThreads(text: string, { threads }: EnrichmentSource, annotations: EnrichmentAnchor[]): string {
+  const candidates = constrainEnrichmentAnchors(text, threads, annotations).flatMap(({ thread_key, anchor_text }) => {
+    const thread = threads[Number(thread_key.slice(1)) - 1]
+    return thread ? [{ threadId: thread.id, anchorText: anchor_text }] : []
+  })
+  return applyMaterializedMomentThreadAnnotationCandidates(text, candidates).content
+}
+
+function writeRelations({ id, threads }: EnrichmentSource, relations: RelationAssessment[], now: string) {
+  const byKey = new Map(relations.map((relation) => [relation.thread_key, relation]))
+  if (relations.length !== threads.length || byKey.size !== threads.length) {
+    throw new Error('Incomplete relation enrichment')
+  }
+  const write = db().prepare(`
+    update relations set significance_score = ?, tags = ?, updated_at = ?, sync_status = 'dirty'
+    where moment_id = ? and thread_id = ? and deleted_at is null`)
+  threads.forEach((thread, index) => {
+    const { significance_score, tags } = byKey.get(`T${index + 1}`) ?? {}
+    if (!isScore(significance_score)) throw new Error('Invalid relation enrichment')
+    write.run(significance_score, JSON.stringify(RelationTagsSchema.parse(tags)), now, id, thread.id)
+  })
+}
+
+function writeAssessment(momentId: string, text: string, enrichment: Enrichment, now: string): Partial<MomentRow> {
+  const { score, quotes, emotion_tags } = enrichment
+  if (!isScore(score) || !Array.isArray(quotes)) throw new Error('Incomplete enrichment')
+  softDeleteQuotesByMomentIds([momentId], now)
+  createQuotesForMoment({ momentId, contents: validateMomentQuotes(text, quotes), updatedAt: now })
+  return {
+    significance_score: score,
+    significance: significanceScoreToLegacySignificance(score),
+    emotion_tags: MomentEmotionTagsSchema.parse(emotion_tags),
+  }
+}
+
+const isScore = (score: unknown): score is number => typeof score === 'number' && score >= 0 && score <= 1
+
+export interface ImageMatch {
+  momentId: string | null
+  threadIds: string[]
+}
+
+/** Answers false, and writes nothing, when the image, its entry's moments or their threads have changed since. */
+export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }: ImageMatch): boolean {
+  const now = writeTime()
+  const isWritten = db().transaction(() => {
+    if (!isSameSource(source, getImageSource(source.id))) return false
+    const attachment_id = source.id
+    if (momentId !== null && !source.moments.some(({ id }) => id === momentId)) throw new Error('Unknown image moment')
+    if (!threadIds.every((threadId) => source.threads.some(({ id }) => id === threadId))) {
+      throw new Error('Unknown image thread')
+    }
+    softDeleteAttachmentLinksByAttachmentIds([attachment_id], now)
+    if (momentId !== null) insertRow('moment_attachments', { moment_id: momentId, attachment_id }, now)
+    for (const thread_id of new Set(threadIds)) insertRow('thread_attachments', { thread_id, attachment_id }, now)
+    updateRow('entry_attachments', attachment_id, { analysis_status: 'analyzed' }, now)
+    return true
+  })()
+  if (isWritten) notifyLocalWrite('image matching')
+  return isWritten
+}

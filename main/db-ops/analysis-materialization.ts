@@ -1,0 +1,245 @@
+/**
+ * Writes what was extracted from one entry, in place of all that an earlier analysis made of it, and only while the entry
+ * still says what the models read. Moments then wait for their threads, see `staged-analysis.ts`.
+ */
+import type { EntryRow } from '#db/records/journal.ts'
+import { fromStored, type Stored } from '#db/records/stored.ts'
+import {
+  type AttachmentAssignment,
+  type PreparedMaterialization,
+  type PreparedMoment,
+  type ThreadRename,
+  type ThreadSnapshot,
+  validatePreparedMaterialization,
+} from '#services/analysis/prepared-materialization.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import { normalizeMomentSignificanceScore } from '#shared/memory-vocabulary.ts'
+import { buildMomentThreadReferences, materializeMomentThreadAnnotations } from '#shared/moment-thread-annotations.ts'
+import { db } from '../db/connection.ts'
+import { AnalysisInputChangedError } from './analysis-input-changed.ts'
+import { completeAnalysis, findRunningAttempt } from './analysis-status.ts'
+import { applyHistoricalRelations, capitalized, createThreadInTransaction } from './analysis-threads.ts'
+import { invalidateEntryImages } from './invalidation.ts'
+import { createStaleMomentEmbedding } from './moment-embeddings.ts'
+import { deleteMomentsByEntryId } from './moments.ts'
+import { createQuotesForMoment } from './quotes.ts'
+import { insertRow, notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
+import { writeCheckpoint } from './staged-analysis.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
+
+const MAX_QUOTES_PER_MOMENT = 3
+
+/** The entry as the extraction read it, and the attempt that it belongs to. */
+export interface AnalysisAttempt {
+  content: string
+  entryDate: DayKey
+  attemptId: string
+}
+
+export interface Materialized {
+  touchedThreadIds: string[]
+  /** The moments of other entries that each thread gained. */
+  momentIdsByThread: Map<string, Set<string>>
+}
+
+/** Without an attempt, or without any moment, the entry's analysis is done with this. */
+export function applyAnalysisMaterialization(
+  entryId: string,
+  payload: PreparedMaterialization,
+  attempt?: AnalysisAttempt,
+): Materialized {
+  validatePreparedMaterialization(payload)
+  const now = writeTime()
+  const { staleMonths, ...materialized } = db().transaction(() => {
+    const entryDate = requireUnchanged(entryId, payload, attempt)
+    tombstoneBy('relations', 'entry_id', [entryId], now)
+    deleteMomentsByEntryId(entryId, now)
+
+    const threadIdByRef = createThreads(payload, now)
+    if (payload.core) writeProfiles(payload.core.summaryUpdates, threadIdByRef, now)
+    if (payload.core) invalidateEntryImages([entryId], now)
+    const affectedDates = new Set([entryDate])
+    const renamed = applyRenames(payload, affectedDates, now)
+
+    const isStaged = attempt !== undefined && payload.moments.length > 0
+    const place = { entryId, entryDate, threadIdByRef, stage: isStaged ? ('pending' as const) : ('done' as const) }
+    const moments = payload.moments.map((moment) => createMoment(moment, place, now))
+    const momentIds = moments.map(({ id }) => id)
+    linkImages(payload.attachmentAssignments ?? [], { entryId, momentIds, threadIdByRef }, now)
+
+    const allowedRefs = new Set(payload.newThreads.map(({ ref }) => ref))
+    const historical = { allowedRefs, threadIdByRef, currentEntryId: entryId, affectedDates }
+    const added = applyHistoricalRelations(payload.historicalRelations ?? [], historical, now)
+
+    if (isStaged) writeCheckpoint(entryId, attempt, momentIds)
+    else completeAnalysis(entryId, now)
+    const created = payload.newThreads.flatMap(({ ref }) => threadIdByRef.get(ref) ?? [])
+    const gaining = [...moments.flatMap(({ threadIds }) => threadIds), ...added.touchedThreadIds]
+    return {
+      touchedThreadIds: [...new Set([...renamed, ...created, ...gaining])],
+      momentIdsByThread: added.momentIdsByThread,
+      staleMonths: markSynthesesStaleForEntryDatesInTransaction([...affectedDates], now),
+    }
+  })()
+  notifyLocalWrite('analysis materialization', staleMonths)
+  return materialized
+}
+
+/** Answers the entry's day. */
+function requireUnchanged(entryId: string, { core }: PreparedMaterialization, attempt?: AnalysisAttempt): DayKey {
+  const stored = db()
+    .prepare<[string], Stored<EntryRow>>('select * from entries where id = ? and is_finished and deleted_at is null')
+    .get(entryId)
+  if (!stored) throw new AnalysisInputChangedError('Entry was deleted or reopened before analysis completed')
+  const { content, entry_date } = fromStored(stored)
+  if (attempt && (content !== attempt.content || entry_date !== attempt.entryDate)) {
+    throw new AnalysisInputChangedError('Entry content or date changed during analysis')
+  }
+  if (core && content !== core.entryContent) {
+    throw new AnalysisInputChangedError('Entry content changed during analysis')
+  }
+  if (core?.threadSnapshot && !isCurrentCatalog(core.threadSnapshot)) {
+    throw new AnalysisInputChangedError('Thread catalog changed during analysis')
+  }
+  for (const attemptId of [attempt?.attemptId, core?.attemptId]) {
+    if (attemptId && findRunningAttempt(entryId) !== attemptId) {
+      throw new AnalysisInputChangedError('Analysis attempt was superseded')
+    }
+  }
+  return entry_date
+}
+
+/** By what the model was shown. When a thread was last written says nothing: a push gives it another time. */
+function isCurrentCatalog(snapshot: ThreadSnapshot[]): boolean {
+  const threads = db()
+    .prepare<[], ThreadSnapshot>('select id, name, type, summary from threads where deleted_at is null')
+    .all()
+  const shown = new Map(snapshot.map((thread) => [thread.id, thread]))
+  return (
+    threads.length === snapshot.length &&
+    threads.every(({ id, name, type, summary }) => {
+      const thread = shown.get(id)
+      return thread?.name === name && thread.type === type && thread.summary === summary
+    })
+  )
+}
+
+function createThreads({ newThreads }: PreparedMaterialization, now: string): Map<string, string> {
+  const ids = db().prepare<[], string>('select id from threads where deleted_at is null').pluck().all()
+  const threadIdByRef = new Map(ids.map((id) => [id, id]))
+  for (const thread of newThreads) {
+    if (threadIdByRef.has(thread.ref)) throw new Error(`Duplicate thread ref: ${thread.ref}`)
+    threadIdByRef.set(thread.ref, createThreadInTransaction(thread, now))
+  }
+  return threadIdByRef
+}
+
+function writeProfiles(
+  updates: { threadRef: string; summary: string | null }[],
+  threadIdByRef: Map<string, string>,
+  now: string,
+) {
+  const readSummary = db()
+    .prepare<[string], string | null>('select summary from threads where id = ? and deleted_at is null')
+    .pluck()
+  for (const { threadRef, summary } of updates) {
+    const threadId = threadIdByRef.get(threadRef)
+    if (!threadId) throw new Error('Unresolved summary thread')
+    const current = readSummary.get(threadId)
+    if (current === undefined) throw new AnalysisInputChangedError('Summary thread is no longer active')
+    if (summary !== null && summary !== current) updateRow('threads', threadId, { summary }, now)
+  }
+}
+
+/** Answers the threads that got another name. */
+function applyRenames({ newThreads, curation }: PreparedMaterialization, affectedDates: Set<DayKey>, now: string) {
+  validateFinalThreadNames(newThreads, curation.renames)
+  const readDates = db()
+    .prepare<[string], DayKey>(`
+      select distinct date from moments where deleted_at is null
+        and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`)
+    .pluck()
+  const isLive = db().prepare('select 1 from threads where id = ? and deleted_at is null')
+  for (const { threadId, name } of curation.renames) {
+    if (!isLive.get(threadId)) throw new AnalysisInputChangedError('Renamed thread changed before materialization')
+    for (const date of readDates.all(threadId)) affectedDates.add(date)
+    updateRow('threads', threadId, { name: capitalized(name) }, now)
+  }
+  return curation.renames.map(({ threadId }) => threadId)
+}
+
+/** Only what this payload names is looked at: two older threads of one name must not stop every later analysis. */
+function validateFinalThreadNames(newThreads: { name: string }[], renames: ThreadRename[]) {
+  if (newThreads.length + renames.length === 0) return
+  const newNames = new Map(renames.map(({ threadId, name }) => [threadId, name]))
+  const threads = db()
+    .prepare<[], { id: string; name: string | null }>('select id, name from threads where deleted_at is null')
+    .all()
+  const taken = threads.map(({ id, name }) => normalizeName(newNames.get(id) ?? name ?? ''))
+  for (const { name } of [...newThreads, ...renames]) {
+    if (taken.filter((other) => other === normalizeName(name)).length > 1)
+      throw new Error('Duplicate final thread name')
+  }
+}
+
+const normalizeName = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
+
+function createMoment(
+  moment: PreparedMoment,
+  place: { entryId: string; entryDate: DayKey; threadIdByRef: Map<string, string>; stage: 'pending' | 'done' },
+  now: string,
+): { id: string; threadIds: string[] } {
+  const threadIdByKey = new Map<string, string>()
+  for (const { key, name } of buildMomentThreadReferences(moment.relatedThreadRefs)) {
+    const threadId = place.threadIdByRef.get(name)
+    if (!threadId) throw new Error(`Unresolved thread ref: ${name}`)
+    threadIdByKey.set(key, threadId)
+  }
+  const id = insertRow(
+    'moments',
+    {
+      entry_id: place.entryId,
+      date: place.entryDate,
+      name: capitalized(moment.name),
+      summary: moment.summary,
+      content: materializeMomentThreadAnnotations(moment.content, threadIdByKey),
+      description: moment.legacyDescription,
+      significance: moment.significance,
+      significance_score: normalizeMomentSignificanceScore(null, moment.significance),
+      discovery_status: place.stage,
+      linking_status: place.stage,
+    },
+    now,
+  )
+  const quotes = [...new Set(moment.quotes)].filter((quote) => quote.trim()).slice(0, MAX_QUOTES_PER_MOMENT)
+  createQuotesForMoment({ momentId: id, contents: quotes, updatedAt: now })
+  createStaleMomentEmbedding(id, now)
+  const threadIds = [...new Set(threadIdByKey.values())]
+  for (const thread_id of threadIds) insertRow('relations', { moment_id: id, thread_id, entry_id: place.entryId }, now)
+  return { id, threadIds }
+}
+
+function linkImages(
+  assignments: AttachmentAssignment[],
+  place: { entryId: string; momentIds: string[]; threadIdByRef: Map<string, string> },
+  now: string,
+) {
+  const images = db()
+    .prepare<[string], string>(`
+      select id from entry_attachments where entry_id = ? and attachment_type = 'image' and deleted_at is null`)
+    .pluck()
+    .all(place.entryId)
+  for (const { attachmentId: attachment_id, momentIndex, threadRefs } of assignments) {
+    const moment_id = place.momentIds[momentIndex]
+    if (!images.includes(attachment_id) || !moment_id) {
+      throw new AnalysisInputChangedError('Image attachment changed before materialization')
+    }
+    insertRow('moment_attachments', { moment_id, attachment_id }, now)
+    const threadIds = threadRefs.map((ref) => {
+      const threadId = place.threadIdByRef.get(ref)
+      if (!threadId) throw new Error(`Unresolved attachment thread ref: ${ref}`)
+      return threadId
+    })
+    for (const thread_id of new Set(threadIds)) insertRow('thread_attachments', { thread_id, attachment_id }, now)
+  }
+}
