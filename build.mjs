@@ -6,6 +6,7 @@ import { buildIcons } from './window/icons.mjs'
 const programs = [
   'main/index.ts',
   'shell/spelling-program.ts',
+  'workers/analysis/index.ts',
   'workers/attachments/index.ts',
   'workers/sync/index.ts',
   'dev/services.ts',

@@ -1,0 +1,26 @@
+/**
+ * One process an entry: it gets what the models made of it and answers with what can be written into the journal. Loading
+ * the editor and turning text into its blocks would hold up the main process.
+ */
+import { validateExtractionResult } from '#services/analysis/extraction-schemas.ts'
+import type { FromAnalysisWorker, ToAnalysisWorker } from '#services/analysis/worker-messages.ts'
+import { openWorkerPort } from '#services/worker-port.ts'
+import { prepareMaterialization } from './prepare-materialization.ts'
+
+const port = openWorkerPort<FromAnalysisWorker, ToAnalysisWorker>()
+if (!port) throw new Error('Analysis preparation needs a utility process, which the main process starts')
+
+let isAsked = false
+port.onMessage((extraction) => {
+  if (isAsked) return
+  isAsked = true
+  void answerTo(extraction).then(port.postMessage)
+})
+
+async function answerTo(extraction: ToAnalysisWorker): Promise<FromAnalysisWorker> {
+  try {
+    return { prepared: await prepareMaterialization(validateExtractionResult(extraction)) }
+  } catch (error) {
+    return { error: error instanceof Error ? error.message : String(error) }
+  }
+}
