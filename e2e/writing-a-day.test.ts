@@ -132,7 +132,8 @@ test('a day is finished and opened again by keyboard, and can not be changed in 
   const choose = async (item: string) => {
     await button('More page actions').focus()
     await press('Enter')
-    await orvale.page.getByRole('menuitem', { name: item }).focus()
+    // While a finished day is analysed, it can not be edited.
+    await orvale.page.getByRole('menuitem', { name: item, disabled: false }).focus()
     await press('Enter')
     await orvale.page.getByRole('alertdialog').waitFor()
     await press('Tab')

@@ -1,96 +1,268 @@
-import type { AiWorkConfig } from '#config/environment.ts'
-import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
-import { getActiveUserId } from '../db/connection.ts'
-import { getEntrySchedulingInfo } from '../db-ops/entry-analysis.ts'
-import { notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
-
 /**
- * Will find the moments and threads of finished entries, one entry after the other. Until then it takes no work and says
- * so for every day that waits for it; what was analysed before stays readable.
+ * Decides when finished entries are analysed, and tells the windows where each day stands. The queue does the work; what
+ * refines a finished analysis runs beside it.
  */
+import type { AiWorkConfig } from '#config/environment.ts'
+import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
+import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
+import { refreshModelRegistry } from '#services/ai/model-registry.ts'
+import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
+import type { AppStateSnapshot } from '#shared/app-state.ts'
+import type { DayKey } from '#shared/day-key.ts'
+import { refreshAiAccessToken } from '../ai/access-token.ts'
+import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
+import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
+import { forgetAnalysisFailure } from '../db-ops/analysis-status.ts'
+import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
+import {
+  type EntrySchedulingInfo,
+  getEntryDateById,
+  getEntrySchedulingInfo,
+  getEntrySchedulingInfos,
+  getPendingAutoAnalysisEntries,
+} from '../db-ops/entry-analysis.ts'
+import { singleFlight } from '../lifecycle/single-flight.ts'
+import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
+import { notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
+import { AnalysisQueue } from './analysis-queue.ts'
+import { DerivedAnalysisQueue } from './derived-analysis-queue.ts'
+import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
+import { log } from './stages.ts'
+
+const UNAVAILABLE = 'Analysis is unavailable right now. Please try again when services are available.'
+
+/** Whether background work may ask the service now. */
+function canUseAI({ appState, capabilities }: AppStateSnapshot = getAppState()): boolean {
+  return appState === 'APP_UNLOCKED' && capabilities.canUseAI && !analysisRequestPolicy.blocked
+}
+
 export class AnalysisManager {
+  readonly #config: AiWorkConfig
   #userId: string | null = null
-  #running = false
+  #accessToken: string | null = null
+  #isRunning = false
+  #subscriptions: (() => void)[] = []
+  readonly #queue: AnalysisQueue
+  readonly #embeddings: MomentEmbeddingQueue
+  readonly #enrichments: DerivedAnalysisQueue
+  readonly #images: DerivedAnalysisQueue
 
-  async initialize(userId: string, _accessToken: string): Promise<void> {
+  constructor(config: AiWorkConfig) {
+    this.#config = config
+    this.#embeddings = new MomentEmbeddingQueue(config.tinfoilProxyUrl)
+    this.#enrichments = new DerivedAnalysisQueue('enrichment', config)
+    this.#images = new DerivedAnalysisQueue('image', config)
+    this.#queue = new AnalysisQueue({
+      accessToken: () => refreshAiAccessToken(this.#accessToken ?? ''),
+      proxyUrl: config.tinfoilProxyUrl,
+      mayRun: () => this.#isReady && canUseAI(),
+      onExtracted: (entryId) => this.#embeddings.schedule(entryId),
+    })
+  }
+
+  /** Takes over a user. Starts nothing. */
+  async initialize(userId: string, accessToken: string): Promise<void> {
+    analysisRequestPolicy.setUser(userId)
     this.#userId = userId
+    this.#accessToken = accessToken
+    for (const queue of this.#derivedQueues) queue.initialize(userId, accessToken)
+    notifyAnalysisSchedulingChanged()
+    const { supabaseUrl, supabasePublishableKey } = this.#config
+    refreshModelRegistry(supabaseUrl, supabasePublishableKey, accessToken).catch((error) => {
+      log.warn('Model registry refresh failed on init', getAiErrorDiagnostics(error))
+    })
   }
 
-  start(): void {
-    this.#running = true
+  get #derivedQueues() {
+    return [this.#embeddings, this.#images, this.#enrichments]
   }
 
-  async stop(): Promise<void> {
-    this.#running = false
+  get #isReady(): boolean {
+    return this.#isRunning && this.#userId !== null && this.#accessToken !== null
   }
 
-  updateAccessToken(_accessToken: string): void {}
+  updateAccessToken(accessToken: string): void {
+    this.#accessToken = accessToken
+    for (const queue of this.#derivedQueues) queue.updateAccessToken(accessToken)
+  }
 
   getUserId(): string | null {
     return this.#userId
   }
 
   getIsRunning(): boolean {
-    return this.#running
+    return this.#isRunning
   }
 
-  getActiveJobCount(): number {
-    return 0
+  // ---- what wakes it
+
+  start(): void {
+    if (this.#isRunning) return
+    this.#isRunning = true
+    const followAvailability = () => {
+      notifyAnalysisSchedulingChanged()
+      if (canUseAI()) void this.#admit()
+      else this.#pause()
+    }
+    this.#subscriptions = [
+      onAppStateChanged(followAvailability),
+      analysisRequestPolicy.onChanged(followAvailability),
+      aiWorkCoordinator.onChanged(() => this.#queue.advance()),
+      onFinishedEntriesArrived((entryIds) => this.scheduleFinishedEntries(entryIds)),
+      onSyncCompleted(() => void this.#admit()),
+    ]
+    for (const queue of this.#derivedQueues) queue.start()
+    void this.#admit()
   }
 
-  getAuxiliaryJobCount(): number {
-    return 0
+  /** What is under way is found again at the next start. */
+  async stop(): Promise<void> {
+    if (!this.#isRunning) return
+    this.#isRunning = false
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    this.#subscriptions = []
+    this.#embeddings.stop()
+    await Promise.all([this.#queue.stop(), this.#images.stop(), this.#enrichments.stop()])
   }
 
-  hasScheduledAnalysisWork(): boolean {
-    return false
+  #pause() {
+    if (this.#queue.hasWork) log.warn('Analysis paused; unfinished work remains pending')
+    this.#queue.pause()
   }
 
-  /** Nothing was begun that could pause. */
-  getPauseReason(): AnalysisPauseReason | null {
-    return null
+  // ---- what is analysed
+
+  /** However often it is asked for while one attempt runs, one more follows. */
+  readonly #admit = singleFlight(async () => {
+    try {
+      await this.#beginWithWhatWaits()
+    } catch (error) {
+      log.warn('Analysis admission failed', getAiErrorDiagnostics(error))
+    }
+  })
+
+  async #beginWithWhatWaits(): Promise<void> {
+    const mayBegin = () => this.#isReady && !this.#queue.isActive && canUseAI()
+    if (!mayBegin()) return
+    const isSynced = (await getSyncManager()?.ensureSyncedBeforeAnalysis()) ?? true
+    if (!isSynced) log.warn('Skipping AI analysis: initial sync did not complete')
+    if (!isSynced || !mayBegin()) return
+    this.#queue.refreshProfiles()
+    const waiting = getPendingAutoAnalysisEntries()
+    if (waiting.length > 0) this.#queue.begin(waiting)
   }
 
   scheduleFinishedEntry(entryId: string): { scheduled: boolean; queued: boolean } {
     return this.scheduleFinishedEntries([entryId])
   }
 
-  scheduleFinishedEntries(_entryIds: string[]): { scheduled: boolean; queued: boolean } {
+  /** `queued` says that other work comes first. */
+  scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
+    const mayRun = this.#isReady && canUseAI()
+    const added = mayRun ? [...new Set(entryIds)].filter((entryId) => this.#enqueue(entryId)) : []
     notifyAnalysisSchedulingChanged()
-    return { scheduled: false, queued: false }
+    if (added.length === 0) return { scheduled: false, queued: false }
+    const queued = this.#queue.jobCount > 0 || added.some((entryId) => this.#queue.positionOf(entryId) > 0)
+    if (this.#queue.isActive) this.#queue.advance()
+    else void this.#admit()
+    return { scheduled: true, queued }
   }
 
-  cancelEntry(_entryId: string): { cancelled: boolean; wasRunning: boolean } {
+  /** Only a day that waits for its analysis is added. */
+  #enqueue(entryId: string): boolean {
+    const entryDate = getEntryDateById(entryId)
+    if (!entryDate) return false
+    const info = getEntrySchedulingInfo(entryDate)
+    const isWaiting = info.analysisStatus !== 'done' && info.analysisStatus !== 'failed'
+    return info.entryId === entryId && info.isFinished && isWaiting && this.#queue.add({ entryId, entryDate })
+  }
+
+  /** The entry was reopened or deleted, with all that was made of it. */
+  cancelEntry(entryId: string): { cancelled: boolean; wasRunning: boolean } {
+    const { wasQueued, wasLinking } = this.#queue.remove(entryId)
     notifyAnalysisSchedulingChanged()
-    return { cancelled: false, wasRunning: false }
+    if (wasQueued) log.info('Entry analysis cancelled')
+    return { cancelled: wasQueued, wasRunning: wasLinking }
   }
 
-  retryEntry(_entryId: string): { success: boolean; queued: boolean; error?: string } {
-    const error = 'Analysis is unavailable right now. Please try again when services are available.'
-    return { success: false, queued: false, error }
+  /** Keeps what is stored of the entry, and goes on from there. */
+  retryEntry(entryId: string): { success: boolean; queued: boolean; error?: string } {
+    const refuse = (error: string) => ({ success: false, queued: false, error })
+    if (!this.#isReady) return refuse('Analysis is not ready yet. Please try again.')
+    const { appState, capabilities } = getAppState()
+    if (appState !== 'APP_UNLOCKED' || !capabilities.canUseAI) return refuse(UNAVAILABLE)
+    const entryDate = getEntryDateById(entryId)
+    const info = entryDate && getEntrySchedulingInfo(entryDate)
+    if (!info || info.entryId !== entryId || !info.isFinished || info.analysisStatus !== 'failed') {
+      return refuse('Only a failed analysis for a finished entry can be retried.')
+    }
+    forgetAnalysisFailure(entryId)
+    if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
+    if ((this.#queue.phaseOf(entryId) ?? 'done') !== 'done') return { success: true, queued: true }
+    const { scheduled, queued } = this.scheduleFinishedEntry(entryId)
+    return scheduled ? { success: true, queued } : refuse('Could not queue this analysis. Please try again.')
   }
 
-  retryPending(): void {}
-
-  getEntrySchedulingStatuses(dayKeys: unknown[]): Record<string, EntrySchedulingStatus> {
-    const days = dayKeys.filter((day) => typeof day === 'string').map((day) => day.trim())
-    return Object.fromEntries(days.filter(Boolean).map((day) => [day, schedulingStatus(day)]))
+  /** Ends a pause of all background work. */
+  retryPending(): void {
+    analysisRequestPolicy.resume()
+    void this.#admit()
   }
-}
 
-function schedulingStatus(day: string): EntrySchedulingStatus {
-  if (!getActiveUserId()) return { kind: 'no_entry' }
-  const { entryId, isFinished, analysisStatus } = getEntrySchedulingInfo(day)
-  if (!entryId) return { kind: 'no_entry' }
-  if (analysisStatus === 'done') return { kind: 'done' }
-  return isFinished ? { kind: 'unavailable', reason: 'service_unavailable' } : { kind: 'unfinished', entryId }
+  // ---- where it stands
+
+  /** Of the queue. While there are any, leaving the program is worth a question. */
+  getActiveJobCount(): number {
+    return this.#queue.jobCount
+  }
+
+  /** What refines finished analyses. */
+  getAuxiliaryJobCount(): number {
+    return this.#images.getActiveJobCount() + this.#enrichments.getActiveJobCount()
+  }
+
+  hasScheduledAnalysisWork(): boolean {
+    return this.#queue.hasWork
+  }
+
+  getPauseReason(): AnalysisPauseReason | null {
+    const { appState, availabilityReason } = getAppState()
+    if (appState === 'APP_LOCKED') return 'locked'
+    if (appState === 'APP_UNLOCKED_NEEDS_REAUTH') return 'reauthentication'
+    if (availabilityReason !== 'ok') return availabilityReason
+    return analysisRequestPolicy.reason ?? (analysisRequestPolicy.rateLimited ? 'rate_limited' : null)
+  }
+
+  /** By the days as they were asked for, without blanks around them. */
+  getEntrySchedulingStatuses(dayKeys: unknown[]): Record<DayKey, EntrySchedulingStatus> {
+    const days = dayKeys.flatMap((day) => (typeof day === 'string' && day.trim()) || [])
+    if (this.#userId === null) return Object.fromEntries(days.map((day) => [day, { kind: 'no_entry' }]))
+    const infoOf = getEntrySchedulingInfos(days)
+    const pauseReason = this.getPauseReason()
+    return Object.fromEntries(days.map((day) => [day, this.#statusOf(infoOf(day), pauseReason)]))
+  }
+
+  #statusOf(info: EntrySchedulingInfo, pauseReason: AnalysisPauseReason | null): EntrySchedulingStatus {
+    const { entryId, isFinished, analysisStatus, pendingCountBefore } = info
+    if (!entryId) return { kind: 'no_entry' }
+    if (isFinished && analysisStatus !== 'done' && pauseReason) return { kind: 'unavailable', reason: pauseReason }
+    const phase = this.#queue.phaseOf(entryId)
+    if (phase === 'extracting' || phase === 'linking') return { kind: 'running' }
+    if (phase === 'waiting' || phase === 'ready') return { kind: 'queued', position: this.#queue.positionOf(entryId) }
+    if (analysisStatus === 'done' || analysisStatus === 'failed' || analysisStatus === 'running') {
+      return { kind: analysisStatus }
+    }
+    const { availabilityReason } = getAppState()
+    if (availabilityReason !== 'ok') return { kind: 'unavailable', reason: availabilityReason }
+    return isFinished ? { kind: 'queued', position: pendingCountBefore } : { kind: 'unfinished', entryId }
+  }
 }
 
 let manager: AnalysisManager | null = null
 
-export function initAnalysisManager(_config: AiWorkConfig): AnalysisManager {
+export function initAnalysisManager(config: AiWorkConfig): AnalysisManager {
   void shutdownAnalysisManager()
-  manager = new AnalysisManager()
+  manager = new AnalysisManager(config)
   return manager
 }
 

@@ -88,7 +88,7 @@ test('an update of the journal that can wait no longer blocks it: once put off, 
   unlock()
   setServiceStatus(offline)
   setServiceStatus(online)
-  const off = { ...ALL, canUseSync: false, canUseAI: false }
+  const off = { ...ALL, canUseSync: false }
   expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', capabilities: off })
   clearDEK()
   unlock()

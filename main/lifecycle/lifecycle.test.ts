@@ -29,7 +29,7 @@ vi.mock('../sync/sync-manager.ts', () => {
     updateAccessToken: (token: string) => note('sync token', token),
     stop: () => {},
   }
-  return { getSyncManager: () => manager }
+  return { getSyncManager: () => manager, onSyncCompleted: () => () => {} }
 })
 
 const account = { user_id: 'ann', email: 'ann@example.org', wrapped_dek: 'w', salt: 's' }

@@ -68,12 +68,13 @@ async function startWhatMayRun(): Promise<void> {
     return
   }
   const [sync, analysis, synthesis] = [getSyncManager(), getAnalysisManager(), getSynthesisManager()]
-  if (!sync || !analysis || !synthesis) {
+  if (!analysis || !synthesis) {
     log.warn('Workers waiting: manager singletons not ready')
     return
   }
 
-  if (syncInitializedUserId !== user.id) {
+  // Until there is sync, nothing waits for it.
+  if (sync && syncInitializedUserId !== user.id) {
     sync.initialize(user.id, accessToken)
     syncInitializedUserId = user.id
   }

@@ -15,6 +15,8 @@ export interface SyncManager {
   updateAccessToken(accessToken: string): void
   /** After every committed local write. */
   onLocalChange(): void
+  /** Whether what other devices wrote is known by now; waits for a cycle when there was none yet. */
+  ensureSyncedBeforeAnalysis(): Promise<boolean>
   /** Sync holds back while the user writes. */
   notifyWritingActivity(source: string): void
   forceSync(): Promise<SyncResult>

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import { InvalidMomentRangesError, prepareMomentSource } from './moment-source.ts'
+
+const texts = (markdown: string) =>
+  prepareMomentSource(markdown)
+    .numbered.split('\n')
+    .filter(Boolean)
+    .map((line) => JSON.parse(line).text)
+
+const passages = (markdown: string, ...moments: [number, number][][]) => {
+  const ranges = moments.map((some) => ({ source_ranges: some.map(([first, last]) => ({ first, last })) }))
+  return prepareMomentSource(markdown)
+    .assemble(ranges)
+    .map(({ description }) => description)
+}
+
+test.each([
+  ['sentences', 'Up at six. Ana drove!\\\nWe sang.', ['Up at six.', 'Ana drove!', 'We sang.']],
+  ['a list with its marks', '* Bread\n* Milk\n  * Oat', ['* Bread', '* Milk\n  * Oat']],
+  ['no half links', 'See [A. B](https://a.b) and `c. d`. Then', ['See [A. B](https://a.b) and `c. d`.', 'Then']],
+  ['a full stop within bold words', 'He **left. Ana stayed.** Fine.', ['He **left.', 'Ana stayed.**', 'Fine.']],
+  ['HTML as a whole', 'One. <b>Two.</b> Three.', ['One. <b>Two.</b> Three.']],
+  ['no backslash of a line break', 'Today:\\\n- ran\\\n- slept', ['Today:', '- ran', '- slept']],
+  ['a backslash that was written', 'On C:\\\n\nThen', ['On C:\\', 'Then']],
+  ['nothing', ' \n', []],
+])('a page gives %s', (_case, markdown, units) => {
+  expect(texts(markdown)).toEqual(units)
+})
+
+test('an empty line is shown where the page has one', () => {
+  expect(prepareMomentSource('One. Two.\r\n\r\nThree.').numbered).toBe(
+    '{"id":1,"text":"One."}\n{"id":2,"text":"Two."}\n\n{"id":3,"text":"Three."}',
+  )
+})
+
+test('each moment gets the very words, as they looked', () => {
+  expect(
+    passages(
+      'One.  Two.\n\nThree. Four.',
+      [
+        [1, 2],
+        [3, 3],
+      ],
+      [[4, 4]],
+    ),
+  ).toEqual(['One.  Two.\n\nThree.', 'Four.'])
+  expect(
+    passages(
+      'One. Two. Three.',
+      [
+        [3, 3],
+        [1, 1],
+      ],
+      [[2, 2]],
+    ),
+  ).toEqual(['One.\n\nThree.', 'Two.'])
+  expect(passages('He **left. Ana _stayed. So_ did I.**', [[1, 1]], [[2, 2]], [[3, 3]])).toEqual([
+    'He **left.**',
+    '**Ana _stayed._**',
+    '**_So_ did I.**',
+  ])
+  expect(passages('[Here][a]. There.\n\n[a]: https://a.b', [[1, 1]], [[2, 3]])[0]).toBe(
+    '[Here][a].\n\n[a]: https://a.b',
+  )
+  expect(passages('Today:\\\n- ran', [[1, 2]])).toEqual(['Today:\n\n- ran'])
+})
+
+test.each([
+  [
+    'a number twice',
+    [
+      [1, 2],
+      [2, 3],
+    ],
+    'Source ID 2 was assigned more than once',
+  ],
+  ['a number that is not there', [[1, 4]], 'Invalid range 1–4; valid IDs are 1–3'],
+  ['a range from its end', [[2, 1]], 'Invalid range 2–1; valid IDs are 1–3'],
+  ['numbers left out', [[2, 2]], 'Unassigned source IDs: 1, 3'],
+] as [string, [number, number][], string][])('%s is refused', (_case, ranges, message) => {
+  expect(() => passages('One. Two. Three.', ranges)).toThrow(new InvalidMomentRangesError(message))
+})
+
+test('only a first answer may find no moment at all', () => {
+  const { assemble } = prepareMomentSource('One.')
+  expect(assemble([])).toEqual([])
+  expect(() => assemble([], false)).toThrow('Unassigned source IDs: 1')
+})

@@ -1,0 +1,274 @@
+/**
+ * A model cuts an entry into moments, but never writes a word of them: the text is numbered sentence by sentence, the model
+ * says which numbers belong to which moment, and each moment gets exactly those passages of the writer's own text.
+ */
+import type { Nodes, RootContent } from 'mdast'
+import { fromMarkdown } from 'mdast-util-from-markdown'
+import { gfmStrikethroughFromMarkdown } from 'mdast-util-gfm-strikethrough'
+import { gfmStrikethrough } from 'micromark-extension-gfm-strikethrough'
+
+/** Offsets into the text; the end is the first that no longer belongs to it. */
+interface Span {
+  start: number
+  end: number
+}
+
+/** Bold, italic or struck through. */
+interface StyleSpan extends Span {
+  marker: string
+}
+
+interface Reference extends Span {
+  identifier: string
+}
+
+export interface SourceRange {
+  first: number
+  last: number
+}
+
+/** The model left out or repeated a number, or named one that is not there. It is told so, and may try once more. */
+export class InvalidMomentRangesError extends Error {
+  override name = 'InvalidMomentRangesError'
+}
+
+export interface MomentSource {
+  /** One line of JSON a unit, with an empty line where the text has one. Empty for a text without words. */
+  numbered: string
+  /**
+   * Gives each moment its part of the text. Fails unless every unit belongs to exactly one of them; only a first answer may
+   * say that there are no moments at all.
+   */
+  assemble<Moment extends { source_ranges: SourceRange[] }>(
+    moments: Moment[],
+    allowEmpty?: boolean,
+  ): (Moment & { description: string })[]
+}
+
+export function prepareMomentSource(markdown: string): MomentSource {
+  const page = readPage(markdown)
+  const units = page.units
+  return {
+    numbered: units.map((unit) => numberedLine(markdown, units, unit)).join('\n'),
+    assemble: (moments, allowEmpty = true) => {
+      if (allowEmpty && moments.length === 0) return []
+      const assigned = new Set<number>()
+      const assembled = moments.map((moment) => {
+        const spans = joinRanges(units, moment.source_ranges, assigned)
+        return { ...moment, description: renderPassages(markdown, page, spans) }
+      })
+      const missing = units.map(({ id }) => id).filter((id) => !assigned.has(id))
+      if (missing.length > 0) throw new InvalidMomentRangesError(`Unassigned source IDs: ${missing.join(', ')}`)
+      return assembled
+    },
+  }
+}
+
+function numberedLine(markdown: string, units: Unit[], { id, start, end }: Unit): string {
+  const line = JSON.stringify({ id, text: markdown.slice(start, end) })
+  const before = units[id - 2]
+  const isApart = before && /\n[ \t]*\n/.test(markdown.slice(before.end, start).replace(/\r\n?/g, '\n'))
+  return isApart ? `\n${line}` : line
+}
+
+/** Neighbouring units come back with what stands between them. */
+function joinRanges(units: Unit[], ranges: SourceRange[], assigned: Set<number>): Span[] {
+  const spans: Span[] = []
+  let previousId = Number.NaN
+  for (const { first, last } of ranges.toSorted((one, other) => one.first - other.first)) {
+    if (first > last || last > units.length) {
+      throw new InvalidMomentRangesError(`Invalid range ${first}–${last}; valid IDs are 1–${units.length}`)
+    }
+    for (const { start, end, id, standsAlone } of units.slice(first - 1, last)) {
+      if (assigned.has(id)) throw new InvalidMomentRangesError(`Source ID ${id} was assigned more than once`)
+      assigned.add(id)
+      const previous = spans.at(-1)
+      if (previous && previousId + 1 === id && !standsAlone) previous.end = end
+      else spans.push({ start, end })
+      previousId = id
+    }
+  }
+  return spans
+}
+
+/** A passage cut out of bold words is bold by itself, and a link finds its address. */
+function renderPassages(markdown: string, { styles, references, definitions }: Page, spans: Span[]): string {
+  const passages = spans.map(({ start, end }) => {
+    const opening = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
+    const closing = styles.filter((style) => style.start + style.marker.length <= end && end < style.end && start < end)
+    const marks = (some: StyleSpan[]) => some.map(({ marker }) => marker).join('')
+    return marks(opening) + markdown.slice(start, end) + marks(closing.toReversed())
+  })
+  const isWithin = (inner: Span, outer: Span) => outer.start <= inner.start && inner.end <= outer.end
+  const identifiers = references.filter((reference) => spans.some((span) => isWithin(reference, span)))
+  for (const identifier of new Set(identifiers.map((reference) => reference.identifier))) {
+    const definition = definitions.get(identifier)
+    if (definition && !spans.some((span) => span.start < definition.end && definition.start < span.end)) {
+      passages.push(markdown.slice(definition.start, definition.end))
+    }
+  }
+  return passages.join('\n\n')
+}
+
+/** What can be given to a moment: a sentence of a paragraph, an item of a list, or any other block as a whole. */
+interface Unit extends Span {
+  /** From 1. */
+  id: number
+  /** What parts it from the unit before may not be shown. */
+  standsAlone: boolean
+}
+
+interface Page {
+  units: Unit[]
+  styles: StyleSpan[]
+  references: Reference[]
+  /** The first for each identifier. */
+  definitions: Map<string, Span>
+}
+
+function readPage(markdown: string): Page {
+  const page: Page = { units: [], styles: [], references: [], definitions: new Map() }
+  const spans: Span[] = []
+  const { children } = fromMarkdown(markdown, {
+    extensions: [gfmStrikethrough()],
+    mdastExtensions: [gfmStrikethroughFromMarkdown()],
+  })
+  for (const block of children) {
+    const inline = collectInline(markdown, block, page)
+    if (block.type === 'list') {
+      // With its line's start, so that it keeps its marker and its place among other items.
+      for (const item of block.children)
+        spans.push({ ...spanOf(item), start: startOfLine(markdown, spanOf(item).start) })
+    } else if (block.type === 'paragraph') spans.push(...cutIntoSentences(markdown, spanOf(block), inline))
+    else spans.push(spanOf(block))
+  }
+  page.units = toUnits(markdown, addWhatIsLeft(markdown, spans))
+  return page
+}
+
+interface InlineSpans {
+  styles: StyleSpan[]
+  /** No unit may end inside. */
+  atomic: Span[]
+  /** Line breaks that were written as such. */
+  breaks: Span[]
+}
+
+function collectInline(markdown: string, block: RootContent, page: Page): InlineSpans {
+  const inline: InlineSpans = { styles: [], atomic: [], breaks: [] }
+  const visit = (node: Nodes) => {
+    const span = spanOf(node)
+    const source = () => markdown.slice(span.start, span.end)
+    switch (node.type) {
+      case 'strong':
+        inline.styles.push({ ...span, marker: source().slice(0, 2) })
+        break
+      case 'emphasis':
+        inline.styles.push({ ...span, marker: source().slice(0, 1) })
+        break
+      case 'delete':
+        inline.styles.push({ ...span, marker: source().startsWith('~~') ? '~~' : '~' })
+        break
+      case 'linkReference':
+      case 'imageReference':
+        page.references.push({ ...span, identifier: node.identifier })
+        inline.atomic.push(span)
+        break
+      case 'link':
+      case 'image':
+      case 'inlineCode':
+        inline.atomic.push(span)
+        break
+      case 'html':
+        inline.atomic.push(spanOf(block))
+        break
+      case 'break':
+        inline.breaks.push(span)
+        break
+      case 'definition':
+        if (!page.definitions.has(node.identifier)) page.definitions.set(node.identifier, span)
+    }
+    if ('children' in node) for (const child of node.children) visit(child)
+  }
+  visit(block)
+  page.styles.push(...inline.styles)
+  return inline
+}
+
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'sentence' })
+
+function cutIntoSentences(markdown: string, paragraph: Span, { styles, atomic, breaks }: InlineSpans): Span[] {
+  const units: Span[] = []
+  const text = markdown.slice(paragraph.start, paragraph.end)
+  let cursor = paragraph.start
+  for (const { segment, index } of segmenter.segment(text)) {
+    const segmentStart = paragraph.start + index
+    let end = segmentStart + segment.trimEnd().length
+    // The backslash of a line break belongs to no sentence: alone at the end of a passage it would be seen.
+    const lineBreak = breaks.find((one) => one.start < end && end <= one.end)
+    if (lineBreak) end = segmentStart + markdown.slice(segmentStart, lineBreak.start).trimEnd().length
+    if (end <= cursor) continue
+    for (const { end: styleEnd, marker } of styles.toReversed()) {
+      if (styleEnd - marker.length <= end && end < styleEnd) end = styleEnd
+    }
+    if (atomic.some((span) => span.start < end && end < span.end)) continue
+    const start = startOfWords(markdown, cursor, end, breaks)
+    if (start === end) continue
+    units.push({ start, end })
+    cursor = end
+  }
+  return units
+}
+
+/** The first offset that is neither blank nor part of a line break. */
+function startOfWords(markdown: string, from: number, end: number, breaks: Span[]): number {
+  let start = from
+  while (start < end) {
+    const lineBreak = breaks.find((one) => one.start <= start && start < one.end)
+    if (lineBreak) start = lineBreak.end
+    else if (/\s/.test(markdown.charAt(start))) start++
+    else break
+  }
+  return Math.min(start, end)
+}
+
+/** Whatever the rules above passed over is still the writer's text. */
+function addWhatIsLeft(markdown: string, units: Span[]): Span[] {
+  const complete: Span[] = []
+  let cursor = 0
+  for (const unit of [...units, { start: markdown.length, end: markdown.length }]) {
+    const left = markdown.slice(cursor, unit.start)
+    if (/[^\s\\]/.test(left)) {
+      complete.push({ start: cursor + left.length - left.trimStart().length, end: cursor + left.trimEnd().length })
+    }
+    if (unit.start < unit.end) complete.push(unit)
+    cursor = Math.max(cursor, unit.end)
+  }
+  return complete
+}
+
+/**
+ * A line break of the editor ends in a backslash. Where the next line begins a list or a heading, that is no break any
+ * more, and would be seen.
+ */
+function toUnits(markdown: string, spans: Span[]): Unit[] {
+  const units: Unit[] = []
+  let standsAlone = false
+  for (const { start, end } of spans) {
+    const hasStrayBreak = markdown.charAt(end - 1) === '\\' && /^\r?\n[ \t]*[^\s]/.test(markdown.slice(end, end + 200))
+    const shownEnd = hasStrayBreak ? end - 1 : end
+    if (shownEnd > start) units.push({ start, end: shownEnd, id: units.length + 1, standsAlone })
+    standsAlone = hasStrayBreak
+  }
+  return units
+}
+
+function startOfLine(markdown: string, offset: number): number {
+  let start = offset
+  while (start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))) start--
+  return start
+}
+
+function spanOf({ position }: Nodes): Span {
+  return { start: position?.start.offset ?? 0, end: position?.end.offset ?? 0 }
+}
