@@ -6,6 +6,7 @@ import { evaluateDecisions } from '#services/ai/decisions.ts'
 import { fitTinfoilRequestBody } from '#services/ai/request-budget.ts'
 import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from '#services/ai/transport.ts'
 import { configureLogger } from '#services/logging/logger.ts'
+import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { type Figure, median, time } from './figures.ts'
 
 const ANSWERED_AT_ONCE = 'Only the way there and back counts.'
@@ -65,17 +66,25 @@ async function asking(proxyUrl: string): Promise<Figure[]> {
   return figures
 }
 
+/** Does a moment speak of these threads? The longest request that analysis makes, and the one it makes most often. */
 async function judging(proxyUrl: string): Promise<Figure[]> {
-  const moment = { name: 'A walk', summary: 'You walked along the river.', content: text(1e5) }
-  const questions = Array.from({ length: 64 }, (_, index) => ({
-    name: index === 0 ? 'significance' : `emotion_${index}`,
-    type: 'predicate' as const,
-    instructions: 'Does the moment show it?',
+  const existing_threads = Array.from({ length: 64 }, (_, index) => ({
+    id: `thread-${index}`,
+    name: `Friend ${index}`,
+    type: 'RELATIONSHIP',
+    summary: text(1600),
   }))
-  const options = { model: 'decision-small', accessToken: 'any', proxyUrl } as const
+  const moment = { name: 'A walk', summary: 'You walked along the river.', description: text(2000) }
+  const input = JSON.stringify({ thread_identity_rules: THREAD_IDENTITY_GUIDANCE, existing_threads, moment })
+  const questions = existing_threads.map(({ id }, index) => ({
+    name: `T${index + 1}`,
+    type: 'predicate' as const,
+    instructions: `Does the moment refer to the thread ${id}?`,
+  }))
   const runs: number[] = []
-  for (let run = 0; run < 5; run += 1) {
-    runs.push((await watched(() => evaluateDecisions(JSON.stringify(moment), questions, options))).ms)
+  for (let run = 0; run < 15; run += 1) {
+    const options = { model: 'decision-small', accessToken: 'any', proxyUrl } as const
+    runs.push((await watched(() => evaluateDecisions(input, questions, options))).ms)
   }
   return [{ what: '64 questions about a full input', ms: median(runs), budget: 50 }]
 }

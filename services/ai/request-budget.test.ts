@@ -50,6 +50,20 @@ test('the longest text goes first, and instructions stay whole', () => {
   expect(fitted.messages).toEqual(messages)
 })
 
+test.each([
+  ['one long message', 1],
+  ['thousands of messages', 4000],
+])('a chat of 2 MB in %s is cut within three seconds, and half an emoji costs no text', (_case, count) => {
+  const system = { role: 'system', content: words(100) }
+  const chat = Array.from({ length: count }, () => ({ role: 'user', content: `I \ud83d am ${words(40_000 / count)}` }))
+  const startedAt = performance.now()
+  const { messages } = fit('v1/chat/completions', 'kimi-k3-1-pro', { messages: [system, ...chat] })
+  expect(performance.now() - startedAt).toBeLessThan(3000)
+  expect(messages[0]).toEqual(system)
+  expect(messages.at(-1).content).toMatch(/^I . am The cello lesson went rather well/)
+  expect(countChatRequestTokens({ messages })).toBeGreaterThan(200_000)
+})
+
 test('images go when no other text is left, the last first, and then instructions', () => {
   const images = Array.from({ length: 10 }, (_, index) => image(String(index)))
   const messages = [
