@@ -12,6 +12,8 @@ import {
   readMoments,
 } from '#main/db-ops/moment-ranking.ts'
 import { loadMomentVectors } from '#main/db-ops/moment-vectors.ts'
+import { searchJournal } from '#main/search/search.ts'
+import type { SearchOptions } from '#shared/search.ts'
 import { type Figure, median, time } from './figures.ts'
 
 const BACKGROUND_TURN = 50
@@ -20,10 +22,28 @@ const never = new AbortController().signal
 export async function figures(): Promise<Figure[]> {
   const close = openTenYearJournal()
   try {
-    return [...(await findMoments()), ...(await embedMoments())]
+    return [...(await searchAll()), ...(await findMoments()), ...(await embedMoments())]
   } finally {
     close()
   }
+}
+
+async function searchAll(): Promise<Figure[]> {
+  const searches: [what: string, options: SearchOptions, budget: number][] = [
+    ['recent items', { term: '' }, 5],
+    ['recent conversations', { term: '', type: 'reflections' }, 5],
+    ['a name', { term: 'Jonas' }, 50],
+    ['a name, newest first', { term: 'Jonas', sort: 'newest' }, 50],
+    ['common words, newest first', { term: 'an old friend', sort: 'newest' }, 150],
+    ['a word that only days could have', { term: 'xylophone' }, 100],
+  ]
+  const figures = []
+  for (const [what, options, budget] of searches) {
+    const times = []
+    for (let run = 0; run < 9; run++) times.push((await longestTurn(() => searchJournal(options))).all)
+    figures.push({ what: `search: ${what}`, ms: median(times), budget })
+  }
+  return figures
 }
 
 async function findMoments(): Promise<Figure[]> {

@@ -1,14 +1,18 @@
-/** The beginning of a text, at most so many UTF-16 units long. No cut leaves half an emoji. */
-export function cutText(text: string, length: number): string {
-  const isHalved = length > 0 && isFirstHalf(text.charCodeAt(length - 1)) && isSecondHalf(text.charCodeAt(length))
-  return text.slice(0, isHalved ? length - 1 : length)
+/** Pieces of a text by their length in UTF-16 units. No cut leaves half an emoji. */
+export function sliceText(text: string, start: number, end: number): string {
+  return text.slice(wholeBefore(text, start), wholeBefore(text, end))
 }
 
-/** The same with a "…" where something is missing, which counts too. */
+export const cutText = (text: string, length: number) => sliceText(text, 0, length)
+
+/** The beginning of a text, with a "…" where something is missing, which counts too. */
 export function truncate(text: string | null | undefined, length: number): string {
   if (!text || text.length <= length) return text ?? ''
   return `${cutText(text, length - 1).trimEnd()}…`
 }
 
-const isFirstHalf = (unit: number) => unit >= 0xd800 && unit < 0xdc00
-const isSecondHalf = (unit: number) => unit >= 0xdc00 && unit < 0xe000
+function wholeBefore(text: string, at: number): number {
+  const isFirstHalf = at > 0 && (text.charCodeAt(at - 1) & 0xfc00) === 0xd800
+  const isSecondHalf = (text.charCodeAt(at) & 0xfc00) === 0xdc00
+  return isFirstHalf && isSecondHalf ? at - 1 : at
+}

@@ -22,6 +22,9 @@ export const SPEED_INDEXES: readonly string[] = [
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,
   'create index if not exists speed_chat_messages_chat on chat_messages (chat_id, updated_at, id)',
+  // What is said in reflections, by whom it matters not: a search goes through all of it without touching the texts.
+  `create index if not exists speed_chat_messages_said on chat_messages (chat_id, updated_at, id)
+    where deleted_at is null and message_kind = 'message' and role in ('user', 'assistant')`,
   // A push claims rows in the order of this index, and so it becomes the order of a conversation on the backend:
   // these columns, in this order, and no others.
   ...SYNCED_TABLES.map(

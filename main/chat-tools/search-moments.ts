@@ -11,7 +11,7 @@ import {
   rankMomentsByFts,
   readMoments,
 } from '../db-ops/moment-ranking.ts'
-import type { MomentSearchScope } from '../db-ops/moment-search.ts'
+import { getMomentSearchScopeCoverage, type MomentSearchScope } from '../db-ops/moment-search.ts'
 import { loadMomentVectors } from '../db-ops/moment-vectors.ts'
 import type { JournalToolContext } from './run-tool.ts'
 
@@ -60,6 +60,7 @@ export async function searchMomentsByQuery(
 
   // The request comes first: what is ranked afterwards is then the journal of one moment.
   const vector = context && (await attempt('semantic', () => embedQuery(query, context)))
+  const { totalCount: scopeCount, ...available } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)
   const semantic = vector && (await attempt('semantic', () => rankMomentsByEmbedding(vector, moments)))
   await nextTurn()
@@ -73,11 +74,10 @@ export async function searchMomentsByQuery(
     retrieval: lexical && semantic ? 'hybrid' : lexical ? 'fts' : 'semantic',
     moments: readMoments(page),
     candidateCount: ranking.length,
-    scopeCount: moments.rowIds.length,
+    scopeCount,
     embeddingSearchableCount: semantic?.length ?? 0,
     lexicalMatchCount: lexical?.length ?? 0,
-    availableFrom: moments.availableFrom,
-    availableTo: moments.availableTo,
+    ...available,
   }
 }
 

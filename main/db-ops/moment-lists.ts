@@ -15,7 +15,12 @@ import type {
 } from '#shared/moments.ts'
 import { db } from '../db/connection.ts'
 import type { FoundMoment } from './moment-ranking.ts'
-import { buildScopeSql, type MomentSearchScope } from './moment-search.ts'
+import {
+  buildScopeSql,
+  getMomentSearchScopeCoverage,
+  type MomentSearchCoverage,
+  type MomentSearchScope,
+} from './moment-search.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 import { AFTER_CURSOR, pageSize, parseDateIdCursor, sliceAndBuildCursor } from './pagination.ts'
 
@@ -95,13 +100,8 @@ export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
     .all(JSON.stringify(ids))
 }
 
-export interface FoundMoments {
-  moments: FoundMoment[]
-  /** Of the whole scope, not only of this page. */
-  totalCount: number
-  availableFrom: DayKey | null
-  availableTo: DayKey | null
-}
+/** A page, with what there is of the whole scope. */
+export type FoundMoments = MomentSearchCoverage & { moments: FoundMoment[] }
 
 /** The moments of some days, of a thread, or of both, for whoever reads them page by page. */
 export function findMoments({
@@ -116,10 +116,5 @@ export function findMoments({
       select id, entry_id, name, summary, date from moments where ${buildScopeSql(scope)}
       order by date ${direction}, id ${direction} limit @limit offset @offset`)
     .all({ ...scope, limit, offset })
-  const coverage = db()
-    .prepare<MomentSearchScope, Omit<FoundMoments, 'moments'>>(`
-      select count(*) as totalCount, min(date) as availableFrom, max(date) as availableTo
-      from moments where ${buildScopeSql(scope)}`)
-    .get(scope) as Omit<FoundMoments, 'moments'>
-  return { moments, ...coverage }
+  return { moments, ...getMomentSearchScopeCoverage(scope) }
 }

@@ -42,10 +42,6 @@ test('by words, the name counts most, and of equal matches the newer day', () =>
   expect(find('caf', { threadId: thread })).toEqual(['Evening'])
   expect(find('by the', { toDate: '2026-01-01' })).toEqual(['Evening'])
   expect(find('" OR x* -( a')).toEqual([])
-  expect(getSearchedMoments({ fromDate: '2026-01-02' })).toMatchObject({
-    availableFrom: '2026-01-02',
-    availableTo: '2026-01-04',
-  })
 })
 
 /** A vector of unit length between two directions. */

@@ -5,7 +5,6 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
-import type { DayKey } from '#shared/day-key.ts'
 import { db } from '../db/connection.ts'
 import { buildMomentFtsMatchQuery, buildScopeSql, type MomentSearchScope } from './moment-search.ts'
 import { loadMomentVectors, scoreMoments, scoreMomentsExactly } from './moment-vectors.ts'
@@ -13,30 +12,26 @@ import { loadMomentVectors, scoreMoments, scoreMomentsExactly } from './moment-v
 /** Moments by their place in the scope, best first. */
 export type MomentRanking = Int32Array
 
-/** Newest first. Where two moments match equally well, the one that stands first here comes first. */
+/** In the order of their days. Where two moments match equally well, the one that stands first here comes first. */
 export interface SearchedMoments {
   rowIds: number[]
   /** By row id; -1 outside of the scope. */
   placeOf: Int32Array
-  availableFrom: DayKey | null
-  availableTo: DayKey | null
 }
 
-export function getSearchedMoments(scope: MomentSearchScope): SearchedMoments {
-  const where = `from moments where ${buildScopeSql(scope)}`
+export function getSearchedMoments(
+  scope: MomentSearchScope,
+  order: 'recent' | 'chronological' = 'recent',
+): SearchedMoments {
   const rowIds = db()
-    .prepare<MomentSearchScope, number>(`select rowid ${where} order by date desc, id`)
+    .prepare<MomentSearchScope, number>(`
+      select rowid from moments where ${buildScopeSql(scope)}
+      order by date ${order === 'recent' ? 'desc' : 'asc'}, id`)
     .pluck()
     .all(scope)
   const placeOf = new Int32Array(rowIds.reduce((most, rowId) => Math.max(most, rowId), 0) + 1).fill(-1)
   for (const [place, rowId] of rowIds.entries()) placeOf[rowId] = place
-  const dateOf = db().prepare<[number | undefined], DayKey>('select date from moments where rowid = ?').pluck()
-  return {
-    rowIds,
-    placeOf,
-    availableFrom: dateOf.get(rowIds.at(-1)) ?? null,
-    availableTo: dateOf.get(rowIds[0]) ?? null,
-  }
+  return { rowIds, placeOf }
 }
 
 /** A word in the name weighs more than one in the summary, and that more than one in the text. */

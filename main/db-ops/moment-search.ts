@@ -1,5 +1,7 @@
 /** What the searches of the journal have in common: which words count, and among which moments they are looked for. */
 import type { DayKey } from '#shared/day-key.ts'
+import { MOMENT_THREAD_LINK_ORIGIN } from '#shared/moment-thread-links.ts'
+import { db } from '../db/connection.ts'
 
 /** Words that say nothing about a moment, in the two languages that the index was first made for. */
 const FTS_STOP_WORDS = new Set(
@@ -25,10 +27,20 @@ export function queryTokens(query: string): string[] {
   return [...new Set(telling.length > 0 ? telling : words)]
 }
 
-/** Any moment with a word that begins like one of the query's. Null when the query has no word to look for. */
+/** Any text with a word that begins like one of these. Null without any. */
+export function buildFtsMatchQuery(tokens: string[]): string | null {
+  return tokens.length > 0 ? tokens.map((token) => `"${token}"*`).join(' OR ') : null
+}
+
+/** The words that stand in every link from a moment's text to its threads. */
+const LINK_WORDS = new URL(`${MOMENT_THREAD_LINK_ORIGIN}/?id`).href.match(/[a-z]+/g) ?? []
+
+/** The same for moments. What could begin a word of their links is looked for in names and summaries only. */
 export function buildMomentFtsMatchQuery(query: string): string | null {
   const tokens = queryTokens(query)
-  return tokens.length > 0 ? tokens.map((token) => `"${token}"*`).join(' OR ') : null
+  const isInLinks = (token: string) => LINK_WORDS.some((word) => word.startsWith(token))
+  const match = tokens.map((token) => (isInLinks(token) ? `{name summary} : "${token}"*` : `"${token}"*`))
+  return match.length > 0 ? match.join(' OR ') : null
 }
 
 /** To follow `where`, bound to the scope itself. */
@@ -42,4 +54,19 @@ export function buildScopeSql({ fromDate, toDate, threadId }: MomentSearchScope)
     )
   }
   return conditions.join(' and ')
+}
+
+export interface MomentSearchCoverage {
+  totalCount: number
+  availableFrom: DayKey | null
+  availableTo: DayKey | null
+}
+
+/** All live moments of a scope, found by a query or not. */
+export function getMomentSearchScopeCoverage(scope: MomentSearchScope): MomentSearchCoverage {
+  return db()
+    .prepare<MomentSearchScope, MomentSearchCoverage>(`
+      select count(*) as totalCount, min(date) as availableFrom, max(date) as availableTo
+      from moments where ${buildScopeSql(scope)}`)
+    .get(scope) as MomentSearchCoverage
 }

@@ -1,2 +1,6 @@
-/** Will answer "search:"; until then a window's request is refused by name. */
-export function registerSearchHandlers(): void {}
+import { handle } from '../ipc/requests.ts'
+import { NOTHING_FOUND, searchJournal } from '../search/search.ts'
+
+export function registerSearchHandlers(): void {
+  handle('search:query', { locked: NOTHING_FOUND }, searchJournal)
+}

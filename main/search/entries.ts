@@ -1,0 +1,75 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { DayKey } from '#shared/day-key.ts'
+import { db } from '../db/connection.ts'
+import { containing, inScope, nextHits, RANK, type SearchHit, type SearchRequest } from './request.ts'
+
+/** Days whose whole text is read in one turn of the event loop. */
+const DAYS_A_TURN = 200
+
+/**
+ * The days that are written like the term, and those whose text holds it. No index covers the text of a day, so all of them
+ * are read until there are enough hits, some at a time.
+ */
+export async function findEntries(request: SearchRequest): Promise<SearchHit[]> {
+  const { sort, after, count, known } = request
+  const order = sort === 'oldest' ? 'asc' : 'desc'
+  const scope = inScope('entry_date', request)
+  const days = db()
+    .prepare<object, DayKey>(
+      `select entry_date from entries where deleted_at is null and ${scope} order by entry_date ${order}`,
+    )
+    .pluck()
+    .all(request)
+  const hits: SearchHit[] = []
+  const readsOn = after && (sort !== 'relevance' || after.relevanceRank === RANK.entry)
+  let next = readsOn
+    ? days.findIndex((day) => (order === 'asc' ? day >= after.date.slice(0, 10) : day <= after.date))
+    : 0
+  const isPageFull = (day: DayKey) => {
+    const last = nextHits([...known, ...hits], request)[count - 1]
+    return last && (sort === 'relevance' || (order === 'asc' ? day > last.date : day < last.date))
+  }
+  for (let day = days[next]; day && !isPageFull(day); day = days[next]) {
+    hits.push(...readEntries(request, days.slice(next, next + DAYS_A_TURN)))
+    next += DAYS_A_TURN
+    await nextTurn()
+  }
+  return hits
+}
+
+function readEntries({ term }: SearchRequest, days: DayKey[]): SearchHit[] {
+  const written = asWritten(term)
+  const [from, to] = [days[0], days.at(-1)].sort()
+  return db()
+    .prepare<object, { id: string; date: DayKey; content: string | null }>(`
+      select id, entry_date as date, iif(entry_date like @day escape '\\', null, content) as content from entries
+      where deleted_at is null and entry_date between @from and @to
+        and (entry_date like @day escape '\\' or content like @text escape '\\')`)
+    .all({ from, to, day: containing(term), text: containing(written) })
+    .filter(({ content }) => content === null || standsInText(content, written))
+    .map(({ id, date }) => ({ kind: 'entry', id, date, relevanceRank: RANK.entry, relevanceScore: 0 }))
+}
+
+/** As it stands in the stored blocks. */
+const asWritten = (term: string) => JSON.stringify(term).slice(1, -1)
+
+/**
+ * Most of what is stored of a day is markup. From each hit one looks back for the name of the value that it stands in, which
+ * is far quicker than to read the blocks.
+ */
+function standsInText(content: string, written: string): boolean {
+  const hits = content.matchAll(new RegExp(written.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'gi'))
+  for (const { index } of hits) {
+    let quote = content.lastIndexOf('"', index - 1)
+    while (isEscaped(content, quote)) quote = content.lastIndexOf('"', quote - 1)
+    if (!isEscaped(content, index) && /"(?:text|caption)":$/.test(content.slice(Math.max(0, quote - 10), quote)))
+      return true
+  }
+  return false
+}
+
+function isEscaped(content: string, at: number): boolean {
+  let backslashes = 0
+  while (content[at - 1 - backslashes] === '\\') backslashes++
+  return backslashes % 2 === 1
+}

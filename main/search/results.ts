@@ -1,0 +1,97 @@
+/** What the window shows of a hit. Read only for the page, since texts are long. */
+import type { EntryRow } from '#db/records/journal.ts'
+import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
+import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
+import { citationContentToPlainText } from '#shared/citation-markers.ts'
+import { textOf, walkBlocks } from '#shared/entry-document.ts'
+import { readBlocks } from '#shared/entry-images.ts'
+import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
+import type { SearchResult } from '#shared/search.ts'
+import { db } from '../db/connection.ts'
+import { compactSearchExcerpt } from './excerpt.ts'
+import { IS_MESSAGE, latestMessage } from './reflections.ts'
+import type { SearchHit, SearchRequest } from './request.ts'
+
+/** Null for what was deleted a moment ago. */
+export function readResult(hit: SearchHit, request: SearchRequest): SearchResult | null {
+  const details = READERS[hit.kind](hit, request)
+  if (!details) return null
+  const { text, ...shown } = details
+  const { id, kind, date } = hit
+  const excerpt = compactSearchExcerpt(text, request.term)
+  return { id, kind, date, type: '', matched_role: null, matched_at: null, ...shown, excerpt }
+}
+
+type Details = Pick<SearchResult, 'name' | 'updated_at'> & Partial<SearchResult> & { text: string }
+
+const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest) => Details | null> = {
+  entry({ id, date }) {
+    const entry = db()
+      .prepare<[string], Pick<EntryRow, 'content' | 'updated_at'> & { is_finished: 0 | 1 }>(`
+        select content, is_finished, updated_at from entries where id = ? and deleted_at is null`)
+      .get(id)
+    if (!entry) return null
+    const { content, is_finished, updated_at } = entry
+    const type = is_finished ? '' : 'draft'
+    return { name: date, type, updated_at, text: entryText(content), extra: { entry_date: date } }
+  },
+
+  moment({ id }) {
+    const moment = db()
+      .prepare<[string], Pick<MomentRow, 'name' | 'summary' | 'content' | 'updated_at'> & { type: string | null }>(`
+        select name, type, summary, content, updated_at from moments where id = ? and deleted_at is null`)
+      .get(id)
+    if (!moment) return null
+    const { name, type, summary, content, updated_at } = moment
+    return { name: name ?? '', type: type ?? '', updated_at, text: momentMarkdownToPlainText(summary || content) }
+  },
+
+  thread({ id }) {
+    const thread = db()
+      .prepare<[string], Pick<ThreadRow, 'name' | 'type' | 'updated_at'>>(`
+        select name, type, updated_at from threads where id = ? and deleted_at is null`)
+      .get(id)
+    if (!thread) return null
+    const { name, type, updated_at } = thread
+    const words = (type ?? '').toLowerCase().replace(/[_-]+/g, ' ')
+    const text = words.replace(/(?<!\S)\S/g, (first) => first.toUpperCase())
+    return { name: name ?? '', type: type ?? '', updated_at, text }
+  },
+
+  reflection({ id, messageRowId }, request) {
+    const chat = db()
+      .prepare<object, Pick<ChatRow, 'name' | 'updated_at'> & { shown: number | null; replyId: string | null }>(`
+        select name, updated_at, coalesce(@found, ${latestMessage('rowid', request)}) as shown, (
+          select id from chat_messages
+          where chat_id = chats.id and ${IS_MESSAGE} and role = 'assistant' and trim(content) <> ''
+          order by updated_at desc, id desc limit 1) as replyId
+        from chats where id = @id and deleted_at is null`)
+      .get({ ...request, id, found: messageRowId ?? null })
+    if (!chat) return null
+    const message = db()
+      .prepare<[number | null], Pick<ChatMessageRow, 'id' | 'role' | 'content' | 'updated_at'>>(
+        'select id, role, content, updated_at from chat_messages where rowid = ?',
+      )
+      .get(chat.shown)
+    return {
+      name: chat.name ?? '',
+      updated_at: chat.updated_at,
+      text: messageText(message?.content ?? ''),
+      matched_role: message?.role ?? null,
+      matched_at: message?.updated_at ?? null,
+      extra: { context_message_id: (messageRowId ? message?.id : chat.replyId) ?? null },
+    }
+  },
+}
+
+/** With the words under its images, which are looked through too. */
+function entryText(content: string | null): string {
+  return [...walkBlocks(readBlocks(content))]
+    .map(({ content, props }) => `${textOf(content)} ${props?.caption ?? ''}`)
+    .join(' ')
+}
+
+/** Marks stay as they were written, but nobody reads the addresses of links. */
+function messageText(markdown: string): string {
+  return citationContentToPlainText(markdown).replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1')
+}

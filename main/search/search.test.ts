@@ -1,0 +1,133 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
+import type { SearchOptions } from '#shared/search.ts'
+import { clearDEK } from '../crypto/held-key.ts'
+import { searchJournal } from './search.ts'
+
+useTestJournal()
+
+let entryId: string
+beforeEach(() => {
+  entryId = addRow('entries', { entry_date: '2020-01-01', is_finished: true })
+})
+
+const find = async (term: string, options: Partial<SearchOptions> = {}) =>
+  (await searchJournal({ term, ...options })).results
+const names = async (term: string, options: Partial<SearchOptions> = {}) =>
+  (await find(term, options)).map(({ kind, name }) => `${kind} ${name}`)
+
+const addDay = (entry_date: string, text: string, caption = '') => {
+  const blocks = [
+    {
+      id: 'dad-block',
+      type: 'paragraph',
+      props: { textColor: 'default' },
+      content: [{ type: 'text', text, styles: {} }],
+    },
+    { id: 'image', type: 'image', props: { caption } },
+  ]
+  return addRow('entries', { entry_date, content: JSON.stringify(blocks), is_finished: false })
+}
+const addMoment = (name: string, moment = {}) =>
+  addRow('moments', { entry_id: entryId, name, date: '2020-01-01', ...moment })
+const addMessage = (chat_id: string, content: string, message = {}) =>
+  addRow('chat_messages', { chat_id, content, ...message })
+
+test('names come first, then moments, conversations and days; each once', async () => {
+  addDay('2026-03-01', 'By the lake')
+  addMoment('Swimming', { summary: 'In the lake' })
+  addRow('threads', { name: 'The Lake House', type: 'INTEREST', updated_at: '2026-01-01T00:00:00.000Z' })
+  const titled = addRow('chats', { name: 'About the lake' })
+  addMessage(titled, 'The lake', { updated_at: '2026-01-01T00:00:00.000Z' })
+  const reply = addMessage(titled, 'An answer', { role: 'assistant', updated_at: '2026-01-02T00:00:00.000Z' })
+  const chat = addRow('chats', { name: 'Plans' })
+  const best = addMessage(chat, 'Lake! To [the lake](citation:S1)', { role: 'assistant' })
+  addMessage(chat, 'Perhaps we could go to some lake or other in the summer')
+  addMessage(chat, 'The lake', { message_kind: 'trigger' })
+
+  expect(await names('lake')).toEqual([
+    'reflection About the lake',
+    'thread The Lake House',
+    'moment Swimming',
+    'reflection Plans',
+    'entry 2026-03-01',
+  ])
+  const [byTitle, thread, , byMessage, day] = await find('lake')
+  expect(byTitle).toMatchObject({ excerpt: 'An answer', extra: { context_message_id: reply } })
+  expect(thread).toMatchObject({ excerpt: 'Interest', type: 'INTEREST' })
+  expect(byMessage).toMatchObject({
+    excerpt: 'Lake! To the lake',
+    matched_role: 'assistant',
+    extra: { context_message_id: best },
+  })
+  expect(day).toMatchObject({ type: 'draft', excerpt: 'By the lake', extra: { entry_date: '2026-03-01' } })
+  expect(await names('interest')).toEqual(['thread The Lake House'])
+  expect(await names('lake', { fromDate: '2026-01-02', toDate: '2026-01-02' })).toEqual(['reflection About the lake'])
+})
+
+describe('markup is no text', () => {
+  beforeEach(() => {
+    const href = createMomentThreadHref(['bed00012-0f4e-4a61-9d5b-6a3f0c8e2b17'])
+    addMoment('Linked', { content: `With [Ana](${href})` })
+    addMoment('Plain', { content: 'In bed by 12 with a thread', summary: 'A bed' })
+    addDay('2026-03-01', 'Said "no\\way": 50% of it', 'Down by the sea')
+  })
+  test.each([
+    ['text', []],
+    ['dad', []],
+    ['default', []],
+    ['"no\\way', ['entry 2026-03-01']],
+    ['50%', ['entry 2026-03-01']],
+    ['5_%', []],
+    ['the SEA', ['entry 2026-03-01']],
+    ['2026-03', ['entry 2026-03-01']],
+    ['bed', ['moment Plain']],
+    ['12', ['moment Plain']],
+    ['thread', []],
+    ['linked', ['moment Linked']],
+  ])('"%s"', async (term, found) => expect(await names(term)).toEqual(found))
+})
+
+test.each(['relevance', 'newest', 'oldest'] as const)('every result comes once, page by page: %s', async (sort) => {
+  for (let day = 10; day < 16; day++) {
+    addDay(`2026-03-${day}`, 'Rain')
+    addMoment(`Rain ${day}`, { date: `2026-03-${day}` })
+    addMoment('Rain', { date: '2026-03-12' })
+    addRow('threads', { name: 'Rain', updated_at: `2026-03-${day}T12:00:00.000Z` })
+    addMessage(addRow('chats', { name: `Chat ${day}` }), 'Rain', { updated_at: `2026-03-${day}T12:00:00.000Z` })
+  }
+  for (const term of ['rain', '']) {
+    const all = await find(term, { sort, limit: 100 })
+    expect(all.length).toBe(term ? 30 : 31)
+    const paged = []
+    let cursor: string | null = null
+    do {
+      const page = await searchJournal({ term, sort, limit: 4, cursor })
+      paged.push(...page.results)
+      cursor = page.nextCursor
+    } while (cursor)
+    expect(paged).toEqual(all)
+    const dates = all.map(({ date }) => date)
+    if (sort !== 'relevance') expect(dates).toEqual(sort === 'oldest' ? dates.toSorted() : dates.toSorted().reverse())
+  }
+})
+
+test('an excerpt shows the word and no half emoji', async () => {
+  addMoment('Long', { summary: `${'가나 🌊 '.repeat(60)}café ${'다라 🌊 '.repeat(60)}` })
+  const [moment] = await find('cafe')
+  expect(moment?.excerpt).toMatch(/^… .*café.* …$/)
+  expect(moment?.excerpt?.isWellFormed()).toBe(true)
+})
+
+test('what asks for nothing finds nothing, and so does a locked journal', async () => {
+  addMoment('A the b')
+  for (const term of [' a ', 'a b', '…!']) expect(await find(term)).toEqual([])
+  expect(await names('the')).toEqual(['moment A the b'])
+  expect(await find('word '.repeat(20_000))).toEqual([])
+  expect(await find('', { limit: 0 })).toHaveLength(1)
+  const { nextCursor } = await searchJournal({ term: '', limit: 1 })
+  await expect(searchJournal({ term: '', sort: 'oldest', cursor: nextCursor })).rejects.toThrow('Invalid search cursor')
+  clearDEK()
+  expect(await find('the')).toEqual([])
+})

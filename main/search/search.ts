@@ -1,0 +1,94 @@
+/**
+ * Searches the whole journal: days, moments, threads and reflections in one list, page by page. Nothing is kept between the
+ * pages, so what is written meanwhile may move them.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { cutText } from '#shared/cut-text.ts'
+import type { SearchOptions, SearchPage } from '#shared/search.ts'
+import { getActiveUserId } from '../db/connection.ts'
+import { queryTokens } from '../db-ops/moment-search.ts'
+import { decodeSearchCursor, encodeSearchCursor } from './cursor.ts'
+import { findEntries } from './entries.ts'
+import { findMoments } from './moments.ts'
+import { findRecent } from './recent.ts'
+import { findReflectionsByMessage, findReflectionsByTitle } from './reflections.ts'
+import { nextHits, RANK, type SearchHit, type SearchRequest, type SearchSort } from './request.ts'
+import { readResult } from './results.ts'
+import { findThreads } from './threads.ts'
+
+const DEFAULT_PAGE_SIZE = 20
+const MAX_PAGE_SIZE = 100
+
+/** Of a pasted page the beginning counts. */
+const MAX_TERM_LENGTH = 200
+
+const KINDS: Record<string, SearchHit['kind'][]> = {
+  entries: ['entry'],
+  moments: ['moment'],
+  threads: ['thread'],
+  reflections: ['reflection'],
+}
+const ALL_KINDS = Object.values(KINDS).flat()
+
+export const NOTHING_FOUND: SearchPage = { results: [], nextCursor: null }
+
+export async function searchJournal(options: SearchOptions): Promise<SearchPage> {
+  const term = cutText(options.term.trim(), MAX_TERM_LENGTH).trim()
+  if (term && (term.length < 2 || queryTokens(term).length === 0)) return NOTHING_FOUND
+  const sort = sortOf(options.sort ?? 'relevance', term)
+  const size = Math.min(Math.max(Math.trunc(Number(options.limit ?? DEFAULT_PAGE_SIZE)) || 1, 1), MAX_PAGE_SIZE)
+  const request: SearchRequest = {
+    term,
+    sort,
+    fromDate: options.fromDate || null,
+    toDate: options.toDate || null,
+    after: decodeSearchCursor(options.cursor, sort),
+    count: size + 1,
+    known: [],
+  }
+  const hits = await findHits(request, KINDS[options.type ?? ''] ?? ALL_KINDS)
+  if (!getActiveUserId()) return NOTHING_FOUND // locked meanwhile
+  const last = hits.length > size && hits[size - 1]
+  return {
+    results: hits
+      .slice(0, size)
+      .map((hit) => readResult(hit, request))
+      .filter((result) => result !== null),
+    nextCursor: last ? encodeSearchCursor(last, sort) : null,
+  }
+}
+
+function sortOf(wanted: string, term: string): SearchSort {
+  if (wanted === 'relevance' && term) return 'relevance'
+  return wanted === 'oldest' ? 'oldest' : 'newest'
+}
+
+type Find = (request: SearchRequest) => SearchHit[] | Promise<SearchHit[]>
+
+/** The best matches first. `findThreads` answers two kinds of them. */
+const SOURCES: { kind: SearchHit['kind']; rank: number; find: Find }[] = [
+  { kind: 'thread', rank: RANK.name, find: (request) => findThreads(request, RANK.name) },
+  { kind: 'reflection', rank: RANK.name, find: findReflectionsByTitle },
+  { kind: 'moment', rank: RANK.moment, find: findMoments },
+  { kind: 'reflection', rank: RANK.message, find: findReflectionsByMessage },
+  { kind: 'entry', rank: RANK.entry, find: findEntries },
+  { kind: 'thread', rank: RANK.threadType, find: (request) => findThreads(request, RANK.threadType) },
+]
+
+async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Promise<SearchHit[]> {
+  if (!request.term) {
+    const recent = kinds.flatMap((kind) => findRecent(kind, request))
+    return nextHits(recent, request)
+  }
+  const { sort, after, count } = request
+  const known: SearchHit[] = []
+  /** By relevance a source is read only when those that match better leave the page unfilled. */
+  const isFull = (rank: number) => nextHits(known, request).filter((hit) => hit.relevanceRank < rank).length >= count
+  for (const { kind, rank, find } of SOURCES) {
+    const isShown = sort === 'relevance' && (rank < (after?.relevanceRank ?? 0) || isFull(rank))
+    if (isShown || !kinds.includes(kind)) continue
+    known.push(...(await find({ ...request, known })))
+    await nextTurn()
+  }
+  return nextHits(known, request)
+}
