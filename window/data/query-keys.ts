@@ -66,6 +66,8 @@ export const queryKeys = {
     mentionDatesRoot: () => ['thread-mention-dates'],
     timeline: (threadId: string) => ['thread-mention-dates', threadId],
     mentionDates: (threadId: string, from: DayKey, to: DayKey) => ['thread-mention-dates', threadId, from, to],
+    /** Under a root of its own: no change of the journal reads the images of a thread again. */
+    attachments: (threadId: string) => ['threads', threadId, 'attachments'],
     relationsByEntryRoot: () => ['thread-moment-relations-by-entry'],
     relationsByEntry: (entryId: string) => ['thread-moment-relations-by-entry', entryId],
   },

@@ -78,8 +78,8 @@ test('a peek outlives a reload; its address opened afresh is the page of the ite
   await peek.waitFor({ state: 'detached' })
   await expect.poll(() => page.url()).toContain('#/home')
 
-  const afresh = await app.open({ hash: new URL(address).hash })
-  await afresh.getByRole('heading', { name: 'Thread' }).waitFor()
+  const afresh = await app.open({ hash: new URL(address).hash, before: pinThreeThreads })
+  await afresh.getByRole('heading', { name: 'Ana', level: 1 }).waitFor()
   expect(await afresh.getByRole('dialog').count()).toBe(0)
   await afresh.close()
 })

@@ -6,15 +6,22 @@ import { useEntryByDate } from '../data/entries.ts'
 import { useSettings } from '../data/settings.ts'
 import { useAppStore } from '../state/app-store.ts'
 import { Mark } from '../ui/mark.tsx'
+import { WritingYearHeatmap } from './heatmap/writing-year-heatmap.tsx'
+import { MemoryCard } from './memory-card.tsx'
 
-/** Where the open journal begins: one step away from today's page. */
+/**
+ * Where the open journal begins: one step away from today's page. The way there keeps its place whatever comes later, so
+ * the page begins where it would if it stood in the middle, and a memory took up two lines.
+ */
 export function HomePage() {
   return (
-    <main className="mx-auto flex min-h-full max-w-page flex-col justify-center gap-10 px-8 pt-6 pb-[12vh]">
+    <main className="mx-auto grid max-w-page grid-cols-[minmax(0,1fr)] gap-10 px-8 pt-[max(1.5rem,calc((88vh-35.5rem)/2))] pb-16">
       <div>
         <Greeting />
         <OpenToday />
       </div>
+      <MemoryCard />
+      <WritingYearHeatmap />
     </main>
   )
 }

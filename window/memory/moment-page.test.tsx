@@ -24,7 +24,7 @@ const showMoment = (content: string, ...addresses: string[]) =>
 
 test('words lead to the threads that the moment belongs to, and nowhere else', async () => {
   const link = (words: string, ...ids: string[]) => `[${words}](${createMomentThreadHref(ids)})`
-  const { find } = showMoment(
+  const { find, address } = showMoment(
     [
       `${link('She', 'a')} and ${link('we', 'w', 'a', 'o')}, not ${link('they', 'o')}.`,
       '[A map](https://example.org/), [a script](javascript:alert), ![Sunset](https://example.org/a.png) ![](b.png)',
@@ -42,7 +42,7 @@ test('words lead to the threads that the moment belongs to, and nowhere else', a
 
   group.click()
   ;(await find('Untitled thread')).click()
-  await vi.waitFor(() => expect(document.body.textContent).toContain('Thread details'))
+  await vi.waitFor(() => expect(address()).toBe('/thread/w'), 5000)
 })
 
 test('threads stand by name whatever their letters, each once', () => {

@@ -1,4 +1,26 @@
-import { PlaceholderPage } from '../frame/placeholder-page.tsx'
+import { Ellipsis } from 'lucide-react'
+import { useCallback, useMemo, useState } from 'react'
+import type { DayKey } from '#shared/day-key.ts'
+import type { ThreadDetail } from '#shared/threads.ts'
+import { parseThreadType, useThreadDetail, useThreadTimeline } from '../data/threads.ts'
+import { PageContainer } from '../frame/page/page-container.tsx'
+import { PageHeader } from '../frame/page/page-header.tsx'
+import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
+import { ThreadActionsMenu } from '../frame/page/thread-actions-menu.tsx'
+import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
+import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
+import { Alert, AlertDescription } from '../ui/alert.tsx'
+import { Button } from '../ui/button.tsx'
+import { ScrollArea } from '../ui/scroll-area.tsx'
+import { snakeCaseToTitle } from '../ui/snake-case-to-title.ts'
+import { Spinner } from '../ui/spinner.tsx'
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '../ui/tabs.tsx'
+import { GatheringState, MissingState } from './gathering-state.tsx'
+import { ThreadMentionsHeatmap } from './heatmap/thread-mentions-heatmap.tsx'
+import { MemoryCard } from './memory-card.tsx'
+import { ThreadMediaTab } from './thread-media-tab.tsx'
+import { ThreadTimeline } from './timeline/thread-timeline.tsx'
+import type { TimelineFocusRequest } from './timeline/use-timeline-view.ts'
 
 interface ThreadPageProps {
   threadId: string
@@ -7,6 +29,142 @@ interface ThreadPageProps {
   presentation?: 'page' | 'dialog'
 }
 
-export function ThreadPage(_props: ThreadPageProps) {
-  return <PlaceholderPage title="Thread" />
+/** A subject of the journal and all its moments, on a page of its own or in a dialog over another one. */
+export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation = 'page' }: ThreadPageProps) {
+  const { data: thread, isPending } = useThreadDetail(threadId)
+  const body = isPending ? (
+    <GatheringState>Gathering this thread</GatheringState>
+  ) : thread ? (
+    <ThreadBody key={thread.id} thread={thread} />
+  ) : (
+    <MissingState
+      title="Thread not found"
+      description="This thread may have been deleted or you don't have access to it."
+    />
+  )
+
+  if (presentation === 'page') {
+    return (
+      <main className="h-full">
+        {thread && <TitleBarPin threadId={thread.id} />}
+        <PageContainer contentClassName="flex max-w-none flex-1 flex-col pb-0">{body}</PageContainer>
+      </main>
+    )
+  }
+  return (
+    <>
+      <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
+        {thread && (
+          <ThreadActionsMenu
+            thread={thread}
+            menuItems={<PinMenuItem target={{ type: 'thread', id: thread.id }} />}
+            onDeleted={() => onDeleted?.()}
+            trigger={
+              <Button variant="ghost" size="icon-sm" aria-label="More thread actions">
+                <Ellipsis />
+              </Button>
+            }
+            contentClassName="w-52"
+          />
+        )}
+      </PeekDialogHeader>
+      <ScrollArea className="flex-1">
+        <div className="mx-auto flex min-h-full max-w-208 flex-col px-6 pt-3">{body}</div>
+      </ScrollArea>
+    </>
+  )
+}
+
+/** The title bar's menu of the thread takes it in. */
+function TitleBarPin({ threadId }: { threadId: string }) {
+  useTitleBarContent(
+    useMemo(() => ({ actionMenuItems: <PinMenuItem target={{ type: 'thread', id: threadId }} /> }), [threadId]),
+  )
+  return null
+}
+
+function ThreadBody({ thread }: { thread: ThreadDetail }) {
+  const [tab, setTab] = useState('overview')
+  const [focusRequest, setFocusRequest] = useState<TimelineFocusRequest>()
+  const [toolbarHost, setToolbarHost] = useState<HTMLElement | null>(null)
+  const isHistory = tab === 'history'
+
+  const showDay = useCallback((dateKey: DayKey) => {
+    setFocusRequest({ dateKey })
+    setTab('history')
+  }, [])
+  const lastYear = thread.lastMomentDate ? Number(thread.lastMomentDate.slice(0, 4)) : undefined
+  const defaultYear = lastYear && Math.min(lastYear, new Date().getFullYear())
+
+  return (
+    <>
+      <PageHeader title={<ThreadTitle thread={thread} />} />
+      <Tabs value={tab} onValueChange={setTab} className="mt-3 flex-1 gap-0">
+        <div className="flex items-center justify-between gap-4 border-line border-b">
+          <TabsList variant="line" aria-label="Thread content">
+            <TabsTrigger value="overview">Overview</TabsTrigger>
+            <TabsTrigger value="history">History</TabsTrigger>
+            <TabsTrigger value="media">Media</TabsTrigger>
+          </TabsList>
+          <div ref={setToolbarHost} />
+        </div>
+        <TabsContent value="overview" className="grid max-w-page flex-none grid-cols-[minmax(0,1fr)] gap-10 pt-6 pb-24">
+          <MemoryCard threadId={thread.id} />
+          <ThreadMentionsHeatmap threadId={thread.id} onSelectDate={showDay} defaultYear={defaultYear} />
+        </TabsContent>
+        {/* Keeps its place while another tab shows. */}
+        <TabsContent value="history" keepMounted className="-mx-6 flex min-h-80 flex-col sm:-mx-8 [[hidden]]:hidden">
+          <History thread={thread} active={isHistory} toolbarHost={toolbarHost} focusRequest={focusRequest} />
+        </TabsContent>
+        <TabsContent value="media" className="max-w-240 flex-none pt-7 pb-24">
+          <ThreadMediaTab threadId={thread.id} />
+        </TabsContent>
+      </Tabs>
+    </>
+  )
+}
+
+function ThreadTitle({ thread: { name, type } }: { thread: ThreadDetail }) {
+  if (name?.trim()) return name
+  return <span className="text-ink-faint">{type ? `${snakeCaseToTitle(type)} thread` : 'Untitled thread'}</span>
+}
+
+interface HistoryProps {
+  thread: ThreadDetail
+  active: boolean
+  toolbarHost: HTMLElement | null
+  focusRequest: TimelineFocusRequest | undefined
+}
+
+function History({ thread, active, ...timeline }: HistoryProps) {
+  const { data: moments, error } = useThreadTimeline(thread.id, active)
+  if (moments?.length) {
+    return (
+      <ThreadTimeline
+        type={parseThreadType(thread.type) ?? 'INTEREST'}
+        moments={moments}
+        keyMoments={thread.keyMoments}
+        active={active}
+        {...timeline}
+      />
+    )
+  }
+  return (
+    <div className="grid flex-1 place-items-center p-8 text-center text-ink-soft text-ui">
+      {error ? (
+        <Alert variant="destructive">
+          <AlertDescription>{error.message || 'This thread’s history couldn’t be loaded.'}</AlertDescription>
+        </Alert>
+      ) : moments ? (
+        <div>
+          <p className="font-book text-h3 text-ink">No moments yet</p>
+          <p className="mt-1">Moments connected to this thread will appear here.</p>
+        </div>
+      ) : (
+        <p role="status" className="flex items-center gap-2.5">
+          <Spinner role="presentation" aria-hidden /> Loading history…
+        </p>
+      )}
+    </div>
+  )
 }

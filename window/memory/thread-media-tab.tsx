@@ -1,0 +1,157 @@
+import { useQuery } from '@tanstack/react-query'
+import { format } from 'date-fns'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import type { DatedAttachmentImageItem } from '#shared/attachments.ts'
+import { parseDayKey } from '#shared/day-key.ts'
+import { usePicture } from '../data/pictures.ts'
+import { queryKeys } from '../data/query-keys.ts'
+import { Button } from '../ui/button.tsx'
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
+import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+
+/** The images of a thread by month, the newest first. */
+export function ThreadMediaTab({ threadId }: { threadId: string }) {
+  const {
+    data: images,
+    isPending,
+    isError,
+    refetch,
+  } = useQuery({
+    queryKey: queryKeys.threads.attachments(threadId),
+    queryFn: () => window.attachments.getForThread(threadId),
+  })
+  const months = useMemo(() => groupByMonth(images ?? []), [images])
+
+  if (isPending) {
+    return (
+      <Notice role="status">
+        <Spinner role="presentation" aria-hidden /> Gathering media...
+      </Notice>
+    )
+  }
+  if (isError) {
+    return (
+      <Notice role="alert">
+        Media couldn’t be loaded.
+        <Button variant="outline" size="sm" onClick={() => void refetch()}>
+          Try again
+        </Button>
+      </Notice>
+    )
+  }
+  if (months.length === 0) return <NoMedia />
+  return (
+    <div className="grid gap-10">
+      {months.map(([month, monthImages]) => (
+        <section key={month} aria-label={month} className="@container">
+          <h2 className="font-book text-h3 text-ink">{format(parseDayKey(`${month}-01`) ?? 0, 'MMMM yyyy')}</h2>
+          <div className="mt-3 grid grid-cols-2 gap-3 @md:grid-cols-3 @3xl:grid-cols-4">
+            {monthImages.map((image) => (
+              <ThreadMediaTile key={image.id} image={image} />
+            ))}
+          </div>
+        </section>
+      ))}
+    </div>
+  )
+}
+
+function groupByMonth(images: DatedAttachmentImageItem[]): [month: string, images: DatedAttachmentImageItem[]][] {
+  const months = new Map<string, DatedAttachmentImageItem[]>()
+  for (const image of images.toSorted((a, b) => (a.date === b.date ? 0 : a.date < b.date ? 1 : -1))) {
+    const month = image.date.slice(0, 7)
+    months.set(month, [...(months.get(month) ?? []), image])
+  }
+  return [...months]
+}
+
+function Notice({ role, children }: { role: 'status' | 'alert'; children: ReactNode }) {
+  return (
+    <div role={role} className="flex items-center gap-2.5 text-ink-soft text-ui">
+      {children}
+    </div>
+  )
+}
+
+function NoMedia() {
+  return (
+    <Empty className="pt-10">
+      <EmptyHeader>
+        <EmptyMedia>
+          <img src="./illustrations/empty-mailbox.svg" alt="" />
+        </EmptyMedia>
+        <EmptyTitle>No media yet</EmptyTitle>
+        <EmptyDescription>Images linked to this thread will appear here.</EmptyDescription>
+      </EmptyHeader>
+    </Empty>
+  )
+}
+
+function ThreadMediaTile({ image: { id, name, date } }: { image: DatedAttachmentImageItem }) {
+  const tile = useRef<HTMLButtonElement>(null)
+  const isNear = useIsNear(tile)
+  const [isOpen, setOpen] = useState(false)
+  const [wasLoaded, setLoaded] = useState(false)
+  const { status, source } = usePicture(isNear || wasLoaded ? id : undefined, 'small')
+  if (status === 'available' && !wasLoaded) setLoaded(true)
+  const label = name.trim() || 'Journal image'
+
+  return (
+    <>
+      <button
+        ref={tile}
+        type="button"
+        aria-label={`Open ${label}`}
+        disabled={!source}
+        onClick={() => setOpen(true)}
+        className="group grid aspect-square place-items-center overflow-hidden rounded-picture bg-well text-ink-faint text-note"
+      >
+        {status === 'loading' && <Spinner role="presentation" aria-hidden />}
+        {status === 'unavailable' && 'Image unavailable'}
+        {source && (
+          <img
+            src={source}
+            alt=""
+            className="size-full object-cover transition-[filter] group-hover:brightness-105 dark:brightness-90"
+          />
+        )}
+      </button>
+      <Dialog open={isOpen} onOpenChange={setOpen}>
+        <DialogContent className="w-auto max-w-[calc(100vw-4rem)] gap-3">
+          <div className="grid gap-0.5 pr-8">
+            <DialogTitle>{label}</DialogTitle>
+            <DialogDescription>{format(parseDayKey(date) ?? 0, 'MMMM d, yyyy')}</DialogDescription>
+          </div>
+          <WholePicture id={id} label={label} preview={source} />
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+}
+
+/** Begins with the small copy, so that nothing jumps when the picture itself has been read. */
+function WholePicture({ id, label, preview }: { id: string; label: string; preview: string | undefined }) {
+  const { source = preview } = usePicture(id, 'whole')
+  return (
+    <img
+      src={source}
+      alt={label}
+      className="h-[calc(100vh-11rem)] max-w-full rounded-picture object-contain dark:brightness-90"
+    />
+  )
+}
+
+/** Whether an element is in view, or soon will be. */
+function useIsNear(element: React.RefObject<HTMLElement | null>): boolean {
+  const [isNear, setNear] = useState(false)
+  useEffect(() => {
+    if (!element.current) return
+    // Inside a scrolling list `rootMargin` would do nothing.
+    const options: IntersectionObserverInit & { scrollMargin: string } = { scrollMargin: '200px' }
+    const sight = new IntersectionObserver(([latest]) => setNear(latest?.isIntersecting === true), options)
+    sight.observe(element.current)
+    return () => sight.disconnect()
+  }, [element])
+  return isNear
+}

@@ -1,0 +1,26 @@
+import { formatDayIndex } from './days.ts'
+import type { TimelineItem } from './items.ts'
+
+interface TimelineMomentListProps {
+  items: TimelineItem[]
+  onMoment: (id: string) => void
+}
+
+export function TimelineMomentList({ items, onMoment }: TimelineMomentListProps) {
+  return (
+    <ul className="max-h-72 overflow-y-auto">
+      {items.map(({ id, title, day }) => (
+        <li key={id}>
+          <button
+            type="button"
+            onClick={() => onMoment(id)}
+            className="w-full rounded-control px-2.5 py-1.5 text-left -outline-offset-2 transition-colors hover:bg-hover"
+          >
+            <span className="block font-book text-[0.9375rem] text-ink leading-5 wrap-anywhere">{title}</span>
+            {day !== null && <span className="text-ink-faint text-note">{formatDayIndex(day)}</span>}
+          </button>
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,84 @@
+import { ZoomIn, ZoomOut } from 'lucide-react'
+import { useState } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
+import { Slider } from '../../ui/slider.tsx'
+import { formatDayRange } from './days.ts'
+import type { TimelineItems } from './items.ts'
+import { TimelineMomentList } from './timeline-moment-list.tsx'
+import { type useTimelineView, ZOOM_STEP } from './use-timeline-view.ts'
+
+interface TimelineToolbarProps {
+  view: ReturnType<typeof useTimelineView>
+  items: TimelineItems
+  onMoment: (id: string) => void
+}
+
+export function TimelineToolbar({ view, items: { dated, undated }, onMoment }: TimelineToolbarProps) {
+  const { canZoom, zoom, zoomBy, zoomTo, scale, scrollLeft } = view
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <div className="flex items-center gap-3">
+      {undated.length > 0 && (
+        <Popover open={isOpen} onOpenChange={setOpen}>
+          <PopoverTrigger asChild>
+            <Button variant="ghost" size="sm">
+              Undated ({undated.length})
+            </Button>
+          </PopoverTrigger>
+          <PopoverContent align="end" aria-label="Undated moments" className="p-1">
+            <TimelineMomentList
+              items={undated}
+              onMoment={(id) => {
+                setOpen(false)
+                onMoment(id)
+              }}
+            />
+          </PopoverContent>
+        </Popover>
+      )}
+      {canZoom && (
+        // biome-ignore lint/a11y/useSemanticElements: no group of form fields.
+        <div role="group" aria-label="Zoom timeline" className="flex items-center gap-1">
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label="Zoom out"
+            title="Zoom out"
+            disabled={zoom === 0}
+            onClick={() => zoomBy(-ZOOM_STEP)}
+          >
+            <ZoomOut />
+          </Button>
+          <Slider
+            className="w-28"
+            min={0}
+            max={1}
+            step={0.01}
+            value={zoom}
+            onValueChange={(value) => zoomTo(value)}
+            getAriaLabel={() => 'Timeline zoom'}
+            getAriaValueText={() => visibleRange()}
+            title="Scroll vertically over the timeline to zoom"
+          />
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label="Zoom in"
+            title="Zoom in"
+            disabled={zoom === 1}
+            onClick={() => zoomBy(ZOOM_STEP)}
+          >
+            <ZoomIn />
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+
+  function visibleRange(): string {
+    const [first = 0, last = 0] = [dated[0]?.day, dated.at(-1)?.day]
+    const within = (x: number) => Math.max(first, Math.min(Math.floor(scale.dayAtX(x)), last))
+    return formatDayRange(within(scrollLeft), within(scrollLeft + scale.viewportWidth))
+  }
+}
