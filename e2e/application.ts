@@ -97,7 +97,7 @@ export class Application {
     return readFileSync(join(this.home, '.config/orvale-window-local-dev/logs/main.dev.log'), 'utf8')
   }
 
-  /** The errors that the program has logged of its page since the last call. */
+  /** The errors that the program has logged of its page since the last call. A test that provokes some takes them itself. */
   takePageErrors(): string[] {
     const records = this.readLog().split('\n')
     const errors = records.slice(this.#readRecords).filter((record) => record.includes('Error in the page'))

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { loggerConfig } from './config.ts'
+import { errorPlace } from './error-message.ts'
 import { formatLogData } from './format.ts'
 import { configureLogger, createLogger } from './logger.ts'
 
@@ -40,6 +41,11 @@ test.each([
   [{ good: 1, bad: revoked.proxy }, '{good: 1, bad: <Unreadable>}'],
 ])('renders %#', (data, text) => {
   expect(formatLogData(data, { inline: true })).toBe(text)
+})
+
+test('the place of an error is never read out of its message', () => {
+  expect(errorPlace(new Error('Dear diary\n    at home'))).toMatch(/^at .*logger\.test\.ts:\d+:\d+/)
+  expect(errorPlace('thrown words')).toBeUndefined()
 })
 
 test('survives values that throw, and lists that would never end', () => {
