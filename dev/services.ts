@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
 import { startAiProxy } from './ai-proxy/server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { type Backend, startBackend } from './backend/server.ts'
@@ -20,6 +21,7 @@ const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
 const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY })
 const onListening = existsSync(DATA) ? announce : undefined
 
+const modelServer = readSettings()
 let ending = false
 let services = await openServices()
 
@@ -44,8 +46,20 @@ const isLocalService = (url: string) =>
     () => false,
   )
 
+/** Before anything is started: a journal must not go where nobody meant it to. */
+function readSettings(): ModelServer | null {
+  try {
+    return readModelServer(process.env)
+  } catch (error) {
+    if (!(error instanceof ModelServerSettingError)) throw error
+    console.error(error.message)
+    process.exit(1)
+  }
+}
+
 function startAiService(readToken: Backend['readToken']) {
-  return startAiProxy({ readToken, print: console.log, keepsLog: process.env.ORVALE_AI_TRACE === '1' })
+  console.log(tellWhoAnswers(modelServer))
+  return startAiProxy({ readToken, modelServer, print: console.log, keepsLog: process.env.ORVALE_AI_TRACE === '1' })
 }
 
 /**

@@ -41,7 +41,9 @@ export async function sendSealed(
     }
   }
   if (sent === cutAfter) return void response.destroy()
-  if (sent !== silentAfter) response.end()
+  if (sent === silentAfter) return
+  if (!response.headersSent) writeHead()
+  response.end()
 }
 
 function* cut(bytes: Buffer, size = bytes.length) {

@@ -6,6 +6,7 @@ import { answerByRules } from './answer.ts'
 import { completionBody, completionEvents, isCompletion, type StreamEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
 import { type Body, type ChatBody, type Kind, kindOf, UnknownKind } from './kinds.ts'
+import { askModel, type ModelServer, modelFor } from './model-server.ts'
 import { type OpenedRequest, openSealedChannel } from './sealed-channel.ts'
 import { refuse, type SealedAnswer, sendSealed } from './sending.ts'
 
@@ -23,6 +24,8 @@ export interface AiProxyOptions {
   print?: (text: string) => void
   /** Keeps what was asked, which is the journal in plain text. Over HTTP it is handed out too. */
   keepsLog?: boolean
+  /** Reads and talks in place of the rules, as far as it has a model for it. */
+  modelServer?: ModelServer | null
 }
 
 export interface AiProxy extends Listening {
@@ -45,7 +48,7 @@ export interface LoggedRequest {
 const LARGEST_BODY = 64 * 1024 * 1024
 
 export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProxy> {
-  const { port = 8787, readToken = () => ({}), print = () => {}, keepsLog = false } = options
+  const { port = 8787, readToken = () => ({}), print = () => {}, keepsLog = false, modelServer } = options
   const channel = await openSealedChannel()
   const disturbances = new Disturbances()
   const log: LoggedRequest[] = []
@@ -111,10 +114,12 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
       const disturbance = disturbances.take(kind, opened.text)
       if (disturbance.delayMs) await wait(disturbance.delayMs, null, { signal: left.signal })
       if (disturbance.isPlain) return refuse(response, disturbance.status ?? 503, 'disturbed', disturbance)
-      await send(
-        disturbance.status || 'body' in disturbance ? failure(disturbance) : rulesSay(kind, body, disturbance),
-        disturbance,
-      )
+      if (disturbance.status || 'body' in disturbance) return await send(failure(disturbance), disturbance)
+      const model = modelServer && modelFor(modelServer, kind, body.model)
+      const said = model
+        ? await askModel(modelServer, { kind, body, model, signal: left.signal, print })
+        : rulesSay(kind, body, disturbance)
+      await send(said, disturbance)
     } catch (error) {
       if (left.signal.aborted) return
       const isUnknown = error instanceof UnknownKind

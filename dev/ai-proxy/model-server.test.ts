@@ -1,0 +1,124 @@
+import { createServer, type Server } from 'node:http'
+import { Transport } from 'ehbp'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Listening, listen } from '../listen.ts'
+import { readModelServer } from './model-server.ts'
+import { type AiProxy, startAiProxy } from './server.ts'
+
+let model: Listening
+let server: Server
+let service: AiProxy
+let transport: Transport
+const asked: { url?: string; body: { model: string; [field: string]: unknown } }[] = []
+let answer: { status?: number; json: unknown }
+
+beforeAll(async () => {
+  server = createServer(async (request, response) => {
+    let body = ''
+    for await (const piece of request) body += piece
+    asked.push({ url: request.url, body: JSON.parse(body) })
+    response.writeHead(answer.status ?? 200, { 'content-type': 'application/json', location: 'http://example.org/' })
+    response.end(JSON.stringify(answer.json))
+  })
+  model = await listen(server, 0)
+  const modelServer = readModelServer({
+    ORVALE_MODEL_SERVER: `${model.url}/v1`,
+    ORVALE_MODELS: '*=large:8b, nomic-embed-text=embedder',
+  })
+  service = await startAiProxy({ port: 0, modelServer })
+  transport = await Transport.create(service.url)
+})
+afterAll(() => Promise.all([service.close(), model.close()]))
+
+interface Answered {
+  data: { embedding: number[] }[]
+  choices: { message: { content: string } }[]
+}
+
+async function ask(path: string, body: object) {
+  const response = await transport.post(`${service.url}/v1/${path}`, JSON.stringify(body))
+  return {
+    status: response.status,
+    source: response.headers.get('x-orvale-ai-error-source'),
+    body: (await response.json()) as Answered,
+  }
+}
+
+const said = (content: string) => ({ json: { choices: [{ index: 0, message: { content }, finish_reason: 'stop' }] } })
+
+test('a chat reaches the model under its own name, without what many servers refuse', async () => {
+  answer = said('Hello.')
+  const messages = [
+    { role: 'assistant', content: 'Hm.', reasoning_content: 'Let me see.' },
+    { role: 'user', content: 'Hi' },
+  ]
+  const chat = { model: 'kimi-k3-1-pro', messages, reasoning_effort: 'high', max_tokens: 9 }
+  expect(await ask('chat/completions', chat)).toMatchObject({ status: 200, body: answer.json })
+  expect(asked.at(-1)).toEqual({
+    url: '/v1/chat/completions',
+    body: { model: 'large:8b', messages: [{ role: 'assistant', content: 'Hm.' }, messages[1]], max_tokens: 9 },
+  })
+})
+
+test('decisions become one chat, and its fields their answers', async () => {
+  answer = said('```json\n{"T1": true, "weight": 2}\n```')
+  const levels = [{ label: 'a' }, { label: 'b' }, { label: 'c' }]
+  const questions = [
+    { name: 'T1', type: 'predicate' },
+    { name: 'weight', type: 'score', levels },
+  ]
+  expect((await ask('decisions', { model: 'decision-small', input: 'Rain.', questions })).body).toEqual({
+    answers: [
+      { name: 'T1', type: 'predicate', probability: 0.95 },
+      { name: 'weight', type: 'score', score: 2, confidence: 0.8 },
+    ],
+  })
+  answer = said('{"T1": true}')
+  expect(await ask('decisions', { model: 'decision-small', input: 'Rain.', questions })).toMatchObject({ status: 502 })
+})
+
+test.each([3, 768, 1024])('a vector of %i numbers becomes one of 768', async (length) => {
+  answer = { json: { data: [{ index: 0, embedding: Array.from({ length }, () => 1) }] } }
+  const { body } = await ask('embeddings', { model: 'nomic-embed-text', input: ['search_query: rain'] })
+  expect(asked.at(-1)?.body.model).toBe('embedder')
+  expect(body.data[0]?.embedding).toHaveLength(768)
+  expect(body.data[0]?.embedding.slice(0, 3)).toEqual(length > 768 ? expect.anything() : [1, 1, 1])
+})
+
+test.each([
+  [500, 502],
+  [429, 502],
+  [302, 502],
+  [413, 413],
+])('when the model server answers %i, the program sees %i and never the rules', async (theirs, ours) => {
+  answer = { status: theirs, json: { error: { message: 'No.' } } }
+  const before = asked.length
+  const questions = [{ name: 'eligible', type: 'predicate' }]
+  expect(await ask('decisions', { model: 'decision-small', input: 'Rain again.', questions })).toMatchObject({
+    status: ours,
+    source: 'upstream',
+  })
+  expect(asked).toHaveLength(before + 1)
+})
+
+test('a picture goes only to a model that is named for pictures', async () => {
+  const before = asked.length
+  const memories = JSON.stringify({ moments: [], threads: [] })
+  const { body } = await ask('chat/completions', {
+    model: 'deepseek-v4-1-flash',
+    messages: [{ role: 'user', content: [{ type: 'text', text: memories }] }],
+    response_format: { type: 'json_schema', json_schema: { name: 'independent_image_analysis' } },
+  })
+  expect(JSON.parse(body.choices[0]?.message.content ?? '')).toEqual({ moment_key: null, thread_keys: [] })
+  expect(asked).toHaveLength(before)
+})
+
+test.each([
+  'http://example.org/v1',
+  'http://127.0.0.1.example.org/v1',
+  'https://127.0.0.1/v1',
+  'http://me:secret@127.0.0.1/v1',
+  '127.0.0.1:11434',
+])('a journal goes to no address but one of this machine: %s', (address) => {
+  expect(() => readModelServer({ ORVALE_MODEL_SERVER: address, ORVALE_MODELS: '*=m' })).toThrow('this machine')
+})
