@@ -7,6 +7,7 @@ const app = vi.hoisted(() => ({
   boxes: [] as MessageBox[],
   steps: [] as string[],
   activeJobs: 0,
+  stop: async () => {},
 }))
 
 interface FakeWindow extends ShellWindow {
@@ -29,7 +30,7 @@ vi.mock('./finalize.ts', () => ({ finalizeQuitAndExit: async () => app.steps.pus
 vi.mock('../analysis/analysis-manager.ts', () => ({
   getAnalysisManager: () => ({
     getActiveJobCount: () => app.activeJobs,
-    stop: () => Promise.reject(new Error('stuck')),
+    stop: () => app.stop(),
   }),
 }))
 vi.mock('../db/connection.ts', () => ({
@@ -123,8 +124,15 @@ test('warns of running work, and does nothing when the user cancels', async () =
   expect(app.window.isEnabled).toBe(true)
 })
 
-test('wipes the key though a manager does not stop and the database does not close', async () => {
-  await shutdown.requestShutdown('hide_and_lock')
+test.each([
+  ['fails to', () => Promise.reject(new Error('stuck'))],
+  ['does not', () => new Promise<void>(() => {})],
+])('wipes the key though a manager %s stop and the database does not close', async (_case, stop) => {
+  vi.useFakeTimers()
+  app.stop = stop
+  const request = shutdown.requestShutdown('hide_and_lock')
+  await vi.advanceTimersByTimeAsync(10_000)
+  await request
   expect(app.steps).toEqual(['database locked', 'key wiped', 'told everyone', 'minimized'])
   expect(app.window.isEnabled).toBe(true)
 })
