@@ -93,7 +93,8 @@ function tellScene(
 ): ChapterNarrativeScene {
   const sourceKey = (moment: MomentRow) => registry.registerMoment(moment).key
   const sentences = moments.map(({ moment }) => {
-    return `On ${moment.date}, there was ${citationLink(moment.name ?? '', sourceKey(moment))}. ${moment.summary}`
+    const day = new Date(moment.date).toLocaleDateString('en-GB', { day: 'numeric', month: 'long', timeZone: 'UTC' })
+    return `${day} brought ${citationLink(`“${moment.name}”`, sourceKey(moment))}. ${moment.summary}`
   })
   const half = Math.ceil(sentences.length / 2)
   const items = moments.map(({ moment }) => ({

@@ -10,7 +10,8 @@ import { ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { getCuratorMemoryTools } from '../chat-tools/definitions.ts'
-import { runTool } from '../chat-tools/run-tool.ts'
+import { INVALID_ARGUMENTS, runTool } from '../chat-tools/run-tool.ts'
+import { prepareMomentSearch } from '../chat-tools/search-moments.ts'
 import { type FinishedMoment, findMomentOfFinishedEntry, hasMomentsBesides } from '../db-ops/analysis-threads.ts'
 import type { CatalogThread } from '../db-ops/thread-catalog.ts'
 import type { OutlinedThread } from './catalog-room.ts'
@@ -95,6 +96,7 @@ export async function investigateThreads(
   const tools = investigationTools().filter(({ function: { name } }) => {
     return name === SUBMIT || hasHistory || (isCompact && name === 'get_moment')
   })
+  if (hasHistory) prepareMomentSearch()
   const messages = openingMessages(moments, existingThreads)
   if (!hasHistory) messages.push({ role: 'system', content: withoutHistory(tools) })
 
@@ -172,7 +174,7 @@ async function research(call: ChatToolCall, { accessToken, proxyUrl, signal }: S
   const context = { accessToken, proxyUrl, signal, timeout: STAGE_TIMEOUT_MS }
   const result = await runTool(call, undefined, { ...context, strictRetrieval: true, retrievalProfile: 'curator' })
   const { error } = JSON.parse(result)
-  if (typeof error === 'string' && !error.startsWith('Invalid arguments')) {
+  if (typeof error === 'string' && !error.startsWith(INVALID_ARGUMENTS)) {
     throw new Error('Investigation retrieval failed')
   }
   return result
