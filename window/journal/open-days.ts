@@ -5,7 +5,7 @@
 import { create } from 'zustand'
 import type { DayKey } from '#shared/day-key.ts'
 import { useAppStore } from '../state/app-store.ts'
-import { addPendingEditsSaver, useRefusedClose } from '../state/pending-edits.ts'
+import { addPendingEditsSaver, forgetRefusedClose } from '../state/pending-edits.ts'
 import { Autosave, type DayView, type Journal } from './autosave.ts'
 
 const openDays = new Map<DayKey, Autosave>()
@@ -48,7 +48,7 @@ function showFailure(reason: string | null) {
   const failure = reason && isLocked ? (known ?? 'Your last words will be saved once your journal is open.') : reason
   if (failure === known) return
   useSaveFailure.setState({ failure })
-  if (failure === null) useRefusedClose.setState({ isRefused: false })
+  if (failure === null) forgetRefusedClose()
 }
 
 async function saveOpenDays(): Promise<void> {

@@ -11,7 +11,14 @@ const savers = new Set<Saver>()
 /** Whether the last attempt to close failed. A standing notice of what could not be saved hides all later ones. */
 export const useRefusedClose = create<{ isRefused: boolean }>(() => ({ isRefused: false }))
 
+const REFUSAL_ID = 'close-refused'
 export const CLOSE_REFUSED = 'Couldn’t save your entry. Please try closing again.'
+
+/** What could not be saved is saved now. */
+export function forgetRefusedClose(): void {
+  useRefusedClose.setState({ isRefused: false })
+  toast.dismiss(REFUSAL_ID) // it may have waited behind the standing notice
+}
 
 let stopAnswering: (() => void) | undefined
 
@@ -37,10 +44,10 @@ export async function savePendingEdits(): Promise<void> {
 async function saveBeforeClosing(): Promise<void> {
   try {
     await savePendingEdits()
-    useRefusedClose.setState({ isRefused: false })
+    forgetRefusedClose()
   } catch (error) {
     useRefusedClose.setState({ isRefused: true })
-    toast.error(CLOSE_REFUSED, { duration: 4000 })
+    toast.error(CLOSE_REFUSED, { id: REFUSAL_ID, duration: 4000 })
     throw error
   }
 }
