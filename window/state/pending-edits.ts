@@ -16,6 +16,7 @@ export const CLOSE_REFUSED = 'Couldn’t save your entry. Please try closing aga
 
 /** What could not be saved is saved now. */
 export function forgetRefusedClose(): void {
+  if (!useRefusedClose.getState().isRefused) return
   useRefusedClose.setState({ isRefused: false })
   toast.dismiss(REFUSAL_ID) // it may have waited behind the standing notice
 }
