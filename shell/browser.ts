@@ -62,11 +62,17 @@ export function prepareProfile(dir: string): void {
 
 /**
  * To restore its windows, the browser notes what stands in the fields of each page; of a page that crashed it keeps parts
- * of the memory; and beside each icon it keeps the addresses that showed it, with what was looked for. Anyone could read
- * all that. No setting prevents it, but a file in the place of a folder does, and a folder in the place of a file.
+ * of the memory; what pages hold as blobs, decrypted pictures among it, it moves to the disk when there is much; and beside
+ * each icon it keeps the addresses that showed it, with what was looked for. Anyone could read all that. No setting prevents
+ * it, but a file in the place of a folder does, and a folder in the place of a file.
  */
 function forbidTraces(dir: string): void {
-  for (const folder of [join(dir, 'Default', 'Sessions'), join(crashFolder(dir), 'new')]) {
+  const folders = [
+    join(dir, 'Default', 'Sessions'),
+    join(dir, 'Default', 'blob_storage'),
+    join(crashFolder(dir), 'new'),
+  ]
+  for (const folder of folders) {
     mkdirSync(dirname(folder), { recursive: true, mode: 0o700 })
     rmSync(folder, { recursive: true, force: true })
     writeFileSync(folder, '')

@@ -41,10 +41,7 @@ const appJournalRoute = createRoute({
 const appTimelineRoute = createRoute({
   getParentRoute: () => appRoute,
   path: 'timeline',
-  // Until there is a calendar.
-  beforeLoad: () => {
-    throw redirect({ to: '/home', replace: true })
-  },
+  component: lazyView(() => import('./memory/calendar/journal-calendar-page.tsx'), 'JournalCalendarPage'),
 })
 
 const appThreadsRoute = createRoute({ getParentRoute: () => appRoute, path: 'threads' })

@@ -1,0 +1,138 @@
+import { format, isSameDay, isSameMonth } from 'date-fns'
+import type { KeyboardEvent } from 'react'
+import { toDayKey } from '#shared/day-key.ts'
+import { pluralize } from '#shared/pluralize.ts'
+import { cn } from '../../ui/cn.ts'
+import { CalendarDayPhotos } from './calendar-day-photos.tsx'
+import { analysisLabel, type DayState, dayStateOf } from './day-state.ts'
+import type { CalendarDayData } from './use-calendar-days.ts'
+
+interface CalendarDayProps {
+  day: Date
+  month: Date
+  today: Date
+  data: CalendarDayData | undefined
+  isCheckingAnalysis: boolean
+  /** Only the month in view shows its photos. */
+  isCurrentMonth: boolean
+  /** The one day that the Tab key reaches. */
+  isRoving: boolean
+  photoRevision: number
+  onOpen: (day: Date) => void
+  onFocus: (day: Date) => void
+  onKeyDown: (event: KeyboardEvent, day: Date) => void
+}
+
+/** A day is a tiny page: its lines stand for its length, and a photo fills it. */
+export function CalendarDay({ day, month, today, data, isCurrentMonth, isRoving, ...props }: CalendarDayProps) {
+  const state = dayStateOf(data?.entry, data?.analysis)
+  const isToday = isSameDay(day, today)
+  const isInMonth = isSameMonth(day, month)
+  const photos = isCurrentMonth ? (data?.photos ?? []) : []
+  const hasPhoto = photos.length > 0
+  const tabIndex = isRoving ? 0 : -1
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a table could not stretch its rows to the height of the page.
+    // biome-ignore lint/a11y/useFocusableInteractive: the buttons inside are.
+    <div
+      role="gridcell"
+      className="group/day relative isolate min-h-0 min-w-0 p-[3px]"
+      onFocus={() => props.onFocus(day)}
+    >
+      <button
+        type="button"
+        data-calendar-date={toDayKey(day)}
+        data-entry-state={state}
+        aria-label={`Open journal for ${nameOf(day, data, props.isCheckingAnalysis)}`}
+        aria-current={isToday ? 'date' : undefined}
+        disabled={day > today}
+        tabIndex={tabIndex}
+        onClick={() => props.onOpen(day)}
+        onKeyDown={(event) => props.onKeyDown(event, day)}
+        className={cn(
+          'relative z-10 flex size-full flex-col overflow-hidden rounded-control p-2 text-left -outline-offset-1 transition-colors',
+          !hasPhoto && 'hover:bg-hover',
+          !isInMonth && 'opacity-45',
+        )}
+      >
+        <span className="flex w-full items-center justify-between">
+          <span className={numberClassName({ state, isToday: isToday && isInMonth, isFuture: day > today })}>
+            {format(day, day.getDate() === 1 ? 'MMM d' : 'd')}
+          </span>
+          {state === 'failed' && <i title="Analysis failed" className="size-1.5 rounded-full bg-danger" />}
+          {state === 'paused' && (
+            <i title="Analysis paused" className="size-2 rounded-full border-[1.5px] border-warning" />
+          )}
+        </span>
+        {data && !hasPhoto && <Lines day={day} words={data.entry.word_count ?? 0} state={state} />}
+      </button>
+      {hasPhoto && data && (
+        <CalendarDayPhotos
+          key={data.entry.id}
+          images={photos}
+          availabilityRevision={props.photoRevision}
+          tabIndex={tabIndex}
+          label={`Photos for ${format(day, 'MMMM d, yyyy')}`}
+        />
+      )}
+    </div>
+  )
+}
+
+/** What a screen reader says of a day. */
+function nameOf(day: Date, data: CalendarDayData | undefined, isCheckingAnalysis: boolean): string {
+  const parts = [format(day, 'EEEE, MMMM d, yyyy')]
+  if (data) {
+    const { entry, photos, analysis } = data
+    parts.push(entry.is_finished ? 'entry' : 'draft')
+    if (photos.length > 0) parts.push(`${photos.length} ${pluralize(photos.length, 'photo', 'photos')}`)
+    if (entry.is_finished) parts.push(analysisLabel(analysis, isCheckingAnalysis).toLowerCase())
+  }
+  return parts.join(', ')
+}
+
+interface NumberLook {
+  state: DayState
+  isToday: boolean
+  isFuture: boolean
+}
+
+const badge = '-m-0.5 grid h-6 min-w-6 place-items-center rounded-full px-1'
+/** Over a photo, once there is one. */
+const photoBadge =
+  'group-has-[img]/day:-m-0.5 group-has-[img]/day:grid group-has-[img]/day:h-6 group-has-[img]/day:min-w-6 group-has-[img]/day:place-items-center group-has-[img]/day:rounded-full group-has-[img]/day:bg-black/55 group-has-[img]/day:px-1 group-has-[img]/day:text-white'
+
+function numberClassName({ state, isToday, isFuture }: NumberLook): string {
+  if (isToday) return cn('text-label tabular-nums', badge, 'bg-pen font-semibold text-on-pen')
+  if (isFuture) return 'text-ink-ghost text-label tabular-nums'
+  if (state === 'empty') return 'text-ink-faint text-label tabular-nums'
+  return cn('font-medium text-ink text-label tabular-nums', photoBadge)
+}
+
+const WORDS_A_LINE = 130
+const MOST_LINES = 6
+
+/** Wet ink for a draft. While the day is analysed, its last line breathes. */
+function Lines({ day, words, state }: { day: Date; words: number; state: DayState }) {
+  const count = Math.max(1, Math.min(Math.ceil(words / WORDS_A_LINE), MOST_LINES))
+  return (
+    <span aria-hidden className={cn('mt-3 grid gap-1.5', state === 'draft' ? 'text-pen' : 'text-ink-ghost')}>
+      {Array.from({ length: count }, (_, line) => {
+        const isLast = line === count - 1
+        // Ragged like handwriting, and the same at every visit.
+        const length = isLast ? 28 + ((words * 7) % 45) : 82 + ((day.getDate() * 7 + line * 5) % 18)
+        return (
+          <i
+            key={length + line * 100}
+            className={cn(
+              'block h-0.5 rounded-full bg-current',
+              isLast && (state === 'analysing' || state === 'queued') && 'animate-wait',
+            )}
+            style={{ width: `${length}%` }}
+          />
+        )
+      })}
+    </span>
+  )
+}

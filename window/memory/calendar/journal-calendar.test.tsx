@@ -1,0 +1,62 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest'
+import type { EntryMetadata } from '#shared/entries.ts'
+import { useAppStore } from '../../state/app-store.ts'
+import { openWindow } from '../../testing/open-window.tsx'
+import { calendarGridDays } from './months.ts'
+
+const entry = (entry_date: string, is_finished = true): EntryMetadata => {
+  return { id: `entry of ${entry_date}`, entry_date, word_count: 200, is_finished }
+}
+
+const photo = (entry_id: string, entry_date: string) => ({ entry_id, entry_date, images: [{ id: 'p', name: '' }] })
+
+test('a month is as many whole weeks as it touches', () => {
+  const weeks = (weekStartsOn: 0 | 1) => calendarGridDays(new Date(2026, 1, 1), weekStartsOn).length / 7
+  expect([weeks(0), weeks(1)]).toEqual([4, 5])
+})
+
+test('a day says what is known of it', async () => {
+  useAppStore.getState().setJournalCalendarMonth(new Date(2024, 2, 1))
+  const { find } = openWindow(['/timeline'], {
+    'db:entries:getMetadataInRange': () => [entry('2024-03-04'), entry('2024-03-05', false), entry('2024-03-06')],
+    'db:entries:getImagePreviewsInRange': () => [
+      photo('entry of 2024-03-04', '2024-03-04'),
+      photo('an entry deleted since', '2024-03-06'),
+    ],
+    'analysis:getEntrySchedulingStatuses': () => ({
+      '2024-03-04': { kind: 'queued', position: 1 },
+      '2024-03-06': { kind: 'unavailable', reason: 'offline' },
+    }),
+  })
+  const state = async (name: string) => (await find(`Open journal for ${name}`)).dataset.entryState
+  expect(await state('Monday, March 4, 2024, entry, 1 photo, analysing…')).toBe('queued')
+  expect(await state('Tuesday, March 5, 2024, draft')).toBe('draft')
+  expect(await state('Wednesday, March 6, 2024, entry, analysis paused')).toBe('paused')
+  expect(await state('Thursday, March 7, 2024')).toBe('empty')
+})
+
+test('the keyboard goes through the days, opens one, and comes back to its month', async () => {
+  useAppStore.getState().setJournalCalendarMonth(new Date(2026, 2, 1))
+  const { find, address, router } = openWindow(['/timeline'])
+  const press = (key: string) => {
+    document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+  }
+  const isOn = (day: string) =>
+    vi.waitFor(() => expect((document.activeElement as HTMLElement).dataset.calendarDate).toBe(day), 5000)
+
+  ;(await find('Open journal for Tuesday, March 31, 2026')).focus()
+  for (const [key, day] of [
+    ['PageUp', '2026-02-28'],
+    ['ArrowRight', '2026-03-01'],
+    ['ArrowUp', '2026-02-22'],
+    ['End', '2026-02-28'],
+  ] as const) {
+    press(key)
+    await isOn(day)
+  }
+  ;(document.activeElement as HTMLElement).click()
+  await vi.waitFor(() => expect(address()).toBe('/journal?date=2026-02-28'), 5000)
+  void router.navigate({ to: '/timeline' })
+  await vi.waitFor(() => expect(document.querySelector('h1')?.textContent).toBe('February 2026'), 5000)
+})

@@ -1,0 +1,204 @@
+import {
+  addDays,
+  addMonths,
+  endOfWeek,
+  format,
+  isSameDay,
+  isSameMonth,
+  startOfDay,
+  startOfWeek,
+  subDays,
+  subMonths,
+} from 'date-fns'
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
+import { toDayKey } from '#shared/day-key.ts'
+import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
+import { Spinner } from '../../ui/spinner.tsx'
+import { CalendarDay } from './calendar-day.tsx'
+import {
+  calendarGridDays,
+  calendarMonthAt,
+  calendarMonthIndex,
+  calendarRenderWindow,
+  MONTH_COUNT,
+  type WeekStart,
+} from './months.ts'
+import { useCalendarDays } from './use-calendar-days.ts'
+import { useMonthScroller } from './use-month-scroller.ts'
+import { useSyncCompletionCounter } from './use-sync-completion-counter.ts'
+
+interface JournalCalendarProps {
+  initialMonth: Date
+  today: Date
+  weekStartsOn: WeekStart
+  /** Gets the first day of the month that comes into view. */
+  onMonthChange: (month: Date) => void
+  onOpenDate: (day: Date) => void
+}
+
+/** All months of the journal one above the other, each as high as the page. */
+export function JournalCalendar({
+  initialMonth,
+  today,
+  weekStartsOn,
+  onMonthChange,
+  onOpenDate,
+}: JournalCalendarProps) {
+  const { month: index, goTo, scroller, scrollerProps } = useMonthScroller(calendarMonthIndex(initialMonth))
+  const month = calendarMonthAt(index)
+  const months = calendarRenderWindow(index)
+  const { days, entries, isCheckingAnalysis } = useCalendarDays(months)
+  const photoRevision = useSyncCompletionCounter()
+  const [focusedDay, setFocusedDay] = useState(isSameMonth(initialMonth, today) ? today : initialMonth)
+  const rovingDay = isSameMonth(focusedDay, month) ? focusedDay : month
+
+  const reportMonth = useEffectEvent(() => onMonthChange(month))
+  useEffect(() => reportMonth(), [index])
+
+  // Only once the day's month is drawn can the day take the focus.
+  const [focusWish, setFocusWish] = useState<Date>()
+  useLayoutEffect(() => {
+    if (!focusWish) return
+    const button = `[aria-hidden=false] [data-calendar-date="${toDayKey(focusWish)}"]`
+    scroller.current?.querySelector<HTMLElement>(button)?.focus({ preventScroll: true })
+  }, [focusWish, scroller])
+
+  const moveFocus = (event: KeyboardEvent, day: Date) => {
+    const target = dayForKey(event.key, day, weekStartsOn)
+    if (!target) return
+    event.preventDefault()
+    if (target < calendarMonthAt(0) || target > today) return
+    setFocusedDay(target)
+    if (!isSameMonth(target, month)) goTo(calendarMonthIndex(target))
+    setFocusWish(target)
+  }
+  const step = (by: 1 | -1) => {
+    const next = calendarMonthAt(calendarMonthIndex(addMonths(month, by)))
+    setFocusedDay(next > today ? today : next)
+    goTo(calendarMonthIndex(next))
+  }
+  const showToday = () => {
+    setFocusedDay(today)
+    goTo(calendarMonthIndex(today))
+  }
+
+  return (
+    <main className="flex h-full flex-col px-6 pb-4">
+      <header className="flex items-end justify-between px-2.5 pb-4">
+        <h1 aria-live="polite" className="font-book text-h1 text-ink">
+          {format(month, 'MMMM')} <span className="text-ink-faint">{format(month, 'yyyy')}</span>
+        </h1>
+        <div className="flex items-center gap-1">
+          {entries.isFetching && (
+            <Spinner aria-label="Loading journal" className="mr-2 transition-opacity delay-300 starting:opacity-0" />
+          )}
+          <Button variant="ghost" onClick={showToday}>
+            Today
+          </Button>
+          <Button
+            variant="ghost"
+            size="icon"
+            aria-label="Previous month"
+            title="Previous month"
+            onClick={() => step(-1)}
+          >
+            <ChevronLeft />
+          </Button>
+          <Button variant="ghost" size="icon" aria-label="Next month" title="Next month" onClick={() => step(1)}>
+            <ChevronRight />
+          </Button>
+        </div>
+      </header>
+      {entries.isError && (
+        <div
+          role="alert"
+          className="mx-2.5 mb-3 flex items-center gap-2 rounded-control bg-danger-wash px-3 py-1.5 text-ui"
+        >
+          <span className="flex-1">Couldn’t load entries.</span>
+          <Button variant="ghost" size="sm" onClick={() => void entries.refetch()}>
+            Retry
+          </Button>
+        </div>
+      )}
+      <div className="grid grid-cols-7 border-line border-b pb-2">
+        {calendarGridDays(month, weekStartsOn)
+          .slice(0, 7)
+          .map((day) => (
+            <span
+              key={day.getDay()}
+              className={cn(
+                'px-2.5 text-note',
+                day.getDay() === today.getDay() ? 'font-semibold text-ink' : 'text-ink-faint',
+              )}
+            >
+              {format(day, 'EEE')}
+            </span>
+          ))}
+      </div>
+      <div
+        {...scrollerProps}
+        className="relative min-h-0 flex-1 overflow-y-auto overscroll-contain [scrollbar-width:none]"
+      >
+        <div style={{ height: `${MONTH_COUNT * 100}%` }} />
+        {months.map((drawn) => {
+          const drawnMonth = calendarMonthAt(drawn)
+          const isCurrent = drawn === index
+          const grid = calendarGridDays(drawnMonth, weekStartsOn)
+          return (
+            // biome-ignore lint/a11y/useSemanticElements: a table could not stretch its rows to the height of the page.
+            <div
+              key={drawn}
+              role="grid"
+              aria-label={format(drawnMonth, 'MMMM yyyy')}
+              aria-hidden={!isCurrent}
+              aria-busy={isCurrent && entries.isPending}
+              data-calendar-month={format(drawnMonth, 'yyyy-MM')}
+              className="absolute inset-x-0 grid h-full grid-cols-7 pt-1"
+              style={{ top: `${drawn * 100}%`, gridTemplateRows: `repeat(${grid.length / 7}, minmax(0, 1fr))` }}
+            >
+              {grid.map((day) => (
+                <CalendarDay
+                  key={toDayKey(day)}
+                  day={day}
+                  month={drawnMonth}
+                  today={today}
+                  data={days.get(toDayKey(day))}
+                  isCheckingAnalysis={isCheckingAnalysis}
+                  isCurrentMonth={isCurrent}
+                  isRoving={isCurrent && isSameDay(day, rovingDay)}
+                  photoRevision={photoRevision}
+                  onOpen={onOpenDate}
+                  onFocus={setFocusedDay}
+                  onKeyDown={moveFocus}
+                />
+              ))}
+            </div>
+          )
+        })}
+      </div>
+    </main>
+  )
+}
+
+function dayForKey(key: string, day: Date, weekStartsOn: WeekStart): Date | undefined {
+  switch (key) {
+    case 'ArrowLeft':
+      return subDays(day, 1)
+    case 'ArrowRight':
+      return addDays(day, 1)
+    case 'ArrowUp':
+      return subDays(day, 7)
+    case 'ArrowDown':
+      return addDays(day, 7)
+    case 'Home':
+      return startOfWeek(day, { weekStartsOn })
+    case 'End':
+      return startOfDay(endOfWeek(day, { weekStartsOn }))
+    case 'PageUp':
+      return subMonths(day, 1)
+    case 'PageDown':
+      return addMonths(day, 1)
+  }
+}

@@ -1,0 +1,25 @@
+/** The calendar's months as numbers, from January 1900. */
+import { addMonths, differenceInCalendarMonths, eachDayOfInterval, endOfMonth, endOfWeek, startOfWeek } from 'date-fns'
+
+export type WeekStart = 0 | 1
+
+const FIRST_MONTH = new Date(1900, 0, 1)
+/** To December 2100. */
+export const MONTH_COUNT = 2412
+
+export const calendarMonthIndex = (day: Date) => clampMonth(differenceInCalendarMonths(day, FIRST_MONTH))
+export const calendarMonthAt = (index: number) => addMonths(FIRST_MONTH, index)
+export const clampMonth = (index: number) => Math.max(0, Math.min(index, MONTH_COUNT - 1))
+
+/** Whole weeks, with the days of the neighbouring months that they begin and end with. */
+export function calendarGridDays(month: Date, weekStartsOn: WeekStart): Date[] {
+  return eachDayOfInterval({
+    start: startOfWeek(month, { weekStartsOn }),
+    end: endOfWeek(endOfMonth(month), { weekStartsOn }),
+  })
+}
+
+/** The months that are drawn around the one in view. */
+export function calendarRenderWindow(index: number): number[] {
+  return [-2, -1, 0, 1, 2].map((step) => index + step).filter((month) => month === clampMonth(month))
+}

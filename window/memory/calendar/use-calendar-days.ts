@@ -1,0 +1,40 @@
+import { endOfMonth } from 'date-fns'
+import { useMemo } from 'react'
+import type { EntrySchedulingStatus } from '#shared/analysis.ts'
+import { type DayKey, toDayKey } from '#shared/day-key.ts'
+import type { EntryAttachmentReference, EntryMetadata } from '#shared/entries.ts'
+import { useEntrySchedulingByDates } from '../../data/analysis.ts'
+import { useEntriesMetadataInRange, useEntryImagePreviewsInRange } from '../../data/entries.ts'
+import { calendarMonthAt } from './months.ts'
+
+export interface CalendarDayData {
+  entry: EntryMetadata
+  analysis: EntrySchedulingStatus['kind'] | undefined
+  photos: EntryAttachmentReference[]
+}
+
+const keepPrevious = { preservePreviousData: true }
+
+/** What is known of the days in some months. While others load, the last ones stay. */
+export function useCalendarDays(months: number[]) {
+  const from = toDayKey(calendarMonthAt(months[0] ?? 0))
+  const to = toDayKey(endOfMonth(calendarMonthAt(months.at(-1) ?? 0)))
+  const entries = useEntriesMetadataInRange(from, to, keepPrevious)
+  const { data: previews } = useEntryImagePreviewsInRange(from, to, keepPrevious)
+  const finished = useMemo(() => entries.data?.filter((entry) => entry.is_finished) ?? [], [entries.data])
+  const { data: statuses, isLoading: isCheckingAnalysis } = useEntrySchedulingByDates(
+    finished.map(({ entry_date }) => entry_date),
+    keepPrevious,
+  )
+
+  const days = useMemo(() => {
+    const photosOf = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
+    return new Map<DayKey, CalendarDayData>(
+      entries.data?.map((entry) => [
+        entry.entry_date,
+        { entry, analysis: statuses?.[entry.entry_date]?.kind, photos: photosOf.get(entry.id) ?? [] },
+      ]),
+    )
+  }, [entries.data, previews, statuses])
+  return { days, entries, isCheckingAnalysis }
+}
