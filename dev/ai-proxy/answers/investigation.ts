@@ -52,7 +52,9 @@ export function answerInvestigation(body: ChatBody): Completion {
       .filter(({ current }) => daysOf(current) === 1)
       .sort((a, b) => Number(b.subject.isLasting) - Number(a.subject.isLasting))
     const searches = uncertain.slice(0, MOST_SEARCHES).map(({ subject: { query } }) => {
-      return callTool('find_moments', { query: query.slice(0, 200), retrieval: 'fts', limit: 8 })
+      // The index of words takes a Chinese clause for one word.
+      const retrieval = /\p{Script=Han}/u.test(query) ? 'hybrid' : 'fts'
+      return callTool('find_moments', { query, retrieval, limit: 8 })
     })
     if (searches.length > 0) return { content: '', toolCalls: searches }
   }

@@ -10,5 +10,6 @@ export const plainText = (markdown: string) =>
     .replace(/^\s*(?:[-*_]\s*){3,}$/gm, '')
     .trim()
 
-export const isHeading = (markdown: string) => /^\s*#{1,6}\s/.test(markdown)
+/** A line that is bold from end to end is meant as one too. */
+export const isHeading = (markdown: string) => /^\s*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$)/.test(markdown)
 export const isListItem = (markdown: string) => /^\s*(?:[-*+]|\d+[.)])\s/.test(markdown)

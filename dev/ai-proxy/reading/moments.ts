@@ -1,4 +1,5 @@
 import { isHeading, isListItem, plainText } from './markdown.ts'
+import { nameOfHeading, withoutTime } from './naming.ts'
 import { type Passage, read } from './passage.ts'
 import { peopleIn } from './people.ts'
 import { isDeed } from './telling.ts'
@@ -31,7 +32,7 @@ const wordCount = (units: Unit[]) => read(textOf(units)).words.length
 const startsAfresh = ([first]: Unit[]) => first !== undefined && isHeading(first.text)
 const announces = (block: Unit[]) => {
   const last = block.at(-1)?.text ?? ''
-  return isHeading(last) || /[:：]\s*$/.test(last)
+  return isHeading(last) || /[:：,，]\s*$/.test(last)
 }
 
 const LATER =
@@ -46,13 +47,17 @@ function blocksOf(units: Unit[]): Unit[][] {
   for (const unit of units) {
     const block = blocks.at(-1)
     const isPart = LATER.test(plainText(unit.text)) && block !== undefined && wordCount(block) >= WORDS_OF_AN_EPISODE
-    const isPoint = isListItem(unit.text) && !isListAnnounced && isEvent(unit)
+    const isPoint = (isListItem(unit.text) || isTimed(unit.text)) && !isListAnnounced && isEvent(unit)
     if (!block || unit.isApart || isHeading(unit.text) || isPart || isPoint) blocks.push([unit])
     else block.push(unit)
-    if (!isListItem(unit.text)) isListAnnounced = /[:：]\s*$/.test(unit.text)
+    if (isHeading(unit.text)) isListAnnounced = nameOfHeading(plainText(unit.text)) !== null
+    else if (!isListItem(unit.text)) isListAnnounced = /[:：]\s*$/.test(unit.text)
   }
   return blocks
 }
+
+/** "18:00 football practice" */
+const isTimed = (text: string) => withoutTime(text) !== text
 
 /** "Ran 5k by the river" is an event, "milk" and "call the plumber" are not. */
 function isEvent({ text }: Unit): boolean {
@@ -67,7 +72,7 @@ const GOES_ON =
 function goesOn(before: Unit[], block: Unit[]): boolean {
   const next = read(textOf(block))
   if (next.words.length === 0) return true // a picture or a line
-  if (block.every(({ text }) => isListItem(text)) && block.some(isEvent)) return false
+  if (block.every(({ text }) => isListItem(text) || isTimed(text)) && block.some(isEvent)) return false
   const hasOwnMatter = next.pursuits.size > 0 || peopleIn(next.text).length > 0
   if (next.words.length < 12 && !hasOwnMatter) return true
   return (GOES_ON.test(next.text) && !LATER.test(next.text)) || isSameMatter(read(textOf(before)), next)

@@ -19,8 +19,10 @@ export interface Name {
 export function nameOf(sentences: string[]): Name {
   const language = languageOf(sentences.join(' '))
   const candidates = sentences.slice(0, SENTENCES).flatMap((sentence, at) => {
-    if (isWhen(sentence)) return []
-    const bare = sentence.replace(/["“”„«»「」]/g, '').replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
+    if (isWhen(sentence) || GREETING.test(sentence)) return []
+    const bare = withoutTime(sentence)
+      .replace(/["“”„«»「」]/g, '')
+      .replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
     return clausesOf(bare).map((clause, place) => {
       const { label, worth } = labelOf(clause, language)
       return { label, at, worth: worth - 2.5 * at - place }
@@ -34,30 +36,58 @@ export function nameOf(sentences: string[]): Name {
 /** A heading names what stands under it, unless it only says when. */
 export const nameOfHeading = (heading: string) => (isWhen(heading) ? null : heading.slice(0, 90))
 
+const GREETING = /^(?:dear|hello|hi|liebes|cher) (?:diary|journal|tagebuch)[,!. ]*$/i
+
+/** "18:00 football practice", "7 am: alarm" */
+export const withoutTime = (text: string) =>
+  text.replace(
+    /^(?:\d{1,2}[:.]\d\d|\d{1,2}(?= ?(?:am|pm|uhr|h)\b))(?: ?[–-] ?\d{1,2}(?:[:.]\d\d)?)?(?: ?(?:am|pm|uhr|h)\b)?:? +/i,
+    '',
+  )
+
 /** "Monday", "4 January" and "Evening". */
 const isWhen = (text: string) =>
   /^(?:\d{1,4}[.\-/ ]*)*(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|(?:this )?(?:morning|afternoon|evening|night)|\p{L}+tag|heute|(?:am )?(?:abend|morgen)|(?:ce )?(?:matin|soir)|aujourd'hui|january|february|march|april|may|june|july|august|september|october|november|december|今天|早上|晚上)?[,. ]*(?:\d{1,4}[.,/ ]*)*$/iu.test(
     text.trim(),
   )
 
-const clausesOf = (sentence: string) =>
-  sentence
+function clausesOf(sentence: string): string[] {
+  const points = sentence.split('; ')
+  if (points.length > 1 && !/[:：](?:\s|$)/.test(sentence)) return [labelOfList(points)]
+  // "Gym, work, bed"
+  const whole = sentence.replace(/[.!?…。！？\s]+$/, '')
+  if (whole.length < 40 && !whole.includes('，') && whole.split(', ').every((part) => part.split(' ').length <= 2))
+    return [whole]
+  return sentence
     .split(
       /[,:;.!?…—–()]+(?=\s|$)|[，。！？；：]| (?:and|but|while|because|when|where|who|which|so that|und|aber|weil|dass|et|mais|parce que|quand) /,
     )
     .map((clause) => clause.trim())
     .filter(Boolean)
     .slice(0, 2)
+}
+
+/** As many points as make a label, without times and what stands in brackets. */
+function labelOfList(points: string[]): string {
+  const [first = '', ...more] = points.map((point) => point.replace(/ ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g, '').trim())
+  return more.reduce((label, point) => {
+    const longer = `${label}, ${point}`
+    return longer.split(' ').length <= MOST_WORDS && label.length < 40 ? longer : label
+  }, first)
+}
 
 function labelOf(clause: string, language: Language): { label: string; worth: number } {
   if (language === 'zh') return { label: chineseLabel(clause), worth: aboutSomething(clause) }
   const words = labelWords[language]
   const event = eventIn(clause, words)
   const label = event ?? shortened(withoutOpeners(clause, words), words)
-  const isLoose = words.loose.test(label) ? -4 : 0
-  const isThin = label.includes(' ') ? 0 : -3
+  const isLoose = words.loose.test(label) ? (SOMEBODY.test(label) ? -2 : -4) : 0
+  const isThin = label.includes(' ') || read(label).pursuits.size > 0 ? 0 : -3
   return { label, worth: (event ? 2 : 0) + isLoose + isThin + aboutSomething(clause) }
 }
+
+/** "She smiled" still says more than "It was fine". */
+const SOMEBODY = /^(?:he|she|they|er|sie|ils?|elles?)\b/i
 
 function aboutSomething(clause: string): number {
   const signs = signsIn(clause)

@@ -30,7 +30,7 @@ export function subjectsIn(texts: string[]): Subject[] {
   const meet = (name: string, type: ThreadType, isLasting: boolean, words: string[] = [name]) => {
     const key = name.toLowerCase()
     if (subjects.has(key)) return
-    subjects.set(key, { name, type, isLasting, isIn: mentioning({ name, type }), query: words.slice(0, 8).join(' ') })
+    subjects.set(key, { name, type, isLasting, isIn: mentioning({ name, type }), query: words.join(' ').slice(0, 200) })
   }
 
   for (const { name, relation } of peopleIn(whole)) meet(name, 'RELATIONSHIP', relation !== undefined)

@@ -60,14 +60,15 @@ function cutAtWord(text: string): string {
 
 type Change = readonly [RegExp, string]
 
+/** Some write "i". */
 const ENGLISH: Change[] = [
-  [/\bI am\b/g, 'you are'],
-  [/\bI was\b/g, 'you were'],
-  [/\bI wasn(['’])t\b/g, 'you weren$1t'],
-  [/\bI(['’])m\b/g, 'you$1re'],
-  [/\b([Aa])m I\b/g, '$1re you'],
-  [/\b([Ww])as I\b/g, '$1ere you'],
-  [/\bI\b/g, 'you'],
+  [/\b[Ii] am\b/g, 'you are'],
+  [/\b[Ii] was\b/g, 'you were'],
+  [/\b[Ii] wasn(['’])t\b/g, 'you weren$1t'],
+  [/\b[Ii](['’])m\b/g, 'you$1re'],
+  [/\b([Aa])m [Ii]\b/g, '$1re you'],
+  [/\b([Ww])as [Ii]\b/g, '$1ere you'],
+  [/\b[Ii]\b(?!\.[a-z])/g, 'you'],
   [/\bmyself\b/gi, 'yourself'],
   [/\bourselves\b/gi, 'yourselves'],
   [/\b(?:mine|ours)\b/gi, 'yours'],

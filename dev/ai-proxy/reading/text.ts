@@ -16,7 +16,7 @@ export function sentencesOf(text: string): string[] {
   if (!HAS_END.test(text)) return text.trim() ? [text.trim()] : []
   const sentences: string[] = []
   let begun = ''
-  for (const { segment } of SENTENCES.segment(text)) {
+  for (const segment of segmentsOf(text)) {
     // "Am I late?" he asked.
     if (!begun && /^\p{Ll}/u.test(segment) && /["”»]$/.test(sentences.at(-1) ?? '')) begun = `${sentences.pop()} `
     begun += segment
@@ -27,6 +27,13 @@ export function sentencesOf(text: string): string[] {
   }
   if (begun.trim()) sentences.push(begun.trim())
   return sentences
+}
+
+/** Some people never write a capital, and the segmenter then finds no end but a line's. */
+function segmentsOf(text: string): string[] {
+  const segments = Array.from(SENTENCES.segment(text), ({ segment }) => segment)
+  const isSmall = /[.!?]\s+\p{Ll}/u.test(text) && !/[.!?]\s+\p{Lu}/u.test(text)
+  return isSmall ? segments.flatMap((segment) => segment.split(/(?<=[.!?]\s+)(?=\p{Ll})/u)) : segments
 }
 
 const isQuoting = (text: string) =>

@@ -75,8 +75,8 @@ const german: LabelWords = {
   verbal: /(?!)/,
   before: set(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
-    von im in am auf mit bei nach vor hatte habe haben war waren bin ist sind ging heute endlich dann dass wegen beim gestern wieder
-    nur`,
+    von im in am auf mit bei nach vor hatte habe haben war waren bin ist sind ging heute endlich dann dass wegen beim gestern wieder nur abends morgens
+    nachmittags mittags danach dann noch`,
   ),
   loose: /^(?:er|sie|es|das|ist|war|soll|muss|kann|will|wollte|sollte|musste|konnte|weiß|glaube)(?!\p{L})/iu,
   weak: set(

@@ -12,8 +12,8 @@ Dominik Dora Doris Dorothea Ed Eduard Edward Ela Elena Eli Elias Elif Elise Elis
 Emily Emma Emre Eric Erik Erika Esther Eva Evelyn Fabian Fatima Felix Fenja Finn Fiona Florence Florian François Frank Franz
 Franziska Fred Frederik Frieda Friedrich Gabi Gabriel Gabriele George Gerd Giulia Gisela Greta Guillaume Gustav Hana Hanna Hannah
 Hans Harald Harry Hassan Heike Heinz Helen Helena Helene Helga Henning Henri Henrik Henry Holger Hugo Ian Ida Idris Ilse Imran
-Ines Inga Ingrid Irene Isa Isabel Isabelle Ivan Jack Jacob Jakob James Jan Jana Jane Janet Janine Jasmin Jason Jasper Javier Jean
-Jenny Jens Jessica Jim Joachim Jochen Joe Joel Johan Johanna Johannes John Jonas Jonathan Jörg Jorge José Joseph Josephine Josh
+Ines Inès Inga Ingrid Irene Isa Isabel Isabelle Ivan Jack Jacob Jakob James Jan Jana Jane Janet Janine Jasmin Jason Jasper Javier Jean
+Jenny Jens Jessica Jim Jo Joachim Joanna Jochen Joe Joel Johan Johanna Johannes John Jonas Jonathan Jörg Jorge José Joseph Josephine Josh
 Juan Judith Jule Julia Julian Julie Julien Jürgen Jutta Kai Karen Karin Karl Karla Kasimir Kate Katharina Kathrin Katie Katja
 Katrin Kemal Ken Kerstin Kevin Kim Klara Klaus Konrad Kristina Kurt Lara Lars Laura Laurent Léa Leah Leila Lena Leo Leon Leonie
 Lilly Lily Lina Linda Linus Lisa Liz Lorenz Lotte Lou Louis Louise Luca Lucas Lucia Lucie Lucy Luis Luisa Lukas Luke Lydia
@@ -21,7 +21,7 @@ Maja Malik Malte Manfred Manon Manuel Mara Marc Marcel Marco Marcus Margaret Mar
 Mark Markus Marlene Marta Martha Martin Martina Mary Mateo Mathieu Mathilde Matt Matteo Matthew Matthias Max Maya Mehmet Mei
 Melanie Mia Michael Michaela Michel Miguel Mike Mila Milan Mina Miriam Mohamed Mona Monika Moritz Murat Nadia Nadine Nancy Naomi
 Natalie Nathalie Nia Nick Nicola Nicolas Nicole Niklas Nils Nina Noah Noemi Nora Norbert Odile Olaf Ole Oliver Olivia Olivier
-Omar Oskar Oscar Otto Pablo Pamela Pascal Patricia Patrick Paul Paula Pauline Pavel Pedro Peggy Pete Peter Petra Phil Philipp
+Omar Oskar Oscar Otto Pablo Pamela Pascal Patricia Patrick Paul Paula Pauline Pavel Pedro Peggy Pete Peter Petra Phil Philipp Philippe
 Pia Pierre Priya Rachel Rafael Raj Ralf Rebecca Regina Reiner Renate René Richard Rita Rob Robert Robin Rolf Roman Ronja Rosa
 Ruben Rudi Ruth Ryan Sabine Sabrina Sally Sam Samir Samuel Sandra Sanjay Sara Sarah Saskia Sebastian Selma Severin Sibylle Silke
 Silvia Simon Simone Sofia Sofie Sonja Sophia Sophie Stefan Stefanie Stella Stephan Stephen Steve Steven Sue Susan Susanne Svenja
