@@ -1,16 +1,16 @@
 import type { ChatBody } from '../kinds.ts'
 import { textOf } from '../kinds.ts'
-import { cutIntoMoments, type Unit } from '../reading/moments.ts'
+import { cutIntoMoments, markdownOf, type Unit } from '../reading/moments.ts'
 import { describe } from '../reading/telling.ts'
 
 /** Cuts a page into its moments. Asked to correct itself, it reads the page again: its answer was complete already. */
 export function answerExtraction({ messages }: ChatBody) {
   const units = unitsIn(textOf(messages.find(({ role }) => role === 'user')))
   return {
-    moments: cutIntoMoments(units).map((moment) => {
-      const text = moment.map((unit) => (unit.isApart ? `\n${unit.text}` : unit.text)).join('\n')
-      return { ...describe(text), source_ranges: rangesOf(moment) }
-    }),
+    moments: cutIntoMoments(units).map((moment) => ({
+      ...describe(markdownOf(moment)),
+      source_ranges: rangesOf(moment),
+    })),
   }
 }
 

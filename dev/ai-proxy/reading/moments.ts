@@ -26,6 +26,16 @@ export function cutIntoMoments(units: Unit[]): Unit[][] {
   return moments
 }
 
+/** The Markdown that the units were cut from. A line may end without a full stop; a sentence may be cut after "Mrs.". */
+export function markdownOf(units: Unit[]): string {
+  let markdown = ''
+  for (const { text, isApart } of units) {
+    const goesOn = /[.!?…。！？"”)]$/.test(markdown) && !isHeading(text) && !isListItem(text)
+    markdown += `${markdown && (isApart ? '\n\n' : goesOn ? ' ' : '\n')}${text}`
+  }
+  return markdown
+}
+
 const textOf = (units: Unit[]) => units.map(({ text }) => plainText(text)).join(' ')
 const wordCount = (units: Unit[]) => read(textOf(units)).words.length
 

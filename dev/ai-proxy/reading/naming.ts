@@ -19,7 +19,7 @@ export interface Name {
 export function nameOf(sentences: string[]): Name {
   const language = languageOf(sentences.join(' '))
   const candidates = sentences.slice(0, SENTENCES).flatMap((sentence, at) => {
-    if (isWhen(sentence) || GREETING.test(sentence)) return []
+    if (isWhen(sentence)) return []
     const bare = withoutTime(sentence)
       .replace(/["“”„«»「」]/g, '')
       .replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
@@ -35,8 +35,6 @@ export function nameOf(sentences: string[]): Name {
 
 /** A heading names what stands under it, unless it only says when. */
 export const nameOfHeading = (heading: string) => (isWhen(heading) ? null : heading.slice(0, 90))
-
-const GREETING = /^(?:dear|hello|hi|liebes|cher) (?:diary|journal|tagebuch)[,!. ]*$/i
 
 /** "18:00 football practice", "7 am: alarm" */
 export const withoutTime = (text: string) =>

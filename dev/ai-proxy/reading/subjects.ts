@@ -1,4 +1,5 @@
 import type { ThreadType } from '#shared/memory-vocabulary.ts'
+import { isFirstName } from '../words/first-names.ts'
 import type { Pursuit } from '../words/pursuits.ts'
 import { signsIn } from '../words/signs.ts'
 import { type Language, languageOf } from './language.ts'
@@ -19,9 +20,12 @@ export interface Subject {
   query: string
 }
 
-/** "The Linden library", "our Atlas project", "project Atlas". */
-const PLACES_OF_WORK =
-  /\b(?:(?:[Tt]he|[Oo]ur|at) (?<place>\p{Lu}\p{Ll}+ (?:library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant))\b|(?:[Pp]roject|Projekt|projet) (?<project>\p{Lu}\p{L}+))/gu
+/** "The Linden library", "our Atlas project", "project Atlas", "my new job at Nordlicht". */
+const PLACES_OF_WORK = [
+  /\b(?:[Tt]he|[Oo]ur|at) (\p{Lu}\p{Ll}+ (?:library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant))\b/gu,
+  /(?:[Pp]roject|Projekt|projet) (\p{Lu}\p{L}+)/gu,
+  /\b(?:[Jj]ob|[Ww]ork|[Ww]orking|[Ii]nternship|[Ii]nterview|[Dd]ay|[Ww]eek|[Ss]hift) at (\p{Lu}[\p{L}&]+)(?!['’])/gu,
+]
 
 export function subjectsIn(texts: string[]): Subject[] {
   const whole = texts.join('\n\n')
@@ -34,7 +38,9 @@ export function subjectsIn(texts: string[]): Subject[] {
   }
 
   for (const { name, relation } of peopleIn(whole)) meet(name, 'RELATIONSHIP', relation !== undefined)
-  for (const { groups } of whole.matchAll(PLACES_OF_WORK)) meet(groups?.place ?? groups?.project ?? '', 'WORK', false)
+  for (const [, name = ''] of PLACES_OF_WORK.flatMap((pattern) => [...whole.matchAll(pattern)])) {
+    if (!isFirstName(name)) meet(name, 'WORK', false)
+  }
   for (const [pursuit, { isLasting, written }] of evidenceOfPursuits(whole)) {
     const { type, words } = pursuit
     // Whoever writes "Mom" has no "Mum".

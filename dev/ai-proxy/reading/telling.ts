@@ -18,12 +18,15 @@ export function describe(markdown: string): { name: string; summary: string } {
   return { name: nameOfHeading(heading) || name, summary: cutAtWord(ended(toWriter(theGist(sentences, at)))) }
 }
 
+const GREETING = /^(?:dear|hello|hi|liebes|cher) (?:diary|journal|tagebuch)[,!. ]*/i
+
 /** A list is one sentence, with whatever announces it. */
 function sentencesIn(lines: string[]): string[] {
   const sentences: string[] = []
   const prose = lines.filter((line) => !isListItem(line))
   const points = lines.filter(isListItem).map((line) => plainText(line).replace(/[.;,]$/, ''))
-  if (prose.length > 0) sentences.push(...sentencesOf(plainText(prose.join('\n')).replace(/\s+/g, ' ')))
+  const text = plainText(prose.join('\n')).replace(GREETING, '')
+  sentences.push(...sentencesOf(text).map((sentence) => sentence.replace(/\s+/g, ' ')))
   const announcement = sentences.findIndex((sentence) => /[:：]$/.test(sentence))
   const list = points.join('; ')
   if (announcement >= 0) sentences[announcement] += ` ${list}`
@@ -31,15 +34,17 @@ function sentencesIn(lines: string[]): string[] {
   return sentences
 }
 
-/** From the sentence that gave the name: that one, the next, and how it ended. */
+const SHORT = 60
+
+/** From the sentence that gave the name: that one, the next, more where they are short, and how it ended. */
 function theGist(sentences: string[], from: number): string {
   const [first = '', second = '', ...rest] = sentences.slice(from)
-  const outcome = rest.findLast((sentence) => !beginsLoosely(sentence) && isOutcome(sentence)) ?? ''
   const space = languageOf(first) === 'zh' ? '' : ' '
-  return [second, outcome].reduce(
-    (told, sentence) => (sentence && told.length + sentence.length < LONGEST ? `${told}${space}${sentence}` : told),
-    first,
-  )
+  const join = (told: string, sentence: string) =>
+    sentence && told.length + sentence.length < LONGEST ? `${told}${space}${sentence}` : told
+  let told = join(first, second)
+  while (told.length < SHORT && rest.length > 0) told = join(told, rest.shift() ?? '')
+  return join(told, rest.findLast((sentence) => !beginsLoosely(sentence) && isOutcome(sentence)) ?? '')
 }
 
 /** It would hang in the air without the sentence before it. */
