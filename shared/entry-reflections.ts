@@ -71,6 +71,13 @@ export function parseEntryReflectionTriggerContent(content: string): EntryReflec
   return { entryDate, focusedMarkdown, fullMarkdown }
 }
 
+/** Such a message with other words in the place that was asked about. They go in as they are, "$&" and tags included. */
+export function replaceFocusedWriting(content: string, focusedMarkdown: string): string {
+  const json = JSON.stringify(focusedMarkdown).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e')
+  const element = `<focused_writing>\n${json}\n</focused_writing>`
+  return content.replace(/<focused_writing>[\s\S]*?<\/focused_writing>/, () => element)
+}
+
 /** The element holds one JSON string. */
 function readElement(content: string, name: string): string | null {
   const [, afterOpening] = splitAt(content, `<${name}>`) ?? []

@@ -15,10 +15,20 @@ export interface ReflectionPersona {
 
 export const DEFAULT_REFLECTION_PERSONA_ID = 'builtin:default'
 
+export const DEFAULT_REFLECTION_PERSONA: ReflectionPersona = {
+  id: DEFAULT_REFLECTION_PERSONA_ID,
+  name: 'Default',
+  instructions: '',
+  builtIn: true,
+  updatedAt: null,
+}
+
 /** They live here and are never stored. */
-export const BUILT_IN_REFLECTION_PERSONAS: readonly ReflectionPersona[] = [
-  { id: DEFAULT_REFLECTION_PERSONA_ID, name: 'Default', instructions: '', builtIn: true, updatedAt: null },
-]
+export const BUILT_IN_REFLECTION_PERSONAS: readonly ReflectionPersona[] = [DEFAULT_REFLECTION_PERSONA]
+
+export function getBuiltInReflectionPersona(id: string | null | undefined): ReflectionPersona | null {
+  return BUILT_IN_REFLECTION_PERSONAS.find((persona) => persona.id === id) ?? null
+}
 
 /** Null for a row without a name or without instructions, which no reflection can use. */
 export function storedPersonaToReflectionPersona(

@@ -4,6 +4,15 @@ export class ReflectionTurnManager {
     return false
   }
 
+  isAnswering(_chatId: string): boolean {
+    return false
+  }
+
+  /** Forgets an ended reply, whose question has been asked anew. Tells whether there was one. */
+  clearTerminalTurn(_chatId: string): boolean {
+    return false
+  }
+
   /** For when the journal is about to be locked: nothing of a reply that still runs is stored. */
   interruptActiveTurns(): void {}
 

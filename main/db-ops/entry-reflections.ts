@@ -4,10 +4,9 @@ import type { ChatRow } from '#db/records/reflections.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import type { EntryReflectionAnchorContext, EntryReflectionListItem } from '#shared/chats.ts'
 import { normalizeEntryReflectionAnchorContext } from '#shared/entry-reflections.ts'
-import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 import { db } from '../db/connection.ts'
-import { deletePinsByChatIds } from './pinned.ts'
-import { insertRow, notifyLocalWrite, tombstone, tombstoneBy, writeTime } from './records.ts'
+import { deleteChats, insertChat, type NewChat } from './chats.ts'
+import { insertRow, notifyLocalWrite, writeTime } from './records.ts'
 
 const ITEM_COLUMNS =
   'id, entry_id, name, model, persona_id, journal_memory_enabled, created_at, updated_at, anchor_context'
@@ -43,11 +42,8 @@ export function listLiveEntryReflectionIds(entryId: string): string[] {
     .all(entryId)
 }
 
-interface EntryReflectionStart {
+interface EntryReflectionStart extends Omit<NewChat, 'name'> {
   entryId: string
-  model: string
-  personaId?: string
-  journalMemoryEnabled?: boolean
   prompt: string
 }
 
@@ -56,23 +52,16 @@ export function createEntryReflection(start: EntryReflectionStart): {
   reflection: EntryReflectionListItem
   promptMessageId: string
 } {
-  const { entryId: entry_id, model, personaId, journalMemoryEnabled } = start
-  const content = start.prompt.trim()
+  const { prompt, ...chat } = start
+  const { entryId, model } = chat
+  const content = prompt.trim()
   if (!content) throw new Error('A chat prompt is required')
 
   const now = writeTime()
   const created = db().transaction(() => {
-    const entry = db().prepare('select 1 from entries where id = ? and deleted_at is null').get(entry_id)
+    const entry = db().prepare('select 1 from entries where id = ? and deleted_at is null').get(entryId)
     if (!entry) throw new Error('Journal entry not found')
-    const chat = {
-      entry_id,
-      model,
-      persona_id: personaId ?? DEFAULT_REFLECTION_PERSONA_ID,
-      journal_memory_enabled: journalMemoryEnabled ?? true,
-      created_at: now,
-      kind: 'reflection',
-    } as const
-    const chat_id = insertRow('chats', chat, now)
+    const chat_id = insertChat(chat, now)
     const question = { chat_id, role: 'user', message_kind: 'message', content, model } as const
     return { chat_id, promptMessageId: insertRow('chat_messages', question, now) }
   })()
@@ -90,7 +79,7 @@ export function softDeleteEntryReflection(chatId: string): boolean {
   const now = writeTime()
   const isDeleted = db().transaction(() => {
     const isThere = db().prepare('select 1 from chats where id = ? and entry_id is not null and deleted_at is null')
-    return isThere.get(chatId) !== undefined && deleteReflections([chatId], now) > 0
+    return isThere.get(chatId) !== undefined && deleteChats([chatId], now) > 0
   })()
   if (isDeleted) notifyLocalWrite('entry reflection deletion')
   return isDeleted
@@ -98,14 +87,5 @@ export function softDeleteEntryReflection(chatId: string): boolean {
 
 /** A step of the entry's deletion, whose caller also ends the replies that are still being written. */
 export function softDeleteEntryReflectionsByEntryId(entryId: string, now: string): number {
-  return deleteReflections(listLiveEntryReflectionIds(entryId), now)
-}
-
-function deleteReflections(ids: string[], now: string): number {
-  db()
-    .prepare('delete from reflection_attention_state where reflection_id in (select value from json_each(?))')
-    .run(JSON.stringify(ids))
-  deletePinsByChatIds(ids, now)
-  tombstoneBy('chat_messages', 'chat_id', ids, now)
-  return tombstone('chats', ids, now)
+  return deleteChats(listLiveEntryReflectionIds(entryId), now)
 }

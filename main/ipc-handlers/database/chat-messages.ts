@@ -1,2 +1,89 @@
-/** Will answer "db:chatMessages:"; until then a window's request is refused by name. */
-export function registerChatMessagesHandlers(): void {}
+import type { ChatRecord } from '#shared/chats.ts'
+import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
+import { getActiveUserId } from '../../db/connection.ts'
+import { appendMessage, deleteMessagesFrom, getMessagesByChatId } from '../../db-ops/chat-messages.ts'
+import * as rewind from '../../db-ops/reflection-rewind.ts'
+import { parseIpcPayload } from '../../ipc/payload.ts'
+import { handle, handleAlways } from '../../ipc/requests.ts'
+import { requireChat } from './chats.ts'
+import { chatMessageAppendSchema } from './schemas.ts'
+
+export function registerChatMessagesHandlers(): void {
+  handle('db:chatMessages:listByChatId', { refusal: 'Chat not found' }, (chatId) =>
+    getMessagesByChatId(requireChat(chatId).id),
+  )
+
+  handle('db:chatMessages:append', { refusal: 'No active user' }, (payload) => {
+    const message = parseIpcPayload('db:chatMessages:append', chatMessageAppendSchema, payload)
+    const { chat_id: chatId, role, message_kind: messageKind, content, model } = message
+    if (messageKind === 'trigger') throw new Error('Trigger messages must be created with an entry chat')
+    requireChat(chatId)
+    if (rewind.getRewind(chatId)) throw new Error('Restore or send the pending rewind first')
+    return appendMessage({ chatId, role, messageKind, content, model })
+  })
+
+  // From here on a malformed request hears so first, whether the journal is locked or not: `requireUnlockedChat` guards it.
+  handleAlways('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
+    if (typeof chatId !== 'string' || typeof messageId !== 'string') {
+      throw new Error('db:chatMessages:deleteFrom expects two string ids')
+    }
+    if (preserveEntryExcerpt !== undefined && typeof preserveEntryExcerpt !== 'boolean') {
+      throw new Error('Invalid entry excerpt reset option')
+    }
+    return deleteMessagesFrom(requireUnlockedChat(chatId).id, messageId, preserveEntryExcerpt)
+  })
+  handleAlways('db:chatMessages:getRewind', (chatId) => rewind.getRewind(requireRewindChat(chatId).id))
+  handleAlways('db:chatMessages:stageRewind', (chatId, messageId, composerText) => {
+    requireRewindChat(chatId)
+    requireMessageId(messageId)
+    requireText(composerText)
+    requireIdle(chatId)
+    return rewind.stageRewind(chatId, messageId, composerText)
+  })
+  handleAlways('db:chatMessages:updateRewindDraft', (chatId, messageId, draft) => {
+    requireRewindChat(chatId)
+    requireMessageId(messageId)
+    requireText(draft)
+    rewind.updateRewindDraft(chatId, messageId, draft)
+  })
+  handleAlways('db:chatMessages:restoreRewind', (chatId) => {
+    requireRewindChat(chatId)
+    requireIdle(chatId)
+    return rewind.restoreRewind(chatId)
+  })
+  handleAlways('db:chatMessages:commitRewind', (chatId, messageId, draft, model) => {
+    const chat = requireRewindChat(chatId)
+    requireMessageId(messageId)
+    requireText(draft)
+    const message = { chat_id: chatId, role: 'user', content: draft, model }
+    parseIpcPayload('db:chatMessages:commitRewind', chatMessageAppendSchema, message)
+    requireIdle(chatId)
+    const prompt = rewind.commitRewind(chatId, messageId, draft, model ?? chat.model)
+    getReflectionTurnManager().clearTerminalTurn(chatId)
+    return prompt
+  })
+}
+
+function requireUnlockedChat(chatId: string): ChatRecord {
+  if (!getActiveUserId()) throw new Error('Chat not found')
+  return requireChat(chatId)
+}
+
+function requireRewindChat(chatId: unknown): ChatRecord {
+  if (typeof chatId !== 'string' || !chatId) throw new Error('Invalid chat ID')
+  return requireUnlockedChat(chatId)
+}
+
+function requireMessageId(messageId: unknown): void {
+  if (typeof messageId !== 'string' || !messageId) throw new Error('Invalid message id')
+}
+
+function requireText(text: unknown): void {
+  if (typeof text !== 'string') throw new Error('Expected prompt text')
+}
+
+function requireIdle(chatId: string): void {
+  if (getReflectionTurnManager().isAnswering(chatId)) {
+    throw new Error('Wait for this answer to finish before rewinding')
+  }
+}

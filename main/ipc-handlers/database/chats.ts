@@ -1,2 +1,72 @@
-/** Will answer "db:chats:"; until then a window's request is refused by name. */
-export function registerChatsHandlers(): void {}
+import type { ChatRecord } from '#shared/chats.ts'
+import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
+import * as chats from '../../db-ops/chats.ts'
+import { getOldestJournalReflectionDate, listJournalReflections } from '../../db-ops/journal-reflections.ts'
+import { chooseReflectionPersonaId, isSelectableReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
+import { parseIpcPayload } from '../../ipc/payload.ts'
+import { handle } from '../../ipc/requests.ts'
+import {
+  chatCreateSchema,
+  chatJournalMemoryUpdateSchema,
+  chatModelUpdateSchema,
+  chatPersonaUpdateSchema,
+  chatRenameSchema,
+  journalReflectionsRangeSchema,
+} from './schemas.ts'
+
+const NOT_FOUND = { refusal: 'Chat not found' }
+
+export function registerChatsHandlers(): void {
+  handle('db:chats:listJournal', { locked: [] }, (range) => {
+    const { fromDate, toDate } = parseIpcPayload('db:chats:listJournal', journalReflectionsRangeSchema, range)
+    return listJournalReflections(fromDate, toDate)
+  })
+  handle('db:chats:getOldestJournalDate', { locked: null }, getOldestJournalReflectionDate)
+  handle('db:chats:list', { locked: [] }, chats.listChats)
+  handle('db:chats:getById', { locked: null }, chats.getChatById)
+
+  handle('db:chats:create', { refusal: 'No active user' }, (payload) => {
+    const { personaId, ...chat } = parseIpcPayload('db:chats:create', chatCreateSchema, payload)
+    return chats.createChat({ ...chat, personaId: chooseReflectionPersonaId(personaId) })
+  })
+  handle('db:chats:rename', NOT_FOUND, (id, change) => {
+    requireChat(id)
+    return chats.updateChatName(id, parseIpcPayload('db:chats:rename', chatRenameSchema, change).name)
+  })
+  handle('db:chats:updateModel', NOT_FOUND, (id, change) => {
+    requireChat(id)
+    return chats.updateChatModel(id, parseIpcPayload('db:chats:updateModel', chatModelUpdateSchema, change).model)
+  })
+  handle('db:chats:updatePersona', NOT_FOUND, (id, change) => {
+    requireChat(id)
+    const { personaId } = parseIpcPayload('db:chats:updatePersona', chatPersonaUpdateSchema, change)
+    if (!isSelectableReflectionPersonaId(personaId)) throw new Error('Persona not found')
+    return chats.updateChatPersona(id, personaId)
+  })
+  handle('db:chats:updateJournalMemory', NOT_FOUND, (id, change) => {
+    requireChat(id)
+    const { enabled } = parseIpcPayload('db:chats:updateJournalMemory', chatJournalMemoryUpdateSchema, change)
+    if (getReflectionTurnManager().isAnswering(id)) {
+      throw new Error('Wait for the reply to finish before changing journal memory')
+    }
+    const { journal_memory_enabled, updated_at } = chats.updateChatJournalMemory(id, enabled)
+    return { id, journal_memory_enabled, updated_at }
+  })
+  handle('db:chats:bumpUpdatedAt', NOT_FOUND, (id) => {
+    requireChat(id)
+    chats.bumpChatUpdatedAt(id)
+    return { success: true }
+  })
+  handle('db:chats:delete', NOT_FOUND, (id) => {
+    if (!chats.softDeleteChat(requireChat(id).id)) throw new Error('Chat not found')
+    getReflectionTurnManager().abortTurn(id)
+    return { success: true }
+  })
+}
+
+/** What a page sends may be no id at all. */
+export function requireChat(id: unknown): ChatRecord {
+  const chat = typeof id === 'string' ? chats.getChatById(id) : null
+  if (!chat) throw new Error('Chat not found')
+  return chat
+}

@@ -4,7 +4,7 @@ import {
   listEntryReflections,
   softDeleteEntryReflection,
 } from '../../db-ops/entry-reflections.ts'
-import { isSelectableReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
+import { chooseReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle } from '../../ipc/requests.ts'
 import { entryReflectionCreateSchema } from './schemas.ts'
@@ -18,8 +18,7 @@ export function registerEntryReflectionsHandlers(): void {
   handle('db:entryReflections:create', { refusal: 'No active user' }, (payload) => {
     const asked = parseIpcPayload('db:entryReflections:create', entryReflectionCreateSchema, payload)
     const { entry_id: entryId, model, prompt, persona_id, journal_memory_enabled: journalMemoryEnabled } = asked
-    // A persona can be deleted on another device while it is still on the screen here.
-    const personaId = persona_id && isSelectableReflectionPersonaId(persona_id) ? persona_id : undefined
+    const personaId = chooseReflectionPersonaId(persona_id)
     return createEntryReflection({ entryId, model, prompt, personaId, journalMemoryEnabled })
   })
 

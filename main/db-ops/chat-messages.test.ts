@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { db } from '../db/connection.ts'
+import {
+  appendMessage,
+  appendMessageToLiveChat,
+  deleteMessagesFrom,
+  getMessagesByChatId,
+  keepMessageOrder,
+} from './chat-messages.ts'
+import { getChatSummary, setChatSummary } from './chats.ts'
+
+useTestJournal()
+
+const contents = (chatId: string) => getMessagesByChatId(chatId).map(({ content }) => content)
+
+/** What the backend's confirmation does to a message. */
+function push(id: string, serverTime: string) {
+  db().prepare("update chat_messages set updated_at = ?, sync_status = 'synced' where id = ?").run(serverTime, id)
+}
+
+test('what is said stands in its order, wherever the clock of this device is', () => {
+  const chatId = addRow('chats', {})
+  const future = new Date(Date.now() + 60_000).toISOString()
+  addRow('chat_messages', { chat_id: chatId, content: 'from another device', updated_at: future })
+  for (const content of ['one', 'two', 'three']) appendMessage({ chatId, role: 'user', content })
+  expect(contents(chatId)).toEqual(['from another device', 'one', 'two', 'three'])
+})
+
+test('an answer stays below its question when the backend gives that a later time', () => {
+  const chatId = addRow('chats', {})
+  const question = appendMessage({ chatId, role: 'user', content: 'question' })
+  for (const content of ['answer', 'thanks', 'welcome']) appendMessage({ chatId, role: 'assistant', content })
+  const before = getMessagesByChatId(chatId)
+  push(question.id, new Date(Date.parse(before[2]?.updated_at ?? '')).toISOString())
+  keepMessageOrder([chatId, chatId])
+  expect(contents(chatId)).toEqual(['question', 'answer', 'thanks', 'welcome'])
+  const pushed = Date.parse(getMessagesByChatId(chatId)[0]?.updated_at ?? '')
+  expect(getMessagesByChatId(chatId).map(({ updated_at }) => Date.parse(updated_at) - pushed)).toEqual([0, 1, 2, 3])
+
+  const settled = getMessagesByChatId(chatId)
+  keepMessageOrder([chatId])
+  expect(getMessagesByChatId(chatId)).toEqual(settled)
+})
+
+test('nothing is said in a deleted reflection', () => {
+  const chatId = addRow('chats', { deleted_at: '2026-01-01T00:00:00.000Z' })
+  const message = { chatId, role: 'user', content: 'late' } as const
+  expect(appendMessageToLiveChat(message)).toBeNull()
+  expect(() => appendMessage(message)).toThrow('Chat is no longer available')
+  expect(contents(chatId)).toEqual([])
+})
+
+test('a conversation is cut from one message on, and its summary goes', () => {
+  const chat_id = addRow('chats', {})
+  const updated_at = '2026-01-01T10:00:00.000Z'
+  const excerpt = '<focused_writing>"a"</focused_writing><full_entry_background>"b"</full_entry_background>'
+  addRow('chat_messages', { chat_id, id: 'a', content: excerpt, message_kind: 'trigger', updated_at })
+  for (const id of ['b', 'c', 'd']) addRow('chat_messages', { chat_id, id, content: id, updated_at })
+  addRow('chat_messages', { chat_id: addRow('chats', {}), id: 'other' })
+
+  const refused: [string, boolean, string][] = [
+    ['other', false, 'Message is no longer available'],
+    ['b', true, 'Reset requires an entry excerpt'],
+  ]
+  setChatSummary(chat_id, 'So far', 'b')
+  for (const [id, keep, refusal] of refused) expect(() => deleteMessagesFrom(chat_id, id, keep)).toThrow(refusal)
+  expect(getChatSummary(chat_id)?.summary).toBe('So far')
+
+  expect(deleteMessagesFrom(chat_id, 'd')).toEqual({ deleted: 1 })
+  expect(contents(chat_id)).toEqual([excerpt, 'b', 'c'])
+  expect(getChatSummary(chat_id)).toEqual({ summary: null, summary_up_to_message_id: null })
+  expect(deleteMessagesFrom(chat_id, 'a', true)).toEqual({ deleted: 2 })
+  expect(contents(chat_id)).toEqual([excerpt])
+})

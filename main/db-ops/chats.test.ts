@@ -1,0 +1,84 @@
+import { expect, test } from 'vitest'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { db } from '../db/connection.ts'
+import { createChat, getChatById, listChats, nameUnnamedChat, softDeleteChat, updateChatName } from './chats.ts'
+import { getReflectionAttention, markReflectionAnswerUnseen } from './reflection-attention.ts'
+import {
+  chooseReflectionPersonaId,
+  createReflectionPersona,
+  deleteReflectionPersona,
+  listReflectionPersonas,
+  resolveReflectionPersona,
+} from './reflection-personas.ts'
+
+useTestJournal()
+
+const at = (second: number) => `2026-01-01T10:00:0${second}.000Z`
+
+test('the list shows the last thing said in each reflection, and the answer that is not seen yet', () => {
+  const [talk, excerpt, empty] = [1, 2, 3].map((second) => addRow('chats', { updated_at: at(second) })) as [
+    string,
+    string,
+    string,
+  ]
+  addRow('chats', { deleted_at: at(9) })
+  const say = (chat_id: string, id: string, content: string, more = {}) =>
+    addRow('chat_messages', { chat_id, id, content, updated_at: at(1), ...more })
+  say(talk, 'a', 'smaller id')
+  say(talk, 'b', `${'🙂'.repeat(240)} and more`)
+  say(talk, 'c', '  ')
+  say(talk, 'd', 'deleted', { deleted_at: at(2) })
+  say(excerpt, 'e', 'an entry', { message_kind: 'trigger' })
+  markReflectionAnswerUnseen({ reflectionId: talk, assistantMessageId: 'a', createdAt: at(1) })
+  markReflectionAnswerUnseen({ reflectionId: talk, assistantMessageId: 'b', createdAt: at(2) })
+  expect(
+    listChats().map(({ id, preview, unseen_assistant_message_id }) => [id, preview, unseen_assistant_message_id]),
+  ).toEqual([
+    [empty, null, null],
+    [excerpt, null, null],
+    [talk, '🙂'.repeat(240), 'b'],
+  ])
+})
+
+test('a title that was thought of never replaces the one that the user gave', () => {
+  const { id, ...chat } = createChat({ model: 'm' })
+  expect(chat).toMatchObject({ kind: 'reflection', name: null, persona_id: 'builtin:default', sync_status: 'dirty' })
+  updateChatName(id, ' \n')
+  expect([nameUnnamedChat(id, 'The lake'), nameUnnamedChat(id, 'Another')]).toEqual([true, false])
+  expect(getChatById(id)?.name).toBe('The lake')
+})
+
+test('a deleted reflection takes everything with it, once', () => {
+  const chat_id = addRow('chats', {})
+  const assistantMessageId = addRow('chat_messages', { chat_id, role: 'assistant' })
+  addRow('pinned_items', { item_type: 'reflection', chat_id })
+  markReflectionAnswerUnseen({ reflectionId: chat_id, assistantMessageId, createdAt: at(1) })
+  expect([softDeleteChat(chat_id), softDeleteChat(chat_id)]).toEqual([true, false])
+  expect(getReflectionAttention(chat_id)).toBeNull()
+  for (const table of ['chats', 'chat_messages', 'pinned_items']) {
+    const left = `select count(*) from ${table} where deleted_at is null or sync_status <> 'dirty'`
+    expect(db().prepare(left).pluck().get(), table).toBe(0)
+  }
+  expect(() => updateChatName(chat_id, 'Late')).toThrow('Chat not found')
+})
+
+test('reflections go on with the default persona when theirs is deleted or says nothing', () => {
+  const [beta] = ['beta', 'Alpha', 'alpha'].map((name) => createReflectionPersona({ name, instructions: 'Rhyme.' }).id)
+  expect(listReflectionPersonas().map(({ name }) => name)).toEqual(['Alpha', 'alpha', 'beta'])
+  const persona_id = beta as string
+  const [live, , deleted] = [{}, {}, { deleted_at: at(1) }].map((more) => addRow('chats', { persona_id, ...more }))
+  expect(resolveReflectionPersona(persona_id)).toMatchObject({ name: 'beta', instructions: 'Rhyme.', builtIn: false })
+
+  expect(deleteReflectionPersona(persona_id)).toEqual({ success: true, resetReflectionCount: 2 })
+  expect(deleteReflectionPersona(persona_id)).toEqual({ success: false, resetReflectionCount: 0 })
+  expect(getChatById(live as string)?.persona_id).toBe('builtin:default')
+  expect(db().prepare('select persona_id from chats where id = ?').pluck().get(deleted)).toBe(persona_id)
+
+  const blank = addRow('reflection_personas', { instructions: ' ' })
+  expect([persona_id, blank, ''].map((id) => resolveReflectionPersona(id).name)).toEqual(Array(3).fill('Default'))
+  expect([persona_id, blank, undefined].map(chooseReflectionPersonaId)).toEqual([
+    'builtin:default',
+    blank,
+    'builtin:default',
+  ])
+})

@@ -1,0 +1,152 @@
+/** The reflections of the journal: what they are called, who answers in them, and how they begin and end. */
+
+import type { ChatRow } from '#db/records/reflections.ts'
+import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import type { ChatListItem, ChatRecord } from '#shared/chats.ts'
+import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
+import { db } from '../db/connection.ts'
+import { deletePinsByChatIds } from './pinned.ts'
+import { insertRow, notifyLocalWrite, tombstone, tombstoneBy, writeTime } from './records.ts'
+
+const log = createLogger('DB:Chats')
+
+const CHAT = `
+  id, name, model, kind, persona_id, journal_memory_enabled, entry_id, created_at, anchor_context, updated_at, deleted_at,
+  sync_status`
+
+export function getChatById(id: string): ChatRecord | null {
+  const stored = db()
+    .prepare<[string], Stored<ChatRecord>>(`select ${CHAT} from chats where id = ? and deleted_at is null`)
+    .get(id)
+  return stored ? fromStored(stored) : null
+}
+
+/** How much of a message a list shows. */
+export const PREVIEW_LENGTH = 240
+
+/** For SQLite's `trim`, which otherwise takes spaces only. */
+export const WHITE_SPACE = 'char(9, 10, 11, 12, 13, 32)'
+
+/** The last used first, each with the beginning of what was said last. */
+export function listChats(): ChatListItem[] {
+  return db()
+    .prepare<[], ChatListItem>(`
+      select chats.id, name, model, persona_id, updated_at, (
+        select substr(content, 1, ${PREVIEW_LENGTH}) from chat_messages
+        where chat_id = chats.id and deleted_at is null and message_kind = 'message' and role in ('user', 'assistant')
+          and trim(content) <> ''
+        order by updated_at desc, id desc limit 1
+      ) as preview, assistant_message_id as unseen_assistant_message_id
+      from chats left join reflection_attention_state on reflection_id = chats.id
+      where deleted_at is null and kind in ('reflection', 'entry_reflection')
+      order by updated_at desc, chats.id desc`)
+    .all()
+}
+
+export interface NewChat {
+  model: string
+  name?: string | null
+  personaId?: string
+  journalMemoryEnabled?: boolean
+  /** The entry that it is begun from. */
+  entryId?: string
+}
+
+export function createChat(chat: NewChat): ChatRow {
+  const id = insertChat(chat, writeTime())
+  log.debug('Chat created', { chatId: id, model: chat.model })
+  notifyLocalWrite('chat creation')
+  return getRow(id)
+}
+
+/** A step of a reflection's beginning. */
+export function insertChat({ model, name, personaId, journalMemoryEnabled, entryId }: NewChat, now: string): string {
+  const chat = {
+    model,
+    name,
+    kind: 'reflection',
+    persona_id: personaId ?? DEFAULT_REFLECTION_PERSONA_ID,
+    journal_memory_enabled: journalMemoryEnabled ?? true,
+    entry_id: entryId,
+    created_at: now,
+  } as const
+  return insertRow('chats', chat, now)
+}
+
+type Change = Partial<Pick<ChatRow, 'name' | 'model' | 'persona_id' | 'journal_memory_enabled'>>
+
+export const updateChatName = (id: string, name: string) => updateChat(id, { name }, 'chat rename')
+export const updateChatModel = (id: string, model: string) => updateChat(id, { model }, 'chat model update')
+export const updateChatPersona = (id: string, persona_id: string) =>
+  updateChat(id, { persona_id }, 'chat persona update')
+export const updateChatJournalMemory = (id: string, journal_memory_enabled: boolean) =>
+  updateChat(id, { journal_memory_enabled }, 'chat journal memory update')
+
+function updateChat(id: string, change: Change, write: string): ChatRow {
+  if (!changeLiveChat(id, change, write)) throw new Error('Chat not found')
+  return getRow(id)
+}
+
+/** Moves it to the top of the list. */
+export function bumpChatUpdatedAt(id: string): void {
+  changeLiveChat(id, {}, 'chat timestamp update')
+}
+
+/** A title that nobody gave: while it was being thought of, the user may have found a better one. */
+export function nameUnnamedChat(id: string, name: string): boolean {
+  return changeLiveChat(id, { name }, 'chat title', `and trim(coalesce(name, ''), ${WHITE_SPACE}) = ''`)
+}
+
+type Summary = Pick<ChatRow, 'summary' | 'summary_up_to_message_id'>
+
+export function getChatSummary(id: string): Summary | null {
+  const summary = db()
+    .prepare<[string], Summary>(`
+      select summary, summary_up_to_message_id from chats where id = ? and deleted_at is null`)
+    .get(id)
+  return summary ?? null
+}
+
+/** The rolling summary of a long reflection, and the last message that went into it. */
+export function setChatSummary(id: string, summary: string, lastMessageId: string): void {
+  changeLiveChat(id, { summary, summary_up_to_message_id: lastMessageId }, 'chat summary update')
+}
+
+function changeLiveChat(id: string, change: Change | Summary, write: string, condition = ''): boolean {
+  const assignments = Object.keys(change).map((column) => `${column} = @${column}, `)
+  const { changes } = db()
+    .prepare(`
+      update chats set ${assignments.join('')} updated_at = @now, sync_status = 'dirty'
+      where id = @id and deleted_at is null ${condition}`)
+    .run({ ...toStored(change), id, now: writeTime() })
+  if (changes > 0) notifyLocalWrite(write)
+  return changes > 0
+}
+
+const getRow = (id: string) =>
+  fromStored<ChatRow>(
+    db().prepare<[string], Stored<ChatRow>>('select * from chats where id = ?').get(id) as Stored<ChatRow>,
+  )
+
+/** Tells whether there was one. Its caller also ends the reply that is still being written. */
+export function softDeleteChat(id: string): boolean {
+  const now = writeTime()
+  const isDeleted = db().transaction(() => deleteChats([id], now) > 0)()
+  if (!isDeleted) return false
+  log.debug('Chat soft-deleted', { chatId: id })
+  notifyLocalWrite('chat deletion')
+  return true
+}
+
+/** A step of a deletion: the live ones among these, with all that hangs on them. Answers how many it were. */
+export function deleteChats(ids: string[], now: string): number {
+  const count = tombstone('chats', ids, now)
+  if (count === 0) return 0
+  db()
+    .prepare('delete from reflection_attention_state where reflection_id in (select value from json_each(?))')
+    .run(JSON.stringify(ids))
+  deletePinsByChatIds(ids, now)
+  tombstoneBy('chat_messages', 'chat_id', ids, now)
+  return count
+}
