@@ -25,7 +25,12 @@ export interface EntryDraft {
   entry_date: DayKey
   /** The editor's blocks as JSON. */
   content?: string | null
+  /** Of the entry that this text grew from, or null where there was none. */
+  updated_at: string | null
 }
+
+/** Refuses a draft that grew from another text than the stored one, which somebody else has written meanwhile. */
+export const ENTRY_CHANGED = 'This entry has been changed since it was opened'
 
 export interface EntryDeletion {
   success: true

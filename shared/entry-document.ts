@@ -17,6 +17,17 @@ export function* walkBlocks(blocks: unknown): Generator<EntryBlock> {
   }
 }
 
+/** Whether there is nothing but empty paragraphs. Any other block is worth keeping. */
+export const isTextEmpty = (blocks: (EntryBlock | null)[]): boolean => blocks.every(isBlockEmpty)
+
+function isBlockEmpty(block: EntryBlock | null): boolean {
+  if (!block) return true
+  if (block.type !== 'paragraph') return false
+  const { content, children } = block
+  if ((Array.isArray(content) || typeof content === 'string') && content.length > 0) return false
+  return !Array.isArray(children) || children.every(isBlockEmpty)
+}
+
 interface InlineContent {
   text?: unknown
   /** Of a link or a table cell. */

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { expect, test, vi } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
+import { ENTRY_CHANGED } from '#shared/entries.ts'
 import { clearDEK } from '../crypto/held-key.ts'
 import { closeDatabase, db, initDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import {
@@ -239,3 +240,16 @@ test('a process that is killed while it saves loses no save that it answered', a
     saves += lines.length
   }
 }, 60_000)
+
+test('a draft that grew from another text than the stored one changes nothing', () => {
+  const first = upsertEntry({ entry_date: DAY, content: written('One'), updated_at: null })
+  const draft = { entry_date: DAY, content: written('Two') }
+  for (const updated_at of [null, '2026-01-01T00:00:00.000Z']) {
+    expect(() => upsertEntry({ ...draft, updated_at })).toThrow(ENTRY_CHANGED)
+  }
+  expect(getEntryByDate(DAY)).toEqual(first)
+  expect(upsertEntry({ ...draft, updated_at: String(first?.updated_at) })).toMatchObject({ content: draft.content })
+  softDeleteEntry(String(first?.id))
+  expect(() => upsertEntry({ ...draft, updated_at: String(first?.updated_at) })).toThrow(ENTRY_CHANGED)
+  expect(upsertEntry({ ...draft, updated_at: null })).toMatchObject({ id: first?.id })
+})

@@ -5,13 +5,14 @@ import type { EntryRow } from '#db/records/journal.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import type {
-  EntriesFinished,
-  EntryDeletion,
-  EntryDraft,
-  EntryImagePreview,
-  EntryMetadata,
-  StaleDraft,
+import {
+  ENTRY_CHANGED,
+  type EntriesFinished,
+  type EntryDeletion,
+  type EntryDraft,
+  type EntryImagePreview,
+  type EntryMetadata,
+  type StaleDraft,
 } from '#shared/entries.ts'
 import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
 import { db } from '../db/connection.ts'
@@ -24,7 +25,7 @@ import {
 } from './entry-images.ts'
 import { softDeleteEntryReflectionsByEntryId } from './entry-reflections.ts'
 import { deletePinsByEntryId } from './pinned.ts'
-import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { insertRow, isUnchangedSince, notifyLocalWrite, updateRow, writeTime } from './records.ts'
 
 const log = createLogger('DB:Entries')
 
@@ -104,13 +105,20 @@ export function getStaleDraftEntries(beforeDay: DayKey, updatedBefore: string): 
     .all(beforeDay, updatedBefore)
 }
 
+type Draft = Omit<EntryDraft, 'updated_at'> & Partial<EntryDraft>
+
 /**
  * Saves a day's text. An empty one makes no new row and brings none back, and a finished day takes no other text than the
- * one it has. Without `content` the text stays as it is.
+ * one it has. Without `content` the text stays as it is. A draft that says which version it grew from never replaces what
+ * others have written since.
  */
-export function upsertEntry({ entry_date, content }: EntryDraft): EntryRow | null {
+export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRow | null {
   const existing = findEntry('entry_date = ?', entry_date)
   const isLive = existing !== null && existing.deleted_at === null
+  if (updated_at !== undefined) {
+    const isSeen = isLive ? updated_at && isUnchangedSince('entries', existing.id, updated_at) : updated_at === null
+    if (!isSeen) throw new Error(ENTRY_CHANGED)
+  }
   if (isLive && existing.is_finished) {
     if (content === undefined || content === existing.content) return existing
     throw new Error('Reopen this entry before editing it')

@@ -1,20 +1,12 @@
 /** What counts as text in an entry, and how much of it there is. */
 
-import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
+import { isTextEmpty, textOf, walkBlocks } from '#shared/entry-document.ts'
 
 /** Whether nothing of it is worth keeping: no blocks, or only empty paragraphs. Any other block keeps the day. */
 export function isContentEmpty(content: string | null): boolean {
   if (!content?.trim()) return true
   const blocks = parseBlocks(content)
-  return !Array.isArray(blocks) || blocks.every(isBlockEmpty)
-}
-
-export function isBlockEmpty(block: EntryBlock | null): boolean {
-  if (!block) return true
-  if (block.type !== 'paragraph') return false
-  const { content, children } = block
-  if ((Array.isArray(content) || typeof content === 'string') && content.length > 0) return false
-  return !Array.isArray(children) || children.every(isBlockEmpty)
+  return !Array.isArray(blocks) || isTextEmpty(blocks)
 }
 
 /** Counted as a reader would: a word that is half bold is one, and a line break ends it. */

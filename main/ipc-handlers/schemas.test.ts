@@ -20,8 +20,8 @@ const gallerySave = (changes: object) => ({
 
 describe('payloads that are accepted', () => {
   test.each<[string, z.ZodType, unknown, unknown?]>([
-    ['a day by its form alone', data.entryUpsertSchema, { entry_date: '2024-13-45' }],
-    ['an emptied entry', data.entryUpsertSchema, { entry_date: '2024-01-05', content: null }],
+    ['a day by its form alone', data.entryUpsertSchema, { entry_date: '2024-13-45', updated_at: null }],
+    ['an emptied entry', data.entryUpsertSchema, { entry_date: '2024-01-05', content: null, updated_at: null }],
     ['the fewest entries to finish', data.finishOldestUnfinishedEntriesSchema, 1],
     ['the most entries to finish', data.finishOldestUnfinishedEntriesSchema, 500],
     ['a thread of any type', data.threadUpdateSchema, { type: 'PETS', summary: null }],
@@ -76,9 +76,15 @@ describe('payloads that are accepted', () => {
 
 describe('payloads that are refused', () => {
   test.each<[string, z.ZodType, unknown, string?]>([
-    ['a short month', data.entryUpsertSchema, { entry_date: '2024-1-05' }, 'Expected YYYY-MM-DD'],
-    ['a day with something behind it', data.entryUpsertSchema, { entry_date: '2024-01-05\n' }, 'Expected YYYY-MM-DD'],
-    ['an extra key', data.entryUpsertSchema, { entry_date: '2024-01-05', id }],
+    ['a short month', data.entryUpsertSchema, { entry_date: '2024-1-05', updated_at: null }, 'Expected YYYY-MM-DD'],
+    [
+      'a day with something behind it',
+      data.entryUpsertSchema,
+      { entry_date: '2024-01-05\n', updated_at: null },
+      'Expected YYYY-MM-DD',
+    ],
+    ['an extra key', data.entryUpsertSchema, { entry_date: '2024-01-05', updated_at: null, id }],
+    ['a text that grew from nothing known', data.entryUpsertSchema, { entry_date: '2024-01-05', content: '[]' }],
     ['no entries to finish', data.finishOldestUnfinishedEntriesSchema, 0],
     ['too many entries to finish', data.finishOldestUnfinishedEntriesSchema, 501],
     ['half an entry', data.finishOldestUnfinishedEntriesSchema, 2.5],

@@ -58,7 +58,7 @@ test('a saved day appears at its place in the lists that cover it, without readi
   const { april } = screen.result
   const reads = bridge.callsOf('db:entries:getMetadataInRange').length
 
-  await screen.result.save({ date: DAY, content: [{ type: 'paragraph' }] })
+  await screen.result.save({ date: DAY, content: JSON.stringify([{ type: 'paragraph' }]), grownFrom: null })
   await vi.waitFor(() =>
     expect(screen.result.may?.map((day) => day.entry_date)).toEqual(['2026-05-09', DAY, '2026-05-01']),
   )
@@ -66,7 +66,7 @@ test('a saved day appears at its place in the lists that cover it, without readi
   expect(screen.result.april).toBe(april)
 
   const { may, images } = screen.result
-  await screen.result.save({ date: DAY, content: '[{"type":"heading"}]' })
+  await screen.result.save({ date: DAY, content: '[{"type":"heading"}]', grownFrom: null })
   await vi.waitFor(() => expect(screen.result.page?.content).toBe('[{"type":"heading"}]'))
   expect(screen.result.may).toBe(may)
   expect(screen.result.images).toBe(images)
@@ -79,14 +79,18 @@ test('the images of a day follow its text', async () => {
   const ours = imageBlock(createAttachmentUrl(IMAGE))
   const elsewhere = imageBlock('https://example.org/lake.png')
 
-  await screen.result.save({ date: DAY, content: [elsewhere, { type: 'paragraph', children: [ours] }, ours] })
+  await screen.result.save({
+    date: DAY,
+    content: JSON.stringify([elsewhere, { type: 'paragraph', children: [ours] }, ours]),
+    grownFrom: null,
+  })
   await vi.waitFor(() =>
     expect(screen.result.images).toEqual([
       { entry_id: `id of ${DAY}`, entry_date: DAY, images: [{ id: IMAGE, name: 'Lake' }] },
     ]),
   )
   bridge.answer({ 'db:entries:upsert': () => ({ ...stored(''), content: null }) })
-  await screen.result.save({ date: DAY, content: [] })
+  await screen.result.save({ date: DAY, content: JSON.stringify([]), grownFrom: null })
   await vi.waitFor(() => expect(screen.result.images).toEqual([]))
 })
 
@@ -97,7 +101,7 @@ test('a list that is outdated for other reasons is read again instead of countin
   const queryKey = queryKeys.entries.metadataInRange('2026-05-01', '2026-05-31')
   days.push(metadata(DAY), metadata('2026-05-02'))
   await screen.cache.invalidateQueries({ queryKey, refetchType: 'none' })
-  await screen.result.save({ date: DAY, content: '[]' })
+  await screen.result.save({ date: DAY, content: '[]', grownFrom: null })
   await vi.waitFor(() => expect(screen.result.may).toHaveLength(3))
 })
 
@@ -112,7 +116,7 @@ test('a read that was answered before a save does not bring the old text back', 
       }),
   })
   void screen.cache.invalidateQueries({ queryKey: queryKeys.entry.byDate(DAY) })
-  await screen.result.save({ date: DAY, content: '"new"' })
+  await screen.result.save({ date: DAY, content: '"new"', grownFrom: null })
   answer(stored('"old"'))
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(screen.result.page?.content).toBe('"new"')
@@ -121,7 +125,7 @@ test('a read that was answered before a save does not bring the old text back', 
 test('finishing and deleting a day show on its page at once; a refused save changes nothing', async () => {
   const { bridge, screen, loaded } = openJournal([])
   await loaded
-  await screen.result.save({ date: DAY, content: '[]' })
+  await screen.result.save({ date: DAY, content: '[]', grownFrom: null })
   const entryId = `id of ${DAY}`
   await screen.result.finish({ entryId, isFinished: true, dateKey: DAY })
   await vi.waitFor(() => expect(screen.result.page?.is_finished).toBe(true))
@@ -132,7 +136,9 @@ test('finishing and deleting a day show on its page at once; a refused save chan
       throw new Error('Reopen this entry before editing it')
     },
   })
-  await expect(screen.result.save({ date: DAY, content: '"more"' })).rejects.toThrow('Reopen this entry')
+  await expect(screen.result.save({ date: DAY, content: '"more"', grownFrom: null })).rejects.toThrow(
+    'Reopen this entry',
+  )
   expect([screen.result.page, screen.result.may]).toEqual([page, may])
 
   await screen.result.remove(entryId)

@@ -1,7 +1,6 @@
 import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { DayKey } from '#shared/day-key.ts'
 import type { Entry } from '#shared/entries.ts'
-import type { EntryBlock } from '#shared/entry-document.ts'
 import { patchEntryCaches, replaceEntry } from './entry-caches.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
@@ -53,11 +52,8 @@ export function useSaveEntry() {
   const cache = useQueryClient()
   return useMutation({
     gcTime: 0, // each save carries the whole day, and an hour of writing is many saves
-    mutationFn: ({ date, content }: { date: DayKey; content: string | EntryBlock[] }) =>
-      entriesRepository.upsert({
-        entry_date: date,
-        content: typeof content === 'string' ? content : JSON.stringify(content),
-      }),
+    mutationFn: ({ date, content, grownFrom }: { date: DayKey; content: string; grownFrom: string | null }) =>
+      entriesRepository.upsert({ entry_date: date, content, updated_at: grownFrom }),
     onSuccess: (entry) => {
       if (entry) patchEntryCaches(cache, entry)
     },

@@ -68,6 +68,37 @@ const paste = (clipboard: Clipboard) =>
 const png = (name: string) => ({ name, type: 'image/png' })
 const problem = () => page.getByRole('alert').allTextContents()
 
+describe('what others wrote', () => {
+  const named = (id: string, content: string, rest = {}) => ({ id, type: 'paragraph', content, ...rest })
+  const take = (text: object[]) =>
+    page.evaluate((text) => Reflect.get(window, 'journalEditor').handle.takeText(text), text)
+
+  test('appears around the cursor, which stays in its word, and can not be undone', async () => {
+    await write([named('a', 'Up.'), named('b', 'Rain'), named('c', 'Gone.')], ' and')
+    await write([named('a', 'Up.'), named('gone', 'Gone.'), named('b', 'Rain')], ' an')
+    await take([
+      named('new', 'Sun.'),
+      named('a', 'Up early.'),
+      named('b', 'Heavy Rain an', { children: [named('child', 'Wind.')] }),
+      { id: 'line', type: 'divider' },
+      named('last', 'Bed.'),
+    ])
+    await page.keyboard.type('d hail')
+    const whole = ['Sun.', 'Up early.', 'Heavy Rain and hail', 'Wind.', '---', 'Bed.']
+    expect((await read()).slice(0, 6)).toEqual(whole)
+    for (let times = 0; times < 5; times++) await page.keyboard.press('Control+z')
+    expect((await read()).slice(0, 6)).toEqual(whole.with(2, 'Heavy Rain'))
+  })
+
+  test('is refused when a newer version made it, and can empty the day', async () => {
+    await write([named('a', 'Up.')])
+    expect(await take([{ id: 'b', type: 'hologram' }])).toBe(false)
+    expect(await read()).toContain('Up.')
+    expect(await take([])).toBe(true)
+    expect(await read()).toEqual([''])
+  })
+})
+
 describe('pasted images', () => {
   test('one that is broken takes back its place and those after it, and keeps those before it', async () => {
     await write([paragraph('words')])

@@ -41,6 +41,7 @@ import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { withoutNewerBlocks } from './newer-blocks.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
 import { SlashMenu } from './slash-menu.tsx'
+import { takeText } from './take-text.ts'
 import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './textless-blocks.ts'
 import { replacedSelectionKeys, TextlessSelectionExtension } from './textless-selection.ts'
 import './editor.css'
@@ -73,6 +74,8 @@ export interface JournalEditorHandle {
   focus: () => void
   /** Behind the last words, where one goes on writing. */
   focusEnd: () => void
+  /** Shows another text in place of this one, without disturbing who writes in it. False when that is impossible. */
+  takeText: (text: EntryBlock[]) => boolean
   /** Takes these image blocks out, for images that the entry may not hold. What was nested in them stays. */
   removeImages: (blockIds: string[]) => void
 }
@@ -176,6 +179,7 @@ function createHandle(editor: JournalKitEditor): JournalEditorHandle {
       if (last) editor.setTextCursorPosition(last, 'end')
       editor.focus()
     },
+    takeText: (text) => takeText(editor, text),
     removeImages: (blockIds) =>
       editor.transact(() => {
         for (const id of blockIds) {

@@ -1,6 +1,6 @@
 /** Writing with hostile timing. Whatever happens, the journal ends with what the person sees on the page. */
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import type { Entry } from '#shared/entries.ts'
+import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { IMAGE_REFUSALS } from '#shared/entry-images.ts'
 import { Autosave, type DayView, type Journal } from './autosave.ts'
@@ -44,16 +44,22 @@ class Store implements Journal {
     return this.#write({ content: JSON.stringify([paragraph(words)]) })
   }
 
-  save = (_day: string, content: string) =>
+  addElsewhere(words: string): void {
+    this.#write({ content: JSON.stringify([...JSON.parse(this.entry?.content ?? '[]'), paragraph(words)]) })
+  }
+
+  save = (_day: string, content: string, grownFrom: string | null) =>
     this.#answer(() => {
       this.saves += 1
       const text: EntryBlock[] = JSON.parse(content)
+      if (grownFrom !== (this.entry?.updated_at ?? null)) throw new Error(ENTRY_CHANGED)
       if (this.entry?.is_finished && content !== this.entry.content)
         throw new Error('Reopen this entry before editing it')
       if (text.some(({ props }) => props?.url === FOREIGN)) throw new Error(IMAGE_REFUSALS.foreign)
       if (!this.entry && wordsOf(text) === '') return null
       return this.#write({ content })
     })
+  read = () => this.#answer(() => this.entry)
   setFinished = (_id: string, _day: string, is_finished: boolean) => this.#answer(() => this.#write({ is_finished }))
   delete = () =>
     this.#answer(() => {
@@ -105,6 +111,11 @@ class Page implements DayView {
   type(words: string): void {
     this.#change([...this.#editor, paragraph(words)])
   }
+  /** The same paragraph in other words. */
+  correct(words: string): void {
+    void this.#editor
+    this.#change([{ ...paragraph(words), id: 'corrected' }])
+  }
   clear(): void {
     void this.#editor
     this.#change([])
@@ -123,6 +134,10 @@ class Page implements DayView {
     } catch {
       this.removeImages(['upload'])
     }
+  }
+  takeText(text: EntryBlock[]): boolean {
+    this.#change(text)
+    return true
   }
   removeImages(ids: string[]): void {
     this.#change(this.#text.filter(({ id }) => !ids.includes(id ?? '')))
@@ -191,7 +206,7 @@ const STORIES: [name: string, story: Story, ending: string][] = [
       await pass(900)
       page.type('two')
       await pass(1500)
-      await Promise.all([day.flush().then(() => expect(store.words).toBe('one two')), pass(1500)])
+      await Promise.all([day.flush().then(() => expect(store.words).toBe('one two')), pass(6000)])
     },
     'one two',
   ],
@@ -218,7 +233,7 @@ const STORIES: [name: string, story: Story, ending: string][] = [
       store.refusal = null
       page.type('two')
     },
-    'one two',
+    'one two theirs',
   ],
   [
     'a change made elsewhere, on a page at rest',
@@ -226,15 +241,45 @@ const STORIES: [name: string, story: Story, ending: string][] = [
       page.type('one')
       await pass(900)
       day.take(store.writeElsewhere('theirs'))
+      await pass(20)
       page.type('two')
     },
     'theirs two',
+  ],
+  [
+    'typing on for minutes while other devices write the same day',
+    async ({ store, page }) => {
+      page.type('one')
+      await pass(900)
+      for (const letter of 'abcdefgh') {
+        page.type(letter)
+        await pass(700)
+        if (letter === 'c') store.addElsewhere('theirs')
+        if (letter === 'e') store.addElsewhere('more')
+      }
+    },
+    'one a b c d e f g h theirs more',
+  ],
+  [
+    'an own correction that was saved without an answer',
+    async ({ store, page }) => {
+      const { save } = store
+      page.correct('one')
+      await pass(900)
+      store.save = async (...draft) => save(...draft).then(() => new Promise(() => {}))
+      page.correct('two')
+      await pass(900)
+      store.save = save
+      page.correct('three')
+    },
+    'three',
   ],
   [
     'an old answer that arrives after the save',
     async ({ store, day, page }) => {
       const before = store.writeElsewhere('before')
       day.take(before)
+      await pass(20)
       page.type('one')
       await pass(900)
       day.take(before)
@@ -290,15 +335,15 @@ const STORIES: [name: string, story: Story, ending: string][] = [
     'one two',
   ],
   [
-    'words that another place made unsavable by finishing the day, until it is opened again',
+    'writing on while the day is finished elsewhere, which opens it again',
     async ({ store, day, page }) => {
       page.type('one')
       await pass(900)
       page.type('two')
       await Promise.all([store.setFinished('day', DAY, true), pass(900)])
       day.take(store.entry)
-      expect(day.state).toMatchObject({ failure: 'Reopen this entry before editing it', writer: null })
-      await Promise.all([day.reopen(), pass(20)])
+      expect(store.entry?.is_finished).toBe(false)
+      expect(day.state.writer).toBe(page)
     },
     'one two',
   ],
@@ -491,7 +536,10 @@ test.each(['[{', '{"pages":[]}'])(
     page.close()
     await pass(1000)
     expect((day.journal as Store).saves).toBe(0)
-    day.take({ ...whole, updated_at: new Date().toISOString() })
+    const mended = { ...whole, updated_at: new Date().toISOString() }
+    Object.assign(day.journal, { entry: mended })
+    day.take(mended)
+    await pass(20)
     expect(day.state.isUnreadable).toBe(false)
     expect(wordsOf(day.text)).toBe('whole')
   },

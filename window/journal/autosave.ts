@@ -7,13 +7,17 @@
  *                  └─ failed ◀─┘
  *
  * Text leaves "unsaved" 800 ms after the last change, and at once before the day closes, locks, is finished or gets an
- * image. Only a settled day takes over what others wrote.
+ * image.
+ *
+ * Others write too: another device, or another place in this window. So each save names the version that its text grew
+ * from, and the journal refuses it when there is a newer one. Then both texts become one, in the journal as on the page.
  */
 import type { ImportedImageAttachment, ImportImageAttachmentInput } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import type { Entry } from '#shared/entries.ts'
-import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
+import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
+import { type EntryBlock, isTextEmpty, walkBlocks } from '#shared/entry-document.ts'
 import { isImageRefusal } from '#shared/entry-images.ts'
+import { joinTexts } from '#shared/join-texts.ts'
 import { hasWrittenContent } from './written-content.ts'
 
 const PAUSE_MS = 800
@@ -22,8 +26,9 @@ const LONGEST_WAIT_MS = 5000
 
 /** What a day asks of the journal, which answers requests in the order in which they were sent. */
 export interface Journal {
-  /** Null when an empty text created no entry. */
-  save(day: DayKey, content: string): Promise<Entry | null>
+  /** `grownFrom` is the entry's `updated_at`, or null where there was none. Null when an empty text created no entry. */
+  save(day: DayKey, content: string, grownFrom: string | null): Promise<Entry | null>
+  read(day: DayKey): Promise<Entry | null>
   setFinished(entryId: string, day: DayKey, isFinished: boolean): Promise<unknown>
   delete(entryId: string, day: DayKey): Promise<unknown>
   importImage(image: ImportImageAttachmentInput): Promise<ImportedImageAttachment>
@@ -31,6 +36,8 @@ export interface Journal {
 
 /** A place that shows the day: its page, or a dialog over it. */
 export interface DayView {
+  /** Shows another text without disturbing who writes in it. False when it can't. */
+  takeText(text: EntryBlock[]): boolean
   /** Takes these image blocks out of the editor, without disturbing who writes in it. */
   removeImages(blockIds: string[]): void
   imagesRefused(reason: string): void
@@ -58,8 +65,11 @@ export class Autosave {
   #content = '[]'
   #edition = 0
   #entry: Entry | null | undefined
-  /** What the journal answered when it last read or saved this text. Another content there comes from someone else. */
+  /** What the journal answered when it last read or saved this text: what both have in common. */
   #storedContent: string | null = null
+  /** Texts that are on their way. One of them can have arrived although its answer never came. */
+  #sent: string[] = []
+  #isReading = false
   #isUnreadable = false
 
   #unsavedSince: number | null = null
@@ -130,14 +140,59 @@ export class Autosave {
     this.#tell() // also of a day that nobody shows any more
   }
 
-  /** What the journal holds for the day now. While this text is not all there, only the entry's other values count. */
+  /** What somebody read of the day. It may be older than what is here, so another version only makes this look by itself. */
   take(entry: Entry | null): void {
-    const known = this.#entry
-    if (entry && known && Date.parse(entry.updated_at) < Date.parse(known.updated_at)) return // an answer from before
-    this.#entry = entry
-    const content = entry?.content ?? null
-    if (known === undefined || (!this.#isBusy && content !== this.#storedContent)) this.#load(content)
+    if (this.#entry === undefined) {
+      this.#entry = entry
+      this.#load(entry?.content ?? null)
+      this.#changed()
+    } else if (entry?.updated_at !== this.#entry?.updated_at) void this.#lookAgain()
+  }
+
+  /** On a day at rest. A save that is on its way finds out by itself. */
+  async #lookAgain(): Promise<void> {
+    if (this.#isBusy || this.#isReading) return
+    this.#isReading = true
+    const saves = this.#saves
+    const stored = await this.journal.read(this.day).catch(() => undefined)
+    this.#isReading = false
+    if (stored !== undefined && saves === this.#saves && !this.#isBusy) this.#meet(stored)
     this.#changed()
+  }
+
+  /** Takes over what the journal holds now, and goes on with both texts in one. */
+  #meet(stored: Entry | null): void {
+    const joined = this.#joinWith(stored)
+    this.#entry = stored
+    this.#storedContent = stored?.content ?? null
+    if (joined === null) this.#load(this.#storedContent)
+    else {
+      this.#isUnreadable = false
+      this.#show(joined)
+    }
+  }
+
+  /** Null when the stored text can't be read and nothing would be lost with this one. */
+  #joinWith(stored: Entry | null): EntryBlock[] | null {
+    const theirs = readText(stored?.content ?? null)
+    const common = this.#findCommon(stored)
+    const hasChanged = !this.#isUnreadable && common !== this.#content && !(common === '[]' && isTextEmpty(this.#text))
+    if (!hasChanged) return theirs
+    if (theirs === null) throw new Error('The saved content of this entry is invalid')
+    return joinTexts(readText(common), this.#text, theirs)
+  }
+
+  /** A text that was sent from here is no stranger, also when nobody confirmed it. */
+  #findCommon(stored: Entry | null): string {
+    const content = stored?.content ?? '[]'
+    return this.#sent.includes(content) ? content : (this.#storedContent ?? '[]')
+  }
+
+  #show(text: EntryBlock[]): void {
+    const content = JSON.stringify(text)
+    if (content === this.#content) return
+    this.#setText(text, content)
+    if (!this.#readState().writer?.takeText(text)) this.#startEdition()
   }
 
   #load(content: string | null): void {
@@ -198,9 +253,17 @@ export class Autosave {
     this.#isSaving = true
     this.#saves += 1
     const number = this.#saves
-    this.#lastSave = this.journal.save(this.day, this.#content).then(
-      (entry) => (number === this.#saves ? this.#saved(entry) : this.#lastSave),
-      (error) => (number === this.#saves ? this.#refused(error) : this.#lastSave),
+    const isLast = () => number === this.#saves
+    const content = this.#content
+    this.#sent.push(content)
+    this.#lastSave = this.journal.save(this.day, content, this.#entry?.updated_at ?? null).then(
+      (entry) => {
+        this.#sent = this.#sent.slice(this.#sent.indexOf(content) + 1) // answers come in the order of the questions
+        this.#entry = entry
+        this.#storedContent = entry?.content ?? null
+        return isLast() ? this.#saved(entry) : this.#lastSave
+      },
+      (error) => (isLast() ? this.#refused(error, isLast) : this.#lastSave),
     )
     this.#changed()
     return this.#lastSave
@@ -209,13 +272,27 @@ export class Autosave {
   #saved(entry: Entry | null): Entry | null {
     this.#isSaving = false
     this.#failure = null
-    this.#entry = entry
-    this.#storedContent = entry?.content ?? null
     this.#changed()
     return entry
   }
 
-  #refused(error: Error): Promise<Entry | null> {
+  /** Somebody else has written the day. If it was finished there, what this page adds opens it again. */
+  async #joinAndSave(isLast: () => boolean): Promise<Entry | null> {
+    let stored = await this.journal.read(this.day)
+    const hasNews = () => JSON.stringify(this.#joinWith(stored)) !== (stored?.content ?? '[]')
+    if (isLast() && stored?.is_finished && hasNews()) {
+      await this.journal.setFinished(stored.id, this.day, false)
+      stored = await this.journal.read(this.day)
+    }
+    if (!isLast()) return this.#lastSave
+    this.#meet(stored)
+    return this.#content === (stored?.content ?? '[]') ? this.#saved(stored) : this.#save()
+  }
+
+  #refused(error: Error, isLast: () => boolean): Promise<Entry | null> {
+    if (error.message === ENTRY_CHANGED) {
+      return this.#joinAndSave(isLast).catch((failure) => (isLast() ? this.#refused(failure, isLast) : this.#lastSave))
+    }
     const strange = isImageRefusal(error.message) ? this.#findStrangeImages() : new Set<EntryBlock>()
     if (strange.size > 0) {
       this.#setText(withoutImages(this.#text, strange))

@@ -17,7 +17,7 @@ const journal = { save } as Partial<Journal> as Journal
 
 /** Types a word on the day's page, then leaves it. */
 async function writeAndLeave(day = openDay(DAY, journal)) {
-  const view = { removeImages() {}, imagesRefused() {} }
+  const view = { takeText: () => true, removeImages() {}, imagesRefused() {} }
   const leave = enterDay(day, view)
   day.take(null)
   day.write([{ type: 'paragraph', content: [{ text: 'word' }] }], view, day.state.edition)
@@ -74,7 +74,7 @@ test.each([
 test('an image that arrives after somebody else has signed in brings no text into their journal', async () => {
   const importImage = () => new Promise((resolve) => setTimeout(resolve, 100, { name: 'a.png', url: 'image' }))
   const day = openDay(DAY, { save, importImage } as Partial<Journal> as Journal)
-  const leave = enterDay(day, { removeImages() {}, imagesRefused() {} })
+  const leave = enterDay(day, { takeText: () => true, removeImages() {}, imagesRefused() {} })
   day.take(null)
   const added = day.addImage(new File(['png'], 'a.png'), 'image', day.state.edition)
   const finished = expect(day.finish()).rejects.toThrow()

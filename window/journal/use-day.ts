@@ -6,6 +6,7 @@ import type { EntryBlock } from '#shared/entry-document.ts'
 import { useDeleteEntry, useEntryByDate, useMarkEntryFinished, useSaveEntry } from '../data/entries.ts'
 import { replaceEntry } from '../data/entry-caches.ts'
 import { queryKeys } from '../data/query-keys.ts'
+import { entriesRepository } from '../data/repositories.ts'
 import type { JournalEditorHandle } from '../editor/journal-editor.tsx'
 import { useAppStore } from '../state/app-store.ts'
 import { toast } from '../ui/toast.tsx'
@@ -35,6 +36,7 @@ export function useDay(day: DayKey): Day {
   const journal = useJournal()
   const [autosave] = useState(() => openDay(day, journal))
   const [view] = useState<DayView>(() => ({
+    takeText: (text) => editor.current?.takeText(text) ?? false,
     removeImages: (blockIds) => editor.current?.removeImages(blockIds),
     imagesRefused: (reason) => toast.error(reason, { duration: 10_000 }),
   }))
@@ -97,7 +99,12 @@ function useJournal(): Journal {
   const { mutateAsync: remove } = useDeleteEntry()
   return useMemo(
     () => ({
-      save: (date, content) => save({ date, content }),
+      save: (date, content, grownFrom) => save({ date, content, grownFrom }),
+      async read(day) {
+        const entry = await entriesRepository.getByDate(day)
+        if (!isJournalOpen()) throw new Error('Not authenticated') // a locked journal answers as if it were empty
+        return entry
+      },
       setFinished: (entryId, dateKey, isFinished) => markFinished({ entryId, dateKey, isFinished }),
       async delete(entryId, day) {
         await remove(entryId)

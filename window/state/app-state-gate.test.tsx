@@ -123,7 +123,11 @@ test('what was read while the journal was being locked is forgotten before it op
   bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
   await shows('locked')
 
-  const written = await bridge.page.database.entries.upsert({ entry_date: '2024-05-01', content: 'It rained.' })
+  const written = await bridge.page.database.entries.upsert({
+    entry_date: '2024-05-01',
+    content: 'It rained.',
+    updated_at: null,
+  })
   bridge.answer({ 'db:entries:getByDate': () => written })
   bridge.notify('app-state:changed', appStateSnapshot('APP_UNLOCKED'))
   await shows('It rained.')

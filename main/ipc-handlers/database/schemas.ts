@@ -22,6 +22,7 @@ const personaId = z.string().min(1).max(64)
 export const entryUpsertSchema = z.strictObject({
   entry_date: dayKey,
   content: z.string().nullish(),
+  updated_at: z.string().nullable(),
 })
 
 export const finishOldestUnfinishedEntriesSchema = z.int().min(1).max(500)
