@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { useApplication } from './application.ts'
 import { openNewJournal, signIn, unlock } from './new-journal.ts'
+import { paste } from './paste.ts'
 
 const orvale = useApplication()
 
@@ -28,21 +29,6 @@ async function continueWriting(): Promise<void> {
   await text().waitFor()
 }
 
-/** Puts files and texts on the clipboard, and pastes them. */
-const paste = (files: ('picture' | 'nonsense')[], texts: Record<string, string> = {}) =>
-  orvale.page.evaluate(`(async () => {
-    const canvas = new OffscreenCanvas(800, 500)
-    canvas.getContext('2d').fillRect(0, 0, 800, 500)
-    const bytes = { picture: await canvas.convertToBlob({ type: 'image/png' }), nonsense: 'nonsense' }
-    const clipboardData = new DataTransfer()
-    for (const [index, kind] of ${JSON.stringify(files)}.entries()) {
-      clipboardData.items.add(new File([bytes[kind]], 'image-' + (index + 1) + '.png', { type: 'image/png' }))
-    }
-    for (const [type, text] of ${JSON.stringify(Object.entries(texts))}) clipboardData.setData(type, text)
-    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-    document.querySelector('.bn-editor').dispatchEvent(event)
-  })()`)
-
 test('a new journal opens on today, ready to write', async () => {
   await openNewJournal(orvale.page)
   await orvale.page.locator('.bn-editor:focus').waitFor()
@@ -54,7 +40,7 @@ test('a new journal opens on today, ready to write', async () => {
 
 test('of three pasted images, those before the broken one stay', async () => {
   await press('Enter')
-  await paste(['picture', 'nonsense', 'picture'])
+  await paste(orvale.page, ['picture', 'nonsense', 'picture'])
   await orvale.page.getByText('This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.').waitFor()
   await press('Control+End')
   await press('Backspace') // the empty line below the photo, which then ends the day
@@ -64,7 +50,7 @@ test('of three pasted images, those before the broken one stay', async () => {
 
 test('an image from elsewhere stops no sentence', async () => {
   await press('Enter')
-  await paste([], { 'text/plain': '![map](https://example.org/map.png)' })
+  await paste(orvale.page, [], { 'text/plain': '![map](https://example.org/map.png)' })
   await type('We had no map.')
   await orvale.page.getByText('Images must be added through the encrypted upload flow').waitFor()
   await isKept('From the ridge.\nWe had no map.')

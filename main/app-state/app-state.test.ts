@@ -2,7 +2,6 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { getSyncConfig } from '#config/environment.ts'
 import type { AppStateSnapshot, ServiceStatus } from '#shared/app-state.ts'
 import { createOnboardingCache, initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
@@ -10,7 +9,6 @@ import { getReflectionTurnManager } from '../chat/turn-manager.ts'
 import { clearDEK, isUnlocked, setDEK } from '../crypto/held-key.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { initSyncManager, shutdownSyncManager } from '../sync/sync-manager.ts'
 import {
   getAppState,
   onAppStateChanged,
@@ -88,7 +86,7 @@ test('an update of the journal that can wait no longer blocks it: once put off, 
   unlock()
   setServiceStatus(offline)
   setServiceStatus(online)
-  const off = { ...ALL, canUseSync: false }
+  const off = { ...ALL, canUseSync: false, canUseAI: false }
   expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', capabilities: off })
   clearDEK()
   unlock()
@@ -97,11 +95,15 @@ test('an update of the journal that can wait no longer blocks it: once put off, 
   expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', journalUpdate: { status: 'complete' } })
 })
 
-test('until sync exists the update is put off by itself, and the windows hear that last', () => {
-  initSyncManager(getSyncConfig())
+test('what a listener changes is what the windows hear last', () => {
+  const stop = onAppStateChanged(({ appState }) => {
+    if (appState !== 'APP_UPDATING') return
+    setJournalUpdateState('deferred')
+    recomputeAppState()
+  })
   saveUserCache(account)
   unlock()
-  shutdownSyncManager()
+  stop()
   expect(told.map(({ appState }) => appState)).toEqual(['APP_LOCKED', 'APP_UPDATING', 'APP_UNLOCKED'])
 })
 

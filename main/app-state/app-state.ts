@@ -114,7 +114,7 @@ function capabilitiesOf(appState: AppStateKind, journalUpdate: JournalUpdate['st
     canUseAuth: reachable,
     canUseOnboarding: reachable,
     canUseSync: reachable && !deferred,
-    canUseAI: reachable && appState !== 'APP_UPDATING',
+    canUseAI: reachable && !deferred && appState !== 'APP_UPDATING',
   }
 }
 

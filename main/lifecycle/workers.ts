@@ -68,13 +68,12 @@ async function startWhatMayRun(): Promise<void> {
     return
   }
   const [sync, analysis, synthesis] = [getSyncManager(), getAnalysisManager(), getSynthesisManager()]
-  if (!analysis || !synthesis) {
+  if (!sync || !analysis || !synthesis) {
     log.warn('Workers waiting: manager singletons not ready')
     return
   }
 
-  // Until there is sync, nothing waits for it.
-  if (sync && syncInitializedUserId !== user.id) {
+  if (syncInitializedUserId !== user.id) {
     sync.initialize(user.id, accessToken)
     syncInitializedUserId = user.id
   }

@@ -51,12 +51,8 @@ function logNewId(from: string, to: string) {
 /** What a push finds out. While this device still has a row with that id, its deletion has to reach the backend first. */
 export function takeRemoteId(table: SyncedTable, id: string, remoteId: string): void {
   db().transaction(() => {
-    if (
-      db()
-        .prepare(`select 1 from ${requireSyncTable(table)} where id = ?`)
-        .get(remoteId)
-    )
-      return
+    const taken = db().prepare(`select 1 from ${requireSyncTable(table)} where id = ?`)
+    if (taken.get(remoteId)) return
     giveId(table, id, remoteId)
     db().prepare(`update ${table} set sync_status = 'dirty' where id = ?`).run(remoteId)
   })()

@@ -1,68 +1,398 @@
+/**
+ * Keeps the journal and its encrypted copy on the backend alike: decides when to synchronise, runs one short-lived worker
+ * at a time, and tells the windows how it went.
+ *
+ *     a local change, a minute, a wish ──▶ wanted ──▶ running ──▶ idle, partial or error
+ *
+ * Nothing of this outlives the process: the first cycle after a start finds out anew.
+ */
+
 import type { SyncConfig } from '#config/environment.ts'
 import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import type { SyncResult } from '#services/sync/worker-messages.ts'
+import { failedSyncResult, type SyncResult, type SyncWorkerMode } from '#services/sync/worker-messages.ts'
+import type { AppStateSnapshot } from '#shared/app-state.ts'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
+import { getAppState, getStoredAccessToken, onAppStateChanged, recomputeAppState } from '../app-state/app-state.ts'
+import { setJournalUpdateState } from '../app-state/journal-update.ts'
+import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
+import { getDEKHex, isUnlocked } from '../crypto/held-key.ts'
+import { isDatabaseInitialized, isDatabaseOpen } from '../db/connection.ts'
 import { onLocalWrite } from '../db-ops/records.ts'
-import { deferJournalUpdates } from './defer-journal-update.ts'
+import { errorText } from '../error-text.ts'
+import { notifyWindows } from '../ipc/notices.ts'
+import { getAttachmentsDir } from '../paths.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
+import { canAnalyzeAfterSync, describeGaps, isSendingPhotos, isWhole } from './results.ts'
+import { type SyncRun, startSyncRun } from './sync-run.ts'
+import { WritingGate } from './writing-gate.ts'
 
 const log = createLogger('SyncManager')
 
-/** Keeps the journal and its encrypted copy on the backend alike, one short-lived worker at a time. */
-export interface SyncManager {
-  initialize(userId: string, accessToken: string): void
-  stop(): void
-  updateAccessToken(accessToken: string): void
-  /** After every committed local write. */
-  onLocalChange(): void
-  /** Whether what other devices wrote is known by now; waits for a cycle when there was none yet. */
-  ensureSyncedBeforeAnalysis(): Promise<boolean>
-  /** Sync holds back while the user writes. */
-  notifyWritingActivity(source: string): void
-  forceSync(): Promise<SyncResult>
-  retryJournalUpdate(): Promise<SyncResult>
-  continueOfflineDuringUpdate(): void
-  getStatus(): SyncStatusPayload['status']
-  getLastSyncCompletedAt(): string | null
-  notifyStatusChange(): void
-  hasActiveSyncWorker(): boolean
-  /** Pulls the user's whole journal into the open, empty database. */
-  restoreBeforeUnlock(userId: string, accessToken: string): Promise<SyncResult>
+interface Credentials {
+  userId: string
+  accessToken: string
 }
+
+const IN_PROGRESS = 'Sync already in progress'
+const CANCELLED = 'Sync cancelled'
 
 const syncCompleted = createEvent<SyncResult>('sync-completed')
 
 /** Derived work that waits for other devices hears here of every cycle after which only photos can be missing. */
 export const onSyncCompleted = syncCompleted.on
 
-let syncManager: SyncManager | null = null
-let subscriptions: (() => void)[] = []
+export class SyncManager {
+  readonly #config: SyncConfig
+  #credentials: Credentials | null = null
+  #isAvailable = false
+  #isWanted = false
+  /** The cycle that is being started or run. Whoever wants one meanwhile shares it. */
+  #cycle: Promise<SyncResult> | null = null
+  #run: SyncRun | null = null
 
-/**
- * Will create the process's one manager, which syncs after changes and every minute. Until then there is none: a manager
- * that only pretends would let a failed migration replace a journal that nothing can restore.
- */
-export function initSyncManager(_configuration: SyncConfig): SyncManager | null {
-  shutdownSyncManager()
-  subscriptions = [deferJournalUpdates(), onLocalWrite(announceLocalWrite)]
-  return syncManager
-}
+  #lastCompletedAt: Date | null = null
+  #lastError: string | null = null
+  #wasPartial = false
+  #isReadyForAnalysis = false
 
-function announceLocalWrite(write: string) {
-  try {
-    syncManager?.onLocalChange()
-  } catch (error) {
-    log.warn(`Committed ${write} could not notify background work`, { error })
+  readonly #gate = new WritingGate(() => this.#evaluate())
+  #debounce: ReturnType<typeof setTimeout> | undefined
+  #tick: ReturnType<typeof setInterval> | undefined
+  #subscriptions: (() => void)[] = []
+
+  constructor(config: SyncConfig) {
+    this.#config = config
+    this.#subscribe()
+  }
+
+  #subscribe() {
+    if (this.#subscriptions.length > 0) return
+    this.#subscriptions = [onAppStateChanged((state) => this.#follow(state)), onLocalWrite(() => this.onLocalChange())]
+    this.#isAvailable = isSyncPossible(getAppState())
+  }
+
+  initialize(userId: string, accessToken: string): void {
+    this.#subscribe()
+    this.#credentials = { userId, accessToken }
+    clearInterval(this.#tick)
+    this.#tick = setInterval(() => this.#syncWhenDue(), this.#config.periodicIntervalMs)
+    this.#want()
+  }
+
+  /** A cycle can outlast the token that it began with. */
+  updateAccessToken(accessToken: string): void {
+    if (this.#credentials) this.#credentials.accessToken = accessToken
+    this.#run?.useToken(accessToken)
+  }
+
+  /** Before the journal is closed. A stopped manager can be initialised again. */
+  stop(): void {
+    for (const unsubscribe of this.#subscriptions) unsubscribe()
+    this.#subscriptions = []
+    clearTimeout(this.#debounce)
+    clearInterval(this.#tick)
+    this.#gate.forget()
+    this.#credentials = null
+    this.#isWanted = false
+    this.#lastCompletedAt = null
+    this.#lastError = null
+    this.#wasPartial = false
+    this.#isReadyForAnalysis = false
+    this.#drop()
+    this.#tellWindows()
+  }
+
+  /** The end of a dropped cycle tells only those who wait for it. */
+  #drop() {
+    const run = this.#run
+    this.#run = null
+    this.#cycle = null
+    run?.kill()
+  }
+
+  // ---- what makes it run
+
+  #follow(state: AppStateSnapshot) {
+    const wasAvailable = this.#isAvailable
+    this.#isAvailable = isSyncPossible(state)
+    if (wasAvailable && !this.#isAvailable) {
+      // What other devices did meanwhile has to be known before anything is analysed.
+      this.#isReadyForAnalysis = false
+      if (this.#run?.mode === 'upgrade') this.#drop()
+    }
+    if (!wasAvailable && this.#isAvailable) this.#evaluate()
+    this.#tellWindows()
+  }
+
+  /** A burst of writes gives one cycle, some seconds after the last. */
+  onLocalChange(): void {
+    clearTimeout(this.#debounce)
+    this.#debounce = setTimeout(() => this.#want(), this.#config.debounceMs)
+  }
+
+  #syncWhenDue() {
+    const age = Date.now() - (this.#lastCompletedAt?.getTime() ?? 0)
+    if (!this.#run && this.#isAvailable && age >= this.#config.periodicIntervalMs) this.#want()
+  }
+
+  notifyWritingActivity(_source: string): void {
+    this.#gate.noteActivity(this.#isWanted && !this.#run && this.#isAvailable)
+  }
+
+  #want() {
+    this.#isWanted = true
+    this.#evaluate()
+  }
+
+  #evaluate() {
+    const { appState, journalUpdate } = getAppState()
+    if (appState === 'APP_UPDATING' && journalUpdate.status === 'error') return // until the user tries again
+    if (!this.#isAvailable || this.#run) return
+    if (!this.#isWanted) return this.#gate.open()
+    if (!this.#gate.holdsBack()) void this.#start()
+  }
+
+  /** At once, also while the user writes. */
+  async forceSync(): Promise<SyncResult> {
+    if (!this.#isAvailable) return failedSyncResult('Sync unavailable - internet or backend not available')
+    if (this.#run) return failedSyncResult(IN_PROGRESS)
+    clearTimeout(this.#debounce)
+    return this.#start()
+  }
+
+  // ---- one cycle
+
+  #start(): Promise<SyncResult> {
+    return this.#cycle ?? this.#hold(this.#runCycle())
+  }
+
+  #hold(running: Promise<SyncResult>): Promise<SyncResult> {
+    const cycle = running
+      .catch((error) => {
+        log.error('Sync failed', { error: errorText(error) })
+        return failedSyncResult('Orvale update could not start')
+      })
+      .then((result) => {
+        if (this.#cycle !== cycle) return result
+        this.#cycle = null
+        if (!result.success && getAppState().appState === 'APP_UPDATING') reportUpdate('error')
+        return result
+      })
+    this.#cycle = cycle
+    return cycle
+  }
+
+  async #runCycle(): Promise<SyncResult> {
+    const mode = getAppState().appState === 'APP_UPDATING' ? 'upgrade' : 'normal'
+    const accessToken = await getSessionTokenService().getFreshAccessToken()
+    if (accessToken && this.#credentials) this.#credentials.accessToken = accessToken
+    if (!this.#isAvailable || (mode === 'upgrade' && getAppState().appState !== 'APP_UPDATING')) {
+      return failedSyncResult(CANCELLED)
+    }
+    return this.#runWorker(mode, this.#credentials)
+  }
+
+  async #runWorker(mode: SyncWorkerMode, credentials: Credentials | null): Promise<SyncResult> {
+    const obstacle = findObstacle(mode, credentials)
+    if (obstacle || !credentials) return failedSyncResult(obstacle ?? MISSING_CREDENTIALS)
+    if (this.#run) return failedSyncResult(IN_PROGRESS)
+    if (mode !== 'restore') {
+      this.#gate.open()
+      this.#isWanted = false
+    }
+    if (mode === 'upgrade') reportUpdate('running', 0)
+    this.#lastError = null
+    this.#wasPartial = false
+
+    let run: SyncRun
+    try {
+      const { supabaseUrl, supabasePublishableKey } = this.#config
+      const places = { attachmentsDir: getAttachmentsDir(), supabaseUrl, supabasePublishableKey }
+      run = startSyncRun({ mode, ...credentials, ...places, encryptionKey: getDEKHex() }, (processed) => {
+        if (this.#run === run && mode === 'upgrade') reportUpdate('running', processed)
+      })
+    } catch (error) {
+      log.error('Failed to start utility process', { error: errorText(error) })
+      this.#lastError = errorText(error) || 'Failed to start sync process'
+      this.#tellWindows()
+      return failedSyncResult(this.#lastError)
+    }
+    this.#run = run
+    this.#tellWindows()
+    const { result, code } = await run.end
+    if (this.#run !== run) return failedSyncResult(CANCELLED)
+    this.#run = null
+    return this.#conclude(mode, mode === 'upgrade' ? confirmUpgrade(result, code, credentials.userId) : result)
+  }
+
+  #conclude(mode: SyncWorkerMode, result: SyncResult): SyncResult {
+    if (result.success && mode === 'upgrade') this.#isReadyForAnalysis = true
+    if (result.success && mode === 'normal') {
+      this.#lastCompletedAt = new Date()
+      this.#isReadyForAnalysis = true
+    } else if (result.outcome === 'partial' && mode === 'normal') {
+      this.#wasPartial = true
+      this.#isReadyForAnalysis = canAnalyzeAfterSync(result)
+      log.warn('Sync completed partially', describeGaps(result))
+    } else if (!result.success) {
+      this.#lastError = result.error ?? 'Unknown error'
+      log.error('Sync failed', { error: this.#lastError })
+      if (mode === 'normal' && /jwt expired/i.test(this.#lastError)) void this.#retryWithNewToken()
+    }
+    this.#tellWindows()
+    // An update leaves the photos to the next cycle.
+    if (mode === 'upgrade' && result.success) setImmediate(() => this.#credentials && this.#want())
+    if (mode !== 'normal') return result
+    if (isWhole(result)) syncCompleted.emit(result)
+    // After the caller has let go of this cycle.
+    if (result.success || isSendingPhotos(result)) setImmediate(() => this.#continue(result))
+    return result
+  }
+
+  /** What was written meanwhile follows at once, and so do the photos that are still to be sent. */
+  #continue(result: SyncResult) {
+    if (!this.#credentials) return
+    if (isSendingPhotos(result)) this.#isWanted = true
+    if (this.#isWanted) this.#evaluate()
+  }
+
+  async #retryWithNewToken() {
+    if (!this.#isAvailable) return
+    const outcome = await getSessionTokenService().refresh()
+    if (outcome.type !== 'success' || !this.#credentials) return
+    this.#credentials.accessToken = outcome.accessToken
+    this.#want()
+  }
+
+  // ---- who waits for it
+
+  /** Whether the analysis can begin without missing what other devices did. */
+  async ensureSyncedBeforeAnalysis(): Promise<boolean> {
+    if (!this.#isAvailable) return false
+    if (!this.#run && this.#isReadyForAnalysis) return true
+    return canAnalyzeAfterSync(await this.#nextResult())
+  }
+
+  /** A chapter needs everything, also the chapters that other devices wrote; but it doesn't wait for photos. */
+  async ensureSyncedBeforeSynthesis(): Promise<boolean> {
+    if (!this.#isAvailable) return false
+    if (!this.#run && this.#lastCompletedAt && !this.#wasPartial && !this.#lastError) return true
+    return isWhole(await this.#nextResult())
+  }
+
+  #nextResult(): Promise<SyncResult> {
+    clearTimeout(this.#debounce)
+    return this.#start()
+  }
+
+  /** Pulls the user's whole journal into the open, empty database. */
+  async restoreBeforeUnlock(userId: string, accessToken: string): Promise<SyncResult> {
+    if (this.hasActiveSyncWorker()) return failedSyncResult('Sync worker already active')
+    return this.#hold(this.#runWorker('restore', { userId, accessToken }))
+  }
+
+  hasActiveSyncWorker(): boolean {
+    return this.#cycle !== null || this.#run !== null
+  }
+
+  // ---- the update of an older journal
+
+  async retryJournalUpdate(): Promise<SyncResult> {
+    if (this.#run) return this.#cycle ?? failedSyncResult(IN_PROGRESS)
+    if (!isUnlocked() || !isDatabaseInitialized()) return failedSyncResult('Journal is locked')
+    const { capabilities, user } = getAppState()
+    if (!capabilities.canUseAuth || !user || !getStoredAccessToken()) return failedSyncResult('Update unavailable')
+    this.#isWanted = true
+    reportUpdate('pending', 0) // which can make sync available, and so begin the cycle
+    return this.#start()
+  }
+
+  /** The user writes first, and the update waits until the next unlock. */
+  continueOfflineDuringUpdate(): void {
+    if (getAppState().appState !== 'APP_UPDATING') return
+    this.#isWanted = false
+    this.#drop()
+    reportUpdate('deferred')
+  }
+
+  // ---- what the windows show
+
+  getStatus(): SyncStatusPayload['status'] {
+    if (this.#run) return 'syncing'
+    if (this.#lastError) return 'error'
+    return this.#wasPartial ? 'partial' : 'idle'
+  }
+
+  getLastSyncCompletedAt(): string | null {
+    return this.#lastCompletedAt?.toISOString() ?? null
+  }
+
+  #tellWindows() {
+    const lastSyncCompletedAt = this.getLastSyncCompletedAt()
+    notifyWindows('sync:status-changed', { status: this.getStatus(), lastSyncCompletedAt })
   }
 }
 
-export function getSyncManager(): SyncManager | null {
+const isSyncPossible = ({ appState, capabilities }: AppStateSnapshot) =>
+  capabilities.canUseSync && (appState === 'APP_UNLOCKED' || appState === 'APP_UPDATING')
+
+function reportUpdate(status: Parameters<typeof setJournalUpdateState>[0], processed?: number) {
+  setJournalUpdateState(status, processed)
+  recomputeAppState()
+}
+
+const MISSING_CREDENTIALS = 'Not initialized - missing credentials'
+
+function findObstacle(mode: SyncWorkerMode, credentials: Credentials | null): string | null {
+  const session = getSessionTokenService()
+  if (!credentials?.userId || !credentials.accessToken) {
+    log.error('Sync aborted: missing credentials')
+    return MISSING_CREDENTIALS
+  }
+  if (session.getUserId() !== credentials.userId) return 'Authenticated account mismatch'
+  if (session.isTokenExpired(credentials.accessToken)) {
+    log.error('Sync aborted: access token expired')
+    return 'Access token expired'
+  }
+  const isJournalThere = mode === 'restore' ? isDatabaseOpen() : isDatabaseInitialized()
+  if (isJournalThere && isUnlocked()) return null
+  log.error('Sync aborted: database not ready or encryption locked')
+  return 'Database not initialized or encryption locked'
+}
+
+/** The update counts only if everything is still as it was when it began. */
+function confirmUpgrade(result: SyncResult, code: number | null, userId: string): SyncResult {
+  const isVerified =
+    result.success &&
+    result.upgradeVerified &&
+    code === 0 &&
+    loadUserCache()?.user_id === userId &&
+    isUnlocked() &&
+    getSessionTokenService().getUserId() === userId &&
+    getAppState().appState === 'APP_UPDATING'
+  if (!isVerified) {
+    return result.success ? failedSyncResult('Update verification was not received') : result
+  }
+  try {
+    if (updateUserCache({ sync_crypto_version: 2 })) return result
+  } catch (error) {
+    log.error('Update could not be noted', { error: errorText(error) })
+  }
+  return failedSyncResult('Orvale update could not be saved')
+}
+
+let syncManager: SyncManager | null = null
+
+export function initSyncManager(config: SyncConfig): SyncManager {
+  shutdownSyncManager()
+  syncManager = new SyncManager(config)
   return syncManager
 }
 
+export const getSyncManager = () => syncManager
+
 export function shutdownSyncManager(): void {
-  for (const unsubscribe of subscriptions) unsubscribe()
-  subscriptions = []
   syncManager?.stop()
   syncManager = null
 }

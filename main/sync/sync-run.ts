@@ -1,0 +1,42 @@
+import { loggerConfig } from '#services/logging/config.ts'
+import {
+  type FromSyncWorker,
+  failedSyncResult,
+  type SyncResult,
+  type SyncWorkerInit,
+  type ToSyncWorker,
+} from '#services/sync/worker-messages.ts'
+import { startWorker } from '#shell/workers.ts'
+import { setupWorkerBridge } from './worker-bridge.ts'
+
+/** One cycle in a process of its own. */
+export interface SyncRun {
+  readonly mode: SyncWorkerInit['mode']
+  /** With the exit code. A worker that ends without a result has failed, whatever its code. */
+  readonly end: Promise<{ result: SyncResult; code: number | null }>
+  useToken(accessToken: string): void
+  kill(): void
+}
+
+export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: number) => void): SyncRun {
+  const worker = startWorker<ToSyncWorker, FromSyncWorker>('workers/sync/index', {
+    name: 'sync-worker',
+    env: { LOG_LEVEL: loggerConfig.getConsoleLogLevel(), LOG_COLORS: String(loggerConfig.getColorsEnabled()) },
+  })
+  setupWorkerBridge(worker)
+  let result = failedSyncResult('Process terminated unexpectedly')
+  worker.onMessage((message) => {
+    if (message.type === 'progress') onProgress(message.processed)
+    if (message.type === 'result') result = message.payload
+  })
+  const end = new Promise<{ result: SyncResult; code: number | null }>((resolve) => {
+    worker.onExit((code) => resolve({ result, code }))
+  })
+  worker.postMessage({ type: 'start', payload: init })
+  return {
+    mode: init.mode,
+    end,
+    useToken: (accessToken) => void worker.postMessage({ type: 'token', accessToken }),
+    kill: () => worker.kill(),
+  }
+}
