@@ -215,7 +215,7 @@ test('the lists of days know which are there', () => {
 test('a process that is killed while it saves loses no save that it answered', async () => {
   closeDatabase()
   let saves = 0
-  while (saves < 1000) {
+  for (let kills = 0; kills < 12; kills++) {
     const program = new URL('./saves.test-program.ts', import.meta.url).pathname
     const child = spawn(process.execPath, ['--import', 'tsx', program, testDek().toString('hex'), String(saves)], {
       stdio: ['ignore', 'pipe', 'inherit'],
