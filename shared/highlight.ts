@@ -1,6 +1,7 @@
 /**
- * Where the words of a search stand in a text, whatever their accents and capitals. Folding changes the length of a text (a
- * Korean syllable becomes up to three letters), so every position leads back to the letters that it came from.
+ * Where the words of a search stand in a text, whatever their capitals, and mostly whatever their accents. Folding changes
+ * the length of a text (a Korean syllable becomes up to three letters), so every position leads back to the letters that
+ * it came from.
  */
 
 export interface TextRange {
@@ -19,15 +20,22 @@ export function findHighlightRanges(text: string, query: string): TextRange[] {
 
 /** Every place of any of these folded texts, in no order. */
 export function findFolded(text: string, wanted: string[]): TextRange[] {
-  const { folded, starts, ends } = fold(text)
-  return wanted.flatMap((word) => {
-    const ranges: TextRange[] = []
-    for (let at = folded.indexOf(word); at !== -1; at = folded.indexOf(word, at + word.length)) {
-      const last = at + word.length - 1
-      ranges.push({ start: starts?.[at] ?? at, end: ends?.[last] ?? last + 1 })
-    }
-    return ranges
-  })
+  const folded = fold(text)
+  return wanted.flatMap((word) => findIn(folded, word))
+}
+
+/** Every place of a text as it is written but for its capitals, in order. */
+export function findWritten(text: string, wanted: string): TextRange[] {
+  return findIn(fold(text, lowerCase), fold(wanted, lowerCase).folded)
+}
+
+function findIn({ folded, starts, ends }: Folded, wanted: string): TextRange[] {
+  const ranges: TextRange[] = []
+  for (let at = folded.indexOf(wanted); wanted && at !== -1; at = folded.indexOf(wanted, at + wanted.length)) {
+    const last = at + wanted.length - 1
+    ranges.push({ start: starts?.[at] ?? at, end: ends?.[last] ?? last + 1 })
+  }
+  return ranges
 }
 
 export const foldText = (text: string) => fold(text).folded
@@ -39,7 +47,7 @@ interface Folded {
   ends?: number[]
 }
 
-function fold(text: string): Folded {
+function fold(text: string, foldLetter = withoutAccents): Folded {
   // Most texts are plain, and folding letter by letter takes fifty times as long.
   if (/^[\0-\x7f]*$/.test(text)) return { folded: text.toLowerCase() }
   const starts: number[] = []
@@ -61,8 +69,9 @@ function fold(text: string): Folded {
   return { folded, starts, ends }
 }
 
-const foldLetter = (letter: string) =>
-  letter < '\x80' ? letter.toLowerCase() : letter.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
+const lowerCase = (letter: string) => letter.toLowerCase()
+const withoutAccents = (letter: string) =>
+  letter < '\x80' ? lowerCase(letter) : lowerCase(letter.normalize('NFD').replace(/\p{M}/gu, ''))
 
 function joinRanges(ranges: TextRange[]): TextRange[] {
   const joined: TextRange[] = []

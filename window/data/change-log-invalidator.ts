@@ -59,6 +59,10 @@ export function createChangeLogInvalidator(cache: QueryClient) {
       const outdated = changes.flatMap((change) => outdatedBy[change.table_name]?.(change) ?? [])
       invalidateUnder(cache, [...outdated, ...outdatedRanges(changes)])
     },
+    /** With every write, since those to reflections leave no record of what they changed. */
+    invalidateSearch(): void {
+      invalidateUnder(cache, [queryKeys.search.root()])
+    },
     invalidateAnalysisScheduling(): void {
       invalidateUnder(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])
     },

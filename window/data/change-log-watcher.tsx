@@ -20,7 +20,7 @@ export function useChangeLogWatcher(): void {
 }
 
 function watchChangeLog(cache: QueryClient): () => void {
-  const { applyChanges, invalidateAnalysisScheduling } = createChangeLogInvalidator(cache)
+  const { applyChanges, invalidateSearch, invalidateAnalysisScheduling } = createChangeLogInvalidator(cache)
   const stopScheduling = globalThis.analysis?.onSchedulingChanged?.(invalidateAnalysisScheduling)
   let stopChanges: (() => void) | undefined
   let isStopped = false
@@ -33,7 +33,10 @@ function watchChangeLog(cache: QueryClient): () => void {
     // There are no changes to read before the first unlock.
     while (!isStopped && !(await isDatabaseOpen())) await new Promise((resolve) => setTimeout(resolve, READINESS_POLL))
     if (isStopped) return
-    stopChanges = database.changeMoments.onWritten(() => void drain())
+    stopChanges = database.changeMoments.onWritten(() => {
+      invalidateSearch()
+      void drain()
+    })
     await drain()
   }
 

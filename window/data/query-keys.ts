@@ -10,6 +10,7 @@ import { type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.t
 export const queryKeys = {
   settings: () => ['settings'],
   search: {
+    root: () => ['global-search'],
     global: (query: string, { type, fromDate, toDate, sort, limit }: SearchOptions) => [
       'global-search',
       ...[query.trim(), type, fromDate, toDate, sort, limit],

@@ -1,13 +1,17 @@
-import { Outlet } from '@tanstack/react-router'
+import { Outlet, useLocation, useNavigate } from '@tanstack/react-router'
 import { useCallback, useEffect, useState } from 'react'
 import { lazyView } from '../lazy-view.tsx'
+import { OPEN_SETTINGS_EVENT, type OpenSettingsDetail } from '../settings/open-settings.ts'
 import { cn } from '../ui/cn.ts'
 import { TooltipProvider } from '../ui/tooltip.tsx'
+import { FindInPageBar } from './find/find-in-page-bar.tsx'
 import { DetailPeekNavigationProvider, useDetailPeekNavigation } from './peek/peek-navigation.tsx'
 import { AppSidebar } from './sidebar/app-sidebar.tsx'
 import { TitleBar } from './title-bar/title-bar.tsx'
 import { TitleBarSlotsProvider } from './title-bar/title-bar-slots.tsx'
+import { useShortcuts } from './use-shortcuts.ts'
 
+const SearchDialog = lazyView(() => import('./search/search-dialog.tsx'), 'SearchDialog')
 const EntryPeekDialog = lazyView(() => import('../journal/entry-peek-dialog.tsx'), 'EntryPeekDialog')
 const MomentPeekDialog = lazyView(() => import('../memory/moment-peek-dialog.tsx'), 'MomentPeekDialog')
 const ThreadPeekDialog = lazyView(() => import('../memory/thread-peek-dialog.tsx'), 'ThreadPeekDialog')
@@ -27,26 +31,63 @@ export function AppLayout() {
 }
 
 function Frame() {
+  const path = useLocation({ select: (location) => location.pathname })
   const [isSidebarOpen, setSidebarOpen] = useState(true)
+  const [isSearchOpen, setSearchOpen] = useState(false)
   const toggleSidebar = useCallback(() => setSidebarOpen((isOpen) => !isOpen), [])
-  useShortcut('s', toggleSidebar)
+  const openSearch = useCallback(() => setSearchOpen(true), [])
+  const openSettings = useOpenSettings()
+  const isSettings = path === '/settings'
+  useShortcuts({
+    k: openSearch,
+    K: openSearch,
+    s: isSettings ? undefined : toggleSidebar,
+    ',': openSettings,
+  })
 
   return (
     <div className="flex h-screen overflow-hidden">
-      <AppSidebar isOpen={isSidebarOpen} />
-      <div
-        className={cn(
-          'relative flex min-w-0 flex-1 flex-col overflow-hidden border-line bg-page',
-          isSidebarOpen && 'lg:rounded-l-sheet lg:border-l',
-        )}
-      >
-        <TitleBar isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar} />
-        <div className="min-h-0 flex-1 overflow-y-auto">
+      <AppSidebar isOpen={isSidebarOpen && !isSettings} onSearchOpen={openSearch} />
+      {isSettings ? (
+        <div className="relative min-w-0 flex-1">
+          <TitleBar overlay transparent hideNavigation hideBreadcrumb />
           <Outlet />
         </div>
-      </div>
+      ) : (
+        <div
+          className={cn(
+            'relative flex min-w-0 flex-1 flex-col overflow-hidden border-line bg-page',
+            isSidebarOpen && 'lg:rounded-l-sheet lg:border-l',
+          )}
+        >
+          <TitleBar isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar} />
+          <div className="min-h-0 flex-1 overflow-y-auto">
+            <Outlet />
+          </div>
+        </div>
+      )}
+      <SearchDialog open={isSearchOpen} onOpenChange={setSearchOpen} />
+      <FindInPageBar enabled={isFindInPageEnabledPath(path)} />
     </div>
   )
+}
+
+/** Also heard from outside the layout, such as from the program's menu. */
+function useOpenSettings(): () => void {
+  const navigate = useNavigate()
+  useEffect(() => {
+    const open = ({ detail }: CustomEvent<OpenSettingsDetail | null>) =>
+      void navigate({ to: '/settings', search: { section: detail?.section } })
+    window.addEventListener(OPEN_SETTINGS_EVENT, open as EventListener)
+    return () => window.removeEventListener(OPEN_SETTINGS_EVENT, open as EventListener)
+  }, [navigate])
+  return useCallback(() => void navigate({ to: '/settings', search: {} }), [navigate])
+}
+
+const pathsToFindIn = ['/journal', '/timeline', '/threads', '/settings']
+
+function isFindInPageEnabledPath(path: string): boolean {
+  return pathsToFindIn.includes(path) || path.startsWith('/moment/') || path.startsWith('/thread/')
 }
 
 function PeekDialog() {
@@ -61,17 +102,4 @@ function PeekDialog() {
     default:
       return null
   }
-}
-
-/** A letter pressed together with the command or the control key, on every platform. */
-function useShortcut(key: string, act: () => void): void {
-  useEffect(() => {
-    const listen = (event: KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || event.key !== key) return
-      event.preventDefault()
-      act()
-    }
-    window.addEventListener('keydown', listen)
-    return () => window.removeEventListener('keydown', listen)
-  }, [key, act])
 }

@@ -15,13 +15,23 @@ export function Command({ className, ...props }: ComponentProps<typeof BaseComma
   )
 }
 
-export function CommandInput({ className, ...props }: ComponentProps<typeof BaseCommand.Input>) {
+const inputs = {
+  default: { frame: 'h-10 gap-2.5 border-b border-line px-3.5', icon: '', text: 'text-ui' },
+  lg: { frame: 'h-16 gap-3 px-5', icon: 'size-4.5', text: 'text-[1.125rem]' },
+}
+
+export function CommandInput({
+  size = 'default',
+  className,
+  ...props
+}: Omit<ComponentProps<typeof BaseCommand.Input>, 'size'> & { size?: keyof typeof inputs }) {
+  const look = inputs[size]
   return (
-    <div data-slot="command-input-wrapper" className="flex items-center gap-2.5 border-b border-line px-3.5">
-      <Search className="text-ink-faint" />
+    <div data-slot="command-input-wrapper" className={cn('flex shrink-0 items-center', look.frame)}>
+      <Search className={cn('text-ink-faint', look.icon)} />
       <BaseCommand.Input
         data-slot="command-input"
-        className={cn('h-10 min-w-0 flex-1 bg-transparent text-ui text-ink outline-none', className)}
+        className={cn('h-full min-w-0 flex-1 bg-transparent text-ink outline-none', look.text, className)}
         {...props}
       />
     </div>

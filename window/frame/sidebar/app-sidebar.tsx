@@ -1,15 +1,23 @@
-import { useLocation } from '@tanstack/react-router'
+import { Link, useLocation } from '@tanstack/react-router'
+import { Search, Settings } from 'lucide-react'
 import { cn } from '../../ui/cn.ts'
+import { Kbd } from '../../ui/kbd.tsx'
 import { ScrollArea } from '../../ui/scroll-area.tsx'
+import { shortcutLabel } from '../platform.ts'
 import { AnalysisActivityCard } from './analysis-activity-card.tsx'
-import { homeNavItems, journalNavItems, memoryNavItems, SidebarNavList } from './nav-list.tsx'
+import { homeNavItems, journalNavItems, memoryNavItems, SidebarNavList, sidebarRowClassName } from './nav-list.tsx'
 import { PinnedList } from './pinned-list.tsx'
 import { SessionExpiredCard } from './session-expired-card.tsx'
 import { SidebarGroup } from './sidebar-group.tsx'
 import { ThemeMenu } from './theme-menu.tsx'
 
-/** Closed, it keeps what it shows, out of reach and without width. */
-export function AppSidebar({ isOpen }: { isOpen: boolean }) {
+interface AppSidebarProps {
+  /** Closed, it keeps what it shows, out of reach and without width. */
+  isOpen: boolean
+  onSearchOpen: () => void
+}
+
+export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
   const currentPath = useLocation({ select: (location) => location.pathname })
   return (
     <aside
@@ -19,6 +27,8 @@ export function AppSidebar({ isOpen }: { isOpen: boolean }) {
       className={cn(
         'shrink-0 overflow-hidden transition-[width] duration-(--time-move) max-lg:hidden',
         isOpen ? 'w-sidebar' : 'w-0',
+        // The settings have a sidebar in the same place. Sliding, the two would push each other aside.
+        currentPath === '/settings' && 'hidden',
       )}
     >
       <div
@@ -30,6 +40,11 @@ export function AppSidebar({ isOpen }: { isOpen: boolean }) {
         {/* Under the title bar's controls. */}
         <div className="h-11 shrink-0" />
         <SidebarNavList items={[...homeNavItems, ...journalNavItems]} currentPath={currentPath} />
+        <button type="button" onClick={onSearchOpen} className={cn(sidebarRowClassName(), 'mt-0.5 text-left')}>
+          <Search />
+          <span className="flex-1">Search</span>
+          <Kbd className="opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100">{shortcutLabel('K')}</Kbd>
+        </button>
         <SidebarGroup label="Memory">
           <SidebarNavList items={memoryNavItems} currentPath={currentPath} />
         </SidebarGroup>
@@ -38,7 +53,11 @@ export function AppSidebar({ isOpen }: { isOpen: boolean }) {
         </ScrollArea>
         <SessionExpiredCard />
         <AnalysisActivityCard />
-        <div className="mt-2 flex justify-end">
+        <div className="mt-2 flex items-center gap-1">
+          <Link to="/settings" search={{}} className={cn(sidebarRowClassName(), 'flex-1')}>
+            <Settings />
+            Settings
+          </Link>
           <ThemeMenu />
         </div>
       </div>

@@ -31,6 +31,15 @@ export const memoryNavItems: SidebarNavItem[] = [
   },
 ]
 
+/** The icon inside brings no colour of its own. */
+export const sidebarRowClassName = (isActive = false) =>
+  cn(
+    'group relative flex h-8 items-center gap-2.5 rounded-control px-2.5 text-ui -outline-offset-2 transition-colors hover:bg-hover',
+    isActive
+      ? 'font-medium text-ink before:absolute before:-left-0.5 before:h-4 before:w-0.5 before:rounded-full before:bg-pen'
+      : 'text-ink-soft hover:text-ink [&>svg]:text-ink-faint hover:[&>svg]:text-ink-soft',
+  )
+
 export function SidebarNavList({ items, currentPath }: { items: SidebarNavItem[]; currentPath: string }) {
   return (
     <nav aria-label="Journal" className="grid gap-0.5">
@@ -41,14 +50,9 @@ export function SidebarNavList({ items, currentPath }: { items: SidebarNavItem[]
             key={label}
             to={to}
             aria-current={isActive ? 'page' : undefined}
-            className={cn(
-              'group relative flex h-8 items-center gap-2.5 rounded-control px-2.5 text-ui -outline-offset-2 transition-colors hover:bg-hover',
-              isActive
-                ? 'font-medium text-ink before:absolute before:-left-0.5 before:h-4 before:w-0.5 before:rounded-full before:bg-pen'
-                : 'text-ink-soft hover:text-ink',
-            )}
+            className={sidebarRowClassName(isActive)}
           >
-            <Icon className={isActive ? 'text-ink' : 'text-ink-faint group-hover:text-ink-soft'} />
+            <Icon />
             {label}
           </Link>
         )

@@ -1,0 +1,35 @@
+import { format, isValid, parseISO } from 'date-fns'
+import type { SearchResult } from '#shared/search.ts'
+import type { SourceKind } from '../../chat/source-links.tsx'
+
+/** A found thing as its row shows it. */
+export interface SearchResultItem {
+  kind: SourceKind
+  id: string
+  title: string
+  /** Of an entry the day that it opens. */
+  date: string
+  excerpt: string | null
+}
+
+export function toSearchResultItem({ kind, id, name, date, excerpt, extra }: SearchResult): SearchResultItem {
+  const item = { kind, id, date, excerpt: excerpt || null }
+  switch (kind) {
+    case 'entry': {
+      const day = (extra && 'entry_date' in extra && extra.entry_date) || date || name
+      return { ...item, date: day, title: formatDateLabel(day, 'EEEE, MMMM d, yyyy') || name || 'Journal entry' }
+    }
+    case 'moment':
+      return { ...item, title: name || 'Untitled moment' }
+    case 'thread':
+      return { ...item, title: name || 'Untitled thread' }
+    default:
+      return { ...item, title: name || 'New chat' }
+  }
+}
+
+/** Null for a text that is no date. */
+export function formatDateLabel(text: string, pattern = 'MMMM d, yyyy'): string | null {
+  const date = [parseISO(text), new Date(text)].find(isValid)
+  return date ? format(date, pattern) : null
+}

@@ -1,0 +1,61 @@
+import { HighlightedText } from '../../chat/highlighted-text.tsx'
+import { sourceKindIcons, sourceKindLabels } from '../../chat/source-links.tsx'
+import { cn } from '../../ui/cn.ts'
+import { CommandItem } from '../../ui/command.tsx'
+import { formatDateLabel, type SearchResultItem } from './search-result-item.ts'
+
+interface SearchResultRowProps {
+  item: SearchResultItem
+  query: string
+  /** Not where all rows are of one kind. */
+  showIcon: boolean
+  onOpen: () => void
+}
+
+export const rowValue = ({ kind, id }: SearchResultItem) => `${kind}:${id}`
+
+/** The shadow is the marker's edge, so that no letter moves. */
+const marker = 'rounded-mark bg-mark-yellow text-ink shadow-[0_0_0_1px_var(--color-mark-yellow)]'
+
+export function SearchResultRow({ item, query, showIcon, onOpen }: SearchResultRowProps) {
+  const { kind, title, date, excerpt } = item
+  const Icon = sourceKindIcons[kind]
+  const day = kind === 'moment' ? formatDateLabel(date) : null
+  // What the user wrote keeps its voice.
+  const isWritten = kind === 'entry' || kind === 'moment'
+  return (
+    <CommandItem
+      value={rowValue(item)}
+      onSelect={onOpen}
+      aria-label={[title, sourceKindLabels[kind], day].filter(Boolean).join(', ')}
+      className={cn(
+        'relative grid items-baseline gap-x-3 gap-y-0 px-3 py-2',
+        'data-[selected=true]:before:absolute data-[selected=true]:before:inset-y-2.5 data-[selected=true]:before:left-0 data-[selected=true]:before:w-0.5 data-[selected=true]:before:rounded-full data-[selected=true]:before:bg-pen',
+        showIcon ? 'grid-cols-[1rem_minmax(0,1fr)_auto]' : 'grid-cols-[minmax(0,1fr)_auto]',
+      )}
+    >
+      {showIcon && <Icon className="translate-y-[3px]" />}
+      <span className="truncate font-medium">
+        <HighlightedText text={title} query={query} className={marker} />
+      </span>
+      {day ? (
+        <time dateTime={date} title={day} className="text-note text-ink-faint tabular-nums">
+          {formatDateLabel(date, 'MMM d, yyyy')}
+        </time>
+      ) : (
+        <span />
+      )}
+      {excerpt && (
+        <span
+          className={cn(
+            'col-span-2 truncate text-ink-soft',
+            showIcon && 'col-start-2',
+            isWritten && 'font-book text-[0.90625rem] leading-5',
+          )}
+        >
+          <HighlightedText text={excerpt} query={query} className={marker} />
+        </span>
+      )}
+    </CommandItem>
+  )
+}

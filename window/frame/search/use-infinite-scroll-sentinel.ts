@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'react'
+
+interface InfiniteScroll {
+  hasNextPage: boolean
+  isFetchingNextPage: boolean
+  fetchNextPage: () => unknown
+  /** How far ahead of the list's end the next page is asked for. */
+  scrollMargin?: string
+}
+
+/** Answers the `ref` of an element after the last row. When it comes near, the next page is fetched. */
+export function useInfiniteScrollSentinel(options: InfiniteScroll) {
+  const { hasNextPage, isFetchingNextPage, fetchNextPage, scrollMargin = '200px' } = options
+  const [element, setElement] = useState<HTMLElement | null>(null)
+  useEffect(() => {
+    if (!element || !hasNextPage || isFetchingNextPage) return
+    // Inside a scrolling list `rootMargin` would do nothing.
+    const margin: IntersectionObserverInit & { scrollMargin: string } = { scrollMargin }
+    const sight = new IntersectionObserver((changes) => {
+      if (changes.some(({ isIntersecting }) => isIntersecting)) fetchNextPage()
+    }, margin)
+    sight.observe(element)
+    return () => sight.disconnect()
+  }, [element, hasNextPage, isFetchingNextPage, fetchNextPage, scrollMargin])
+  return setElement
+}
