@@ -71,6 +71,7 @@ export const TINFOIL_REFLECT_MODELS = REFLECT_MODEL_VALUES.map((slug) => {
 
 export const DEFAULT_REFLECT_MODEL: ReflectModel = 'deepseek-v4-1-flash'
 export const REFLECTION_SUMMARY_MODEL: ModelId = 'gpt-oss-120b'
+export const REFLECTION_TITLE_MODEL: ModelId = 'gpt-oss-120b'
 export const DEFAULT_REFLECT_REASONING_EFFORT: ReflectReasoningEffort = 'high'
 
 /** Share of the window that may be read, and what stays free for the answer. */
@@ -105,6 +106,7 @@ export function getReflectInputBudget(model: string): number {
 
 export const getDefaultReflectModel = () => DEFAULT_REFLECT_MODEL
 export const getReflectionSummaryModel = () => REFLECTION_SUMMARY_MODEL
+export const getReflectionTitleModel = () => REFLECTION_TITLE_MODEL
 
 export function isReflectModelAvailable(model: string | null | undefined, provider?: string): model is ReflectModel {
   const config = model ? getModelConfig(model) : undefined

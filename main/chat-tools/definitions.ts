@@ -38,6 +38,10 @@ export const FIND_MOMENTS_LIMITS = {
   exhaustive: { default: 50, max: 50 },
 } as const
 
+/** What the result of a search says of how complete it is. */
+export type MomentSearchCounter =
+  'candidate_count' | 'scope_count' | 'embedding_searchable_count' | 'lexical_match_count'
+
 export const FIND_THREADS_LIMITS = { default: 12, max: 30 } as const
 
 /** Whoever looks for new threads in a batch of entries asks for less, and only for what the moments say. */

@@ -13,7 +13,12 @@ import {
 } from './arguments.ts'
 import type { CitationRegistry } from './citation-registry.ts'
 import { decodeMomentCursor, encodeMomentCursor } from './cursor.ts'
-import { CURATOR_TOOL_POLICY, FIND_MOMENTS_LIMITS, FIND_THREADS_LIMITS } from './definitions.ts'
+import {
+  CURATOR_TOOL_POLICY,
+  FIND_MOMENTS_LIMITS,
+  FIND_THREADS_LIMITS,
+  type MomentSearchCounter,
+} from './definitions.ts'
 import type { JournalToolContext, RetrievalTelemetryEvent } from './run-tool.ts'
 import { searchMomentsByQuery } from './search-moments.ts'
 
@@ -124,7 +129,7 @@ async function findByQuery(
 ) {
   const { candidateCount, scopeCount, embeddingSearchableCount, lexicalMatchCount, ...found } =
     await searchMomentsByQuery(query, scope, requested, page, context)
-  const counts = {
+  const counts: Record<MomentSearchCounter, number> = {
     candidate_count: candidateCount,
     scope_count: scopeCount,
     embedding_searchable_count: embeddingSearchableCount,

@@ -5,7 +5,7 @@ import { truncate } from '#shared/cut-text.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import type { Moment } from '#shared/moments.ts'
 
-const MAX_FULL_CONTENT_CHARS = 6000
+export const MAX_FULL_CONTENT_CHARS = 6000
 
 export async function formatEntryFull({ id, entry_date, word_count, is_finished, content }: EntryRow) {
   const markdown = await editorContentToMarkdown(content)

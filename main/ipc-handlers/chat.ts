@@ -1,2 +1,63 @@
-/** Will answer "chat:"; until then a window's request is refused by name. */
-export function registerChatHandlers(): void {}
+import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
+import { createLogger } from '#services/logging/logger.ts'
+import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
+import { isExchangeOf, readReflectionContextSource } from '../chat/selected-context.ts'
+import { getReflectionTurnManager } from '../chat/turn-manager.ts'
+import { getActiveUserId } from '../db/connection.ts'
+import { getChatById } from '../db-ops/chats.ts'
+import { acknowledgeReflectionAttention, getReflectionAttention } from '../db-ops/reflection-attention.ts'
+import { parseIpcPayload } from '../ipc/payload.ts'
+import { handleAlways } from '../ipc/requests.ts'
+import {
+  reflectionAttentionAcknowledgeSchema,
+  reflectionContextPreviewSchema,
+  reflectionIdSchema,
+  reflectionTurnStartSchema,
+} from './chat-schemas.ts'
+
+const log = createLogger('ChatIPC')
+
+/**
+ * A malformed request is refused before anything else, also while the journal is locked. So each handler looks for itself
+ * whether it is; the manager does for the replies.
+ */
+export function registerChatHandlers(): void {
+  const turns = getReflectionTurnManager()
+
+  handleAlways('chat:turn:start', (payload) => {
+    const request = parseIpcPayload('chat:turn:start', reflectionTurnStartSchema, payload)
+    try {
+      return { success: true, turn: turns.startTurn(request) }
+    } catch (error) {
+      const message = error instanceof Error ? error.message : 'Failed to start the chat reply'
+      log.error('Reflection turn could not start', {
+        reflectionId: request.reflectionId,
+        ...getAiErrorDiagnostics(error),
+      })
+      return { success: false, error: { code: 'turn_start_failed', message } }
+    }
+  })
+  handleAlways('chat:turn:get', (id) => turns.getTurn(parseIpcPayload('chat:turn:get', reflectionIdSchema, id)))
+  handleAlways('chat:turn:abort', (id) => turns.abortTurn(parseIpcPayload('chat:turn:abort', reflectionIdSchema, id)))
+
+  handleAlways('chat:context:preview', async (payload) => {
+    const { href, reflectionId } = parseIpcPayload('chat:context:preview', reflectionContextPreviewSchema, payload)
+    if (!getActiveUserId()) return null
+    if (reflectionId && !getChatById(reflectionId)?.journal_memory_enabled) return null
+    const link = parseReflectionContextHref(href)
+    if (!link || isExchangeOf(link, reflectionId)) return null
+    const source = await readReflectionContextSource(link)
+    return source && { content: source.content, truncated: source.truncated, title: source.title, date: source.date }
+  })
+
+  handleAlways('chat:attention:get', (payload) => {
+    const id = parseIpcPayload('chat:attention:get', reflectionIdSchema, payload)
+    return isOpenChat(id) ? getReflectionAttention(id) : null
+  })
+  handleAlways('chat:attention:acknowledge', (payload) => {
+    const answer = parseIpcPayload('chat:attention:acknowledge', reflectionAttentionAcknowledgeSchema, payload)
+    return { acknowledged: isOpenChat(answer.reflectionId) && acknowledgeReflectionAttention(answer) }
+  })
+}
+
+const isOpenChat = (id: string) => getActiveUserId() !== null && getChatById(id) !== null
