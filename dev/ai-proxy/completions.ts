@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import type { ChatToolCall } from '#services/ai/chat-types.ts'
 import type { ChatBody } from './kinds.ts'
 
@@ -17,11 +17,14 @@ const WORDS_IN_EVENT = 3
 /** A chapter would take half a minute otherwise. */
 const MOST_EVENTS = 80
 
-export const callTool = (name: string, args: Record<string, unknown>): ChatToolCall => ({
-  id: `call_${randomUUID().slice(0, 8)}`,
-  type: 'function',
-  function: { name, arguments: JSON.stringify(args) },
-})
+export function callTool(name: string, args: Record<string, unknown>): ChatToolCall {
+  const written = JSON.stringify(args)
+  const id = createHash('sha256')
+    .update(name + written)
+    .digest('hex')
+    .slice(0, 12)
+  return { id: `call_${id}`, type: 'function', function: { name, arguments: written } }
+}
 
 export function completionBody(request: ChatBody, completion: Completion) {
   const { content, toolCalls } = completion
