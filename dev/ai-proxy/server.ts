@@ -210,10 +210,4 @@ async function readBody(request: IncomingMessage): Promise<Buffer | null> {
 }
 
 /** Where an error arose, without its message, which may quote the journal. */
-const placeOf = (error: Error) =>
-  `${error.name}${
-    error.stack
-      ?.match(/\n {4}at [^\n]*/g)
-      ?.slice(0, 4)
-      .join('') ?? ''
-  }`
+const placeOf = ({ name, stack = '' }: Error) => [name, ...(stack.match(/^ {4}at .*$/gm) ?? []).slice(0, 4)].join('\n')

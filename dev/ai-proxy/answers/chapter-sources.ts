@@ -3,7 +3,7 @@ import { feelingsIn } from '../reading/feelings.ts'
 import { impersonal, inSentence } from '../reading/impersonal.ts'
 import { plainText } from '../reading/markdown.ts'
 import { type Passage, read } from '../reading/passage.ts'
-import { sentencesOf, wordsOf } from '../reading/text.ts'
+import { cutAtWord, sentencesOf, wordsOf } from '../reading/text.ts'
 import { mentioning } from '../reading/threads.ts'
 import { signsIn } from '../words/signs.ts'
 import { quoteIn } from './enrichment.ts'
@@ -119,5 +119,5 @@ export function wordsOfWriter({ name, sentences, quote, text }: Moment, most: nu
     if (told.length > 60 || told.length + sentence.length > most || sentence === besides) break
     told += ` ${sentence}`
   }
-  return told.length > most ? `${told.slice(0, most).replace(/\s+\S*$|[\uD800-\uDBFF]$/, '')}…` : told
+  return cutAtWord(told, most)
 }

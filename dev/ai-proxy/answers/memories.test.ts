@@ -30,6 +30,15 @@ test.each(['My sister Ana came to visit. ', '我的朋友小李来了，我们�
   },
 )
 
+test('what a model wrote about a thread is not replaced by less', () => {
+  const thread = { name: 'Ana', type: 'RELATIONSHIP', current_summary: 'Ana Torres, the sister who moved to Lisbon.' }
+  const new_moments = [{ id: 'a', name: 'A visit', summary: '', date: '2027-01-04', content: 'Ana came.' }]
+  const { decisions } = answerThreadUpdate(
+    ask(`# Threads\n\n${JSON.stringify([{ thread_key: 'T1', thread, new_moments }])}`),
+  )
+  expect(decisions).toEqual([{ thread_key: 'T1', decision: 'keep', summary: null }])
+})
+
 test('a quote is a thought of the writer, word for word; most days have none', () => {
   const quotes = (content: string, scope = 'all') =>
     answerEnrichment(ask(JSON.stringify({ content, scope, allowed_annotations: [] }))).quotes

@@ -1,7 +1,7 @@
 import type { Completion } from '../completions.ts'
 import { type ChatBody, textOf } from '../kinds.ts'
 import { nameOf } from '../reading/naming.ts'
-import { sentencesOf } from '../reading/text.ts'
+import { cutAtWord, sentencesOf } from '../reading/text.ts'
 
 const lastWords = ({ messages }: ChatBody) => textOf(messages.findLast(({ role }) => role === 'user'))
 
@@ -32,10 +32,7 @@ export function answerSummary(body: ChatBody): Completion {
   for (const turn of (isFirst ? notes : turns).split(/^### (?=user$|assistant$)/m)) {
     const [role = '', ...text] = turn.trim().split('\n')
     const said = text.join(' ').replace(/\s+/g, ' ').trim()
-    if (said)
-      lines.push(
-        `- ${role}: ${said.length > LONGEST_NOTE ? `${said.slice(0, LONGEST_NOTE).replace(/[\uD800-\uDBFF]$/, '')}…` : said}`,
-      )
+    if (said) lines.push(`- ${role}: ${cutAtWord(said, LONGEST_NOTE)}`)
   }
   while (lines.length > 1 && lines.join('\n').length > LONGEST_NOTES) lines.shift()
   return { content: lines.join('\n').slice(-LONGEST_NOTES) || '–' }

@@ -4,6 +4,7 @@ import { languageOf } from '../reading/language.ts'
 import { plainText } from '../reading/markdown.ts'
 import { peopleIn } from '../reading/people.ts'
 import { toWriter } from '../reading/telling.ts'
+import { cutAtWord } from '../reading/text.ts'
 import { sentencesAbout, type Thread } from '../reading/threads.ts'
 import { phrasesFor } from '../words/phrases.ts'
 
@@ -24,9 +25,11 @@ export function answerThreadUpdate({ messages }: ChatBody) {
   const threads: ThreadWithNews[] = JSON.parse(text.slice(text.indexOf('\n')))
   return {
     decisions: threads.map(({ thread_key, thread, new_moments }) => {
+      const known = thread.current_summary.trim()
       const last = new_moments.at(-1)?.date
-      const isTold = thread.current_summary.trim() !== '' && (!last || thread.current_summary.includes(last))
-      return isTold
+      // A model or the writer said more than these rules could.
+      const isForeign = known !== '' && !known.match(DATED_LINE)
+      return isForeign || (known !== '' && (!last || known.includes(last)))
         ? { thread_key, decision: 'keep', summary: null }
         : { thread_key, decision: 'replace', summary: profileOf(thread, new_moments) }
     }),
@@ -57,10 +60,8 @@ function lineOf(thread: Thread, { date, content, summary, name }: ThreadWithNews
   return cutToBytes(`${date}: ${about}`, BYTES_OF_A_LINE)
 }
 
-/** Ends between two words where there are any. */
 function cutToBytes(text: string, most: number): string {
-  if (Buffer.byteLength(text) <= most) return text
-  let cut = text
-  while (Buffer.byteLength(cut) > most - 3) cut = cut.slice(0, -1)
-  return `${cut.replace(/\s+\S*$|[\uD800-\uDBFF]$/, '')}…`
+  let letters = most
+  while (Buffer.byteLength(cutAtWord(text, letters)) > most) letters--
+  return cutAtWord(text, letters)
 }

@@ -1,4 +1,5 @@
 import { type DayKey, parseDayKey, toDayKey } from '#shared/day-key.ts'
+import { folded } from './text.ts'
 
 /** Which day or time a question asks about, in the four languages that the rules know. */
 
@@ -19,7 +20,10 @@ const named = (part: 'month' | 'weekday', count: number) => {
 const months = named('month', 12)
 const weekdays = named('weekday', 7)
 
-export const isNameOfTime = (word: string) => months.has(word) || weekdays.has(word) || /^(?:19|20)\d\d$/.test(word)
+const timeWords = new Set([...months.keys(), ...weekdays.keys()].map(folded))
+
+/** A word as `wordsOf` gives it. */
+export const isNameOfTime = (word: string) => timeWords.has(word) || /^(?:19|20)\d\d$/.test(word)
 
 const MONTH = `(?<month>${[...months.keys()].join('|')})`
 const YEAR = '(?:,? (?<year>\\d{4}))?'

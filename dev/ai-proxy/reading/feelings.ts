@@ -1,6 +1,6 @@
 import { denials, type Feeling, feelings, others, writer } from '../words/feelings.ts'
 import { isFirstName } from '../words/first-names.ts'
-import { isRelative } from './people.ts'
+import { isRelative } from '../words/people.ts'
 import { sentencesOf, wordsOf } from './text.ts'
 
 export const QUOTED = /"[^"]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|「[^」]*」/g

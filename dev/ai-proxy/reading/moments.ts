@@ -1,8 +1,8 @@
+import { beginsLater, beginsOn, isDeed } from '../words/turns.ts'
 import { isHeading, isListItem, plainText } from './markdown.ts'
 import { nameOfHeading, withoutTime } from './naming.ts'
 import { type Passage, read } from './passage.ts'
 import { peopleIn } from './people.ts'
-import { isDeed } from './telling.ts'
 
 /** A sentence, list item or other piece of a page, as the program numbers them. */
 export interface Unit {
@@ -45,8 +45,6 @@ const announces = (block: Unit[]) => {
   return isHeading(last) || /[:：,，]\s*$/.test(last)
 }
 
-const LATER =
-  /^(?:then |and |later,? )?(?:in the (?:morning|afternoon|evening)|at (?:noon|night|lunch|work)|after (?:work|lunch|dinner|school|that)|this (?:morning|afternoon|evening)|tonight|am (?:vormittag|nachmittag|abend)|nachmittags|abends|mittags|nach der arbeit|heute (?:morgen|abend|nachmittag)|ce (?:matin|midi|soir)|cet après-midi|l'après-midi|le soir|après le (?:travail|déjeuner)|早上|上午|中午|下午|晚上)/iu
 /** Shorter stretches are steps of one episode. */
 const WORDS_OF_AN_EPISODE = 8
 
@@ -56,7 +54,8 @@ function blocksOf(units: Unit[]): Unit[][] {
   let isListAnnounced = false
   for (const unit of units) {
     const block = blocks.at(-1)
-    const isPart = LATER.test(plainText(unit.text)) && block !== undefined && wordCount(block) >= WORDS_OF_AN_EPISODE
+    const isPart =
+      beginsLater.test(plainText(unit.text)) && block !== undefined && wordCount(block) >= WORDS_OF_AN_EPISODE
     const isPoint = (isListItem(unit.text) || isTimed(unit.text)) && !isListAnnounced && isEvent(unit)
     if (!block || unit.isApart || isHeading(unit.text) || isPart || isPoint) blocks.push([unit])
     else block.push(unit)
@@ -76,16 +75,13 @@ function isEvent({ text }: Unit): boolean {
   return words.length > 2 && !isTask && (isDeed(plainText(text)) || pursuits.size > 0 || peopleIn(text).length > 0)
 }
 
-const GOES_ON =
-  /^(?:he|she|they|it|we|that|this|then|so|but|and|also|nobody|afterwards|on the way|at home|when (?:i|we|he|she) (?:came|got|woke)|er|sie|es|das|dann|danach|aber|und|wir|il|elle|ils|elles|ça|cela|mais|et|puis|ensuite|然后|但是|不过|他|她|我们)(?!\p{L})/iu
-
 function goesOn(before: Unit[], block: Unit[]): boolean {
   const next = read(textOf(block))
   if (next.words.length === 0) return true // a picture or a line
   if (block.every(({ text }) => isListItem(text) || isTimed(text)) && block.some(isEvent)) return false
   const hasOwnMatter = next.pursuits.size > 0 || peopleIn(next.text).length > 0
   if (next.words.length < 12 && !hasOwnMatter) return true
-  return (GOES_ON.test(next.text) && !LATER.test(next.text)) || isSameMatter(read(textOf(before)), next)
+  return (beginsOn.test(next.text) && !beginsLater.test(next.text)) || isSameMatter(read(textOf(before)), next)
 }
 
 function isSameMatter(earlier: Passage, next: Passage): boolean {

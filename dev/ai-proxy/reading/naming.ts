@@ -1,8 +1,11 @@
 import { type LabelWords, labelWords } from '../words/events.ts'
 import { signsIn } from '../words/signs.ts'
+import { timesOfDay } from '../words/turns.ts'
+import { isNameOfTime } from './dates.ts'
 import { type Language, languageOf } from './language.ts'
 import { read } from './passage.ts'
 import { peopleIn } from './people.ts'
+import { wordsOf } from './text.ts'
 
 const MOST_WORDS = 6
 const MOST_CHINESE_LETTERS = 14
@@ -44,10 +47,10 @@ export const withoutTime = (text: string) =>
   )
 
 /** "Monday", "4 January" and "Evening". */
-const isWhen = (text: string) =>
-  /^(?:\d{1,4}[.\-/ ]*)*(?:(?:mon|tues|wednes|thurs|fri|satur|sun)day|today|(?:this )?(?:morning|afternoon|evening|night)|\p{L}+tag|heute|(?:am )?(?:abend|morgen)|(?:ce )?(?:matin|soir)|aujourd'hui|january|february|march|april|may|june|july|august|september|october|november|december|今天|早上|晚上)?[,. ]*(?:\d{1,4}[.,/ ]*)*$/iu.test(
-    text.trim(),
-  )
+function isWhen(text: string): boolean {
+  const words = wordsOf(text)
+  return words.length > 0 && words.every((word) => isNameOfTime(word) || timesOfDay.has(word) || /^\d+$/.test(word))
+}
 
 function clausesOf(sentence: string): string[] {
   const points = sentence.split('; ')

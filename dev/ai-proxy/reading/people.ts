@@ -1,4 +1,5 @@
 import { isFirstName } from '../words/first-names.ts'
+import { actions, beforePeople, isRelative, noNames } from '../words/people.ts'
 import { languageOf } from './language.ts'
 import { folded, sentencesOf } from './text.ts'
 
@@ -10,36 +11,11 @@ export interface Person {
   relation?: string
 }
 
-const RELATIVES = `
-sister brother friend husband wife partner boyfriend girlfriend mother father son daughter boss manager colleague coworker teacher
-neighbour neighbor cousin aunt uncle flatmate roommate therapist coach fiancé fiancée niece nephew grandson granddaughter dog cat
-schwester bruder freund freundin mann frau partnerin tochter sohn chef chefin kollege kollegin lehrer lehrerin nachbar nachbarin
-cousine tante onkel mitbewohner mitbewohnerin neffe nichte hund katze kater therapeutin therapeut trainerin trainer
-sœur soeur frère ami amie copain copine mari femme fille fils collègue prof voisin voisine oncle colocataire chien chat
-`
-const relatives = new Set(folded(RELATIVES).trim().split(/\s+/))
-export const isRelative = (word: string) => relatives.has(word)
-
 const MY = '(?:[Mm]y|[Oo]ur|[Mm]eine?[mnrs]?|[Uu]nsere?[mnrs]?|[Mm]on|[Mm]a|[Mm]es|[Nn]otre)'
 const TITLE = '(?:Mrs?|Ms|Dr|Prof|Herr|Frau|Mme|Madame|Monsieur)'
 const NAME = new RegExp(
   `(?:${MY} (?:\\p{Ll}+ )?(?<relation>\\p{L}+),? )?(?:(?<title>${TITLE})\\.? )?(?<first>\\p{Lu}\\p{Ll}+(?:-\\p{Lu}\\p{Ll}+)?)(?: (?<last>\\p{Lu}\\p{Ll}+))?`,
   'gu',
-)
-
-const NO_NAME = new Set(
-  `i he she they it we you this that there here nobody everybody everyone somebody the a an my our his her monday tuesday wednesday
-  thursday friday saturday sunday january february march april may june july august september october november december easter
-  christmas english french german spanish italian chinese japanese god internet google netflix instagram whatsapp zoom
-  montag dienstag mittwoch donnerstag freitag samstag sonntag ich und oder`.split(/\s+/),
-)
-const ACTS = new Set(
-  `has had is was says say said came comes rang told asked went made slept took put looked wants read played helped drove walked
-  closed talked sent gave thinks knows will would could did does stood sat lent swears shut drew wrote laughed called thought texted
-  cooked cried smiled hugged`.split(/\s+/),
-)
-const BESIDE = new Set(
-  'with told rang saw asked showed miss missed called met texted hugged thanked helped avec chez appelé vu'.split(' '),
 )
 
 /** By a friend's name of Chinese form: 小李, 老王, 阿芳; or any short one behind 朋友 and the like. */
@@ -50,7 +26,7 @@ export function peopleIn(text: string): Person[] {
   const people = new Map<string, Person>()
   const meet = (name: string, relation?: string) => {
     const [first = name] = name.split(' ')
-    const key = name.includes('.') || TITLED.test(name) ? name : first
+    const key = TITLED.test(name) ? name : first
     const known = people.get(key)
     const longest = known && known.name.length >= name.length ? known.name : name
     people.set(key, { name: longest, relation: known?.relation ?? relation })
@@ -67,13 +43,13 @@ export function peopleIn(text: string): Person[] {
       if (!isFirstName(first) && isFirstName(last)) [first, last] = [last, '']
       // "Annas Geburtstag"
       if (isGerman && !isFirstName(first) && isFirstName(first.replace(/s$/, ''))) first = first.replace(/s$/, '')
-      if (NO_NAME.has(first.toLowerCase())) continue
+      if (noNames.has(first.toLowerCase())) continue
       const isIntroduced = relation !== undefined && isRelative(folded(relation))
       const isMyWife = title === 'Frau' && /^[mM]eine/.test(match[0])
       if (title && !isMyWife) meet(`${title} ${first}`)
       else if (isIntroduced || isMyWife || isFirstName(first) || (!isGerman && acts(sentence, match, first))) {
         // Every German noun has a capital: "Anna Kuchen" would be somebody else.
-        const hasSurname = last && !isGerman && !NO_NAME.has(last.toLowerCase())
+        const hasSurname = last && !isGerman && !noNames.has(last.toLowerCase())
         meet(hasSurname ? `${first} ${last}` : first, isMyWife ? 'frau' : isIntroduced ? relation : undefined)
       }
     }
@@ -90,7 +66,7 @@ function acts(sentence: string, match: RegExpMatchArray, first: string): boolean
   const before = sentence.slice(0, at).match(/(\p{L}+)\W*$/u)?.[1]
   const after = sentence.slice(at + first.length).match(/^(?:['’]s)? (\p{L}+)/u)?.[1]
   return (
-    BESIDE.has(before?.toLowerCase() ?? '') ||
-    (ACTS.has(after ?? '') && !/^(in|at|near|from|to|the)$/i.test(before ?? ''))
+    beforePeople.has(before?.toLowerCase() ?? '') ||
+    (actions.has(after ?? '') && !/^(in|at|near|from|to|the)$/i.test(before ?? ''))
   )
 }

@@ -1,9 +1,10 @@
 import { signsIn } from '../words/signs.ts'
+import { isDeed } from '../words/turns.ts'
 import { feelingsIn, QUOTED } from './feelings.ts'
 import { languageOf } from './language.ts'
 import { isHeading, isListItem, plainText } from './markdown.ts'
 import { nameOf, nameOfHeading } from './naming.ts'
-import { sentencesOf } from './text.ts'
+import { cutAtWord, sentencesOf } from './text.ts'
 
 /** What a program may keep of a summary, with room to spare. */
 const LONGEST = 290
@@ -15,7 +16,7 @@ export function describe(markdown: string): { name: string; summary: string } {
   const sentences = sentencesIn(lines.filter((line) => !isHeading(line)))
   if (sentences.length === 0) sentences.push(heading || plainText(markdown) || '…')
   const { name, at } = nameOf(sentences)
-  return { name: nameOfHeading(heading) || name, summary: cutAtWord(ended(toWriter(theGist(sentences, at)))) }
+  return { name: nameOfHeading(heading) || name, summary: cutAtWord(ended(toWriter(theGist(sentences, at))), LONGEST) }
 }
 
 const GREETING = /^(?:dear|hello|hi|liebes|cher) (?:diary|journal|tagebuch)[,!. ]*/i
@@ -58,11 +59,6 @@ function isOutcome(sentence: string): boolean {
 
 const ended = (text: string) => (/[\p{L}\p{N})]$/u.test(text) ? `${text}.` : text)
 
-function cutAtWord(text: string): string {
-  if (text.length <= LONGEST) return text
-  return `${text.slice(0, LONGEST - 1).replace(/\s+\S*$|[\uD800-\uDBFF]$/, '')}…`
-}
-
 type Change = readonly [RegExp, string]
 
 /** Some write "i". */
@@ -82,11 +78,6 @@ const ENGLISH: Change[] = [
   [/\bus\b/g, 'you'],
 ]
 const CHINESE: Change[] = [[/我/g, '你']]
-
-/** A diary leaves out its writer: "Slept badly." */
-const BEGINS_WITH_DEED =
-  /^(?:slept|woke|ran|went|walked|had|met|saw|made|got|took|felt|cooked|baked|read|watched|played|practised|practiced|finished|started|wrote|called|rang|bought|cleaned|worked|drove|cycled|swam|climbed|hiked|tried|decided|stayed|talked|argued|told|showed|visited|helped|planted|sowed|drew|painted|ate|drank|cried|laughed|missed|spent|came|left|learned|booked|signed|unpacked|packed|moved|put|sent|answered|presented|carried|picked|fixed|borrowed|sorted|did not|didn['’]t|couldn['’]t) /i
-export const isDeed = (sentence: string) => BEGINS_WITH_DEED.test(sentence)
 
 export function toWriter(text: string): string {
   const language = languageOf(text)

@@ -51,3 +51,11 @@ export function wordsOf(text: string): string[] {
 
 /** "Walks", "walked" and "walking" are one word here, by their first letters. */
 export const stemOf = (word: string) => word.replace(/(?:ies|ing|ed|es|s|ly|en|er|e)$/, '').slice(0, 6) || word
+
+/** Ends between two words where there are any, and never inside an emoji. */
+export function cutAtWord(text: string, most: number): string {
+  if (text.length <= most) return text
+  const cut = text.slice(0, most - 1).replace(/[\uD800-\uDBFF]$/, '')
+  const lastBlank = cut.search(/\s\S*$/)
+  return `${lastBlank > most / 2 ? cut.slice(0, lastBlank) : cut}…`
+}

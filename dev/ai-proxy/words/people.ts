@@ -1,0 +1,30 @@
+import { folded } from '../reading/text.ts'
+
+/** By whom somebody is introduced: "my sister Ana". In English, German and French. */
+const RELATIVES = `
+sister brother friend husband wife partner boyfriend girlfriend mother father son daughter boss manager colleague coworker teacher
+neighbour neighbor cousin aunt uncle flatmate roommate therapist coach fiancé fiancée niece nephew grandson granddaughter dog cat
+schwester bruder freund freundin mann frau partnerin tochter sohn chef chefin kollege kollegin lehrer lehrerin nachbar nachbarin
+cousine tante onkel mitbewohner mitbewohnerin neffe nichte hund katze kater therapeutin therapeut trainerin trainer
+sœur soeur frère ami amie copain copine mari femme fille fils collègue prof voisin voisine oncle colocataire chien chat
+`
+const relatives = new Set(folded(RELATIVES).trim().split(/\s+/))
+export const isRelative = (word: string) => relatives.has(word)
+
+/** They have a capital and are nobody. */
+export const noNames = new Set(
+  `i he she they it we you this that there here nobody everybody everyone somebody the a an my our his her monday tuesday wednesday
+  thursday friday saturday sunday january february march april may june july august september october november december easter
+  christmas english french german spanish italian chinese japanese god internet google netflix instagram whatsapp zoom
+  montag dienstag mittwoch donnerstag freitag samstag sonntag ich und oder`.split(/\s+/),
+)
+/** Behind a name, they say that it is somebody's. */
+export const actions = new Set(
+  `has had is was says say said came comes rang told asked went made slept took put looked wants read played helped drove walked
+  closed talked sent gave thinks knows will would could did does stood sat lent swears shut drew wrote laughed called thought texted
+  cooked cried smiled hugged`.split(/\s+/),
+)
+/** Somebody's name follows. */
+export const beforePeople = new Set(
+  'with told rang saw asked showed miss missed called met texted hugged thanked helped avec chez appelé vu'.split(' '),
+)

@@ -1,0 +1,25 @@
+/** Words by which a day is told: where it goes on, where it turns, and what its writer did. */
+
+/** Another part of the day begins. */
+export const beginsLater =
+  /^(?:then |and |later,? )?(?:in the (?:morning|afternoon|evening)|at (?:noon|night|lunch|work)|after (?:work|lunch|dinner|school|that)|this (?:morning|afternoon|evening)|tonight|am (?:vormittag|nachmittag|abend)|nachmittags|abends|mittags|nach der arbeit|heute (?:morgen|abend|nachmittag)|ce (?:matin|midi|soir)|cet après-midi|l'après-midi|le soir|après le (?:travail|déjeuner)|早上|上午|中午|下午|晚上)/iu
+
+/** What follows belongs to what was said before. */
+export const beginsOn =
+  /^(?:he|she|they|it|we|that|this|then|so|but|and|also|nobody|afterwards|on the way|at home|when (?:i|we|he|she) (?:came|got|woke)|er|sie|es|das|dann|danach|aber|und|wir|il|elle|ils|elles|ça|cela|mais|et|puis|ensuite|然后|但是|不过|他|她|我们)(?!\p{L})/iu
+
+export const timesOfDay = new Set(
+  `today tonight yesterday this the morning afternoon evening night noon heute gestern am morgen vormittag nachmittag abend nacht
+  aujourd hui hier ce le matin midi soir 今天 昨天 早上 上午 中午 下午 晚上`.split(/\s+/),
+)
+
+/** A diary leaves out its writer: "Slept badly." */
+const DEEDS = new Set(
+  `slept woke ran went walked had met saw made got took felt cooked baked read watched played practised practiced finished
+  started wrote called rang bought cleaned worked drove cycled swam climbed hiked tried decided stayed talked argued told
+  showed visited helped planted sowed drew painted ate drank cried laughed missed spent came left learned booked signed
+  unpacked packed moved put sent answered presented carried picked fixed borrowed sorted didn couldn wasn`.split(/\s+/),
+)
+
+export const isDeed = (sentence: string) =>
+  /^did not /i.test(sentence) || DEEDS.has(sentence.match(/^(\p{L}+)['’ ]/u)?.[1]?.toLowerCase() ?? '')
