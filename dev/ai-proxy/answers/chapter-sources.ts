@@ -3,7 +3,7 @@ import { feelingsIn } from '../reading/feelings.ts'
 import { impersonal, inSentence } from '../reading/impersonal.ts'
 import { plainText } from '../reading/markdown.ts'
 import { type Passage, read } from '../reading/passage.ts'
-import { cutAtWord, sentencesOf, wordsOf } from '../reading/text.ts'
+import { cutAtWord, joined, sentencesOf, wordsOf } from '../reading/text.ts'
 import { mentioning } from '../reading/threads.ts'
 import { signsIn } from '../words/signs.ts'
 import { quoteIn } from './enrichment.ts'
@@ -49,7 +49,8 @@ export interface Theme {
 
 export function readMoments({ moments }: ChapterSources): Moment[] {
   return moments.map(({ citation_key: key, date, name, summary, content, images }) => {
-    const text = plainText(content || summary || name || '').replace(/\s+/g, ' ')
+    const sentences = sentencesOf(plainText(content || summary || name || '')).map((s) => s.replace(/\s+/g, ' '))
+    const text = joined(sentences)
     const told = impersonal(name ?? '') || null
     const quote = quoteIn(text)
     return {
@@ -58,7 +59,7 @@ export function readMoments({ moments }: ChapterSources): Moment[] {
       name: told,
       label: told && inSentence(told, text),
       text,
-      sentences: sentencesOf(text),
+      sentences,
       passage: read([name, text].join('\n')),
       quote,
       weight:
@@ -73,7 +74,7 @@ const MOST_THEMES = 4
 export interface Themes {
   themes: Theme[]
   /** What has no scene of its own, but is there. */
-  minor: string[]
+  minor: { name: string; moments: Moment[] }[]
   others: Moment[]
 }
 
@@ -100,7 +101,7 @@ export function findThemes({ threads }: ChapterSources, moments: Moment[]): Them
   const taken = new Map(moments.map((moment) => [moment, rarest.find((theme) => theme.moments.includes(moment))]))
   return {
     themes: themes.map((theme) => ({ ...theme, moments: moments.filter((moment) => taken.get(moment) === theme) })),
-    minor: ranked.slice(MOST_THEMES, MOST_THEMES + 3).map(({ name }) => name),
+    minor: ranked.slice(MOST_THEMES, MOST_THEMES + 3),
     others: moments.filter((moment) => !taken.get(moment)),
   }
 }
@@ -117,7 +118,7 @@ export function wordsOfWriter({ name, sentences, quote, text }: Moment, most: nu
   let told = first
   for (const sentence of more) {
     if (told.length > 60 || told.length + sentence.length > most || sentence === besides) break
-    told += ` ${sentence}`
+    told = joined([told, sentence])
   }
   return cutAtWord(told, most)
 }

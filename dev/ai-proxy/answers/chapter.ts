@@ -2,6 +2,7 @@ import type { ChapterFigure, ChapterTimelineItem } from '#shared/chapter-documen
 import type { DayKey } from '#shared/day-key.ts'
 import { type ChatBody, textOf } from '../kinds.ts'
 import { type Language, languageOf } from '../reading/language.ts'
+import { joined } from '../reading/text.ts'
 import { listed, longDate, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
 import {
   type ChapterSources,
@@ -61,7 +62,9 @@ function planScenes({ themes, minor, others }: Themes, fewest: number, language:
   // One small thing that fits nowhere is no scene.
   if (rest.length > 1 || scenes.length < fewest) {
     const moments = rest.sort((a, b) => a.date.localeCompare(b.date))
-    const title = moments.length > 2 ? namesIn(minor, language) : weightiest(moments)?.name
+    const named = moments.filter((moment) => minor.some((theme) => theme.moments.includes(moment)))
+    const title =
+      named.length * 2 > moments.length ? namesIn(minor, language) : moments.length < 3 && weightiest(moments)?.name
     if (moments.length > 0) scenes.push({ title: capitalized(title || otherDays), moments })
   }
   while (scenes.length < Math.min(fewest, MOST_SCENES)) splitLargest(scenes, otherDays)
@@ -83,30 +86,28 @@ function splitLargest(scenes: Scene[], otherDays: string) {
 }
 
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
-const namesIn = (names: string[], language: Language) =>
+const namesIn = (themes: { name: string }[], language: Language) =>
   listed(
-    names.map((name) => withArticle(name, language)),
+    themes.map(({ name }) => withArticle(name, language)),
     language,
   )
 
 function titleOf(themes: Theme[], moments: Moment[], language: Language): string {
-  const names = themes.slice(0, 3).map(({ name }) => name)
-  return capitalized(namesIn(names, language) || weightiest(moments)?.name || phrasesFor(language).month)
+  return capitalized(namesIn(themes.slice(0, 3), language) || weightiest(moments)?.name || phrasesFor(language).month)
 }
 
 function summaryOf({ statistics }: ChapterSources, { themes, minor }: Themes, moments: Moment[], language: Language) {
   const { overview, beside, fromTo, amid } = phrasesFor(language)
-  const names = themes.map(({ name }) => name)
   const named = moments.flatMap(({ name }) => name ?? [])
   const [first, last] = [named[0], named.at(-1)]
   const quote = weightiest(moments.slice(1, -1))?.quote
   const sentences = [
-    overview(capitalized(namesIn(names, language)), statistics.total_moments, statistics.active_days),
+    overview(capitalized(namesIn(themes, language)), statistics.active_days),
     minor.length > 0 && beside(namesIn(minor, language)),
     first && last && first !== last && fromTo(first, last),
     quote && quote.length < LONGEST_QUOTE && amid(quote),
   ]
-  return sentences.filter(Boolean).join(language === 'zh' ? '' : ' ')
+  return joined(sentences.filter((sentence) => typeof sentence === 'string'))
 }
 
 /** The first scene that has enough gets the timeline, the next the figures, and others a line to remember. */
@@ -155,9 +156,8 @@ function paragraphsOf(moments: Set<Moment>, pulled: string | null, language: Lan
   for (const moment of moments) {
     const { key, date, label } = moment
     const when = whenAfter(before, date, phrases, language)
-    const comma = language === 'zh' ? '，' : ', '
-    const what = label ? `${when}${comma}[${label}](citation:${key})` : `[${when}](citation:${key})`
-    sentences.push(`${what}: ${phrases.quote(wordsOfWriter(moment, LONGEST_QUOTE, pulled))}`)
+    const what = label ? `${when}${phrases.comma}[${label}](citation:${key})` : `[${when}](citation:${key})`
+    sentences.push(what + phrases.colon + phrases.quote(wordsOfWriter(moment, LONGEST_QUOTE, pulled)))
     before = date
   }
   const paragraphs: string[] = []
@@ -207,11 +207,18 @@ function figuresOf(theme: Theme | undefined, moments: Moment[]): { items: Chapte
     const evidence = sentences.find((sentence) => AMOUNT.test(sentence) && sentence.length <= 500)
     const [value] = evidence?.match(AMOUNT) ?? []
     if (evidence && value && name && items.length < 3) {
-      items.push({ kind: 'reported', value, label: name.slice(0, 160), sourceKey: key, evidence })
+      items.push({ kind: 'reported', value, label: withoutValue(name, value), sourceKey: key, evidence })
     }
   }
   return items.length > 0 ? { items } : null
 }
+
+/** The reader sees the value beside it. */
+const withoutValue = (name: string, value: string) =>
+  name
+    .replace(value, '')
+    .replace(/^[\s,]+|[\s,]+$|\s+(?=\s)/g, '')
+    .slice(0, 160) || name
 
 const pullQuoteIn = (moments: Moment[]) =>
   moments

@@ -1,4 +1,5 @@
 import { isFirstName } from '../words/first-names.ts'
+import { languageOf } from './language.ts'
 import { wordsOf } from './text.ts'
 
 const PERSONAL = new Set(
@@ -23,7 +24,9 @@ export function inSentence(name: string, content: string): string {
   const [first = ''] = name.split(/\s/, 1)
   const [word = ''] = wordsOf(first)
   const isProper = isFirstName(word) || ALWAYS_CAPITAL.test(first) || stands(first, content)
-  return isProper ? name : name.charAt(0).toLowerCase() + name.slice(1)
+  // Every German noun has a capital, so only what stands small elsewhere is written small.
+  const isNoun = languageOf(content) === 'de' && !content.includes(` ${first.toLowerCase()} `)
+  return isProper || isNoun ? name : name.charAt(0).toLowerCase() + name.slice(1)
 }
 
 /** With its capital in the middle of a sentence. */

@@ -4,7 +4,7 @@ import { feelingsIn, QUOTED } from './feelings.ts'
 import { languageOf } from './language.ts'
 import { isHeading, isListItem, plainText } from './markdown.ts'
 import { nameOf, nameOfHeading } from './naming.ts'
-import { cutAtWord, sentencesOf } from './text.ts'
+import { cutAtWord, joined, sentencesOf } from './text.ts'
 
 /** What a program may keep of a summary, with room to spare. */
 const LONGEST = 290
@@ -40,9 +40,8 @@ const SHORT = 60
 /** From the sentence that gave the name: that one, the next, more where they are short, and how it ended. */
 function theGist(sentences: string[], from: number): string {
   const [first = '', second = '', ...rest] = sentences.slice(from)
-  const space = languageOf(first) === 'zh' ? '' : ' '
   const join = (told: string, sentence: string) =>
-    sentence && told.length + sentence.length < LONGEST ? `${told}${space}${sentence}` : told
+    sentence && told.length + sentence.length < LONGEST ? joined([told, sentence]) : told
   let told = join(first, second)
   while (told.length < SHORT && rest.length > 0) told = join(told, rest.shift() ?? '')
   return join(told, rest.findLast((sentence) => !beginsLoosely(sentence) && isOutcome(sentence)) ?? '')

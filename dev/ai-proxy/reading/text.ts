@@ -52,6 +52,10 @@ export function wordsOf(text: string): string[] {
 /** "Walks", "walked" and "walking" are one word here, by their first letters. */
 export const stemOf = (word: string) => word.replace(/(?:ies|ing|ed|es|s|ly|en|er|e)$/, '').slice(0, 6) || word
 
+/** Chinese sentences stand without a blank between them. */
+export const joined = (sentences: string[]) =>
+  sentences.reduce((text, sentence) => text + (!text || /[。！？]$/.test(text) ? '' : ' ') + sentence, '')
+
 /** Ends between two words where there are any, and never inside an emoji. */
 export function cutAtWord(text: string, most: number): string {
   if (text.length <= most) return text

@@ -16,6 +16,8 @@ export interface Phrases {
   fromSources: string
   cannotTalk: string
 
+  comma: string
+  colon: string
   quote: (text: string) => string
   on: (date: string) => string
   sameDay: string
@@ -23,13 +25,13 @@ export interface Phrases {
   otherDays: string
   month: string
   /** `themes` is empty where a month has none. */
-  overview: (themes: string, moments: number, days: number) => string
+  overview: (themes: string, days: number) => string
   beside: (themes: string) => string
   fromTo: (first: string, last: string) => string
   amid: (quote: string) => string
 }
 
-const NEEDS_MODEL = 'ORVALE_MODEL_SERVER=http://127.0.0.1:11434/v1 ./orvale start'
+const NEEDS_MODEL = 'ORVALE_MODEL_SERVER=http://127.0.0.1:11434/v1 ORVALE_MODELS="*=your-model" ./orvale start'
 
 const phrases: Record<Language, Phrases> = {
   en: {
@@ -50,14 +52,19 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `This is what you wrote on ${date}:`,
     fromSources: 'This is in what you chose:',
     cannotTalk: `This copy of Orvale finds what you have written, but it can't talk with you without a language model. To let one on your own machine answer, start Orvale with its address: \`${NEEDS_MODEL}\``,
+    comma: ', ',
+    colon: ': ',
     quote: (text) => `“${text}”`,
     on: (date) => `On ${date}`,
     sameDay: 'The same day',
     nextDay: 'The next day',
     otherDays: 'Other days',
     month: 'A month',
-    overview: (themes, moments, days) =>
-      `${themes ? `${themes} ${/,| and /.test(themes) ? 'run' : 'runs'} through this month` : 'This month has many small things'}, told in ${moments} ${moments === 1 ? 'moment' : 'moments'} on ${days} ${days === 1 ? 'day' : 'days'}.`,
+    overview: (themes, days) => {
+      const month = `this month of ${days === 1 ? 'one written day' : `${days} written days`}`
+      if (!themes) return `Many small things make ${month}.`
+      return `${themes} ${/,| and /.test(themes) ? 'run' : 'runs'} through ${month}.`
+    },
     beside: (themes) => `Beside them there is room for ${themes}.`,
     fromTo: (first, last) => `It opens with “${first}” and closes with “${last}”.`,
     amid: (quote) => `In between stands this: “${quote}”`,
@@ -81,14 +88,16 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `Das hast du am ${date} geschrieben:`,
     fromSources: 'Das steht in dem, was du ausgewählt hast:',
     cannotTalk: `Diese Ausgabe von Orvale findet, was du geschrieben hast, aber ohne ein Sprachmodell kann sie nicht mit dir reden. Damit eines auf deinem eigenen Rechner antwortet, starte Orvale mit seiner Adresse: \`${NEEDS_MODEL}\``,
+    comma: ', ',
+    colon: ': ',
     quote: (text) => `„${text}“`,
     on: (date) => `Am ${date}`,
     sameDay: 'Am selben Tag',
     nextDay: 'Am nächsten Tag',
     otherDays: 'Andere Tage',
     month: 'Ein Monat',
-    overview: (themes, moments, days) =>
-      `${themes ? `Durch diesen Monat ziehen sich ${themes}` : 'Dieser Monat hat viele kleine Dinge'}, in ${moments} Momenten an ${days} Tagen.`,
+    overview: (themes, days) =>
+      `${themes ? `${themes} ziehen sich durch diesen Monat` : 'Viele kleine Dinge füllen diesen Monat'} mit ${days === 1 ? 'einem beschriebenen Tag' : `${days} beschriebenen Tagen`}.`,
     beside: (themes) => `Daneben ist Platz für ${themes}.`,
     fromTo: (first, last) => `Er beginnt mit „${first}“ und endet mit „${last}“.`,
     amid: (quote) => `Dazwischen steht: „${quote}“`,
@@ -111,14 +120,16 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `Voici ce que tu as écrit le ${date} :`,
     fromSources: 'Voici ce que dit ce que tu as choisi :',
     cannotTalk: `Cette copie d'Orvale retrouve ce que tu as écrit, mais elle ne peut pas parler avec toi sans modèle de langage. Pour qu'un modèle sur ta propre machine réponde, lance Orvale avec son adresse : \`${NEEDS_MODEL}\``,
+    comma: ', ',
+    colon: ' : ',
     quote: (text) => `« ${text} »`,
     on: (date) => `Le ${date}`,
     sameDay: 'Le même jour',
     nextDay: 'Le lendemain',
     otherDays: "D'autres jours",
     month: 'Un mois',
-    overview: (themes, moments, days) =>
-      `${themes ? `Ce mois est traversé par ${themes}` : 'Ce mois est fait de petites choses'} : ${moments} moments en ${days} jours.`,
+    overview: (themes, days) =>
+      `${themes ? `${themes} traversent ce mois` : 'Ce mois est fait de petites choses'}, en ${days} ${days === 1 ? 'jour écrit' : 'jours écrits'}.`,
     beside: (themes) => `À côté, il reste de la place pour ${themes}.`,
     fromTo: (first, last) => `Il s'ouvre sur « ${first} » et se ferme sur « ${last} ».`,
     amid: (quote) => `Entre les deux, il y a ceci : « ${quote} »`,
@@ -135,14 +146,15 @@ const phrases: Record<Language, Phrases> = {
     wrote: (date) => `${date}你写道：`,
     fromSources: '你选择的内容里写着：',
     cannotTalk: `这份 Orvale 能找到你写过的内容，但没有语言模型就不能和你聊天。要让自己电脑上的模型来回答，请用它的地址启动 Orvale：\`${NEEDS_MODEL}\``,
+    comma: '，',
+    colon: '：',
     quote: (text) => `“${text}”`,
     on: (date) => date,
     sameDay: '同一天',
     nextDay: '第二天',
     otherDays: '其他的日子',
     month: '一个月',
-    overview: (themes, moments, days) =>
-      `${themes ? `${themes}贯穿了这个月` : '这个月有许多小事'}，${days} 天里有 ${moments} 个片段。`,
+    overview: (themes, days) => `${themes ? `${themes}贯穿了这个月` : '这个月有许多小事'}，写了 ${days} 天。`,
     beside: (themes) => `此外还有${themes}。`,
     fromTo: (first, last) => `从“${first}”开始，到“${last}”结束。`,
     amid: (quote) => `中间写着：“${quote}”`,
@@ -152,12 +164,13 @@ const phrases: Record<Language, Phrases> = {
 export const phrasesFor = (language: Language) => phrases[language]
 
 export function longDate(date: DayKey, language: Language, hasYear = true): string {
-  return new Date(`${date}T00:00:00Z`).toLocaleDateString(phrases[language].locale, {
+  const written = new Date(`${date}T00:00:00Z`).toLocaleDateString(phrases[language].locale, {
     day: 'numeric',
     month: 'long',
     year: hasYear ? 'numeric' : undefined,
     timeZone: 'UTC',
   })
+  return language === 'fr' ? written.replace(/^1 /, '1er ') : written
 }
 
 export const listed = (items: string[], language: Language) =>
