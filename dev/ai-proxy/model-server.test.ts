@@ -9,14 +9,16 @@ let model: Listening
 let server: Server
 let service: AiProxy
 let transport: Transport
+const left: unknown[] = []
 const asked: { url?: string; body: { model: string; [field: string]: unknown } }[] = []
-let answer: { status?: number; json: unknown }
+let answer: { status?: number; json: unknown; isSlow?: boolean }
 
 beforeAll(async () => {
   server = createServer(async (request, response) => {
     let body = ''
     for await (const piece of request) body += piece
     asked.push({ url: request.url, body: JSON.parse(body) })
+    if (answer.isSlow) return void response.on('close', () => left.push(request.url))
     response.writeHead(answer.status ?? 200, { 'content-type': 'application/json', location: 'http://example.org/' })
     response.end(JSON.stringify(answer.json))
   })
@@ -99,6 +101,18 @@ test.each([
     source: 'upstream',
   })
   expect(asked).toHaveLength(before + 1)
+})
+
+test('a request that the program gives up is given up by the model server too', async () => {
+  answer = { json: {}, isSlow: true }
+  const leaving = new AbortController()
+  const before = asked.length
+  const chat = { model: 'kimi-k3-1-pro', stream: true, messages: [{ role: 'user', content: 'Hi' }] }
+  const request = transport.post(`${service.url}/v1/chat/completions`, JSON.stringify(chat), { signal: leaving.signal })
+  await expect.poll(() => asked.length).toBe(before + 1)
+  leaving.abort()
+  await expect(request).rejects.toThrow()
+  await expect.poll(() => left).toEqual(['/v1/chat/completions'])
 })
 
 test('a picture goes only to a model that is named for pictures', async () => {

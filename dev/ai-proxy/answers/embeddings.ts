@@ -2,7 +2,7 @@ import { tokensOf } from '../completions.ts'
 import type { EmbeddingsBody } from '../kinds.ts'
 import { pursuitsIn } from '../reading/pursuits.ts'
 import { stemOf, wordsOf } from '../reading/text.ts'
-import { meanings, silentWords } from '../words/meanings.ts'
+import { meaningsIn, silentWords } from '../words/meanings.ts'
 
 const DIMENSIONS = 768
 
@@ -33,7 +33,7 @@ export function vectorOf(text: string): number[] {
   const words = wordsOf(text.replace(/^search_(document|query): /, ''))
   for (const word of words) if (!silentWords.has(word)) add(`word ${stemOf(word)}`, 1)
   for (const { pursuit } of pursuitsIn(words)) add(`pursuit ${pursuit.names.en ?? pursuit.names.de}`, 1.5)
-  for (const [meaning, count] of counted(meanings.find(words))) add(`meaning ${meaning}`, 1.5 * Math.sqrt(count))
+  for (const [meaning, count] of counted(meaningsIn(words))) add(`meaning ${meaning}`, 1.5 * Math.sqrt(count))
 
   const length = Math.hypot(...vector)
   return Array.from(vector, (value) => value / length)

@@ -7,7 +7,7 @@ import { plainText } from '../reading/markdown.ts'
 import { type Passage, read } from '../reading/passage.ts'
 import { describe } from '../reading/telling.ts'
 import { sentencesOf, stemOf, wordsOf } from '../reading/text.ts'
-import { meanings, silentWords } from '../words/meanings.ts'
+import { meaningsIn, silentWords } from '../words/meanings.ts'
 import { longDate, phrasesFor } from '../words/phrases.ts'
 import { toolResults } from './tool-results.ts'
 
@@ -78,9 +78,9 @@ function answerFromJournal(results: Map<string, unknown[]>, question: string, la
     const days = new Set(speaking.map(({ date }) => date)).size
     return answerFrom(inAskedOrder(speaking, question), question, language, phrases.found(days))
   }
-  const matters = meanings.labelsIn(words.join(' '))
+  const matters = new Set(meaningsIn(words).map(({ label }) => label))
   const near = found.filter((moment) =>
-    [...meanings.labelsIn(textOfMoment(moment))].some((label) => matters.has(label)),
+    meaningsIn(wordsOf(textOfMoment(moment))).some(({ label }) => matters.has(label)),
   )
   if (near.length > 0) return answerFrom(near, question, language, phrases.closest)
   return `${phrases.nothing}\n\n${phrases.cannotTalk}`

@@ -50,7 +50,7 @@ export function wordsOf(text: string): string[] {
 }
 
 /** "Walks", "walked" and "walking" are one word here, by their first letters. */
-export const stemOf = (word: string) => word.replace(/(?:ies|ing|ed|es|s|ly|en|er|e)$/, '').slice(0, 6) || word
+export const stemOf = (word: string) => word.replace(/(?:ies|ing|ed|es|s|ly|en|er|e|y)$/, '').slice(0, 6) || word
 
 /** Chinese sentences stand without a blank between them. */
 export const joined = (sentences: string[]) =>

@@ -1,4 +1,5 @@
 import { Lexicon } from '../reading/lexicon.ts'
+import { stemOf } from '../reading/text.ts'
 
 /** Everyday words that belong together, so that a search for "doctor" finds "the dentist". English, German, French, Chinese. */
 const MEANINGS = {
@@ -36,7 +37,7 @@ const MEANINGS = {
   money:
     'money budget cost costs expensive pay paid price bank debt loan savings foundation fund funding grant donor tax taxes insurance bill bills geld teuer bezahlt rechnung steuer argent cher paye facture impots 钱 贵 花钱 贷款 工资',
   illness:
-    'doctor hospital nurse operation surgery surgeon patient medicine medication treatment physiotherapist physiotherapy ill sick illness cold fever flu cough dentist appointment diagnosis vaccine health arzt ärztin krankenhaus krank erkältung fieber zahnarzt medecin hopital malade fievre dentiste sante 医生 医院 生病 感冒 发烧 牙医 手术',
+    'doctor hospital nurse operation surgery surgeon patient medicine medication treatment physiotherapist physiotherapy ill sick illness cold fever flu cough dentist teeth tooth appointment diagnosis vaccine health arzt ärztin krankenhaus krank erkältung fieber zahnarzt medecin hopital malade fievre dentiste sante 医生 医院 生病 感冒 发烧 牙医 手术',
   pain: 'pain painful hurt hurts ache aches headache migraine injury injured knee ankle shoulder leg foot hip calf physiotherapist toothache sore schmerz schmerzen verletzt knie rücken kopfschmerzen douleur mal blesse genou 疼 痛 受伤 膝盖 头痛',
   sleep:
     'sleep slept asleep awake insomnia nap tired exhausted dream dreamt dreamed nightmare bed night schlaf geschlafen schlief müde traum bett dormi dormir sommeil fatigue fatiguee reve 睡觉 睡眠 失眠 累 梦',
@@ -71,7 +72,16 @@ const MEANINGS = {
 
 export type Meaning = keyof typeof MEANINGS
 
-export const meanings = new Lexicon(Object.entries(MEANINGS) as [Meaning, string][])
+const lists = Object.entries(MEANINGS) as [Meaning, string][]
+const written = new Lexicon(lists)
+const stems = new Lexicon(lists.map(([meaning, list]) => [meaning, list.replace(/[^\s_*]+/g, stemOf)] as const))
+
+/** What a text is about, word by word. "Arguing" counts as "argued", unless it stands in a list of its own. */
+export function meaningsIn(words: string[]): { label: Meaning; at: number }[] {
+  const found = [...written.find(words)]
+  const places = new Set(found.map(({ at }) => at))
+  return [...found, ...[...stems.find(words.map(stemOf))].filter(({ at }) => !places.has(at))]
+}
 
 /** They stand in every text and every question, and say nothing about it. */
 export const silentWords = new Set(
