@@ -14,6 +14,9 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
 
 export const DISPLAY_NAME_MAX_LENGTH = 64
 
+/** A pasted name may have come over several lines. */
+export const collapseLineBreaks = (text: string) => text.replace(/[\r\n]+/g, ' ').trim()
+
 /** Languages that the user can choose for spelling, in the order of the menu. */
 export const SPELLCHECK_LANGUAGE_CODES = [
   ...['en-US', 'en-GB', 'en-AU', 'en-CA', 'fr', 'fr-FR', 'de', 'de-DE', 'es', 'es-ES', 'es-419', 'it', 'it-IT'],

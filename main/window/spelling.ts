@@ -9,8 +9,6 @@ import { notifyWindow } from '../ipc/notices.ts'
 
 const log = createLogger('Spellchecker')
 
-const FALLBACK_LANGUAGE = 'en-US'
-
 let checker: Spelling | null = null
 
 function spelling(): Spelling {
@@ -36,16 +34,10 @@ export function applyOwnWords(words: string[]): void {
 async function setLanguages(requested: string[]): Promise<void> {
   try {
     const available = availableLanguages()
+    // Where none of them has a dictionary here, nothing is underlined: in the wrong language everything would be.
     const languages = requested.filter((code) => available.includes(code))
-    const invalid = requested.filter((code) => !available.includes(code))
-    if (languages.length === 0) {
-      log.warn('No valid spellchecker languages found, falling back to en-US', {
-        requested,
-        available: available.slice(0, 10),
-      })
-      languages.push(FALLBACK_LANGUAGE)
-    } else if (invalid.length > 0) {
-      log.warn('Some spellchecker languages not available', { invalid, using: languages })
+    if (languages.length < requested.length) {
+      log.warn('Some spellchecker languages not available', { requested, using: languages })
     }
     await spelling().setLanguages(languages)
     desktop().recheckSpelling()

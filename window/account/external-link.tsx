@@ -14,7 +14,7 @@ export function ExternalLink({ url, children }: { url: string; children: ReactNo
   )
 }
 
-function openInBrowser(url: string): void {
+export function openInBrowser(url: string): void {
   // The main process logs an address that it refuses; there is nothing that the user could do about it.
   globalThis.shellAPI?.openExternal?.(url).catch(() => {})
 }

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
+import { collapseLineBreaks } from '#shared/settings.ts'
 import { installFakeBackend } from '../testing/fake-backend.ts'
 import { type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
 import { showScreen } from '../testing/show-screen.tsx'
-import { collapseLineBreaks } from './onboarding/display-name-step.tsx'
 import { OnboardingFlow } from './onboarding-flow.tsx'
 
 beforeEach(() => {

@@ -1,6 +1,76 @@
-import { PlaceholderPage } from '../frame/placeholder-page.tsx'
+import { useRouter } from '@tanstack/react-router'
+import { useCallback, useEffect, useState } from 'react'
 import type { SettingsSection } from '../search-params.ts'
+import { useAppStore } from '../state/app-store.ts'
+import { AccountSection } from './account-section.tsx'
+import { AnalysisSection } from './analysis-section.tsx'
+import { remoteUnavailableReason } from './availability.tsx'
+import { DataSection } from './data-section.tsx'
+import { DevelopmentSection } from './development-section.tsx'
+import { GeneralSection } from './general-section.tsx'
+import { SecuritySection } from './security-section.tsx'
+import { SettingsSidebar, settingsSectionTitle } from './settings-sidebar.tsx'
 
-export function SettingsPage(_props: { initialSection: SettingsSection | undefined }) {
-  return <PlaceholderPage title="Settings" />
+export function SettingsPage({ initialSection }: { initialSection: SettingsSection | undefined }) {
+  const [section, setSection] = useState<SettingsSection>('general')
+  const goBack = useGoBack()
+  useEffect(() => {
+    setSection(initialSection && (initialSection !== 'development' || isDev) ? initialSection : 'general')
+  }, [initialSection])
+  useEscape(goBack)
+
+  return (
+    <div className="flex h-full max-lg:flex-col">
+      <SettingsSidebar activeSection={section} onSelectSection={setSection} onBack={goBack} />
+      <main
+        // Each section begins at its top.
+        key={section}
+        className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page max-lg:border-t lg:rounded-l-sheet lg:border-l"
+      >
+        <div className="mx-auto max-w-page px-8 pt-[4.25rem] pb-24 max-lg:pt-8">
+          <h2 className="font-book text-h1 text-ink">{settingsSectionTitle(section)}</h2>
+          <SectionBody section={section} />
+        </div>
+      </main>
+    </div>
+  )
+}
+
+function SectionBody({ section }: { section: SettingsSection }) {
+  const remoteReason = useAppStore(remoteUnavailableReason)
+  switch (section) {
+    case 'general':
+      return <GeneralSection />
+    case 'security':
+      return <SecuritySection remoteReason={remoteReason} />
+    case 'analysis':
+      return <AnalysisSection />
+    case 'data':
+      return <DataSection />
+    case 'account':
+      return <AccountSection remoteReason={remoteReason} />
+    case 'development':
+      return isDev && <DevelopmentSection />
+  }
+}
+
+function useGoBack(): () => void {
+  const router = useRouter()
+  return useCallback(() => {
+    if (router.history.canGoBack()) router.history.back()
+    else void router.navigate({ to: '/home', replace: true })
+  }, [router])
+}
+
+/** An open menu or dialog keeps the key for itself. */
+function useEscape(act: () => void): void {
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || event.isComposing) return
+      event.preventDefault()
+      act()
+    }
+    window.addEventListener('keydown', listen)
+    return () => window.removeEventListener('keydown', listen)
+  }, [act])
 }

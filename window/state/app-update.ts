@@ -37,10 +37,18 @@ export function useAppUpdateState(): AppUpdate {
   return { state, isInitialized, retry }
 }
 
-async function retry(): Promise<boolean> {
-  try {
-    return await appUpdate.retryMandatoryUpdate()
-  } catch {
-    return false
-  }
+const retry = () => appUpdate.retryMandatoryUpdate().catch(() => false)
+
+/** Whether an optional update is downloaded, and how to ask for its installation. */
+export function useAppUpdateReady() {
+  const [isReady, setReady] = useState(false)
+  useEffect(() => {
+    if (!globalThis.appUpdate) return
+    const unsubscribe = appUpdate.onReadyChanged(setReady)
+    appUpdate.isReady().then(setReady, () => {})
+    return unsubscribe
+  }, [])
+  return { isReady, requestInstallation }
 }
+
+const requestInstallation = () => appUpdate.requestInstallation().catch(() => false)

@@ -10,7 +10,7 @@ import {
   REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH,
   REFLECTION_PERSONA_NAME_MAX_LENGTH,
 } from '#shared/reflection-personas.ts'
-import { DISPLAY_NAME_MAX_LENGTH, SPELLCHECK_LANGUAGE_CODES } from '#shared/settings.ts'
+import { collapseLineBreaks, DISPLAY_NAME_MAX_LENGTH, SPELLCHECK_LANGUAGE_CODES } from '#shared/settings.ts'
 
 /** Any well-formed UUID: rows of older versions and of the backend need not carry the version that is written today. */
 export const uuid = z.guid()
@@ -47,10 +47,7 @@ const spellcheckerLanguage = z
   .refine((code) => SPELLCHECK_LANGUAGE_CODES.includes(code), 'Unsupported spellchecker locale')
 
 /** A pasted name may hold line breaks; its length is that of the name as it is kept. */
-const displayName = z
-  .string()
-  .transform((name) => name.replace(/[\r\n]+/g, ' ').trim())
-  .pipe(z.string().max(DISPLAY_NAME_MAX_LENGTH))
+const displayName = z.string().transform(collapseLineBreaks).pipe(z.string().max(DISPLAY_NAME_MAX_LENGTH))
 
 export const settingsUpdateSchema = z.strictObject({
   first_day_of_week: z.enum(['sunday', 'monday']).optional(),

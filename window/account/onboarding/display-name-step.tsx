@@ -1,5 +1,5 @@
 import { type FormEvent, useId, useState } from 'react'
-import { DISPLAY_NAME_MAX_LENGTH } from '#shared/settings.ts'
+import { collapseLineBreaks, DISPLAY_NAME_MAX_LENGTH } from '#shared/settings.ts'
 import { useSettings } from '../../data/settings.ts'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
@@ -65,6 +65,3 @@ export function DisplayNameStep({ onComplete, preview }: StepProps) {
     </OnboardingStepLayout>
   )
 }
-
-/** A pasted name can bring line breaks along. */
-export const collapseLineBreaks = (text: string) => text.replace(/[\r\n]+/g, ' ').trim()

@@ -1,9 +1,9 @@
-import { Check, Copy } from 'lucide-react'
-import { useEffect, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/checkbox.tsx'
 import { useEncryptionActions } from '../encryption-actions.ts'
 import { FormError, SubmitButton } from '../form-parts.tsx'
+import { CopyWordsButton, RecoveryWords } from '../recovery-words.tsx'
 import { useTask } from '../use-task.ts'
 import { samplePhrase } from './preview-samples.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
@@ -75,9 +75,15 @@ function SaveRecoveryKey({ phrase, isBusy, error, onContinue }: SaveRecoveryKeyP
       title="Save your recovery key"
       description="These 24 words are shown once. Store them somewhere safe."
     >
-      <RecoveryWords words={phrase.trim().split(/\s+/)} />
+      <RecoveryWords phrase={phrase} className="mt-7" />
       <div className="mt-3 flex justify-center">
-        <CopyButton text={phrase} onError={setCopyError} />
+        <CopyWordsButton
+          phrase={phrase}
+          label="Copy recovery key"
+          onError={(failure) =>
+            setCopyError(failure && 'Could not copy the recovery key. Please write it down instead.')
+          }
+        />
       </div>
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the checkbox inside is the control. */}
       <label className="mt-5 flex gap-3 text-ui text-ink">
@@ -91,53 +97,5 @@ function SaveRecoveryKey({ phrase, isBusy, error, onContinue }: SaveRecoveryKeyP
         Continue
       </SubmitButton>
     </OnboardingStepLayout>
-  )
-}
-
-/** Read downwards, as one writes them on paper. */
-function RecoveryWords({ words }: { words: string[] }) {
-  return (
-    <ol
-      aria-label="Recovery key"
-      className="mt-7 grid select-text grid-flow-col grid-cols-2 grid-rows-12 gap-x-6 rounded-card bg-well px-5 py-4 sm:grid-cols-3 sm:grid-rows-8"
-    >
-      {words.map((word, index) => (
-        <li key={index} className="flex items-baseline gap-2.5 py-1.5 font-code text-ui text-ink">
-          <span className="w-5 select-none text-right text-note text-ink-faint">{index + 1}</span>
-          {word}
-        </li>
-      ))}
-    </ol>
-  )
-}
-
-const COPIED_MS = 1800
-
-function CopyButton({ text, onError }: { text: string; onError: (error: string | undefined) => void }) {
-  const [copies, setCopies] = useState(0)
-  const [isCopied, setCopied] = useState(false)
-
-  // Each copy starts the time anew.
-  useEffect(() => {
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [copies])
-
-  async function copy() {
-    try {
-      await navigator.clipboard.writeText(text)
-      onError(undefined)
-      setCopied(true)
-      setCopies(copies + 1)
-    } catch {
-      onError('Could not copy the recovery key. Please write it down instead.')
-    }
-  }
-
-  return (
-    <Button variant="ghost" onClick={copy}>
-      {isCopied ? <Check /> : <Copy />}
-      <span aria-live="polite">{isCopied ? 'Copied' : 'Copy recovery key'}</span>
-    </Button>
   )
 }

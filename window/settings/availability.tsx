@@ -1,0 +1,40 @@
+/** Whether the services that a setting needs can be reached, and what is said when they can't. */
+import { CloudOff } from 'lucide-react'
+import type { AppStateSnapshot } from '#shared/app-state.ts'
+import { Alert, AlertDescription } from '../ui/alert.tsx'
+
+/** Null while they can be. */
+export type UnavailableReason = 'offline' | 'server_unavailable' | null
+
+export function remoteUnavailableReason({ serviceStatus }: Pick<AppStateSnapshot, 'serviceStatus'>): UnavailableReason {
+  if (!serviceStatus.hasInternet) return 'offline'
+  return serviceStatus.isSupabaseAvailable ? null : 'server_unavailable'
+}
+
+/** Sync can also rest although everything is reachable, such as after a postponed update of the journal. */
+export function syncUnavailableReason({
+  capabilities,
+  availabilityReason,
+}: Pick<AppStateSnapshot, 'capabilities' | 'availabilityReason'>): UnavailableReason {
+  if (capabilities.canUseSync || availabilityReason === 'ok') return null
+  return availabilityReason === 'offline' ? 'offline' : 'server_unavailable'
+}
+
+interface OfflineNoticeProps {
+  reason: UnavailableReason
+  offlineDescription: string
+  unavailableDescription: string
+}
+
+export function OfflineNotice({ reason, offlineDescription, unavailableDescription }: OfflineNoticeProps) {
+  if (!reason) return null
+  return (
+    <Alert className="mt-6">
+      <CloudOff />
+      <AlertDescription>
+        <p className="font-medium">{reason === 'offline' ? "You're offline" : 'Service unavailable'}</p>
+        <p className="text-label text-ink-soft">{reason === 'offline' ? offlineDescription : unavailableDescription}</p>
+      </AlertDescription>
+    </Alert>
+  )
+}

@@ -1,0 +1,74 @@
+import { useState } from 'react'
+import type { MarkdownExportResult } from '#shared/markdown-export.ts'
+import { pluralize } from '#shared/pluralize.ts'
+import { messageOf } from '../account/use-task.ts'
+import { Button } from '../ui/button.tsx'
+import { SettingsGroup, SettingsRow } from './settings-group.tsx'
+
+export function DataSection() {
+  return (
+    <SettingsGroup title="Export">
+      <JournalExport />
+    </SettingsGroup>
+  )
+}
+
+interface ExportState {
+  status: 'idle' | 'exporting' | 'partial' | 'success' | 'error'
+  message?: string
+}
+
+const tones = { idle: 'muted', exporting: 'muted', partial: 'normal', success: 'normal', error: 'danger' } as const
+
+function JournalExport() {
+  const [{ status, message }, setState] = useState<ExportState>({ status: 'idle' })
+
+  const exportJournal = async () => {
+    setState({ status: 'exporting', message: 'Preparing your journal archive...' })
+    try {
+      setState(describeExport(await shellAPI.exportJournalMarkdownArchive()))
+    } catch (error) {
+      console.error('[DataSection] Failed to export journal archive:', error)
+      setState({
+        status: 'error',
+        message: messageOf(error, "Orvale couldn't export your journal archive right now."),
+      })
+    }
+  }
+
+  return (
+    <SettingsRow
+      title="Journal Markdown Archive"
+      description="Create a ZIP archive of Markdown files for every saved journal entry on this device. This export works offline and only includes the entry body for each day."
+      message={message}
+      tone={tones[status]}
+    >
+      <Button variant="outline" disabled={status === 'exporting'} onClick={() => void exportJournal()}>
+        {status === 'exporting' ? 'Exporting...' : 'Export Markdown ZIP'}
+      </Button>
+    </SettingsRow>
+  )
+}
+
+/** Days that are missing weigh more than images that are. */
+export function describeExport(result: MarkdownExportResult): ExportState {
+  if (result.canceled) return { status: 'idle' }
+  const { fileName, exportedCount, skippedDates, missingAttachmentIds = [] } = result
+  const skipped = skippedDates.length
+  const missing = missingAttachmentIds.length
+  const entries = (count: number, kind = '') => `${count} ${kind}${pluralize(count, 'entry', 'entries')}`
+
+  if (exportedCount === 0 && skipped === 0)
+    return { status: 'idle', message: 'There are no saved journal entries on this device to export yet.' }
+  if (exportedCount === 0) {
+    const unreadable = `${entries(skipped)} ${pluralize(skipped, 'was', 'were')} unreadable`
+    return { status: 'error', message: `Orvale couldn't create an archive because ${unreadable}.` }
+  }
+  const saved = `Saved ${fileName} with ${entries(exportedCount)}.`
+  if (skipped > 0) return { status: 'partial', message: `${saved} Skipped ${entries(skipped, 'unreadable ')}.` }
+  if (missing > 0) {
+    const replaced = pluralize(missing, 'image was replaced with a marker', 'images were replaced with markers')
+    return { status: 'partial', message: `Saved ${fileName}. ${missing} unavailable ${replaced}.` }
+  }
+  return { status: 'success', message: saved }
+}

@@ -1,0 +1,139 @@
+import { useState } from 'react'
+import { useSignOut } from '../account/session/account-mutations.ts'
+import { backendConfig, getBackendAuthHeaders } from '../account/session/backend-client.ts'
+import { messageOf, useTask } from '../account/use-task.ts'
+import { Button } from '../ui/button.tsx'
+import { Input } from '../ui/input.tsx'
+import { Label } from '../ui/label.tsx'
+import { DialogPasswordField, FormDialog } from './form-dialog.tsx'
+import { SettingsRow } from './settings-group.tsx'
+
+const CONFIRMATION = 'DELETE'
+const DELETION_FAILED = 'Failed to delete account'
+
+interface DeleteAccountProps {
+  isSignedIn: boolean
+  isDisabled: boolean
+}
+
+/** Two questions: whether it is meant, and whether it is the writer who asks. */
+export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
+  const { mutateAsync: signOut } = useSignOut()
+  const [isOpen, setOpen] = useState(false)
+  const [step, setStep] = useState<'confirm' | 'password'>('confirm')
+  const [typed, setTyped] = useState('')
+  const [password, setPassword] = useState('')
+  const { isRunning, error, setError, run } = useTask()
+
+  const dialog = {
+    open: isOpen,
+    error,
+    isBusy: isRunning,
+    variant: 'destructive',
+    onClose: () => setOpen(false),
+    onClosed: () => {
+      setStep('confirm')
+      setTyped('')
+      setPassword('')
+      setError(undefined)
+    },
+  } as const
+  const goTo = (next: typeof step) => {
+    setError(undefined)
+    setStep(next)
+  }
+
+  const deleteAccount = () =>
+    run(async () => {
+      if (!isSignedIn) return 'Not signed in.'
+      try {
+        const refusal = await checkPassword(password)
+        if (refusal) return refusal
+        await deleteRemoteAccount()
+        await signOut()
+        location.hash = '#/'
+        location.reload()
+      } catch (failure) {
+        return messageOf(failure, DELETION_FAILED)
+      }
+    })
+
+  return (
+    <SettingsRow
+      title="Delete Account"
+      description="Permanently delete your account and all journal data. This action cannot be undone."
+    >
+      <Button variant="destructive" disabled={isDisabled} onClick={() => setOpen(true)}>
+        Delete account
+      </Button>
+      {step === 'confirm' ? (
+        <FormDialog
+          {...dialog}
+          title="Delete Account"
+          description="This will permanently delete your account and all associated data. This action cannot be undone."
+          action="Continue"
+          onSubmit={() => (typed === CONFIRMATION ? goTo('password') : setError('Please type DELETE to continue.'))}
+        >
+          <div>
+            <p className="font-medium">Are you absolutely sure?</p>
+            <p className="mt-0.5 text-ink-soft">Type DELETE to confirm you understand this is permanent.</p>
+          </div>
+          <Label className="grid gap-1.5">
+            Type DELETE to continue
+            <Input
+              value={typed}
+              onChange={(event) => setTyped(event.target.value)}
+              placeholder={CONFIRMATION}
+              autoComplete="off"
+              spellCheck={false}
+            />
+          </Label>
+        </FormDialog>
+      ) : (
+        <FormDialog
+          {...dialog}
+          title="Verify Encryption Password"
+          description="Enter your encryption password to prove your identity. We cannot recover this password for you."
+          action="Delete my account"
+          busyAction="Deleting..."
+          canSubmit={password !== ''}
+          back={{ label: 'Back', run: () => goTo('confirm') }}
+          onSubmit={() => void deleteAccount()}
+        >
+          <div>
+            <p className="font-medium">Why this step?</p>
+            <p className="mt-0.5 text-ink-soft">
+              Only someone who knows your encryption password can delete your account.
+            </p>
+          </div>
+          <DialogPasswordField
+            autoFocus
+            label="Encryption password"
+            placeholder="Enter your encryption password"
+            autoComplete="current-password"
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+          />
+        </FormDialog>
+      )}
+    </SettingsRow>
+  )
+}
+
+/** Answers why it is not the right one. */
+async function checkPassword(password: string): Promise<string | undefined> {
+  if (!(await appState.hasUserCache()))
+    return 'Encryption keys not available on this device. Please unlock once while online before deleting.'
+  const { success, error } = await appCrypto.unlock({ password })
+  return success ? undefined : error || 'Incorrect encryption password'
+}
+
+async function deleteRemoteAccount(): Promise<void> {
+  const response = await fetch(`${backendConfig.supabase.url}/functions/v1/delete-account`, {
+    method: 'DELETE',
+    headers: await getBackendAuthHeaders(),
+  })
+  if (response.ok) return
+  const { error } = (await response.json().catch(() => null)) ?? {}
+  throw new Error(typeof error === 'string' && error ? error : DELETION_FAILED)
+}

@@ -1,0 +1,77 @@
+import type { ComponentProps, FormEvent, ReactNode } from 'react'
+import { FormError, PasswordField } from '../account/form-parts.tsx'
+import { Button, type ButtonVariant } from '../ui/button.tsx'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx'
+
+interface FormDialogProps {
+  open: boolean
+  title: string
+  description: string
+  error?: string | undefined
+  /** While something is under way the dialog can't be closed. */
+  isBusy?: boolean
+  action: string
+  busyAction?: string
+  variant?: ButtonVariant
+  canSubmit?: boolean
+  /** The quiet button, where it doesn't just close the dialog. */
+  back?: { label: string; run: () => void }
+  onSubmit: (values: FormData) => void
+  onClose: () => void
+  /** Once nothing of it is seen any more. */
+  onClosed?: () => void
+  /** The fields. What was typed into them is gone once the dialog is closed. */
+  children: ReactNode
+}
+
+export function FormDialog({
+  open,
+  title,
+  description,
+  error,
+  isBusy = false,
+  action,
+  busyAction = action,
+  variant = 'default',
+  canSubmit = true,
+  back,
+  onSubmit,
+  onClose,
+  onClosed,
+  children,
+}: FormDialogProps) {
+  const submit = (event: FormEvent<HTMLFormElement>) => {
+    event.preventDefault()
+    onSubmit(new FormData(event.currentTarget))
+  }
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(isOpen) => isOpen || isBusy || onClose()}
+      onOpenChangeComplete={(isOpen) => isOpen || onClosed?.()}
+    >
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{title}</DialogTitle>
+          <DialogDescription>{description}</DialogDescription>
+        </DialogHeader>
+        <form onSubmit={submit} className="grid gap-4">
+          {children}
+          <FormError>{error}</FormError>
+          <DialogFooter className="mt-1">
+            <Button variant="ghost" disabled={isBusy} onClick={back?.run ?? onClose}>
+              {back?.label ?? 'Cancel'}
+            </Button>
+            <Button type="submit" variant={variant} disabled={isBusy || !canSubmit}>
+              {isBusy ? busyAction : action}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+export function DialogPasswordField(props: ComponentProps<typeof PasswordField>) {
+  return <PasswordField className="h-9" {...props} />
+}
