@@ -2,6 +2,7 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { truncate } from '#shared/cut-text.ts'
 import { findMoments } from '../db-ops/moment-lists.ts'
+import type { MomentSearchScope } from '../db-ops/moment-search.ts'
 import { getRelatedThreadsByMoment } from '../db-ops/relations.ts'
 import { findThreads } from '../db-ops/thread-lists.ts'
 import { getThreadById } from '../db-ops/threads.ts'
@@ -20,7 +21,7 @@ import {
   type MomentSearchCounter,
 } from './definitions.ts'
 import type { JournalToolContext, RetrievalTelemetryEvent } from './run-tool.ts'
-import { searchMomentsByQuery } from './search-moments.ts'
+import { type Retrieval, searchMomentsByQuery } from './search-moments.ts'
 
 const log = createLogger('ChatTools')
 
@@ -116,13 +117,14 @@ function refuseToCurator({ mode, cursor, limit = 0 }: FindMomentsArguments) {
   if (limit > most) throw new ToolArgumentError(`curator find_moments is limited to ${most} results`)
 }
 
-type Scope = Parameters<typeof searchMomentsByQuery>[1]
-type Page = Parameters<typeof searchMomentsByQuery>[3]
-type Retrieval = Parameters<typeof searchMomentsByQuery>[2]
+interface Page {
+  limit: number
+  offset: number
+}
 
 async function findByQuery(
   query: string,
-  scope: Scope,
+  scope: MomentSearchScope,
   requested: Retrieval,
   page: Page,
   context?: JournalToolContext,
@@ -138,7 +140,7 @@ async function findByQuery(
   return { ...found, total: candidateCount, counts }
 }
 
-function listTimeline(scope: Scope, order: 'recent' | 'chronological', page: Page) {
+function listTimeline(scope: MomentSearchScope, order: 'recent' | 'chronological', page: Page) {
   const { totalCount: total, ...found } = findMoments({ ...scope, ...page, order })
   return { ...found, retrieval: 'timeline' as const, total, counts: { matching_count: total } }
 }

@@ -40,9 +40,9 @@ export async function loadMomentVectors(): Promise<void> {
   const connection = db()
   let blocks = memories.get(connection)
   if (!blocks) {
+    connection.transaction(() => connection.exec(NOTE_WHAT_CHANGES))()
     blocks = []
     memories.set(connection, blocks)
-    connection.exec(NOTE_WHAT_CHANGES)
   }
   for (;;) {
     const turnEnds = performance.now() + TURN_MS
@@ -112,16 +112,16 @@ export function scoreMoments(rowIds: ArrayLike<number>, query: Float32Array): Fl
   return scores
 }
 
-/** The same from the file, without what a byte leaves out. For a few hundred moments. */
+/** The same from the file, without what a byte leaves out. For a few hundred moments; one that has just lost its vector is last. */
 export function scoreMomentsExactly(rowIds: number[], query: Float32Array): Float64Array {
   const vectors = db()
     .prepare<[string], Uint8Array | null>(`
-      select vector from json_each(?) as wanted join moments on moments.rowid = wanted.value
+      select vector from json_each(?) as wanted left join moments on moments.rowid = wanted.value
       left join moment_embeddings on moment_id = moments.id and ${IS_SEARCHABLE}
       order by wanted.key`)
     .pluck()
     .all(JSON.stringify(rowIds))
-  return Float64Array.from(vectors, (vector) => (vector ? dot(decodeFloat32Vector(vector), 0, query) : Number.NaN))
+  return Float64Array.from(vectors, (vector) => (vector ? dot(decodeFloat32Vector(vector), 0, query) : -1))
 }
 
 /** Four sums side by side take half the time of one. */
