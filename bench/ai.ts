@@ -1,25 +1,18 @@
-import { fork } from 'node:child_process'
-import { once } from 'node:events'
-import { setTimeout as wait } from 'node:timers/promises'
-import { startAiProxy } from '#dev/ai-proxy/server.ts'
 import { evaluateDecisions } from '#services/ai/decisions.ts'
 import { fitTinfoilRequestBody } from '#services/ai/request-budget.ts'
 import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from '#services/ai/transport.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
-import { type Figure, median, time } from './figures.ts'
+import { ANSWERED_AT_ONCE, startService } from './ai-service.ts'
+import { type Figure, median, time, watched } from './figures.ts'
 
-const ANSWERED_AT_ONCE = 'Only the way there and back counts.'
-
-/** The service has a process of its own, as it has for everyone who starts the application. */
 export async function figures(): Promise<Figure[]> {
   configureLogger({ consoleLevel: 'silent', fileLogging: false })
-  const service = fork(import.meta.filename)
+  const service = await startService()
   try {
-    const [proxyUrl] = await once(service, 'message')
-    return [...fitting(), ...(await asking(proxyUrl)), ...(await judging(proxyUrl))]
+    return [...fitting(), ...(await asking(service.url)), ...(await judging(service.url))]
   } finally {
-    service.kill()
+    service.stop()
   }
 }
 
@@ -87,30 +80,4 @@ async function judging(proxyUrl: string): Promise<Figure[]> {
     runs.push((await watched(() => evaluateDecisions(input, questions, options))).ms)
   }
   return [{ what: '64 questions about a full input', ms: median(runs), budget: 50 }]
-}
-
-/** How long the work took, and the longest time in which nothing else could run. */
-async function watched(work: () => Promise<unknown>): Promise<{ ms: number; held: number }> {
-  let held = 0
-  let last = performance.now()
-  const look = () => {
-    const now = performance.now()
-    held = Math.max(held, now - last)
-    last = now
-  }
-  const watching = setInterval(look, 1)
-  await wait(5)
-  held = 0
-  const startedAt = performance.now()
-  await work()
-  const ms = performance.now() - startedAt
-  await wait(2)
-  clearInterval(watching)
-  return { ms, held }
-}
-
-if (process.argv[1] === import.meta.filename) {
-  const service = await startAiProxy({ port: 0 })
-  service.disturb({ holding: ANSWERED_AT_ONCE, body: {} })
-  process.send?.(service.url)
 }

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Figure } from './figures.ts'
 
-const helpers = ['run.ts', 'figures.ts']
+const helpers = ['run.ts', 'figures.ts', 'ai-service.ts']
 const wanted = process.argv.slice(2)
 
 async function main() {

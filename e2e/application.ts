@@ -24,6 +24,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 
 const BACKEND = 'http://127.0.0.1:54321'
+const AI_SERVICE = 'http://127.0.0.1:8787'
 const PAGE_ORIGIN = 'https://app.orvale.invalid'
 const START_PATIENCE_MS = 30_000
 
@@ -198,6 +199,12 @@ export function linkInMail(email: string): Promise<string> {
 /** Turns a switch of the local backend, such as `{ unreachable: true }`. */
 export async function turnBackendSwitch(changes: object): Promise<void> {
   await fetch(`${BACKEND}/dev/switches`, { method: 'PATCH', body: JSON.stringify(changes) })
+}
+
+/** Makes the local AI service answer otherwise than it should, as `dev/ai-proxy/disturbances.ts` says. */
+export async function disturbAiService(disturbance: object): Promise<void> {
+  const headers = { 'content-type': 'application/json' }
+  await fetch(`${AI_SERVICE}/dev/disturbances`, { method: 'POST', headers, body: JSON.stringify(disturbance) })
 }
 
 /** Repeats an attempt until it succeeds; its last failure counts when it never does. */

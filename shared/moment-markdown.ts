@@ -4,8 +4,12 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 /** Everything on one line. */
 export function momentMarkdownToPlainText(markdown: string | null | undefined): string {
   if (!markdown?.trim()) return ''
-  return readVisibleText(markdown).replace(/\s+/g, ' ').trim()
+  const text = PLAIN_LINE.test(markdown) ? markdown : readVisibleText(markdown)
+  return text.replace(/\s+/g, ' ').trim()
 }
+
+/** Words that Markdown can't mean otherwise. Parsing takes a tenth of a millisecond, and lists show hundreds of texts. */
+const PLAIN_LINE = /^\p{L}[\p{L}\p{M}\p{N} ,.;:?!'"“”‘’()…–—-]*$/u
 
 function readVisibleText(markdown: string): string {
   try {

@@ -16,7 +16,7 @@ import { stripReflectionContextLinks } from '#shared/reflection-context-links.ts
 import { getMessagesByChatId } from '../db-ops/chat-messages.ts'
 import { getChatSummary, setChatSummary } from '../db-ops/chats.ts'
 import { completeAiChat } from './completions.ts'
-import { countTokens, fits, serializeRequest } from './request-size.ts'
+import { countRequestTokens, countTokens, fits } from './request-size.ts'
 
 const log = createLogger('ChatCompaction')
 
@@ -65,7 +65,7 @@ export async function summarizeIfNeeded(
   const isCutOpen = boundary?.role === 'user' && history[0]?.role === 'assistant'
   const exchanges = toExchanges(isCutOpen ? [boundary, ...history] : history)
   const current = exchanges.pop() ?? []
-  const fixed = await countTokens(serializeRequest(whole(toPayload(current))), budget)
+  const fixed = await countRequestTokens(whole(toPayload(current)), budget)
   const room = budget - fixed - SUMMARY_MAX_OUTPUT_TOKENS
   if (room < 0 || exchanges.length === 0) {
     throw tooLarge('because the current message, instructions, or journal evidence cannot fit')
@@ -78,7 +78,7 @@ export async function summarizeIfNeeded(
   try {
     const text = await fold(summary, folded, request)
     const messages = withSummary(text, toPayload(tail))
-    const requestTokens = await countTokens(serializeRequest(whole(messages)), budget)
+    const requestTokens = await countRequestTokens(whole(messages), budget)
     if (requestTokens > budget) throw tooLarge('because its remaining verbatim context exceeds the input budget')
     signal.throwIfAborted()
     setChatSummary(chatId, text, last.id)
@@ -152,7 +152,7 @@ async function chooseFolded(exchanges: Prepared[][], room: number): Promise<Prep
   let kept = 0
   let tokens = 0
   for (const exchange of exchanges.slice(1).reverse()) {
-    tokens += await countTokens(serializeRequest({ messages: toPayload(exchange) }), room)
+    tokens += await countRequestTokens({ messages: toPayload(exchange) }, room)
     if (tokens > room || (kept > 0 && tokens > recent)) break
     kept += 1
   }
@@ -193,7 +193,7 @@ async function selectTurnsToFold(summary: string, exchanges: Prepared[][]): Prom
 }
 
 const countSummaryRequest = (summary: string, transcript: string) =>
-  countTokens(serializeRequest({ messages: buildSummaryMessages(summary, transcript) }), SUMMARY_INPUT_TOKEN_LIMIT)
+  countRequestTokens({ messages: buildSummaryMessages(summary, transcript) }, SUMMARY_INPUT_TOKEN_LIMIT)
 
 async function foldInPieces(earlier: string, message: Prepared, request: HistoryRequest): Promise<string> {
   let summary = earlier

@@ -1,38 +1,52 @@
 /**
- * How much of its budget a request takes. Counting a full one holds the main process for up to 45 ms, and whoever types waits
- * for it. So each count has a turn of the event loop to itself, however many conversations count at once, and it ends where
- * the answer is known.
+ * How much of its budget a request takes. Counting a full one takes some 40 ms, and a text without known words many times
+ * that. The main process serves the window, so it counts in pieces and looks after everything else in between.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ChatMessage, ChatTool } from '#services/ai/chat-types.ts'
-import { countTokensUpTo } from '#services/ai/token-count.ts'
+import { countTextTokens } from '#services/ai/token-count.ts'
 
-export interface ChatRequest {
+interface Request {
   messages: ChatMessage[]
   tools?: ChatTool[]
 }
 
-/** In the form in which the models are sent it. */
-export const serializeRequest = ({ messages, tools }: ChatRequest) =>
-  JSON.stringify({ messages, ...(tools?.length && { tools }) })
-
 /** A token is at least one byte, so most requests need no count. */
-export async function fits(request: ChatRequest, limit: number): Promise<boolean> {
-  const text = serializeRequest(request)
-  return Buffer.byteLength(text) <= limit || (await countTokens(text, limit)) <= limit
+export async function fits(request: Request, limit: number): Promise<boolean> {
+  return Buffer.byteLength(serialize(request)) <= limit || (await countRequestTokens(request, limit)) <= limit
 }
 
-let counting: Promise<unknown> = Promise.resolve()
+/** Once there are more than `limit`, nobody wants to know how many, and the count ends. */
+export const countRequestTokens = (request: Request, limit: number) => countTokens(serialize(request), limit)
 
-/** Infinity when there are more than `limit`. */
-export function countTokens(text: string, limit: number): Promise<number> {
-  const counted = counting.then(async () => {
-    const tokens = countTokensUpTo(text, limit)
-    // What follows may count as well: a request is measured once more when it is sent.
-    await nextTurn()
-    return tokens
-  })
-  counting = counted.catch(() => {})
-  return counted
+/** In the form in which the models are sent it. */
+const serialize = ({ messages, tools }: Request) => JSON.stringify({ messages, ...(tools?.length && { tools }) })
+
+const LONGEST_HOLD_MS = 10
+/** Of all counts together, since many small ones hold as long as a large one. */
+let heldSince = 0
+
+export async function countTokens(text: string, limit: number): Promise<number> {
+  let tokens = 0
+  for (let start = 0; start < text.length && tokens <= limit; ) {
+    if (performance.now() - heldSince > LONGEST_HOLD_MS) {
+      await nextTurn()
+      heldSince = performance.now()
+    }
+    const end = endOfPiece(text, start)
+    tokens += countTextTokens(text.slice(start, end))
+    start = end
+  }
+  return tokens
+}
+
+const PIECE_LENGTH = 8192
+
+/** No token goes on over a space, so that pieces have as many as the whole. */
+function endOfPiece(text: string, start: number): number {
+  const end = start + PIECE_LENGTH
+  if (end >= text.length) return text.length
+  const space = text.lastIndexOf(' ', end)
+  return space > start ? space : end
 }

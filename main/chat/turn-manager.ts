@@ -20,7 +20,7 @@ import type {
 import { REFLECTION_WORK_LOG_VERSION, sanitizeReflectionWorkLog } from '#shared/reflection-work-log.ts'
 import { refreshAiAccessToken } from '../ai/access-token.ts'
 import { getActiveUserId } from '../db/connection.ts'
-import { appendMessageToLiveChat, getMessagesByChatId } from '../db-ops/chat-messages.ts'
+import { appendMessageToLiveChat, getMessage } from '../db-ops/chat-messages.ts'
 import { getChatById } from '../db-ops/chats.ts'
 import { markReflectionAnswerUnseen } from '../db-ops/reflection-attention.ts'
 import { resolveReflectionPersona } from '../db-ops/reflection-personas.ts'
@@ -75,7 +75,7 @@ export class ReflectionTurnManager {
     const chat = getChatById(reflectionId)
     if (!chat) throw new Error('Chat not found')
     if (getRewind(reflectionId)) throw new Error('Restore or send the pending rewind before generating an answer')
-    const prompt = getMessagesByChatId(reflectionId).find(({ id }) => id === triggerUserMessageId)
+    const prompt = getMessage(reflectionId, triggerUserMessageId)
     if (prompt?.role !== 'user') throw new Error('Chat reply must be started from an existing user message')
 
     const model = resolveReflectModel(request.model)

@@ -23,6 +23,14 @@ export function getMessagesByChatId(chatId: string): ChatMessageRecord[] {
     .all(chatId)
 }
 
+export function getMessage(chatId: string, messageId: string): ChatMessageRecord | null {
+  const message = db()
+    .prepare<[string, string], ChatMessageRecord>(`
+      select ${MESSAGE} from chat_messages where id = ? and chat_id = ? and deleted_at is null`)
+    .get(messageId, chatId)
+  return message ?? null
+}
+
 /** This message and all later ones; none when it is not there any more. */
 export function getMessagesFrom(chatId: string, messageId: string): ChatMessageRecord[] {
   return db()

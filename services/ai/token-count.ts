@@ -21,12 +21,6 @@ export function countTextTokens(text: string): number {
   return text ? tokenizer().countTokens(text, AS_TEXT) : 0
 }
 
-/** The same for a text that is only asked whether it has more than so many: then it answers infinity, and early. */
-export function countTokensUpTo(text: string, maximumTokens: number): number {
-  const tokens = tokenizer().isWithinTokenLimit(text, maximumTokens, AS_TEXT)
-  return tokens === false ? Number.POSITIVE_INFINITY : tokens
-}
-
 /** A token is at least one byte, so most texts need no count. */
 export function hasAtMostTokens(text: string, maximumTokens: number): boolean {
   return Buffer.byteLength(text) <= maximumTokens || countTextTokens(text) <= maximumTokens
