@@ -107,19 +107,21 @@ interface Prepared {
   selectedContext?: string
 }
 
-/** The stored summary counts only while the message is there at which it ended. */
+/** What a stored summary covers is left out, but only while the message is there at which it ended. */
 function readConversation({ chatId, selectedContext }: HistoryRequest) {
   const messages = getMessagesByChatId(chatId).flatMap(withoutExcerptForm)
-  const stored = getChatSummary(chatId)
-  const end = stored?.summary?.trim() ? messages.findIndex(({ id }) => id === stored.summary_up_to_message_id) : -1
-  const [boundary, ...history] = messages.slice(Math.max(0, end)).map(({ id, role, content }): Prepared => {
+  const prepare = ({ id, role, content }: ChatMessageRecord): Prepared => {
     const text = citationContentToPlainText(content)
     if (role === 'assistant') return { id, role, text }
     const context = selectedContext?.messageId === id ? selectedContext.text : undefined
     return { id, role, text: stripReflectionContextLinks(text), selectedContext: context }
-  })
-  if (end >= 0) return { summary: stored?.summary ?? '', boundary, history }
-  return { summary: '', boundary: undefined, history: boundary ? [boundary, ...history] : [] }
+  }
+  const { summary, summary_up_to_message_id: lastId } = getChatSummary(chatId) ?? {}
+  const last = messages.findIndex(({ id }) => id === lastId)
+  const boundary = messages[last]
+  return summary?.trim() && boundary
+    ? { summary, boundary: prepare(boundary), history: messages.slice(last + 1).map(prepare) }
+    : { summary: '', boundary: undefined, history: messages.map(prepare) }
 }
 
 /** Of an entry's excerpt only what was asked about is a part of the conversation. */

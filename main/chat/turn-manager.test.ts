@@ -258,3 +258,15 @@ test('a conversation that outgrows its model goes on from notes, into which ever
     )
   }
 })
+
+test('a message that is too long for one summary goes into several, letter by letter', async () => {
+  const chatId = createChat({ model: 'm', name: 'Long' }).id
+  const long = 'a🙂🌊'.repeat(40_000)
+  appendMessage({ chatId, role: 'user', content: 'Look' })
+  appendMessage({ chatId, role: 'assistant', content: long })
+  expect(await hasEnded(ask('And today?', chatId))).toMatchObject({ status: 'completed' })
+  const pieces = sentMessages('summary').map((content) => content.split('### assistant\n')[1] ?? '')
+  expect(pieces.length).toBeGreaterThan(2)
+  expect(pieces.every((piece) => piece.isWellFormed())).toBe(true)
+  expect(pieces.join('') === long).toBe(true)
+})

@@ -14,11 +14,6 @@ useTestJournal()
 
 const contents = (chatId: string) => getMessagesByChatId(chatId).map(({ content }) => content)
 
-/** What the backend's confirmation does to a message. */
-function push(id: string, serverTime: string) {
-  db().prepare("update chat_messages set updated_at = ?, sync_status = 'synced' where id = ?").run(serverTime, id)
-}
-
 test('what is said stands in its order, wherever the clock of this device is', () => {
   const chatId = addRow('chats', {})
   const future = new Date(Date.now() + 60_000).toISOString()
@@ -28,19 +23,29 @@ test('what is said stands in its order, wherever the clock of this device is', (
 })
 
 test('an answer stays below its question when the backend gives that a later time', () => {
-  const chatId = addRow('chats', {})
-  const question = appendMessage({ chatId, role: 'user', content: 'question' })
-  for (const content of ['answer', 'thanks', 'welcome']) appendMessage({ chatId, role: 'assistant', content })
-  const before = getMessagesByChatId(chatId)
-  push(question.id, new Date(Date.parse(before[2]?.updated_at ?? '')).toISOString())
-  keepMessageOrder([chatId, chatId])
-  expect(contents(chatId)).toEqual(['question', 'answer', 'thanks', 'welcome'])
-  const pushed = Date.parse(getMessagesByChatId(chatId)[0]?.updated_at ?? '')
-  expect(getMessagesByChatId(chatId).map(({ updated_at }) => Date.parse(updated_at) - pushed)).toEqual([0, 1, 2, 3])
-
-  const settled = getMessagesByChatId(chatId)
-  keepMessageOrder([chatId])
-  expect(getMessagesByChatId(chatId)).toEqual(settled)
+  const chat_id = addRow('chats', {})
+  const at = (ms: number) => new Date(Date.UTC(2026, 0, 1) + ms).toISOString()
+  for (const [content, ms] of [
+    ['question', 0],
+    ['answer', 10],
+    ['thanks', 11],
+    ['later', 500],
+  ] as const) {
+    addRow('chat_messages', { chat_id, content, updated_at: at(ms), sync_status: 'dirty' })
+  }
+  const push = db().prepare(
+    "update chat_messages set updated_at = ?, sync_status = 'synced' where content = 'question'",
+  )
+  push.run(at(100))
+  // What was kept in order stays as it is.
+  for (const _ of [1, 2]) keepMessageOrder([chat_id, chat_id])
+  const times = getMessagesByChatId(chat_id).map(({ content, updated_at }) => [content, updated_at])
+  expect(times).toEqual([
+    ['question', at(100)],
+    ['answer', at(101)],
+    ['thanks', at(102)],
+    ['later', at(500)],
+  ])
 })
 
 test('nothing is said in a deleted reflection', () => {

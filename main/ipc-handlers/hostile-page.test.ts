@@ -144,7 +144,7 @@ test.each([
   const telling = new Set((await attack(ids)).flatMap(([channel, answer]) => (answer.includes(SECRET) ? channel : [])))
   if (isLocked) expect([...telling]).toEqual([])
   // With fewer, the attack no longer reaches what it is about.
-  else expect(telling.size).toBeGreaterThanOrEqual(23)
+  else expect(telling.size).toBeGreaterThanOrEqual(30)
   expect(log.filter((record) => record.includes(SECRET))).toEqual([])
   expect(({} as { isPolluted?: boolean }).isPolluted).toBeUndefined()
 })
