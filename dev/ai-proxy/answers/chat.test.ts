@@ -18,7 +18,7 @@ test.each([
   ['Show me 24 December.', 'get_entry_by_date', { date: '2026-12-24' }],
   ['Was war am 3. März?', 'get_entry_by_date', { date: '2027-03-03' }],
   ['How did I sleep in February?', 'find_moments', { query: 'sleep', from: '2027-02-01', to: '2027-02-28' }],
-  ['When did I last see Ana?', 'find_moments', { query: 'see ana' }],
+  ['When did I last see Ana?', 'find_moments', { query: 'ana' }],
   ['I feel lost about Ana today.', 'find_moments', { query: 'lost ana' }],
 ])('looks up: %s', (question, name, args) => {
   const [call] = reply([user(question)]).toolCalls ?? []

@@ -91,7 +91,7 @@ export const silentWords = new Set(
   more most much many own same other again still ever never always often really say says said get got go goes went gone tell told know
   think thought find show give please anything something everything things thing time times day days today yesterday tomorrow last first
   week month year weeks months years t s m re ve ll d feel felt happened happen like journal wrote write written remember make makes
-  making made going lately recently ago since before after hi hello hey thanks thank ok okay please good advice help bit lot progress
+  see saw seen meet met well making made going lately recently ago since before after hi hello hey thanks thank ok okay please good advice help bit lot progress
   ich du er sie es wir ihr mein meine meinen meinem meiner dein deine der die das den dem des ein eine einen einem einer und oder aber
   nicht kein keine ist war sind waren bin habe hat hatte haben zu im in am an auf mit bei von vom für über um aus nach wie was wann wo wer
   warum dass als wenn auch noch schon sehr so mal doch mir mich dir dich sich uns zuletzt letzte letzten letztes gemacht hallo danke bitte
