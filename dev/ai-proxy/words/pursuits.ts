@@ -351,7 +351,7 @@ zh 爷爷: 爷爷 外公 姥爷
 
 /** They sound like one of the above and are none. */
 const IDIOMS = `
-run_for_the ran_for_the run_out ran_out running_out run_into ran_into running_late ran_late run_away ran_away long_run run_over ran_over
+run_for_the ran_for_the ran_down_to ran_up_to run_out ran_out running_out run_into ran_into running_late ran_late run_away ran_away long_run run_over ran_over
 running_water running_nose runny_nose run_errands ran_errands running_errands run_a_bath ran_a_bath run_by ran_by
 up_and_running dry_run cycle_of garden_centre father_christmas mother_tongue mother_in_law father_in_law
 `
