@@ -23,6 +23,21 @@ export const SYNC_MEMORY: readonly string[] = [
     entry_id text primary key not null references entries (id) on delete cascade on update cascade
   )`,
 
+  // Moments that threads have gained here since their profiles were written. The rows' own times don't tell, since each
+  // push gives them new ones.
+  `create table if not exists unprofiled_relations (
+    relation_id text primary key not null references relations (id) on delete cascade on update cascade
+  )`,
+  `create trigger if not exists trg_unprofiled_relations_begin after insert on relations
+    when new.sync_status <> 'synced'
+    begin insert into unprofiled_relations values (new.id); end`,
+  `create trigger if not exists trg_unprofiled_relations_end after update of summary on threads
+    when new.sync_status <> 'synced'
+    begin delete from unprofiled_relations where relation_id in (select id from relations where thread_id = new.id); end`,
+
+  // What another device is at, by the ids of days and threads, until it has had its time. Gone with each start.
+  `create temp table if not exists left_to_others (id text primary key not null, until integer not null) without rowid`,
+
   `create table if not exists unreadable_fields (
     table_name text not null, row_id text not null, field text not null, primary key (table_name, row_id, field)
   ) without rowid`,

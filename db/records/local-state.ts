@@ -25,6 +25,11 @@ export interface JoinedDayRow {
   entry_id: string
 }
 
+/** `unprofiled_relations`: what a thread's profile does not know yet. */
+export interface UnprofiledRelationRow {
+  relation_id: string
+}
+
 /** `unreadable_fields`: what this device can't decrypt and must not push over, since others may still read it. */
 export interface UnreadableFieldRow {
   table_name: string

@@ -13,6 +13,7 @@ import type {
   LocalBackfillRow,
   OwnWordRow,
   SyncStateRow,
+  UnprofiledRelationRow,
   UnreadableFieldRow,
   UnsyncedDayRow,
 } from './local-state.ts'
@@ -58,6 +59,7 @@ export interface Tables {
   sync_state: SyncStateRow
   unsynced_days: UnsyncedDayRow
   joined_days: JoinedDayRow
+  unprofiled_relations: UnprofiledRelationRow
   unreadable_fields: UnreadableFieldRow
   local_backfills: LocalBackfillRow
   own_words: OwnWordRow

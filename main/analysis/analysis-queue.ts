@@ -22,6 +22,7 @@ import {
 } from '../db-ops/analysis-status.ts'
 import { getEntryById } from '../db-ops/entries.ts'
 import type { AnalysisEntry } from '../db-ops/entry-analysis.ts'
+import { isLeftToOthers } from '../db-ops/left-to-others.ts'
 import { type AnalysisCheckpoint, readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
@@ -229,6 +230,7 @@ export class AnalysisQueue {
     try {
       await nextTurn() // many entries may only need to be taken up again
       controller.signal.throwIfAborted()
+      if (isLeftToOthers(entry.entryId)) return this.#done(entry)
       markAnalysisRunning(entry.entryId)
       const checkpoint = readAnalysisCheckpoint(entry.entryId) ?? (await this.#askForMoments(entry, controller.signal))
       controller.signal.throwIfAborted()

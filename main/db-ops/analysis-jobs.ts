@@ -16,6 +16,7 @@ import { applyMaterializedMomentThreadAnnotationCandidates } from '#shared/momen
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { db } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds } from './derived-attachments.ts'
+import { LEFT_TO_OTHERS } from './left-to-others.ts'
 import { createQuotesForMoment, softDeleteQuotesByMomentIds } from './quotes.ts'
 import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
 import { getRefusedProfiles, HAS_NO_PROFILE } from './thread-profiles.ts'
@@ -28,20 +29,20 @@ export interface DerivedJob {
   revision: number
 }
 
-const IS_ENTRY_FINISHED = 'entries.deleted_at is null and is_finished'
+const IS_ENTRY_OURS = `entries.deleted_at is null and is_finished and entries.id not in ${LEFT_TO_OTHERS}`
 const IS_ENTRY_ANALYSED = `exists (
   select 1 from entry_analysis where entry_id = entries.id and status = 'done' and deleted_at is null)`
 
 const DUE_ENRICHMENTS = `
   from moments join entries on entries.id = entry_id
   where moments.deleted_at is null and enrichment_status = 'not_enriched' and moments.content is not null
-    and discovery_status = 'done' and linking_status = 'done' and ${IS_ENTRY_FINISHED}`
+    and discovery_status = 'done' and linking_status = 'done' and ${IS_ENTRY_OURS}`
 
 /** An image waits for the profiles of all threads that its entry is about. */
 const DUE_IMAGES = `
   from entry_attachments join entries on entries.id = entry_id
   where entry_attachments.deleted_at is null and analysis_status = 'not_analyzed' and attachment_type = 'image'
-    and ${IS_ENTRY_FINISHED} and ${IS_ENTRY_ANALYSED}
+    and ${IS_ENTRY_OURS} and ${IS_ENTRY_ANALYSED}
     and entry_id not in (
       select moments.entry_id from threads
       join relations on thread_id = threads.id and relations.deleted_at is null

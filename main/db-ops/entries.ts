@@ -15,8 +15,9 @@ import {
   type StaleDraft,
 } from '#shared/entries.ts'
 import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
-import { type Forgotten, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
+import { type AnalysisEntry, type Forgotten, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
 import { countWords, isContentEmpty } from './entry-content.ts'
 import {
   reconcileEntryAttachmentsInTransaction,
@@ -180,13 +181,15 @@ function requireDay(id: string): DayKey {
 }
 
 export function markEntryFinished(id: string): { success: true } {
-  const { changes } = db()
-    .prepare(`
-      update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty' where id = ? and deleted_at is null`)
-    .run(writeTime(), id)
-  if (changes === 0) throw new Error('Entry not found')
+  const staleMonths = db().transaction(() => {
+    requireDay(id)
+    const now = writeTime()
+    const staleMonths = forgetAnalysesOfDrafts([id], now)
+    updateRow('entries', id, { is_finished: true }, now)
+    return staleMonths
+  })()
   log.debug('Entry finished flag updated', { entryId: id })
-  notifyLocalWrite('entry finish')
+  notifyLocalWrite('entry finish', staleMonths)
   return { success: true }
 }
 
@@ -194,20 +197,34 @@ export function markEntryFinished(id: string): { success: true } {
 export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   if (ids.some((id) => typeof id !== 'string' || !id)) throw new Error('Entry ids must be non-empty strings')
   const asked = [...new Set(ids)]
-  const finished = new Set(
-    db()
+  const { finished, staleMonths } = db().transaction(() => {
+    const now = writeTime()
+    const staleMonths = forgetAnalysesOfDrafts(asked, now)
+    const finished = db()
       .prepare<[string, string], string>(`
         update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty'
         where id in (select value from json_each(?)) and not is_finished and deleted_at is null
         returning id`)
       .pluck()
-      .all(writeTime(), JSON.stringify(asked)),
-  )
+      .all(now, JSON.stringify(asked))
+    return { finished: new Set(finished), staleMonths }
+  })()
   const finishedEntryIds = asked.filter((id) => finished.has(id))
   const conflictIds = asked.filter((id) => !finished.has(id))
   log.debug('Entries finished flag updated (batch)', { count: finished.size, conflicts: conflictIds.length })
-  if (finished.size > 0) notifyLocalWrite('batch entry finish')
+  if (finished.size > 0) notifyLocalWrite('batch entry finish', staleMonths)
   return { success: conflictIds.length === 0, count: finished.size, finishedEntryIds, conflictIds }
+}
+
+/** A draft only has an analysis when sync brought it, of a text that was finished elsewhere. */
+function forgetAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
+  const analysed = db()
+    .prepare<[string], AnalysisEntry>(`
+      select entries.id as entryId, entry_date as entryDate from entries
+      join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
+      where entries.id in (select value from json_each(?)) and not is_finished and entries.deleted_at is null`)
+    .all(JSON.stringify(ids))
+  return analysed.length > 0 ? forgetAnalyses(analysed, now).staleMonths : []
 }
 
 export function finishOldestUnfinishedEntries(limit: number): {

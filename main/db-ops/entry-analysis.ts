@@ -9,6 +9,7 @@ import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db, getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { invalidateEntryThreadSummaries } from './invalidation.ts'
+import { LEFT_TO_OTHERS } from './left-to-others.ts'
 import { deleteMomentsByEntryId } from './moments.ts'
 import { notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
 import { getThreadIdsWhere } from './relations.ts'
@@ -27,7 +28,8 @@ export interface AnalysisEntry {
  * analysis failed does only when the user asks for it.
  */
 export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
-  return selectEntries(`is_finished and content is not null and coalesce(status, 'idle') in ('idle', 'running')`)
+  const isWaiting = `coalesce(status, 'idle') in ('idle', 'running') and entries.id not in ${LEFT_TO_OTHERS}`
+  return selectEntries(`is_finished and content is not null and ${isWaiting}`)
 }
 
 /** Analyses of an older kind, which the user may have redone. */

@@ -6,6 +6,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
 import { MOMENT_EMBEDDING_DIMENSIONS, MOMENT_EMBEDDING_MODEL } from '#services/ai/embeddings.ts'
 import { db } from '../db/connection.ts'
+import { LEFT_TO_OTHERS } from './left-to-others.ts'
 import { insertRow, writeTime } from './records.ts'
 
 export const CURRENT_EMBEDDING = { model: MOMENT_EMBEDDING_MODEL, dimensions: MOMENT_EMBEDDING_DIMENSIONS }
@@ -87,6 +88,7 @@ export async function listMomentsToEmbed(signal: AbortSignal, entryId?: string):
         select moment_embeddings.rowid as row, moments.id, date from moment_embeddings
         join moments on moments.id = moment_id and moments.deleted_at is null ${entryId ? 'and entry_id = @entryId' : ''}
         where status = 'stale' and moment_embeddings.deleted_at is null and moment_embeddings.rowid > @after
+          and entry_id not in ${LEFT_TO_OTHERS}
         order by moment_embeddings.rowid limit ${ROWS_A_TURN}`)
       .all({ entryId, after: waiting.at(-1)?.row ?? 0 })
     waiting.push(...found)

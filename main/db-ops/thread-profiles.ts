@@ -6,6 +6,7 @@ import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'
 import { db } from '../db/connection.ts'
+import { LEFT_TO_OTHERS } from './left-to-others.ts'
 import { notifyLocalWrite, updateRow, writeTime } from './records.ts'
 
 /** A moment that a profile is written from. Without `content` only its outline was shown. */
@@ -26,14 +27,15 @@ const SOURCES = `
   join entries on entries.id = moments.entry_id and entries.deleted_at is null and is_finished`
 
 export const HAS_NO_PROFILE = `trim(coalesce(threads.summary, '')) = ''`
-const IS_PENDING = `(${HAS_NO_PROFILE} or relations.updated_at > threads.updated_at)`
+const IS_PENDING = `(${HAS_NO_PROFILE} or relations.id in (select relation_id from unprofiled_relations))`
 
 /** The moments that each thread's profile does not know yet. */
 export function getPendingThreadSummaries(): Map<string, Set<string>> {
   const rows = db()
     .prepare<{ refused: string }, { thread_id: string; moment_id: string }>(`
       select thread_id, moment_id from ${SOURCES}
-      where threads.deleted_at is null and ${IS_PENDING} and thread_id not in (select value from json_each(@refused))`)
+      where threads.deleted_at is null and ${IS_PENDING} and thread_id not in (select value from json_each(@refused))
+        and thread_id not in ${LEFT_TO_OTHERS} and moments.entry_id not in ${LEFT_TO_OTHERS}`)
     .all({ refused: getRefusedProfiles() })
   const pending = new Map<string, Set<string>>()
   for (const { thread_id, moment_id } of rows) {
@@ -42,7 +44,7 @@ export function getPendingThreadSummaries(): Map<string, Set<string>> {
   return pending
 }
 
-/** Null for a thread that is gone. `newlyLinkedIds` are moments that it gained in the very instant of its last change. */
+/** Null for a thread that is gone. `newlyLinkedIds` are moments that it has just gained. */
 export function readThreadProfileSource(threadId: string, newlyLinkedIds: string[] = []): ThreadProfileSource | null {
   const thread = db()
     .prepare<[string], Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'>>(`
@@ -52,8 +54,7 @@ export function readThreadProfileSource(threadId: string, newlyLinkedIds: string
   const evidence = db()
     .prepare<{ threadId: string; newlyLinked: string }, ThreadEvidence>(`
       select distinct moments.id, moments.name, moments.summary, moments.date, moments.content from ${SOURCES}
-      where threads.id = @threadId and (${IS_PENDING} or (
-        relations.updated_at = threads.updated_at and moment_id in (select value from json_each(@newlyLinked))))
+      where threads.id = @threadId and (${IS_PENDING} or moment_id in (select value from json_each(@newlyLinked)))
       order by moments.date, moments.id`)
     .all({ threadId, newlyLinked: JSON.stringify(newlyLinkedIds) })
   return { ...thread, relationIds: readRelationIds(threadId), evidence }

@@ -11,6 +11,7 @@ import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#servi
 import { db } from '../db/connection.ts'
 import { forgetAnalyses, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
+import { leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { tombstone, writeTime } from '../db-ops/records.ts'
 import { findDouble, giveId } from './doubles.ts'
 import { joinDay } from './joined-days.ts'
@@ -23,6 +24,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
   if (!local) {
     insertRecord(table, row)
     noteUnreadable(table, row.id, unreadable)
+    leaveWorkToItsDevice(table, row)
     return true
   }
   if (local.updated_at === row.updated_at) return false // this device's own change, coming back
@@ -37,9 +39,19 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     if (present && double) tombstone(table, [double], writeTime(row.updated_at))
     takeRecord(table, row)
     noteUnreadable(table, row.id, unreadable)
+    if (local.sync_status === SYNC_STATUS.SYNCED) leaveWorkToItsDevice(table, row)
   }
   if (table === 'moments') renewEmbedding(local, row)
   return true
+}
+
+/** Whoever has begun a day's analysis also ends it, and writes the profiles of its threads. */
+function leaveWorkToItsDevice(table: SyncedTable, row: LocalSyncRecord) {
+  if (table === 'threads' && !row.summary) leaveToOthers(row.id)
+  if (table !== 'entry_analysis') return
+  const isTheirs = !row.deleted_at && (row.status === 'running' || row.status === 'done')
+  if (isTheirs) leaveToOthers(String(row.entry_id))
+  else takeBackFromOthers(String(row.entry_id))
 }
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {

@@ -9,7 +9,10 @@ import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { db } from '../db/connection.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import { getEntryByDate, markEntryFinished, softDeleteEntry, upsertEntry } from '../db-ops/entries.ts'
+import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
+import { getPendingThreadSummaries } from '../db-ops/thread-profiles.ts'
+import { updateThread } from '../db-ops/threads.ts'
 import { finishPull } from './pull-progress.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import { claimDirtyRowsForPush, markSyncedBatch, resetToDirtyBatch } from './pushed-rows.ts'
@@ -147,6 +150,39 @@ test('of two attempts to analyse a day, the one that the backend knows stays, an
   await pull('entry_analysis', { entry_id, status: 'running', version: 1, updated_at: LONG_AGO })
   const gone = { deleted_at: expect.any(String) }
   expect([rowOf('entry_analysis', attempt), rowOf('moments', moment)]).toMatchObject([gone, gone])
+})
+
+test('a day that another device analyses is left to it, but not one that comes back from here', async () => {
+  const theirs = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
+  const ours = addRow('entries', { entry_date: '2026-03-02', content: '[]', is_finished: true })
+  const attempt = addRow('entry_analysis', { entry_id: ours, status: 'running', sync_status: 'dirty' })
+  const waiting = () => getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
+  const analysis = { id: randomUUID(), version: 1 }
+  await pull('entry_analysis', { ...analysis, entry_id: theirs, status: 'running' })
+  await pull('entry_analysis', { id: attempt, entry_id: ours, status: 'running', version: 1 })
+  expect(waiting()).toEqual([ours])
+  await pull('entry_analysis', { ...analysis, entry_id: theirs, status: 'idle', updated_at: LONG_AGO })
+  expect(waiting()).toEqual([theirs, ours])
+})
+
+test('no thread needs a new profile because it was pushed', () => {
+  const entry_id = addRow('entries', { is_finished: true })
+  const moment_id = addRow('moments', { entry_id })
+  const thread_id = addRow('threads', { name: 'Sailing', summary: 'By boat', sync_status: 'dirty' })
+  const relation = addRow('relations', { entry_id, moment_id, thread_id, sync_status: 'dirty' })
+  const push = () => {
+    for (const [table, id] of [
+      ['threads', thread_id],
+      ['relations', relation],
+    ] as const) {
+      claimDirtyRowsForPush(table, 10)
+      markSyncedBatch(table, [{ id, serverUpdatedAt: new Date(Date.now() + 1000).toISOString() }])
+    }
+    return getPendingThreadSummaries().size
+  }
+  expect(push()).toBe(1)
+  updateThread(thread_id, { summary: 'By boat, and in the rain' })
+  expect(push()).toBe(0)
 })
 
 test('a vector beats a placeholder, here and there', async () => {

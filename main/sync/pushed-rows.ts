@@ -7,6 +7,7 @@ import { fromStored } from '#db/records/stored.ts'
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type SyncAcknowledgement, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
+import { keepMessageOrder } from '../db-ops/chat-messages.ts'
 import { noteNewTime } from '../db-ops/row-versions.ts'
 import { requireSyncTable } from './sync-store.ts'
 
@@ -80,7 +81,16 @@ export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[])
       noteNewTime(id, row.updated_at, now)
       if (isWrittenSince && table === 'entries') confirmPushedText(id)
     }
+    if (table === 'chat_messages') keepMessageOrder(getChatIds(rows.map(({ id }) => id)))
   })()
+}
+
+function getChatIds(messageIds: string[]): string[] {
+  return db()
+    .prepare<[string], string>(`
+      select distinct chat_id from chat_messages where id in (select value from json_each(?))`)
+    .pluck()
+    .all(JSON.stringify(messageIds))
 }
 
 /** The time of a local change that came after what the backend confirms, by this clock or another. */

@@ -1,0 +1,24 @@
+/**
+ * A day that another device analyses is left to it, with all that follows: otherwise two open laptops would both do it, and
+ * each moment would stand twice. What the other has not done in an hour, it may never do.
+ */
+
+import { db } from '../db/connection.ts'
+
+const PATIENCE_S = 3600
+
+/** For statements that choose what is worked at: the ids of days and threads that are not for this device now. */
+export const LEFT_TO_OTHERS = '(select id from left_to_others where until > unixepoch())'
+
+/** Steps of sync, for an entry or a thread. */
+export function leaveToOthers(id: string): void {
+  db().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${PATIENCE_S})`).run(id)
+}
+
+export function takeBackFromOthers(id: string): void {
+  db().prepare('delete from left_to_others where id = ?').run(id)
+}
+
+export function isLeftToOthers(id: string): boolean {
+  return db().prepare(`select 1 where ? in ${LEFT_TO_OTHERS}`).get(id) !== undefined
+}
