@@ -24,6 +24,11 @@ export interface UserCache {
   unlock_mode?: UnlockMode
   /** The next unlock has to be typed. */
   require_manual_unlock_next?: boolean
+  /**
+   * Keys that the backend's row has replaced here, until the new ones have opened the journal. Nothing uses them: they are
+   * for a repair by hand, should that row ever be wrong.
+   */
+  replaced_keys?: Pick<UserCache, 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>[]
   /** 2 once all stored ciphertext has the current sync format; absent before. */
   sync_crypto_version?: number
 }

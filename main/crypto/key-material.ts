@@ -2,7 +2,7 @@
 
 import { createLogger } from '#services/logging/logger.ts'
 import { getStoredAccessToken } from '../app-state/app-state.ts'
-import { loadUserCache, saveUserCache, type UserCache } from '../caches/user-cache.ts'
+import { loadUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { requireAccessToken } from './checkpoints.ts'
 import { fetchUserKeysFromSupabase, type UserKeysRecord } from './key-row.ts'
 
@@ -24,8 +24,20 @@ export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys:
       unlock_mode: present.unlock_mode,
       require_manual_unlock_next: present.require_manual_unlock_next,
       sync_crypto_version: present.sync_crypto_version,
+      replaced_keys: keepReplacedKeys(present, remoteKeys),
     }),
   })
+}
+
+function keepReplacedKeys(present: UserCache, remoteKeys: UserKeysRecord): UserCache['replaced_keys'] {
+  const { wrapped_dek, salt, recovery_wrapped_dek, replaced_keys = [] } = present
+  if (hasSameKeys(present, { ...remoteKeys, user_id: present.user_id })) return present.replaced_keys
+  return [...replaced_keys, { wrapped_dek, salt, recovery_wrapped_dek }]
+}
+
+/** The keys that are cached now have opened the journal. */
+export function forgetReplacedKeys(): void {
+  if (loadUserCache()?.replaced_keys) updateUserCache({ replaced_keys: undefined })
 }
 
 /** After sign-in on a device without a cache. False when the account has no keys yet. */

@@ -19,6 +19,7 @@ import { registerCryptoHandlers } from '../ipc-handlers/crypto.ts'
 import { getAppDataPath, getRememberedCredentialPath, getUserCachePath } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { clearDEK, getDEK, getDEKHex, isUnlocked } from './held-key.ts'
+import { forgetReplacedKeys } from './key-material.ts'
 
 // Asked as a window asks, against the real local backend. A device is a home folder, and a restart forgets the held key.
 
@@ -238,6 +239,22 @@ test('a changed password counts on a device that is online, and not yet on one t
   expect(await unlock(PASSWORD)).toEqual(WRONG)
   expect(await unlock('new password')).toEqual(OK)
   expect(getDEKHex()).toBe(key)
+})
+
+test('keys that the backend replaces stay on this device until the new ones have opened the journal', async () => {
+  await restore()
+  const { wrapped_dek, salt, recovery_wrapped_dek } = firstRow
+  const wrong = toBase64(randomBytes(16))
+  await putKeyRow({ ...firstRow, salt: wrong })
+  expect(await unlock(PASSWORD)).toEqual(WRONG)
+  expect(await unlock(PASSWORD)).toEqual(WRONG)
+  const replaced = { wrapped_dek, salt, recovery_wrapped_dek }
+  expect(loadUserCache()).toMatchObject({ salt: wrong, replaced_keys: [replaced] })
+  await putKeyRow(firstRow)
+  expect(await unlock(PASSWORD)).toEqual(OK)
+  forgetReplacedKeys()
+  expect(loadUserCache()).toMatchObject(replaced)
+  expect(loadUserCache()?.replaced_keys).toBeUndefined()
 })
 
 test.each([

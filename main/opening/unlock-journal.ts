@@ -1,6 +1,7 @@
 import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
 import { recomputeAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
+import { forgetReplacedKeys } from '../crypto/key-material.ts'
 import { markDatabaseReady } from '../db/connection.ts'
 import { applyStoredOwnWords } from '../window/own-words.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
@@ -19,6 +20,7 @@ export async function prepareJournal(): Promise<DatabasePreparationResult> {
     applyStoredOwnWords()
     applyStoredSpellcheckerLanguages()
     markDatabaseReady()
+    forgetReplacedKeys()
     recomputeAppState()
     return result
   } catch (error) {
