@@ -1,0 +1,93 @@
+import { format } from 'date-fns'
+import { useEffect, useState } from 'react'
+import type { SyncStatusPayload } from '#shared/sync-status.ts'
+import { Button } from '../ui/button.tsx'
+import { Item, ItemActions, ItemContent, ItemDescription, ItemGroup, ItemTitle } from '../ui/item.tsx'
+
+/** Why the backend can't be reached, or null when it can. */
+type SyncReason = 'offline' | 'server_unavailable' | null
+
+/** The group "Cloud Sync" of the settings. */
+export function CloudSync({ syncReason }: { syncReason: SyncReason }) {
+  const { status, lastSyncCompletedAt, forceSync } = useSyncStatus()
+  const [isForcing, setIsForcing] = useState(false)
+  const isSyncing = isForcing || status === 'syncing'
+
+  async function syncNow() {
+    setIsForcing(true)
+    try {
+      await forceSync() // how it went is told by the status
+    } finally {
+      setIsForcing(false)
+    }
+  }
+
+  return (
+    <section className="mt-9 first:mt-6">
+      <h3 className="border-b border-line pb-2 text-label font-medium text-ink-faint">Cloud Sync</h3>
+      <ItemGroup>
+        <Item>
+          <ItemContent aria-live="polite">
+            <ItemTitle>{syncStatusLabel(status, syncReason)}</ItemTitle>
+            <ItemDescription>Last synced: {describeLastSync(lastSyncCompletedAt)}</ItemDescription>
+          </ItemContent>
+          <ItemActions>
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={isSyncing || syncReason !== null}
+              onClick={() => void syncNow()}
+            >
+              {isSyncing ? 'Syncing…' : 'Sync now'}
+            </Button>
+          </ItemActions>
+        </Item>
+      </ItemGroup>
+    </section>
+  )
+}
+
+function useSyncStatus(): SyncStatusPayload & { forceSync: () => Promise<unknown> } {
+  const [known, setKnown] = useState<SyncStatusPayload>({ status: 'idle', lastSyncCompletedAt: null })
+  useEffect(() => {
+    let isCurrent = true
+    const stop = sync.onStatusChange((news) => {
+      isCurrent = false // newer than the answer that may still come
+      setKnown(news)
+    })
+    sync.getStatus().then(
+      (answer) => isCurrent && setKnown(answer),
+      (error) => console.error('[CloudSync] The status could not be read:', error),
+    )
+    return () => {
+      isCurrent = false
+      stop()
+    }
+  }, [])
+  return { ...known, forceSync: () => sync.forceSync() }
+}
+
+const STATUS_LABELS = {
+  idle: 'Synced',
+  syncing: 'Syncing…',
+  partial: 'Some data hasn’t synced',
+  error: 'Sync error',
+} satisfies Record<SyncStatusPayload['status'], string>
+
+function syncStatusLabel(status: SyncStatusPayload['status'], reason: SyncReason): string {
+  if (reason === 'offline') return 'Offline'
+  return reason === 'server_unavailable' ? 'Unavailable' : STATUS_LABELS[status]
+}
+
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+
+/** As it is when the row is drawn. Every cycle draws it again. */
+function describeLastSync(iso: string | null): string {
+  if (!iso) return 'Never'
+  const elapsed = Date.now() - Date.parse(iso)
+  if (elapsed < MINUTE_MS) return 'Just now'
+  if (elapsed < HOUR_MS) return `${Math.floor(elapsed / MINUTE_MS)}m ago`
+  if (elapsed < 24 * HOUR_MS) return `${Math.floor(elapsed / HOUR_MS)}h ago`
+  return format(iso, 'MMM d, h:mm a')
+}
