@@ -3,6 +3,7 @@
  * photos or a thread of hundreds is read a few at a time, and what has gone out of view before its turn is not read at all.
  */
 import { useEffect, useState } from 'react'
+import { onSyncEnded } from './sync-cycles.ts'
 
 /** Lists show small copies: hundreds of whole pictures are more than the browser holds in memory. */
 export type PictureSize = 'small' | 'whole'
@@ -62,6 +63,12 @@ interface HeldPicture extends Wish {
 const held = new Map<string, HeldPicture>()
 const waiting: HeldPicture[] = []
 let reading = 0
+let stopListening: (() => void) | undefined
+
+function readMissingAgain(): void {
+  waiting.push(...[...held.values()].filter(({ picture }) => picture === UNAVAILABLE))
+  readWaiting()
+}
 
 /** Tells `show` of the picture until the returned function is called. */
 function holdPicture({ id, size, edition }: Wish, show: (picture: Picture) => void): () => void {
@@ -74,6 +81,7 @@ function holdPicture({ id, size, edition }: Wish, show: (picture: Picture) => vo
   }
   const { holders } = entry
   holders.add(show)
+  stopListening ??= onSyncEnded(readMissingAgain)
   show(entry.picture)
   readWaiting()
 
@@ -84,6 +92,10 @@ function holdPicture({ id, size, edition }: Wish, show: (picture: Picture) => vo
       const latest = held.get(key)
       if (holders.size > 0 || latest?.holders !== holders) return
       held.delete(key)
+      if (held.size === 0) {
+        stopListening?.()
+        stopListening = undefined
+      }
       if (latest.picture.source) URL.revokeObjectURL(latest.picture.source)
     })
   }

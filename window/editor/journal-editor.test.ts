@@ -212,6 +212,24 @@ test('images are read when they come into view, each once, and let go with the p
   ).toBe('gone')
 })
 
+test('an image whose file sync brings later appears by itself', async () => {
+  await page.clock.install()
+  await page.evaluate(`fakeBridge.answer({ 'attachments:readImage': () => ({ status: 'missing' }) })`)
+  await page.evaluate(
+    (day) => Reflect.get(window, 'journalEditor').show(day),
+    [{ type: 'image', props: { url: IMAGE } }],
+  )
+  await page.clock.runFor(15_000)
+  const shown = page.locator('img')
+  await expect.poll(() => shown.getAttribute('src')).toMatch(/^data:/)
+  await page.evaluate(`{
+    const answer = { status: 'available', bytes: new Uint8Array(1), mimeType: 'image/png' }
+    fakeBridge.answer({ 'attachments:readImage': () => answer })
+    for (const status of ['syncing', 'idle']) fakeBridge.notify('sync:status-changed', { status })
+  }`)
+  await expect.poll(() => shown.getAttribute('src')).toMatch(/^blob:/)
+})
+
 test.each([
   ['/', true],
   ['one /', true],

@@ -4,6 +4,7 @@ import { createReactBlockSpec, type ReactCustomBlockRenderProps, ResizableFileBl
 import { Image } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { SUPPORTED_IMAGE_MIME_TYPES } from '#shared/attachments.ts'
+import { onSyncEnded } from '../../data/sync-cycles.ts'
 import type { JournalKitEditor } from '../schema.ts'
 import { IMAGE_UNAVAILABLE_PLACEHOLDER } from './image-sources.ts'
 import { ImageUploadArea, useImageUpload } from './image-upload.tsx'
@@ -53,6 +54,11 @@ function Picture({ block: { props }, editor }: ImageBlockProps) {
   const { url, name, previewWidth } = props
   const picture = useRef<HTMLImageElement>(null)
   const [source, setSource] = useState<string>()
+  const isMissing = source === IMAGE_UNAVAILABLE_PLACEHOLDER
+
+  useEffect(() => {
+    if (isMissing) return onSyncEnded(() => void editor.resolveFileUrl?.(url).then(setSource, () => {}))
+  }, [editor, url, isMissing])
 
   useEffect(() => {
     let isCurrent = true
