@@ -82,6 +82,7 @@ const WITHOUT_TEXT = [
   'reflection_attention_state',
   'sync_state',
   'thread_attachments',
+  'unprofiled_relations',
   'unreadable_fields',
 ]
 

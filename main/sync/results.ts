@@ -32,9 +32,9 @@ export function isWhole({ success, outcome, pullResults = [], pushResults = [] }
   return success || (outcome === 'partial' && isEachDone && pushResults.some((table) => table.isWaitingForPhotos))
 }
 
-/** Photos that can't be sent now must not make cycles follow one another for ever. */
-export const isSendingPhotos = ({ pushResults = [] }: SyncResult) =>
-  pushResults.some((table) => table.isWaitingForPhotos && table.pushed > 0)
+/** Those that can't be sent now must not make cycles follow one another for ever. */
+export const hasMorePhotos = ({ arePhotosMissing = false, pushResults = [] }: SyncResult) =>
+  arePhotosMissing || pushResults.some((table) => table.isWaitingForPhotos && table.pushed > 0)
 
 export function describeGaps({ pullResults = [], pushResults = [] }: SyncResult) {
   const namesOf = (results: { table: string; status: string }[]) =>

@@ -23,7 +23,7 @@ import { errorText } from '../error-text.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getAttachmentsDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { canAnalyzeAfterSync, describeGaps, isSendingPhotos, isWhole } from './results.ts'
+import { canAnalyzeAfterSync, describeGaps, hasMorePhotos, isWhole } from './results.ts'
 import { type SyncRun, startSyncRun } from './sync-run.ts'
 import { WritingGate } from './writing-gate.ts'
 
@@ -238,23 +238,21 @@ export class SyncManager {
     } else if (!result.success) {
       this.#lastError = result.error ?? 'Unknown error'
       log.error('Sync failed', { error: this.#lastError })
-      if (mode === 'normal' && /jwt expired/i.test(this.#lastError)) void this.#retryWithNewToken()
     }
     this.#tellWindows()
-    // An update leaves the photos to the next cycle.
-    if (mode === 'upgrade' && result.success) setImmediate(() => this.#credentials && this.#want())
-    if (mode !== 'normal') return result
-    if (isWhole(result)) syncCompleted.emit(result)
+    if (mode === 'normal' && isWhole(result)) syncCompleted.emit(result)
     // After the caller has let go of this cycle.
-    if (result.success || isSendingPhotos(result)) setImmediate(() => this.#continue(result))
+    if (mode !== 'restore') setImmediate(() => this.#continue(mode, result))
     return result
   }
 
-  /** What was written meanwhile follows at once, and so do the photos that are still to be sent. */
-  #continue(result: SyncResult) {
+  /** What was written meanwhile follows at once, and so do photos, which an update leaves to the next cycle. */
+  #continue(mode: SyncWorkerMode, result: SyncResult) {
     if (!this.#credentials) return
-    if (isSendingPhotos(result)) this.#isWanted = true
-    if (this.#isWanted) this.#evaluate()
+    if (mode === 'normal' && /jwt expired/i.test(result.error ?? '')) return void this.#retryWithNewToken()
+    const hasMore = hasMorePhotos(result) || (mode === 'upgrade' && result.success)
+    if (hasMore) this.#isWanted = true
+    if (hasMore || result.success) this.#evaluate()
   }
 
   async #retryWithNewToken() {

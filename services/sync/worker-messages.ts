@@ -57,6 +57,8 @@ export interface SyncResult {
   pullResults?: TablePullResult[]
   /** Empty after a restore. */
   pushResults?: TablePushResult[]
+  /** Photos are still to be fetched, for which the time of the cycle was too short. */
+  arePhotosMissing?: boolean
   /** Present when the cycle failed as a whole. */
   error?: string
   /** Every encrypted field on the backend has the present form. */

@@ -41,12 +41,14 @@ async function synchronise(session: SyncSession, onProgress: (processed: number)
   const pushResults = await pushAllTables(session, pulled)
 
   const unfinished = [...pullResults, ...pushResults].filter(({ status }) => status !== 'success')
-  const arePhotosWaiting = pushResults.some(({ isWaitingForPhotos }) => isWaitingForPhotos)
+  const arePhotosWaiting = mode === 'normal' && pushResults.some(({ isWaitingForPhotos }) => isWaitingForPhotos)
   const outcome = unfinished.length > 0 || arePhotosWaiting ? 'partial' : 'success'
   if (outcome === 'success' && gc) await removeOldDeletions(session, gc)
-  // Nobody waits for photos while the journal is being updated.
+  let arePhotosMissing = false
   if (mode === 'normal') {
-    await attempt('Background attachment download pass failed', () => downloadMissingPhotos(session))
+    await attempt('Background attachment download pass failed', async () => {
+      arePhotosMissing = !(await downloadMissingPhotos(session))
+    })
     if (outcome === 'success') await attempt('Attachment prune pass failed', () => pruneOrphanedPhotos(session))
   }
   if (outcome === 'partial') {
@@ -55,11 +57,12 @@ async function synchronise(session: SyncSession, onProgress: (processed: number)
       pushErrors: pushResults.reduce((sum, { errors }) => sum + errors, 0),
       arePhotosWaiting,
     })
-    return { success: false, outcome, pullResults, pushResults }
+    return { success: false, outcome, pullResults, pushResults, arePhotosMissing }
   }
   if (mode === 'upgrade') await upgradeRemoteCiphertext(session, onProgress)
   log.debug(`Completed in ${timeOf(session)}ms`)
-  return { success: true, outcome, pullResults, pushResults, ...(mode === 'upgrade' && { upgradeVerified: true }) }
+  const verified = mode === 'upgrade' && { upgradeVerified: true as const }
+  return { success: true, outcome, pullResults, pushResults, arePhotosMissing, ...verified }
 }
 
 /** Fills an empty journal. The first normal cycle goes on from there, and brings the photos. */

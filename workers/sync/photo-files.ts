@@ -19,8 +19,9 @@ export const PHOTOS_AT_ONCE = 4
 const PHOTO_TIME_MS = 60_000
 const DAY_MS = 24 * 3600_000
 
-export function isTimeForPhotos({ startedAt }: SyncSession): boolean {
-  return performance.now() - startedAt < PHOTO_TIME_MS
+/** Nobody waits for photos while a journal is being updated. */
+export function isTimeForPhotos({ startedAt, mode }: SyncSession): boolean {
+  return mode === 'normal' && performance.now() - startedAt < PHOTO_TIME_MS
 }
 
 type PhotoRow = Pick<AttachmentFileRecord, 'id'> & { storage_key?: unknown; metadata?: unknown }
@@ -43,12 +44,17 @@ export function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, enve
   if (length !== described.bytes) throw new Error('Attachment size does not match authenticated metadata')
 }
 
-export async function downloadMissingPhotos(session: SyncSession): Promise<void> {
+/** Answers whether there was time for all of them. */
+export async function downloadMissingPhotos(session: SyncSession): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()
   const present = new Set(await listFiles(session.attachmentsDir))
   const missing = records.filter(({ id }) => !present.has(`${id}.ovat`))
+  let isComplete = true
   await inParallel(missing, PHOTOS_AT_ONCE, async (record) => {
-    if (!isTimeForPhotos(session)) return
+    if (!isTimeForPhotos(session)) {
+      isComplete = false
+      return
+    }
     try {
       await downloadPhoto(session, record)
     } catch (error) {
@@ -57,6 +63,7 @@ export async function downloadMissingPhotos(session: SyncSession): Promise<void>
       log.warn('Attachment download failed; core sync remains usable', { attachmentId, error: message })
     }
   })
+  return isComplete
 }
 
 async function downloadPhoto(session: SyncSession, record: AttachmentFileRecord): Promise<void> {
