@@ -89,3 +89,15 @@ test.each([
 ])('tells the writer: %s', (page, summary) => {
   expect(extract(page)[0]?.summary).toBe(summary)
 })
+
+// Each once held the service up for seconds, or ended in an error.
+test.each(['my ', '今天我很累', '"Hi." ', 'a', '- '])(
+  'reads even a page of nothing but %j',
+  (piece) => {
+    for (const { name, summary } of extract(piece.repeat(12_000))) {
+      expect(name.length).toBeLessThan(96)
+      expect(summary.length).toBeLessThan(300)
+    }
+  },
+  2000,
+)

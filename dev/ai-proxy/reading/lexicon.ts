@@ -1,5 +1,8 @@
 import { folded, wordsOf } from './text.ts'
 
+/** What is longer was typed by a cat. */
+const LONGEST_WORD = 60
+
 /** Chinese has no blanks, and the segmenter may cut a phrase into more words than the list does. */
 const isUnspaced = (text: string) => text.charCodeAt(0) > 0x2e80
 const isPart = (key: string, end: number) => key[end] === ' ' || isUnspaced(key)
@@ -54,6 +57,7 @@ export class Lexicon<Label> {
   }
 
   #byPart(word: string): Label[] {
+    if (word.length > LONGEST_WORD) return []
     for (let length = 4; this.#begun.size > 0 && length <= word.length; length++) {
       const labels = this.#begun.get(word.slice(0, length))
       if (labels) return labels

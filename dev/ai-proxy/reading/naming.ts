@@ -5,10 +5,13 @@ import { isNameOfTime } from './dates.ts'
 import { type Language, languageOf } from './language.ts'
 import { read } from './passage.ts'
 import { peopleIn } from './people.ts'
-import { wordsOf } from './text.ts'
+import { cutAtWord, wordsOf } from './text.ts'
 
 const MOST_WORDS = 6
 const MOST_CHINESE_LETTERS = 14
+const LONGEST = 90
+/** Of a sentence without end, the rest can't matter for its name. */
+const ENOUGH = 300
 /** A moment is named by what stands near its start. */
 const SENTENCES = 5
 
@@ -23,7 +26,7 @@ export function nameOf(sentences: string[]): Name {
   const language = languageOf(sentences.join(' '))
   const candidates = sentences.slice(0, SENTENCES).flatMap((sentence, at) => {
     if (isWhen(sentence)) return []
-    const bare = withoutTime(sentence)
+    const bare = withoutTime(sentence.slice(0, ENOUGH))
       .replace(/["“”„«»「」]/g, '')
       .replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
     return clausesOf(bare).map((clause, place) => {
@@ -33,11 +36,11 @@ export function nameOf(sentences: string[]): Name {
   })
   const [best] = candidates.sort((a, b) => b.worth - a.worth)
   const name = best?.label || sentences[0]?.slice(0, 40) || 'A note'
-  return { name: name.charAt(0).toUpperCase() + name.slice(1), at: best?.at ?? 0 }
+  return { name: cutAtWord(name.charAt(0).toUpperCase() + name.slice(1), LONGEST), at: best?.at ?? 0 }
 }
 
 /** A heading names what stands under it, unless it only says when. */
-export const nameOfHeading = (heading: string) => (isWhen(heading) ? null : heading.slice(0, 90))
+export const nameOfHeading = (heading: string) => (isWhen(heading) ? null : cutAtWord(heading, LONGEST))
 
 /** "18:00 football practice", "7 am: alarm" */
 export const withoutTime = (text: string) =>
@@ -96,9 +99,12 @@ function aboutSomething(clause: string): number {
   return (peopleIn(clause).length > 0 ? 2 : 0) + (read(clause).pursuits.size > 0 ? 2 : 0) + isTurn
 }
 
-function withoutOpeners(clause: string, words: LabelWords): string {
-  const shorter = clause.replace(words.openers, '')
-  return shorter === clause || !shorter ? clause : withoutOpeners(shorter, words)
+function withoutOpeners(clause: string, { openers }: LabelWords): string {
+  let label = clause
+  for (let shorter = label.replace(openers, ''); shorter && shorter !== label; shorter = label.replace(openers, '')) {
+    label = shorter
+  }
+  return label
 }
 
 /** "We celebrated Tom's birthday at the Thai place" is about "Tom's birthday at the Thai place". */

@@ -46,7 +46,18 @@ export const folded = (text: string) =>
 export function wordsOf(text: string): string[] {
   const words = folded(text).match(/[\p{L}\p{N}]+/gu) ?? []
   if (!UNSPACED.test(text)) return words
-  return words.flatMap((word) => (UNSPACED.test(word) ? [...WORDS.segment(word)].map(({ segment }) => segment) : word))
+  return words.flatMap((word) => (UNSPACED.test(word) ? segmented(word) : word))
+}
+
+/** The segmenter's time grows with the square of what it gets at once. */
+const MOST_AT_ONCE = 60
+
+function segmented(run: string): string[] {
+  const words: string[] = []
+  for (let at = 0; at < run.length; at += MOST_AT_ONCE) {
+    for (const { segment } of WORDS.segment(run.slice(at, at + MOST_AT_ONCE))) words.push(segment)
+  }
+  return words
 }
 
 /** "Walks", "walked" and "walking" are one word here, by their first letters. */
