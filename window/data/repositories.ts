@@ -1,7 +1,12 @@
 /** The journal's tables as the window reads and writes them. Nothing is kept or tried again here. */
+import type { ChatMessageRecord } from '#shared/chats.ts'
+import { parseStoredReflectionCitations, type ReflectionCitation } from '#shared/citations.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { EntryDraft } from '#shared/entries.ts'
+import type { ReflectModel } from '#shared/models.ts'
 import type { PinTarget } from '#shared/pinned.ts'
+import type { ReflectionWorkLog } from '#shared/reflection-turn.ts'
+import { parseStoredReflectionWorkLog } from '#shared/reflection-work-log.ts'
 import type { ThreadChange } from '#shared/threads.ts'
 import { getDatabaseApi } from './database-api.ts'
 
@@ -56,4 +61,80 @@ export const pinnedRepository = {
   pin: async (target: PinTarget) => getDatabaseApi().pinned.pin(target),
   unpin: async (pinnedId: string) => getDatabaseApi().pinned.unpin(pinnedId),
   reorder: async (orderedIds: string[]) => getDatabaseApi().pinned.reorder({ orderedIds }),
+}
+
+interface NewChat {
+  model: ReflectModel
+  personaId?: string | undefined
+  journalMemoryEnabled?: boolean | undefined
+}
+
+export const chatsRepository = {
+  listJournal: async (from: DayKey, to: DayKey) => getDatabaseApi().chats.listJournal(from, to),
+  list: async () => getDatabaseApi().chats.list(),
+  getById: async (id: string) => getDatabaseApi().chats.getById(id),
+  create: async (chat: NewChat) => getDatabaseApi().chats.create(chat),
+  rename: async (id: string, change: { name: string }) => getDatabaseApi().chats.rename(id, change),
+  updateModel: async (id: string, change: { model: ReflectModel }) => getDatabaseApi().chats.updateModel(id, change),
+  updatePersona: async (id: string, personaId: string) => getDatabaseApi().chats.updatePersona(id, { personaId }),
+  updateJournalMemory: async (id: string, enabled: boolean) =>
+    getDatabaseApi().chats.updateJournalMemory(id, { enabled }),
+  delete: async (id: string) => void (await getDatabaseApi().chats.delete(id)),
+}
+
+/** A stored message with what is beside its text already read. */
+export interface ReflectionMessageRecord extends Omit<ChatMessageRecord, 'chat_id' | 'citations' | 'work_log'> {
+  reflection_id: string
+  citations: ReflectionCitation[]
+  workLog: ReflectionWorkLog | null
+}
+
+export function toReflectionMessage({ chat_id, citations, work_log, ...message }: ChatMessageRecord) {
+  return {
+    ...message,
+    reflection_id: chat_id,
+    citations: parseStoredReflectionCitations(citations),
+    workLog: parseStoredReflectionWorkLog(work_log),
+  } satisfies ReflectionMessageRecord
+}
+
+interface NewMessage {
+  reflectionId: string
+  role: ChatMessageRecord['role']
+  content: string
+  model: ReflectModel
+}
+
+export const chatMessagesRepository = {
+  listByReflectionId: async (chatId: string) =>
+    (await getDatabaseApi().chatMessages.listByChatId(chatId)).map(toReflectionMessage),
+  append: async ({ reflectionId, ...message }: NewMessage) =>
+    toReflectionMessage(
+      await getDatabaseApi().chatMessages.append({ chat_id: reflectionId, message_kind: 'message', ...message }),
+    ),
+}
+
+interface NewEntryReflection {
+  entry_id: string
+  model: ReflectModel
+  persona_id: string
+  journal_memory_enabled: boolean
+  prompt: string
+}
+
+export const entryReflectionsRepository = {
+  listByEntryId: async (entryId: string) => getDatabaseApi().entryReflections.listByEntryId(entryId),
+  create: async (reflection: NewEntryReflection) => getDatabaseApi().entryReflections.create(reflection),
+}
+
+interface PersonaText {
+  name: string
+  instructions: string
+}
+
+export const reflectionPersonasRepository = {
+  list: async () => getDatabaseApi().reflectionPersonas.list(),
+  create: async (persona: PersonaText) => getDatabaseApi().reflectionPersonas.create(persona),
+  update: async (persona: PersonaText & { id: string }) => getDatabaseApi().reflectionPersonas.update(persona),
+  delete: async (id: string) => getDatabaseApi().reflectionPersonas.delete(id),
 }

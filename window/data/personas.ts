@@ -1,0 +1,61 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import type { ChatRecord } from '#shared/chats.ts'
+import {
+  BUILT_IN_REFLECTION_PERSONAS,
+  DEFAULT_REFLECTION_PERSONA_ID,
+  storedPersonaToReflectionPersona,
+} from '#shared/reflection-personas.ts'
+import { queryKeys } from './query-keys.ts'
+import { queryPresets } from './query-presets.ts'
+import { reflectionPersonasRepository } from './repositories.ts'
+
+const listKey = queryKeys.reflectionPersonas.list()
+
+type StoredPersonas = Awaited<ReturnType<typeof reflectionPersonasRepository.list>>
+
+/** The built-in ones first, then the user's own. */
+export function usePersonas() {
+  const query = useQuery({
+    ...queryPresets.localListQuery,
+    queryKey: listKey,
+    queryFn: () => reflectionPersonasRepository.list(),
+    staleTime: 30_000,
+  })
+  const stored = (query.data ?? []).map(storedPersonaToReflectionPersona).filter((persona) => persona !== null)
+  return { ...query, personas: [...BUILT_IN_REFLECTION_PERSONAS, ...stored] }
+}
+
+export function useCreatePersona() {
+  const cache = useQueryClient()
+  return useMutation({
+    mutationFn: reflectionPersonasRepository.create,
+    onSuccess: (persona) => {
+      cache.setQueryData<StoredPersonas>(listKey, (personas = []) => [...personas, persona])
+      void cache.invalidateQueries({ queryKey: listKey })
+    },
+  })
+}
+
+export function useUpdatePersona() {
+  const cache = useQueryClient()
+  return useMutation({
+    mutationFn: reflectionPersonasRepository.update,
+    onSuccess: () => void cache.invalidateQueries({ queryKey: listKey }),
+  })
+}
+
+/** The reflections that it shaped go on with the default one. */
+export function useDeletePersona() {
+  const cache = useQueryClient()
+  return useMutation({
+    mutationFn: reflectionPersonasRepository.delete,
+    onSuccess: (_answer, id) => {
+      const chats = [...queryKeys.reflections.root(), 'by-id']
+      cache.setQueriesData<ChatRecord | null>({ queryKey: chats }, (chat) =>
+        chat?.persona_id === id ? { ...chat, persona_id: DEFAULT_REFLECTION_PERSONA_ID } : chat,
+      )
+      const outdated = [listKey, queryKeys.reflections.root(), queryKeys.entryReflections.root()]
+      for (const queryKey of outdated) void cache.invalidateQueries({ queryKey })
+    },
+  })
+}
