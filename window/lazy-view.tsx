@@ -20,11 +20,16 @@ export function lazyView<Name extends string, Props extends object>(
   return function LazyView(props: Props) {
     const [, setLoaded] = useState(View !== undefined)
     useEffect(() => {
+      let isAwaited = true
+      const settle = (next: () => boolean) => isAwaited && setLoaded(next)
       const fail = (error: unknown) =>
-        setLoaded(() => {
+        settle(() => {
           throw error // while drawing, where the error screen catches it
         })
-      preload().then(() => setLoaded(true), fail)
+      preload().then(() => settle(() => true), fail)
+      return () => {
+        isAwaited = false
+      }
     }, [])
     return View && <View {...props} />
   }
