@@ -17,7 +17,7 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
   const ofThread = useThreadRandomMoment(threadId)
   const { data: moment, isPending, isFetching, refetch } = threadId === undefined ? ofJournal : ofThread
   const { openMomentPeek } = useDetailPeekNavigation()
-  // Takes up the place of two lines from the first, so that nothing below moves and the next memory is one more press away.
+  // Takes up the place of two lines, so that hardly anything below moves for a memory.
   if (isPending) return <div className="min-h-34" />
   const quote = moment && memoryQuote(moment)
   if (!quote) return null
@@ -30,37 +30,39 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
   }
   const title = plainName(moment.name) || 'Untitled memory'
   return (
-    <section className="relative -mx-5 min-h-34">
-      <button
-        type="button"
-        aria-label={`Open moment: ${title}`}
-        onClick={() => openMomentPeek(moment.id)}
-        className="grid w-full grid-cols-[2.75rem_minmax(0,1fr)] rounded-card px-5 py-4 text-left transition-colors hover:bg-hover"
-      >
-        <span aria-hidden className="h-8 font-book text-[4.25rem] text-pen/65 leading-[4.25rem]">
-          “
-        </span>
-        <span className="min-w-0">
-          <span className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere">{quote}</span>
-          <span className="mt-3 flex gap-2 pr-8 text-ink-faint text-label">
-            <span className="truncate font-medium text-ink-soft">{title}</span>
-            <time dateTime={moment.date ?? undefined} className="shrink-0">
-              {memoryRelativeDate(moment.date)}
-            </time>
+    <section className="-mx-5 min-h-34">
+      <div className="relative">
+        <button
+          type="button"
+          aria-label={`Open moment: ${title}`}
+          onClick={() => openMomentPeek(moment.id)}
+          className="grid w-full grid-cols-[2.75rem_minmax(0,1fr)] rounded-card px-5 py-4 text-left transition-colors hover:bg-hover"
+        >
+          <span aria-hidden className="h-8 font-book text-[4.25rem] text-pen/65 leading-[4.25rem]">
+            “
           </span>
-        </span>
-      </button>
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label="Show another memory"
-        title="Show another memory"
-        disabled={isFetching}
-        onClick={() => void showAnother()}
-        className="absolute right-4 bottom-3.5 text-ink-faint"
-      >
-        <RefreshCw className={cn('size-3.5', isFetching && 'animate-spin')} />
-      </Button>
+          <span className="min-w-0">
+            <span className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere">{quote}</span>
+            <span className="mt-3 flex gap-2 pr-8 text-ink-faint text-label">
+              <span className="truncate font-medium text-ink-soft">{title}</span>
+              <time dateTime={moment.date ?? undefined} className="shrink-0">
+                {memoryRelativeDate(moment.date)}
+              </time>
+            </span>
+          </span>
+        </button>
+        <Button
+          variant="ghost"
+          size="icon-sm"
+          aria-label="Show another memory"
+          title="Show another memory"
+          disabled={isFetching}
+          onClick={() => void showAnother()}
+          className="absolute right-4 bottom-3.5 text-ink-faint"
+        >
+          <RefreshCw className={cn('size-3.5', isFetching && 'animate-spin')} />
+        </Button>
+      </div>
     </section>
   )
 }
