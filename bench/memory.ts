@@ -1,5 +1,6 @@
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
 import { db } from '#main/db/connection.ts'
+import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
 import {
   findMoments,
   getAllMoments,
@@ -44,6 +45,7 @@ function lists(): Figure[] {
   }
   return [
     ...Object.entries(reads).map(([what, read]) => ({ what, ms: time(() => void read()), budget: 50 })),
+    { what: 'states of the calendar’s five months', ms: time(readFiveMonths), budget: 10 },
     { what: 'index of threads', ms: time(() => getThreadBrowseRows(new Date(`${lastDay}T12:00`))), budget: 150 },
   ]
 }
@@ -60,6 +62,15 @@ function deletions(): Figure[] {
       budget: 300,
     },
   ]
+}
+
+function readFiveMonths(): void {
+  const days = db()
+    .prepare<[], string>('select entry_date from entries order by entry_date desc limit 153')
+    .pluck()
+    .all()
+  const infoOf = getEntrySchedulingInfos(days)
+  for (const day of days) infoOf(day)
 }
 
 function threadsByLength(): [string, ...string[]] {

@@ -69,6 +69,7 @@ export function prepareProfile(dir: string): void {
 function forbidTraces(dir: string): void {
   const folders = [
     join(dir, 'Default', 'Sessions'),
+    join(dir, 'Default', 'Sessions_Encrypted'), // with a key that is the same everywhere
     join(dir, 'Default', 'blob_storage'),
     join(crashFolder(dir), 'new'),
   ]

@@ -88,7 +88,8 @@ function NoMedia() {
   )
 }
 
-function ThreadMediaTile({ image: { id, name, date } }: { image: DatedAttachmentImageItem }) {
+function ThreadMediaTile({ image }: { image: DatedAttachmentImageItem }) {
+  const { id, name, date } = image
   const tile = useRef<HTMLButtonElement>(null)
   const isNear = useIsNear(tile)
   const [isOpen, setOpen] = useState(false)
@@ -118,26 +119,34 @@ function ThreadMediaTile({ image: { id, name, date } }: { image: DatedAttachment
         )}
       </button>
       <Dialog open={isOpen} onOpenChange={setOpen}>
-        <DialogContent className="w-auto max-w-[calc(100vw-4rem)] gap-3">
+        <DialogContent className="right-0 left-0 mx-auto w-fit max-w-[calc(100vw-4rem)] translate-x-0 gap-3">
           <div className="grid gap-0.5 pr-8">
             <DialogTitle>{label}</DialogTitle>
             <DialogDescription>{format(parseDayKey(date) ?? 0, 'MMMM d, yyyy')}</DialogDescription>
           </div>
-          <WholePicture id={id} label={label} preview={source} />
+          <WholePicture image={image} label={label} preview={source} />
         </DialogContent>
       </Dialog>
     </>
   )
 }
 
-/** Begins with the small copy, so that nothing jumps when the picture itself has been read. */
-function WholePicture({ id, label, preview }: { id: string; label: string; preview: string | undefined }) {
+interface WholePictureProps {
+  image: DatedAttachmentImageItem
+  label: string
+  preview: string | undefined
+}
+
+/** Begins with the small copy in the size of the whole, so that nothing jumps when the picture itself has been read. */
+function WholePicture({ image: { id, width, height }, label, preview }: WholePictureProps) {
   const { source = preview } = usePicture(id, 'whole')
+  const ratio = width / height
   return (
     <img
       src={source}
       alt={label}
-      className="h-[calc(100vh-11rem)] max-w-full rounded-picture object-contain dark:brightness-90"
+      className="max-w-full rounded-picture dark:brightness-90"
+      style={{ aspectRatio: ratio, width: `min(${width}px, (100vh - 11rem) * ${ratio})` }}
     />
   )
 }

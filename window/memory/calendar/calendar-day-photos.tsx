@@ -32,7 +32,7 @@ export function CalendarDayPhotos({ images, availabilityRevision, tabIndex, labe
       aria-label={label}
       aria-roledescription={isCarousel ? 'carousel' : undefined}
       onKeyDown={isCarousel ? pressKey : undefined}
-      className="pointer-events-none absolute inset-[3px] overflow-hidden rounded-control"
+      className="pointer-events-none absolute inset-[3px] overflow-hidden rounded-control bg-well"
     >
       {source ? (
         <img

@@ -1,5 +1,5 @@
-import { format, isSameDay, isSameMonth } from 'date-fns'
-import type { KeyboardEvent } from 'react'
+import { format, isSameDay } from 'date-fns'
+import { type KeyboardEvent, memo } from 'react'
 import { toDayKey } from '#shared/day-key.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { cn } from '../../ui/cn.ts'
@@ -9,12 +9,11 @@ import type { CalendarDayData } from './use-calendar-days.ts'
 
 interface CalendarDayProps {
   day: Date
-  month: Date
+  isInMonth: boolean
   today: Date
   data: CalendarDayData | undefined
   isCheckingAnalysis: boolean
-  /** Only the month in view shows its photos. */
-  isCurrentMonth: boolean
+  showsPhotos: boolean
   /** The one day that the Tab key reaches. */
   isRoving: boolean
   photoRevision: number
@@ -24,12 +23,9 @@ interface CalendarDayProps {
 }
 
 /** A day is a tiny page: its lines stand for its length, and a photo fills it. */
-export function CalendarDay({ day, month, today, data, isCurrentMonth, isRoving, ...props }: CalendarDayProps) {
+export const CalendarDay = memo(function CalendarDay({ day, today, data, isRoving, ...props }: CalendarDayProps) {
   const state = dayStateOf(data?.entry, data?.analysis)
   const isToday = isSameDay(day, today)
-  const isInMonth = isSameMonth(day, month)
-  const photos = isCurrentMonth ? (data?.photos ?? []) : []
-  const hasPhoto = photos.length > 0
   const tabIndex = isRoving ? 0 : -1
 
   return (
@@ -37,7 +33,7 @@ export function CalendarDay({ day, month, today, data, isCurrentMonth, isRoving,
     // biome-ignore lint/a11y/useFocusableInteractive: the buttons inside are.
     <div
       role="gridcell"
-      className="group/day relative isolate min-h-0 min-w-0 p-[3px]"
+      className={cn('group/day relative isolate min-h-0 min-w-0 p-[3px]', !props.isInMonth && 'opacity-45')}
       onFocus={() => props.onFocus(day)}
     >
       <button
@@ -52,12 +48,18 @@ export function CalendarDay({ day, month, today, data, isCurrentMonth, isRoving,
         onKeyDown={(event) => props.onKeyDown(event, day)}
         className={cn(
           'relative z-10 flex size-full flex-col overflow-hidden rounded-control p-2 text-left -outline-offset-1 transition-colors',
-          !hasPhoto && 'hover:bg-hover',
-          !isInMonth && 'opacity-45',
+          !props.showsPhotos && 'hover:bg-hover',
         )}
       >
         <span className="flex w-full items-center justify-between">
-          <span className={numberClassName({ state, isToday: isToday && isInMonth, isFuture: day > today })}>
+          <span
+            className={numberClassName({
+              state,
+              isToday: isToday && props.isInMonth,
+              hasPhoto: props.showsPhotos,
+              isFuture: day > today,
+            })}
+          >
             {format(day, day.getDate() === 1 ? 'MMM d' : 'd')}
           </span>
           {state === 'failed' && <i title="Analysis failed" className="size-1.5 rounded-full bg-danger" />}
@@ -65,12 +67,12 @@ export function CalendarDay({ day, month, today, data, isCurrentMonth, isRoving,
             <i title="Analysis paused" className="size-2 rounded-full border-[1.5px] border-warning" />
           )}
         </span>
-        {data && !hasPhoto && <Lines day={day} words={data.entry.word_count ?? 0} state={state} />}
+        {data && !props.showsPhotos && <Lines day={day} words={data.entry.word_count ?? 0} state={state} />}
       </button>
-      {hasPhoto && data && (
+      {props.showsPhotos && data && (
         <CalendarDayPhotos
           key={data.entry.id}
-          images={photos}
+          images={data.photos}
           availabilityRevision={props.photoRevision}
           tabIndex={tabIndex}
           label={`Photos for ${format(day, 'MMMM d, yyyy')}`}
@@ -78,7 +80,7 @@ export function CalendarDay({ day, month, today, data, isCurrentMonth, isRoving,
       )}
     </div>
   )
-}
+})
 
 /** What a screen reader says of a day. */
 function nameOf(day: Date, data: CalendarDayData | undefined, isCheckingAnalysis: boolean): string {
@@ -95,19 +97,19 @@ function nameOf(day: Date, data: CalendarDayData | undefined, isCheckingAnalysis
 interface NumberLook {
   state: DayState
   isToday: boolean
+  hasPhoto: boolean
   isFuture: boolean
 }
 
-const badge = '-m-0.5 grid h-6 min-w-6 place-items-center rounded-full px-1'
-/** Over a photo, once there is one. */
-const photoBadge =
-  'group-has-[img]/day:-m-0.5 group-has-[img]/day:grid group-has-[img]/day:h-6 group-has-[img]/day:min-w-6 group-has-[img]/day:place-items-center group-has-[img]/day:rounded-full group-has-[img]/day:bg-black/55 group-has-[img]/day:px-1 group-has-[img]/day:text-white'
-
-function numberClassName({ state, isToday, isFuture }: NumberLook): string {
-  if (isToday) return cn('text-label tabular-nums', badge, 'bg-pen font-semibold text-on-pen')
-  if (isFuture) return 'text-ink-ghost text-label tabular-nums'
-  if (state === 'empty') return 'text-ink-faint text-label tabular-nums'
-  return cn('font-medium text-ink text-label tabular-nums', photoBadge)
+function numberClassName({ state, isToday, hasPhoto, isFuture }: NumberLook): string {
+  const badge = '-m-0.5 grid h-6 min-w-6 place-items-center rounded-full px-1'
+  const look = () => {
+    if (isToday) return cn(badge, 'bg-pen font-semibold text-on-pen')
+    if (hasPhoto) return cn(badge, 'bg-black/55 font-medium text-white')
+    if (isFuture) return 'text-ink-ghost'
+    return state === 'empty' ? 'text-ink-faint' : 'font-medium text-ink'
+  }
+  return cn('text-label tabular-nums', look())
 }
 
 const WORDS_A_LINE = 130

@@ -1,6 +1,6 @@
 import { useNavigate } from '@tanstack/react-router'
 import { isSameDay, startOfDay, startOfMonth } from 'date-fns'
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { toDayKey } from '#shared/day-key.ts'
 import { useSettings } from '../../data/settings.ts'
 import { useAppStore } from '../../state/app-store.ts'
@@ -14,10 +14,13 @@ export function JournalCalendarPage() {
   const navigate = useNavigate()
   const { setJournalCalendarMonth, setSelectedJournalDate } = useAppStore.getState()
 
-  const openDay = (day: Date) => {
-    setSelectedJournalDate(day)
-    void navigate({ to: '/journal', search: { date: toDayKey(day) } })
-  }
+  const openDay = useCallback(
+    (day: Date) => {
+      setSelectedJournalDate(day)
+      void navigate({ to: '/journal', search: { date: toDayKey(day) } })
+    },
+    [navigate, setSelectedJournalDate],
+  )
   return (
     <JournalCalendar
       initialMonth={initialMonth}

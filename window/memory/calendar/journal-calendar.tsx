@@ -3,7 +3,6 @@ import {
   addMonths,
   endOfWeek,
   format,
-  isSameDay,
   isSameMonth,
   startOfDay,
   startOfWeek,
@@ -11,12 +10,20 @@ import {
   subMonths,
 } from 'date-fns'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
+import {
+  type KeyboardEvent,
+  useCallback,
+  useDeferredValue,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+} from 'react'
 import { toDayKey } from '#shared/day-key.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { Spinner } from '../../ui/spinner.tsx'
-import { CalendarDay } from './calendar-day.tsx'
+import { CalendarMonth } from './calendar-month.tsx'
 import {
   calendarGridDays,
   calendarMonthAt,
@@ -46,9 +53,17 @@ export function JournalCalendar({
   onMonthChange,
   onOpenDate,
 }: JournalCalendarProps) {
-  const { month: index, goTo, scroller, scrollerProps } = useMonthScroller(calendarMonthIndex(initialMonth))
+  const {
+    month: index,
+    restedMonth,
+    goTo,
+    scroller,
+    scrollerProps,
+  } = useMonthScroller(calendarMonthIndex(initialMonth))
   const month = calendarMonthAt(index)
-  const months = calendarRenderWindow(index)
+  // Photos, and months that are still out of view, can wait until the scroll has had its frame.
+  const before = useDeferredValue(index)
+  const months = calendarRenderWindow(Math.abs(index - before) <= 1 ? before : index)
   const { days, entries, isCheckingAnalysis } = useCalendarDays(months)
   const photoRevision = useSyncCompletionCounter()
   const [focusedDay, setFocusedDay] = useState(isSameMonth(initialMonth, today) ? today : initialMonth)
@@ -65,15 +80,18 @@ export function JournalCalendar({
     scroller.current?.querySelector<HTMLElement>(button)?.focus({ preventScroll: true })
   }, [focusWish, scroller])
 
-  const moveFocus = (event: KeyboardEvent, day: Date) => {
-    const target = dayForKey(event.key, day, weekStartsOn)
-    if (!target) return
-    event.preventDefault()
-    if (target < calendarMonthAt(0) || target > today) return
-    setFocusedDay(target)
-    if (!isSameMonth(target, month)) goTo(calendarMonthIndex(target))
-    setFocusWish(target)
-  }
+  const moveFocus = useCallback(
+    (event: KeyboardEvent, day: Date) => {
+      const target = dayForKey(event.key, day, weekStartsOn)
+      if (!target) return
+      event.preventDefault()
+      if (target < calendarMonthAt(0) || target > today) return
+      setFocusedDay(target)
+      goTo(calendarMonthIndex(target))
+      setFocusWish(target)
+    },
+    [today, weekStartsOn, goTo],
+  )
   const step = (by: 1 | -1) => {
     const next = calendarMonthAt(calendarMonthIndex(addMonths(month, by)))
     setFocusedDay(next > today ? today : next)
@@ -142,41 +160,24 @@ export function JournalCalendar({
         className="relative min-h-0 flex-1 overflow-y-auto overscroll-contain [scrollbar-width:none]"
       >
         <div style={{ height: `${MONTH_COUNT * 100}%` }} />
-        {months.map((drawn) => {
-          const drawnMonth = calendarMonthAt(drawn)
-          const isCurrent = drawn === index
-          const grid = calendarGridDays(drawnMonth, weekStartsOn)
-          return (
-            // biome-ignore lint/a11y/useSemanticElements: a table could not stretch its rows to the height of the page.
-            <div
-              key={drawn}
-              role="grid"
-              aria-label={format(drawnMonth, 'MMMM yyyy')}
-              aria-hidden={!isCurrent}
-              aria-busy={isCurrent && entries.isPending}
-              data-calendar-month={format(drawnMonth, 'yyyy-MM')}
-              className="absolute inset-x-0 grid h-full grid-cols-7 pt-1"
-              style={{ top: `${drawn * 100}%`, gridTemplateRows: `repeat(${grid.length / 7}, minmax(0, 1fr))` }}
-            >
-              {grid.map((day) => (
-                <CalendarDay
-                  key={toDayKey(day)}
-                  day={day}
-                  month={drawnMonth}
-                  today={today}
-                  data={days.get(toDayKey(day))}
-                  isCheckingAnalysis={isCheckingAnalysis}
-                  isCurrentMonth={isCurrent}
-                  isRoving={isCurrent && isSameDay(day, rovingDay)}
-                  photoRevision={photoRevision}
-                  onOpen={onOpenDate}
-                  onFocus={setFocusedDay}
-                  onKeyDown={moveFocus}
-                />
-              ))}
-            </div>
-          )
-        })}
+        {months.map((drawn) => (
+          <CalendarMonth
+            key={drawn}
+            index={drawn}
+            today={today}
+            weekStartsOn={weekStartsOn}
+            days={days}
+            isCurrent={drawn === index}
+            isBusy={drawn === index && entries.isPending}
+            isCheckingAnalysis={isCheckingAnalysis}
+            showsPhotos={drawn === before || drawn === restedMonth}
+            photoRevision={photoRevision}
+            rovingDay={drawn === index ? toDayKey(rovingDay) : undefined}
+            onOpen={onOpenDate}
+            onFocus={setFocusedDay}
+            onKeyDown={moveFocus}
+          />
+        ))}
       </div>
     </main>
   )

@@ -1,5 +1,6 @@
+import { replaceEqualDeep } from '@tanstack/react-query'
 import { endOfMonth } from 'date-fns'
-import { useMemo } from 'react'
+import { useMemo, useRef } from 'react'
 import type { EntrySchedulingStatus } from '#shared/analysis.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import type { EntryAttachmentReference, EntryMetadata } from '#shared/entries.ts'
@@ -12,6 +13,8 @@ export interface CalendarDayData {
   analysis: EntrySchedulingStatus['kind'] | undefined
   photos: EntryAttachmentReference[]
 }
+
+export type CalendarDays = Record<DayKey, CalendarDayData>
 
 const keepPrevious = { preservePreviousData: true }
 
@@ -27,14 +30,16 @@ export function useCalendarDays(months: number[]) {
     keepPrevious,
   )
 
+  // A day of which nothing new is known stays the same object, and is not drawn again.
+  const last = useRef<CalendarDays>({})
   const days = useMemo(() => {
     const photosOf = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
-    return new Map<DayKey, CalendarDayData>(
-      entries.data?.map((entry) => [
-        entry.entry_date,
-        { entry, analysis: statuses?.[entry.entry_date]?.kind, photos: photosOf.get(entry.id) ?? [] },
-      ]),
-    )
+    const found = entries.data?.map((entry) => {
+      const { entry_date } = entry
+      return [entry_date, { entry, analysis: statuses?.[entry_date]?.kind, photos: photosOf.get(entry.id) ?? [] }]
+    })
+    last.current = replaceEqualDeep(last.current, Object.fromEntries(found ?? []))
+    return last.current
   }, [entries.data, previews, statuses])
   return { days, entries, isCheckingAnalysis }
 }

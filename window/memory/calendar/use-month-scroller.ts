@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { prefersStillness } from '../../ui/motion.ts'
 import { clampMonth } from './months.ts'
 
@@ -13,15 +13,13 @@ export function useMonthScroller(initialMonth: number) {
   const scroller = useRef<HTMLDivElement>(null)
   const [month, setMonth] = useState(initialMonth)
   const latest = useRef(initialMonth)
+  // Where the list rested last: in view until it rests again.
+  const [restedMonth, setRestedMonth] = useState(initialMonth)
   const height = useRef(0)
   const scrolled = useRef({ place: initialMonth, isDown: true })
   // Each jump is a new one, also to the month in view.
   const [jump, setJump] = useState({ to: initialMonth })
 
-  const show = (index: number) => {
-    latest.current = index
-    setMonth(index)
-  }
   const restOn = (index: number, behavior: ScrollBehavior) => {
     scroller.current?.scrollTo({ top: index * height.current, behavior })
   }
@@ -45,27 +43,34 @@ export function useMonthScroller(initialMonth: number) {
     if (!scroller.current || !height.current || heightOf(scroller) !== height.current) return
     return scroller.current.scrollTop / height.current
   }
+  const goTo = useCallback((index: number) => {
+    const to = clampMonth(index)
+    latest.current = to
+    setMonth(to)
+    setRestedMonth(to)
+    setJump({ to })
+  }, [])
+
   return {
     scroller,
     month,
-    goTo(index: number) {
-      show(clampMonth(index))
-      setJump({ to: clampMonth(index) })
-    },
+    restedMonth,
+    goTo,
     scrollerProps: {
       ref: scroller,
       onScroll() {
         const place = readPlace()
         if (place === undefined) return
         scrolled.current = { place, isDown: place > scrolled.current.place }
-        const index = clampMonth(Math.round(place))
-        if (index !== latest.current) show(index)
+        latest.current = clampMonth(Math.round(place))
+        setMonth(latest.current)
       },
       onScrollEnd() {
         const place = readPlace()
         if (place === undefined) return
         const target = clampMonth(scrolled.current.isDown ? Math.ceil(place - MEANT) : Math.floor(place + MEANT))
-        if (Math.abs(place - target) * height.current > 0.5) restOn(target, prefersStillness() ? 'instant' : 'smooth')
+        if (Math.abs(place - target) * height.current <= 0.5) setRestedMonth(target)
+        else restOn(target, prefersStillness() ? 'instant' : 'smooth')
       },
     },
   }
