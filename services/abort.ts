@@ -5,6 +5,8 @@
  * work then lasts for ever. So a signal here has a controller and a timer of its own.
  */
 
+import { setMaxListeners } from 'node:events'
+
 export interface JoinedSignal {
   signal: AbortSignal
   /** To be called when the work is over: what was joined may live much longer. */
@@ -17,6 +19,7 @@ export function joinSignals(signals: (AbortSignal | null | undefined)[], timeout
   const listeners = signals.flatMap((signal) => {
     if (!signal) return []
     const pass = () => controller.abort(signal.reason)
+    setMaxListeners(0, signal) // however much work follows one signal, it is no leak
     if (signal.aborted) pass()
     signal.addEventListener('abort', pass)
     return [() => signal.removeEventListener('abort', pass)]

@@ -10,9 +10,11 @@ type NamedThread = { name: string | null }
 
 /** Each way in which the text writes a name counts once. */
 export function enrichmentAnchorCandidates(content: string, threads: NamedThread[]): EnrichmentAnchor[] {
+  const lowerCase = content.toLowerCase()
   return threads.flatMap((thread, index) => {
     const name = thread.name?.trim()
-    if (!name) return []
+    // The expression below looks at every letter, and most names stand nowhere.
+    if (!name || !lowerCase.includes(name.toLowerCase())) return []
     const word = String.raw`(?<![\p{L}\p{N}_])${name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}(?![\p{L}\p{N}_])`
     const written = new Set(Array.from(content.matchAll(new RegExp(word, 'giu')), ([match]) => match))
     return [...written].map((anchor_text) => ({ thread_key: `T${index + 1}`, anchor_text }))

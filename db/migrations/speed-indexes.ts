@@ -21,6 +21,12 @@ export const SPEED_INDEXES: readonly string[] = [
   // Each row holds three kilobytes of vector, which nobody reads who only looks for those of another model.
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,
+  // Asked for after every save: what still has to be refined, which is usually nothing.
+  `create index if not exists speed_moments_unenriched on moments (date, id)
+    where deleted_at is null and enrichment_status = 'not_enriched'`,
+  `create index if not exists speed_entry_attachments_unmatched on entry_attachments (entry_id)
+    where deleted_at is null and analysis_status = 'not_analyzed'`,
+  'create index if not exists speed_relations_latest on relations (thread_id, updated_at, id) where deleted_at is null',
   'create index if not exists speed_chat_messages_chat on chat_messages (chat_id, updated_at, id)',
   // What is said in reflections, by whom it matters not: a search goes through all of it without touching the texts.
   `create index if not exists speed_chat_messages_said on chat_messages (chat_id, updated_at, id)

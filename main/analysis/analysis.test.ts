@@ -1,6 +1,8 @@
 /** Finished days on their whole way, through the real client and the local AI service. */
+import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
+import type { Kind } from '#dev/ai-proxy/kinds.ts'
 import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
@@ -9,6 +11,7 @@ import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.
 import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
 import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { db, getCurrentUserId, isDatabaseInitialized } from '../db/connection.ts'
+import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
 let service: AiProxy
@@ -55,13 +58,23 @@ const kindsOf = (...days: string[]) => {
   const statuses = manager.getEntrySchedulingStatuses(days) as Record<string, EntrySchedulingStatus>
   return days.map((day) => statuses[day]?.kind)
 }
-const isQuiet = () =>
-  vi.waitFor(
-    () => {
-      expect(manager.hasScheduledAnalysisWork() || manager.getAuxiliaryJobCount() > 0).toBe(false)
-    },
-    { timeout: 60_000, interval: 50 },
-  )
+/** Requests of a kind that hold a text: some of an earlier test may still arrive. */
+const askedFor = (kind: string, holding = '') =>
+  service.log.filter((request) => request.kind === kind && JSON.stringify(request.body).includes(holding))
+
+/** A model that says nothing usable about these texts. Answers how to end it. */
+function refuse(kind: Kind, holding?: string) {
+  service.disturb({ kind, holding, content: 'I can not help with that.' })
+  return () => service.reset()
+}
+
+async function isQuiet() {
+  let calm = 0
+  while (calm < 3) {
+    await sleep(30)
+    calm = manager.hasScheduledAnalysisWork() || manager.getAuxiliaryJobCount() > 0 ? 0 : calm + 1
+  }
+}
 
 const FIRST = 'My sister Ana called this morning. She has found a flat by the sea.'
 const SECOND = 'In the afternoon I had my first piano lesson. I played with both hands, and I was happy.'
@@ -81,4 +94,85 @@ test('a first page becomes moments and threads, and every sentence stands in one
     ['Piano', 'INTEREST', 1],
   ])
   expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+})
+
+test('a day that no model can read holds up no other, and is analysed when it can be', async () => {
+  const days = ['2026-03-01', '2026-03-02', '2026-03-03', '2026-03-04', '2026-03-05']
+  for (const day of days) finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
+  const stopRefusing = refuse('entry_extraction', '2026-03-03')
+  await start()
+  await isQuiet()
+  expect(kindsOf(...days)).toEqual(['done', 'done', 'failed', 'done', 'done'])
+  expect(rows("select error from entry_analysis where status = 'failed'")).toEqual([['Extract moments']])
+
+  stopRefusing()
+  const [[entryId]] = rows("select id from entries where entry_date = '2026-03-03'") as [[string]]
+  expect(manager.retryEntry(entryId)).toMatchObject({ success: true })
+  await isQuiet()
+  expect(kindsOf(...days)).toEqual(days.map(() => 'done'))
+  expect(rows("select count(*) from threads where name = 'Jonas'")).toEqual([[1]])
+})
+
+test('a model that can read nothing is not asked for every single day', async () => {
+  const days = Array.from({ length: 20 }, (_, index) => `2026-03-${String(index + 1).padStart(2, '0')}`)
+  for (const day of days) finishedDay(day, 'A long day. It rained.')
+  refuse('entry_extraction')
+  await start()
+  await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'), 20_000)
+  expect(rows("select count(*) from entry_analysis where status = 'failed'")).toEqual([[3]])
+  expect(askedFor('entry_extraction').length).toBeLessThanOrEqual(20)
+})
+
+test('a service that is down is asked twice; later it goes on from there', async () => {
+  finishedDay('2026-03-01', FIRST, SECOND)
+  service.disturb({ kind: 'investigation', status: 503 })
+  await start()
+  await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'), 20_000)
+  expect(kindsOf('2026-03-01')).toEqual(['unavailable'])
+  expect(askedFor('investigation')).toHaveLength(2)
+
+  const extracted = askedFor('entry_extraction', 'piano').length
+  service.reset()
+  manager.retryPending()
+  await isQuiet()
+  expect(kindsOf('2026-03-01')).toEqual(['done'])
+  expect([extracted, askedFor('entry_extraction', 'piano').length]).toEqual([1, 0])
+})
+
+test('what changes elsewhere meanwhile throws no finished work away', async () => {
+  const other = finishedDay('2026-02-01', 'The allotment needs water.')
+  const allotment = addRow('threads', { name: 'Allotment', summary: 'A plot of land.' })
+  const moment_id = addRow('moments', { entry_id: other, content: 'The allotment.', enrichment_status: 'enriched' })
+  addRow('relations', { entry_id: other, moment_id, thread_id: allotment })
+  addRow('entry_analysis', { entry_id: other, status: 'done', version: 7 })
+  finishedDay('2026-03-01', FIRST, SECOND)
+  for (const kind of ['investigation', 'thread_update', 'independent_moment_enrichment'] as const) {
+    service.disturb({ kind, delayMs: 700 })
+  }
+  await start()
+  await vi.waitFor(() => expect(askedFor('investigation')).toHaveLength(1), 5000)
+  resetEntryAnalysis(other)
+  manager.cancelEntry(other)
+  // As a push gives them, a few seconds after each write.
+  const pushes = setInterval(() => {
+    for (const table of ['entries', 'moments', 'threads', 'relations', 'entry_analysis']) {
+      db()
+        .prepare(`update ${table} set updated_at = ?`)
+        .run(new Date(Date.now() + 5000).toISOString())
+    }
+  }, 100)
+  await isQuiet()
+  clearInterval(pushes)
+  expect(kindsOf('2026-03-01', '2026-02-01')).toEqual(['done', 'unfinished'])
+  const openings = askedFor('investigation', 'piano').filter(
+    ({ body }) => !JSON.stringify(body).includes('tool_call_id'),
+  )
+  expect([askedFor('entry_extraction', 'piano').length, openings.length]).toEqual([1, 1])
+  expect(askedFor('independent_moment_enrichment')).toHaveLength(2)
+  expect(rows("select summary <> '' from threads where deleted_at is null")).toEqual([[1], [1]])
+
+  db().exec("update threads set name = null where name = 'Piano'")
+  manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
+  await isQuiet()
+  expect(kindsOf('2026-03-02')).toEqual(['done'])
 })

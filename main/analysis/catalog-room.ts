@@ -5,23 +5,31 @@
 import { countTextTokens } from '#services/ai/token-count.ts'
 import type { CatalogThread } from '../db-ops/thread-catalog.ts'
 
-interface Room {
-  text: string
-  whole: number
-  outline: number
+interface Size {
+  thread: CatalogThread
+  whole?: number
+  outline?: number
 }
 
-const counted = new Map<string, Room>()
+const counted = new Map<string, Size>()
 
 /** In tokens. A catalog travels as JSON within JSON, which escapes every quotation mark. */
-export function measureThread(thread: CatalogThread): Room {
-  const text = JSON.stringify(thread)
+export function measureThread(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
   const known = counted.get(thread.id)
-  if (known?.text === text) return known
-  const count = (json: string) => countTextTokens(JSON.stringify(json))
-  const room = { text, whole: count(text), outline: count(JSON.stringify(outlineOf(thread))) }
-  counted.set(thread.id, room)
-  return room
+  const size = known && isSameThread(known.thread, thread) ? known : { thread }
+  counted.set(thread.id, size)
+  const shown = part === 'whole' ? thread : outlineOf(thread)
+  size[part] ??= countTextTokens(JSON.stringify(JSON.stringify(shown)))
+  return size[part]
+}
+
+function isSameThread(one: CatalogThread, other: CatalogThread): boolean {
+  return (
+    one.summary === other.summary &&
+    one.name === other.name &&
+    one.type === other.type &&
+    JSON.stringify(one.evidence) === JSON.stringify(other.evidence)
+  )
 }
 
 const outlineOf = ({ name, type }: CatalogThread) => ({ name, type })
@@ -33,16 +41,29 @@ export type OutlinedThread = Pick<CatalogThread, 'name' | 'type'> & Partial<Cata
 
 /** Every thread by its name and type, and the latest with all that is known of them. */
 export function outlineCatalog(catalog: CatalogThread[]): { threads: OutlinedThread[]; tokens: number } {
-  // No text has more tokens than bytes, and most journals are short enough to be let through uncounted.
-  const bytes = Buffer.byteLength(JSON.stringify(JSON.stringify(catalog)))
+  const bytes = countBytesUpTo(MAX_CATALOG_TOKENS, catalog)
   if (bytes <= MAX_CATALOG_TOKENS) return { threads: catalog, tokens: bytes }
-  let tokens = 0
-  for (const thread of catalog) tokens += measureThread(thread).outline
+  let tokens = catalog.reduce((sum, thread) => sum + measureThread(thread, 'outline'), 0)
+  let isFull = false
   const threads = catalog.map((thread) => {
-    const { whole, outline } = measureThread(thread)
-    if (tokens + whole - outline > MAX_CATALOG_TOKENS) return outlineOf(thread)
-    tokens += whole - outline
+    const more = isFull ? 0 : measureThread(thread) - measureThread(thread, 'outline')
+    isFull ||= tokens + more > MAX_CATALOG_TOKENS
+    if (isFull) return outlineOf(thread)
+    tokens += more
     return thread
   })
   return { threads, tokens }
+}
+
+/**
+ * The room that these threads take at most, or any number beyond the limit. No text has more tokens than bytes, and the
+ * threads of most journals are short enough to need no count.
+ */
+export function countBytesUpTo(limit: number, catalog: CatalogThread[]): number {
+  let bytes = 0
+  for (const thread of catalog) {
+    bytes += Buffer.byteLength(JSON.stringify(JSON.stringify(thread)))
+    if (bytes > limit) break
+  }
+  return bytes
 }

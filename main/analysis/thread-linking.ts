@@ -16,7 +16,7 @@ import {
   saveStagedRelations,
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, catalogKey, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
-import { measureThread } from './catalog-room.ts'
+import { countBytesUpTo, measureThread } from './catalog-room.ts'
 import { DECISION_MODEL, DECISION_THRESHOLD, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
 /** Calls `onStored` for every moment whose threads are stored, also when a later one fails. */
@@ -89,12 +89,15 @@ const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(DECISION_MODEL)
 /** Answers whether a request has room for these threads beside the moment and the longest question. */
 function createRoom(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
   const fixed = JSON.stringify([THREAD_IDENTITY_GUIDANCE, JSON.stringify(moment), matchQuestion(LONGEST_NAMED, 9999)])
-  // No text has more tokens than bytes, and most journals are short enough to be let through uncounted.
-  const bytes = Buffer.byteLength(fixed) + Buffer.byteLength(JSON.stringify(JSON.stringify(candidates)))
-  if (bytes <= MAX_DECISION_INPUT_TOKENS) return () => true
+  const room = MAX_DECISION_INPUT_TOKENS - Buffer.byteLength(fixed)
+  if (countBytesUpTo(room, candidates) <= room) return () => true
   const fixedTokens = countTextTokens(fixed)
   return (threads) => {
-    return threads.reduce((sum, thread) => sum + measureThread(thread).whole, fixedTokens) <= MAX_DECISION_INPUT_TOKENS
+    let tokens = fixedTokens
+    return threads.every((thread) => {
+      tokens += measureThread(thread)
+      return tokens <= MAX_DECISION_INPUT_TOKENS
+    })
   }
 }
 

@@ -12,10 +12,11 @@ import { countTextTokens } from '#services/ai/token-count.ts'
 import { type ThreadUpdateBatchResult, ThreadUpdateBatchResultSchema } from '#services/analysis/extraction-schemas.ts'
 import { settleWithConcurrency } from '../ai/settle-with-concurrency.ts'
 import {
-  getPendingThreadSummaries,
+  findDueThreadProfiles,
+  readMomentText,
   readThreadProfileSource,
   refuseThreadProfile,
-  saveMatchedThreadSummaries,
+  saveThreadProfile,
   type ThreadEvidence,
   type ThreadProfileSource,
 } from '../db-ops/thread-profiles.ts'
@@ -39,16 +40,18 @@ export async function refreshThreadProfiles(
   gained: Map<string, Set<string>>,
   options: StageOptions,
 ): Promise<{ outdated: string[] }> {
-  const due = [...new Set([...gained.keys(), ...getPendingThreadSummaries().keys()])]
+  const due = [...new Set([...gained.keys(), ...findDueThreadProfiles()])]
   const batches = Array.from({ length: Math.ceil(due.length / THREAD_UPDATE_BATCH_SIZE) }, (_, index) =>
     due.slice(index * THREAD_UPDATE_BATCH_SIZE, (index + 1) * THREAD_UPDATE_BATCH_SIZE),
   )
   const outdated: string[] = []
   const outcomes = await settleWithConcurrency(batches, MAX_CONCURRENT_THREAD_UPDATE_BATCHES, async (threadIds) => {
     for (const sources of await readSources(threadIds, gained)) {
-      const profiles = await planProfiles(sources, options)
-      options.signal.throwIfAborted()
-      outdated.push(...saveMatchedThreadSummaries(profiles).outdated)
+      for (const { source, summary } of await planProfiles(sources, options)) {
+        options.signal.throwIfAborted()
+        if (!saveThreadProfile(source, summary)) outdated.push(source.id)
+        await nextTurn()
+      }
     }
   })
   options.signal.throwIfAborted()
@@ -75,24 +78,32 @@ async function readSources(threadIds: string[], gained: Map<string, Set<string>>
   return requests
 }
 
+interface Limited {
+  evidence: ThreadEvidence[]
+  tokens: number
+  isWhole: boolean
+}
+
 /** Of a long history the older moments come without their text, and the oldest not at all. */
-function limitEvidence(evidence: ThreadEvidence[]): { evidence: ThreadEvidence[]; tokens: number } {
-  const bytes = Buffer.byteLength(JSON.stringify(evidence))
-  // No text has more tokens than bytes.
-  if (bytes <= MAX_THREAD_TEXT_TOKENS) return { evidence, tokens: bytes }
+function limitEvidence(evidence: ThreadEvidence[]): Limited {
+  // No text has more tokens than bytes, and most histories are short enough to need no count.
+  const bySize = takeLatest(evidence, Buffer.byteLength)
+  return bySize.isWhole ? bySize : takeLatest(evidence, countTextTokens)
+}
+
+function takeLatest(evidence: ThreadEvidence[], measure: (text: string) => number): Limited {
   const kept: ThreadEvidence[] = []
   let tokens = 0
   let isTextLeft = true
-  for (const moment of evidence.toReversed()) {
-    const { content: _, ...outline } = moment
-    const whole: number = isTextLeft ? countTextTokens(JSON.stringify(moment)) : 0
-    isTextLeft &&= tokens + whole <= MAX_THREAD_TEXT_TOKENS
-    const cost = isTextLeft ? whole : countTextTokens(JSON.stringify(outline))
-    if (tokens + cost > MAX_THREAD_EVIDENCE_TOKENS) break
-    kept.unshift(isTextLeft ? moment : outline)
-    tokens += cost
+  for (const outline of evidence.toReversed()) {
+    const whole = { ...outline, content: readMomentText(outline.id) }
+    isTextLeft &&= tokens + measure(JSON.stringify(whole)) <= MAX_THREAD_TEXT_TOKENS
+    const shown = isTextLeft ? whole : outline
+    tokens += measure(JSON.stringify(shown))
+    if (tokens > MAX_THREAD_EVIDENCE_TOKENS) break
+    kept.unshift(shown)
   }
-  return { evidence: kept, tokens }
+  return { evidence: kept, tokens, isWhole: isTextLeft && kept.length === evidence.length }
 }
 
 interface PlannedProfile {

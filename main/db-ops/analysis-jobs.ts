@@ -38,33 +38,46 @@ const DUE_ENRICHMENTS = `
   where moments.deleted_at is null and enrichment_status = 'not_enriched' and moments.content is not null
     and discovery_status = 'done' and linking_status = 'done' and ${IS_ENTRY_OURS}`
 
-/** An image waits for the profiles of all threads that its entry is about. */
 const DUE_IMAGES = `
   from entry_attachments join entries on entries.id = entry_id
   where entry_attachments.deleted_at is null and analysis_status = 'not_analyzed' and attachment_type = 'image'
-    and ${IS_ENTRY_OURS} and ${IS_ENTRY_ANALYSED}
-    and entry_id not in (
-      select moments.entry_id from threads
-      join relations on thread_id = threads.id and relations.deleted_at is null
-      join moments on moments.id = moment_id and moments.deleted_at is null
-      where threads.deleted_at is null and ${HAS_NO_PROFILE}
-        and threads.id not in (select value from json_each(@refused)))`
+    and ${IS_ENTRY_OURS} and ${IS_ENTRY_ANALYSED}`
 
 /** The first job that may run now, oldest day first. After a save there is usually none, and this must not be felt. */
 export function findDerivedJob(kind: DerivedJobKind, mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
-  const due =
-    kind === 'enrichment'
-      ? db()
-          .prepare<[], DerivedJob>(`
-            select moments.id, enrichment_revision as revision ${DUE_ENRICHMENTS} order by moments.date, moments.id`)
-          .iterate()
-      : db()
-          .prepare<{ refused: string }, DerivedJob>(`
-            select entry_attachments.id, analysis_revision as revision ${DUE_IMAGES}
-            order by entry_date, entry_attachments.id`)
-          .iterate({ refused: getRefusedProfiles() })
+  return kind === 'enrichment' ? findEnrichment(mayRun) : findImage(mayRun)
+}
+
+function findEnrichment(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
+  const due = db()
+    .prepare<[], DerivedJob>(`
+      select moments.id, enrichment_revision as revision ${DUE_ENRICHMENTS} order by moments.date, moments.id`)
+    .iterate()
   for (const job of due) if (mayRun(job)) return job
   return null
+}
+
+/** The profiles that these wait for come, or are given up, before long. So no more of the images behind them are looked at. */
+const MAX_WAITING_IMAGES = 100
+
+function findImage(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
+  const due = db()
+    .prepare<[], DerivedJob & { entryId: string }>(`
+      select entry_attachments.id, analysis_revision as revision, entry_id as entryId ${DUE_IMAGES}
+      order by entry_date, entry_attachments.id`)
+    .all()
+    .filter(mayRun)
+  const ready = due.slice(0, MAX_WAITING_IMAGES).find(({ entryId }) => !waitsForProfile(entryId))
+  return ready ? { id: ready.id, revision: ready.revision } : null
+}
+
+/** An image is only matched when all threads that its entry is about have their profiles. */
+function waitsForProfile(entryId: string): boolean {
+  const waiting = db().prepare(`
+    select 1 from relations cross join threads on threads.id = thread_id and threads.deleted_at is null
+    where entry_id = ? and relations.deleted_at is null and ${HAS_NO_PROFILE}
+      and threads.id not in (select value from json_each(?)) limit 1`)
+  return waiting.get(entryId, getRefusedProfiles()) !== undefined
 }
 
 const ROWS_A_TURN = 1000
@@ -139,12 +152,12 @@ export function getEnrichmentSource(id: string): EnrichmentSource | null {
 /** Null when the image is not due any more, or has to wait. */
 export function getImageSource(id: string): ImageSource | null {
   const image = db()
-    .prepare<{ id: string; refused: string }, Omit<ImageSource, 'moments' | 'threads'>>(`
+    .prepare<[string], Omit<ImageSource, 'moments' | 'threads'>>(`
       select entry_attachments.id, entry_id, analysis_revision, metadata, (
         select id from entry_analysis where entry_id = entries.id and deleted_at is null) as analysis_id
-      ${DUE_IMAGES} and entry_attachments.id = @id`)
-    .get({ id, refused: getRefusedProfiles() })
-  if (!image) return null
+      ${DUE_IMAGES} and entry_attachments.id = ?`)
+    .get(id)
+  if (!image || waitsForProfile(image.entry_id)) return null
   const moments = db()
     .prepare<[string], ShownMoment>(`
       select id, name, summary, content from moments where entry_id = ? and deleted_at is null order by id`)

@@ -20,31 +20,41 @@ export interface ThreadProfileSource extends Pick<ThreadRow, 'id' | 'name' | 'ty
   evidence: ThreadEvidence[]
 }
 
-const SOURCES = `
-  threads
-  join relations on thread_id = threads.id and relations.deleted_at is null
-  join moments on moments.id = moment_id and moments.deleted_at is null
-  join entries on entries.id = moments.entry_id and entries.deleted_at is null and is_finished`
-
 export const HAS_NO_PROFILE = `trim(coalesce(threads.summary, '')) = ''`
-const IS_PENDING = `(${HAS_NO_PROFILE} or relations.id in (select relation_id from unprofiled_relations))`
 
-/** The moments that each thread's profile does not know yet. */
-export function getPendingThreadSummaries(): Map<string, Set<string>> {
-  const rows = db()
-    .prepare<{ refused: string }, { thread_id: string; moment_id: string }>(`
-      select thread_id, moment_id from ${SOURCES}
-      where threads.deleted_at is null and ${IS_PENDING} and thread_id not in (select value from json_each(@refused))
-        and thread_id not in ${LEFT_TO_OTHERS} and moments.entry_id not in ${LEFT_TO_OTHERS}`)
+/**
+ * To follow `from`, for the moments that a thread may be described by. An index tells by its day whether an entry is finished;
+ * in its row that stands behind the whole text.
+ */
+const MOMENTS_OF_THREAD = `
+  relations
+  cross join moments on moments.id = moment_id and moments.deleted_at is null
+  cross join entries on entry_date = moments.date and entries.id = moments.entry_id and entries.deleted_at is null
+    and is_finished
+  where thread_id = threads.id and relations.deleted_at is null`
+
+/** The threads whose profiles do not know all of their moments. */
+export function findDueThreadProfiles(): string[] {
+  return db()
+    .prepare<{ refused: string }, string>(`
+      select id from threads
+      where deleted_at is null and id not in (select value from json_each(@refused)) and id not in ${LEFT_TO_OTHERS} and (
+        id in (
+          select thread_id from unprofiled_relations join relations on relations.id = relation_id
+          where deleted_at is null and entry_id not in ${LEFT_TO_OTHERS})
+        or (${HAS_NO_PROFILE} and exists (
+          select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${LEFT_TO_OTHERS})))`)
+    .pluck()
     .all({ refused: getRefusedProfiles() })
-  const pending = new Map<string, Set<string>>()
-  for (const { thread_id, moment_id } of rows) {
-    pending.set(thread_id, (pending.get(thread_id) ?? new Set()).add(moment_id))
-  }
-  return pending
 }
 
-/** Null for a thread that is gone. `newlyLinkedIds` are moments that it has just gained. */
+/** More would not fit into a request, not even by their names. */
+const MAX_EVIDENCE = 400
+
+/**
+ * Null for a thread that is gone. Its evidence are the latest moments that the profile does not know, oldest first and without
+ * their text. `newlyLinkedIds` are moments that it has just gained.
+ */
 export function readThreadProfileSource(threadId: string, newlyLinkedIds: string[] = []): ThreadProfileSource | null {
   const thread = db()
     .prepare<[string], Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'>>(`
@@ -53,11 +63,18 @@ export function readThreadProfileSource(threadId: string, newlyLinkedIds: string
   if (!thread) return null
   const evidence = db()
     .prepare<{ threadId: string; newlyLinked: string }, ThreadEvidence>(`
-      select distinct moments.id, moments.name, moments.summary, moments.date, moments.content from ${SOURCES}
-      where threads.id = @threadId and (${IS_PENDING} or moment_id in (select value from json_each(@newlyLinked)))
-      order by moments.date, moments.id`)
+      select id, name, summary, date from moments where id in (
+        select moments.id from threads cross join ${MOMENTS_OF_THREAD} and threads.id = @threadId and (
+          ${HAS_NO_PROFILE} or relations.id in (select relation_id from unprofiled_relations)
+          or moment_id in (select value from json_each(@newlyLinked)))
+        order by moments.date desc, moments.id desc limit ${MAX_EVIDENCE})
+      order by date, id`)
     .all({ threadId, newlyLinked: JSON.stringify(newlyLinkedIds) })
   return { ...thread, relationIds: readRelationIds(threadId), evidence }
+}
+
+export function readMomentText(momentId: string): string | null {
+  return db().prepare<[string], string | null>('select content from moments where id = ?').pluck().get(momentId) ?? null
 }
 
 function readRelationIds(threadId: string): string[] {
@@ -67,21 +84,18 @@ function readRelationIds(threadId: string): string[] {
     .all(threadId)
 }
 
-/** Writes the profiles whose threads still are what the model was shown. Answers those that were not. */
-export function saveMatchedThreadSummaries(profiles: { source: ThreadProfileSource; summary: string }[]): {
-  outdated: string[]
-} {
-  const checked = profiles.map(({ source, summary }) => ({ source, summary: validateThreadProfile(summary) }))
-  const now = writeTime()
-  const outdated = db()
+/** Answers false, and writes nothing, when the thread is no longer what the model was shown. */
+export function saveThreadProfile(source: ThreadProfileSource, profile: string): boolean {
+  const summary = validateThreadProfile(profile)
+  const isWritten = db()
     .transaction(() => {
-      const current = checked.filter(({ source }) => isCurrent(source))
-      for (const { source, summary } of current) updateRow('threads', source.id, { summary }, now)
-      return checked.filter((profile) => !current.includes(profile)).map(({ source }) => source.id)
+      if (!isCurrent(source)) return false
+      updateRow('threads', source.id, { summary }, writeTime())
+      return true
     })
     .immediate()
-  if (outdated.length < profiles.length) notifyLocalWrite('thread profiles')
-  return { outdated }
+  if (isWritten) notifyLocalWrite('thread profile')
+  return isWritten
 }
 
 /** Never by times: a push gives every row a new one. */

@@ -11,7 +11,7 @@ import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import { getEntryByDate, markEntryFinished, softDeleteEntry, upsertEntry } from '../db-ops/entries.ts'
 import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
-import { getPendingThreadSummaries } from '../db-ops/thread-profiles.ts'
+import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
 import { finishPull } from './pull-progress.ts'
 import { applyPulledRecords } from './pulled-records.ts'
@@ -178,7 +178,7 @@ test('no thread needs a new profile because it was pushed', () => {
       claimDirtyRowsForPush(table, 10)
       markSyncedBatch(table, [{ id, serverUpdatedAt: new Date(Date.now() + 1000).toISOString() }])
     }
-    return getPendingThreadSummaries().size
+    return findDueThreadProfiles().length
   }
   expect(push()).toBe(1)
   updateThread(thread_id, { summary: 'By boat, and in the rain' })
