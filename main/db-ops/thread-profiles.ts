@@ -40,7 +40,7 @@ export function findDueThreadProfiles(): string[] {
       select id from threads
       where deleted_at is null and id not in (select value from json_each(@refused)) and id not in ${LEFT_TO_OTHERS} and (
         id in (
-          select thread_id from unprofiled_relations join relations on relations.id = relation_id
+          select thread_id from unprofiled_relations cross join relations on relations.id = relation_id
           where deleted_at is null and entry_id not in ${LEFT_TO_OTHERS})
         or (${HAS_NO_PROFILE} and exists (
           select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${LEFT_TO_OTHERS})))`)
