@@ -40,11 +40,13 @@ async function takeOverFrom(url: string) {
   if (!ending) services = await openServices()
 }
 
-const isLocalService = (url: string) =>
-  fetch(url).then(
+/** Asked while the lines above still wait for the services, so no constant could hold it. */
+function isLocalService(url: string): Promise<boolean> {
+  return fetch(url).then(
     (answer) => answer.headers.has('x-orvale-local-service'),
     () => false,
   )
+}
 
 /** Before anything is started: a journal must not go where nobody meant it to. */
 function readSettings(): ModelServer | null {
