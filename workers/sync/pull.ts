@@ -3,7 +3,13 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { APPLY_SIZE, type SyncCursor, type TablePullResult } from '#services/sync/worker-messages.ts'
+import {
+  APPLY_SIZE,
+  type PulledApplyResult,
+  type PulledRecord,
+  type SyncCursor,
+  type TablePullResult,
+} from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES, type SyncTableConfig } from '#shared/sync-tables.ts'
 import { isCycleFatalLocalError, isCycleFatalRemoteError } from './errors.ts'
 import type { RemoteRow } from './field-encryption.ts'
@@ -91,13 +97,22 @@ async function pullTable(
   for await (const page of readPages(session, table, start)) {
     const records = page.map((row) => toLocalSyncRecord(name, row, session))
     if (records.some(({ unreadable }) => unreadable)) await assertKeyOpensJournal(session)
-    const waiting = new Set<string>()
-    for (let index = 0; index < records.length; index += APPLY_SIZE) {
-      const answer = await applyRecords(session, name, records.slice(index, index + APPLY_SIZE))
-      result.pulled += answer.applied
-      result.conflicts += answer.conflicts
-      for (const id of answer.waiting) waiting.add(id)
+    const answer = await applyRecords(session, name, records)
+    if (answer.waiting.length > 0) {
+      const early = page.filter(({ id }) => answer.waiting.includes(id))
+      await bringParents(session, name, early)
+      const again = await applyRecords(
+        session,
+        name,
+        records.filter(({ row }) => answer.waiting.includes(row.id)),
+      )
+      answer.applied += again.applied
+      answer.conflicts += again.conflicts
+      answer.waiting = again.waiting
     }
+    const waiting = new Set(answer.waiting)
+    result.pulled += answer.applied
+    result.conflicts += answer.conflicts
     result.waiting += waiting.size
     for (const { id, updated_at } of page) {
       if (waiting.has(id) && beforeWaiting === undefined) beforeWaiting = seen
@@ -161,17 +176,53 @@ function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, af
   return rest.order('updated_at').order('id').limit(limit).retry(false)
 }
 
-async function applyRecords(
-  { journal }: SyncSession,
-  table: SyncedTable,
-  records: Parameters<typeof journal.applyPulledRecords>[1],
-) {
-  try {
-    return await journal.applyPulledRecords(table, records)
-  } catch (error) {
-    if (isCycleFatalLocalError(error)) throw fatalSyncError(`Failed to apply local records for ${table}`, error)
-    throw error
+/**
+ * A child can come before its parent: while this device reads one table after the other, others write. And a parent that was
+ * deleted long ago may be forgotten here. So whatever rows refer to is asked for by its id, parents of parents first.
+ */
+async function bringParents(session: SyncSession, table: SyncedTable, children: RemoteRow[]): Promise<void> {
+  for (const [column, parent] of Object.entries(PARENTS)) {
+    const ids = new Set(children.map((row) => row[column]).filter((id) => typeof id === 'string'))
+    const config = SYNC_TABLES.find(({ name }) => name === parent)
+    if (ids.size === 0 || !config || parent === table) continue
+    const { data, error } = await session.client
+      .from(parent)
+      .select(config.pullColumns)
+      .in('id', [...ids])
+      .retry(false)
+    if (error) throw error
+    const rows = data as unknown as RemoteRow[]
+    await bringParents(session, parent, rows)
+    await applyRecords(
+      session,
+      parent,
+      rows.map((row) => toLocalSyncRecord(parent, row, session)),
+    )
   }
+}
+
+const PARENTS: Record<string, SyncedTable> = {
+  entry_id: 'entries',
+  moment_id: 'moments',
+  thread_id: 'threads',
+  attachment_id: 'entry_attachments',
+  chat_id: 'chats',
+}
+
+async function applyRecords({ journal }: SyncSession, table: SyncedTable, records: PulledRecord[]) {
+  const sum: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [] }
+  for (let index = 0; index < records.length; index += APPLY_SIZE) {
+    try {
+      const answer = await journal.applyPulledRecords(table, records.slice(index, index + APPLY_SIZE))
+      sum.applied += answer.applied
+      sum.conflicts += answer.conflicts
+      sum.waiting.push(...answer.waiting)
+    } catch (error) {
+      if (isCycleFatalLocalError(error)) throw fatalSyncError(`Failed to apply local records for ${table}`, error)
+      throw error
+    }
+  }
+  return sum
 }
 
 async function readCursor({ journal }: SyncSession, table: SyncedTable): Promise<SyncCursor> {
