@@ -9,22 +9,14 @@
  *       …
  */
 
-import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, renameSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach } from 'vitest'
-import { MIGRATIONS } from '#db/migrations/all.ts'
-import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
 import { toStored } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
 import { db } from '#main/db/connection.ts'
-import { runMigrations } from '#main/db/migrate.ts'
-import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
-import { insertStatement, openCopy } from './made-up-journal.ts'
-import { testDatabaseKeyHex } from './test-user.ts'
+import { emptyJournal, insertStatement, openCopy } from './made-up-journal.ts'
 
 export function useTestJournal() {
   let close = () => {}
@@ -36,20 +28,6 @@ export function useTestJournal() {
 
 /** Opens an empty journal and answers how to close it. */
 export const openTestJournal = () => openCopy(emptyJournal())
-
-/** Migrating takes longer than copying a migrated file, so one is kept in the system's temporary folder. */
-function emptyJournal(): string {
-  const schema = JSON.stringify([MIGRATIONS, SPEED_INDEXES])
-  const path = join(tmpdir(), `orvale-empty-journal-${createHash('sha256').update(schema).digest('hex').slice(0, 16)}`)
-  if (existsSync(path)) return path
-  const unfinished = `${path}.${randomUUID()}`
-  const connection = openEncryptedDatabase(unfinished, testDatabaseKeyHex())
-  runMigrations(connection, MIGRATIONS)
-  for (const statement of SPEED_INDEXES) connection.exec(statement)
-  connection.close()
-  renameSync(unfinished, path)
-  return path
-}
 
 /** Inserts a synced row with what the test says of it and something sensible for the rest. Answers its id. */
 export function addRow<Table extends keyof Tables>(table: Table, row: Partial<Tables[Table]>): string {

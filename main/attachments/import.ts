@@ -6,6 +6,7 @@ import { basename } from 'node:path'
 import type { EntryRow } from '#db/records/journal.ts'
 import { ATTACHMENT_ENCRYPTION_VERSION } from '#services/attachments/envelope.ts'
 import { writeAttachmentEnvelopeAtomically } from '#services/attachments/envelope-files.ts'
+import type { NormalizedImage } from '#services/attachments/worker-messages.ts'
 import {
   createAttachmentUrl,
   type ImportedImageAttachment,
@@ -25,17 +26,25 @@ import { normalizeAndEncryptImage } from './normalizer.ts'
 export async function importImageAttachment(input: ImportImageAttachmentInput): Promise<ImportedImageAttachment> {
   const userId = requireJournal()
   checkInput(input)
-  const { entryId, blockId } = input
-  findPlaceholder(entryId, blockId)
+  findPlaceholder(input.entryId, input.blockId)
 
-  const name = normalizeOriginalName(input.originalName)
-  const { envelope, metadata } = await normalizeAndEncryptImage({ source: input.bytes, originalName: name })
-  if (metadata.mimeType !== input.declaredMimeType) {
+  const originalName = normalizeOriginalName(input.originalName)
+  const image = await normalizeAndEncryptImage({ source: input.bytes, originalName })
+  if (image.metadata.mimeType !== input.declaredMimeType) {
     throw new Error('The selected file type does not match its image contents')
   }
-
   // The user may have signed out meanwhile, and no folder may come back for a journal that is gone.
   if (requireJournal() !== userId) throw new Error(UNLOCK_FIRST)
+  return placeImage(userId, input, image)
+}
+
+/** Puts an encrypted image into the place that waits for it. */
+export async function placeImage(
+  userId: string,
+  { entryId, blockId }: Pick<ImportImageAttachmentInput, 'entryId' | 'blockId'>,
+  { envelope, metadata }: NormalizedImage,
+): Promise<ImportedImageAttachment> {
+  const name = metadata.originalName
   const id = randomUUID()
   const url = createAttachmentUrl(id)
   const path = getAttachmentPath(id)

@@ -1,0 +1,155 @@
+/**
+ * One device: a process with a home of its own, in which the journal lies. It does what `device.ts` sends it, with the
+ * program's own operations. A sync cycle runs in this process, where it can be cut off between any two of its requests as
+ * if it had been killed there.
+ */
+
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { copyFileSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { saveUserCache } from '#main/caches/user-cache.ts'
+import { setDEK } from '#main/crypto/held-key.ts'
+import { closeDatabase, db, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
+import { getAllActiveAttachmentFileRecords } from '#main/db-ops/galleries.ts'
+import { getAttachmentsDir, getDbDir, getDbPath } from '#main/paths.ts'
+import { countUnsyncedByTable } from '#main/sync/sync-store.ts'
+import { handleWorkerDbRequest } from '#main/sync/worker-bridge.ts'
+import type { LogLevel } from '#services/logging/config.ts'
+import { configureLogger } from '#services/logging/logger.ts'
+import type { SyncResult, SyncWorkerInit } from '#services/sync/worker-messages.ts'
+import { runSyncCycle } from '#workers/sync/cycle.ts'
+import { createJournalClient } from '#workers/sync/journal.ts'
+import { openSession } from '#workers/sync/session.ts'
+import { emptyJournal } from '../made-up-journal.ts'
+import { testDek } from '../test-user.ts'
+import { person, sitDown } from './person.ts'
+
+export interface DeviceSettings {
+  userId: string
+  accessToken: string
+  backend: { url: string; publishableKey: string }
+  clockOffsetMs: number
+}
+
+configureLogger({ consoleLevel: (process.env.LOG_LEVEL as LogLevel | undefined) ?? 'silent', fileLogging: false })
+
+let settings: DeviceSettings
+let clockOffsetMs = 0
+const RealDate = Date
+const realNow = Date.now
+Date.now = () => realNow() + clockOffsetMs
+globalThis.Date = new Proxy(RealDate, {
+  construct: (target, args, self) => Reflect.construct(target, args.length > 0 ? args : [RealDate.now()], self),
+})
+
+/** What a killed cycle still asks for gets no answer. */
+const cycles = new AsyncLocalStorage<{ stepsLeft: number; end: () => void }>()
+
+async function step<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  const cycle = cycles.getStore()
+  if (!cycle) return work()
+  if (--cycle.stepsLeft < 0) {
+    cycle.end()
+    return new Promise(() => {})
+  }
+  const answer = await work()
+  return cycle.stepsLeft < 0 ? new Promise(() => {}) : answer
+}
+
+const realFetch = globalThis.fetch
+globalThis.fetch = (...request) => step(() => realFetch(...request))
+
+const device = {
+  /** Opens the journal in this process's home, which a new one starts empty. */
+  begin(given: DeviceSettings, home: string) {
+    closeDatabase()
+    process.env.HOME = process.env.USERPROFILE = home
+    settings = given
+    clockOffsetMs = given.clockOffsetMs
+    if (!existsSync(getDbPath())) {
+      mkdirSync(getDbDir(), { recursive: true })
+      copyFileSync(emptyJournal(), getDbPath())
+    }
+    saveUserCache({ user_id: given.userId, email: 'test@orvale.invalid', wrapped_dek: 'unused', salt: 'unused' })
+    setDEK(testDek())
+    initDatabase()
+    markDatabaseReady()
+    sitDown(given.userId)
+  },
+
+  setClock(offsetMs: number) {
+    settings.clockOffsetMs = clockOffsetMs = offsetMs
+  },
+
+  /** Answers null when the cycle was killed, after so many requests to the journal and the backend. */
+  async sync(mode: SyncWorkerInit['mode'] = 'normal', steps = Number.POSITIVE_INFINITY): Promise<SyncResult | null> {
+    const init: SyncWorkerInit = {
+      mode,
+      userId: settings.userId,
+      accessToken: settings.accessToken,
+      encryptionKey: testDek().toString('hex'),
+      attachmentsDir: getAttachmentsDir(),
+      supabaseUrl: settings.backend.url,
+      supabasePublishableKey: settings.backend.publishableKey,
+    }
+    const { journal, takeAnswer } = createJournalClient((request) => {
+      const answer = async () => {
+        await nextTurn()
+        return structuredClone(await handleWorkerDbRequest(structuredClone(request)))
+      }
+      void step(answer).then(takeAnswer)
+    })
+    return new Promise((resolve) => {
+      const cycle = { stepsLeft: steps, end: () => resolve(null) }
+      cycles.run(cycle, () =>
+        runSyncCycle(
+          openSession(init, journal, () => init.accessToken),
+          () => {},
+        ).then(resolve),
+      )
+    })
+  },
+
+  countUnsynced: () => Object.fromEntries(Object.entries(countUnsyncedByTable()).filter(([, count]) => count > 0)),
+
+  /** The living rows, with what all devices have in common. */
+  dump(table: SyncedTable): string[] {
+    const rows = db()
+      .prepare<[], Record<string, unknown>>(`select * from ${table} where deleted_at is null order by id`)
+      .all()
+      .map(({ sync_status, local_scope, summary_moment_count, is_stale, vector, ...row }) => {
+        return { ...row, ...(vector instanceof Uint8Array && { vector: Buffer.from(vector).toString('hex') }) }
+      })
+    return rows.map((row) => JSON.stringify(row))
+  },
+
+  missingPhotos(): string[] {
+    const there = existsSync(getAttachmentsDir()) ? readdirSync(getAttachmentsDir()) : []
+    return getAllActiveAttachmentFileRecords()
+      .map(({ id }) => id)
+      .filter((id) => !there.includes(`${id}.ovat`))
+  },
+
+  /** Any statement, for what no operation of the program does. */
+  sql(statement: string, ...values: unknown[]): Record<string, unknown>[] {
+    const prepared = db().prepare<unknown[], Record<string, unknown>>(statement)
+    if (prepared.reader) return prepared.all(...values)
+    prepared.run(...values)
+    return []
+  },
+}
+
+const actions = { ...person, ...device }
+export type DeviceActions = typeof actions
+
+process.on('message', async ({ id, action, args }: { id: number; action: keyof DeviceActions; args: unknown[] }) => {
+  try {
+    const act = actions[action] as (...args: unknown[]) => unknown
+    process.send?.({ id, result: await act(...args) })
+  } catch (error) {
+    process.send?.({ id, error: error instanceof Error ? (error.stack ?? error.message) : String(error) })
+  }
+})
+process.on('disconnect', () => process.exit())
+process.send?.({ id: 0 })
