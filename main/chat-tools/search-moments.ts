@@ -60,8 +60,11 @@ export async function searchMomentsByQuery(
 
   // The request comes first: what is ranked afterwards is then the journal of one moment.
   const vector = context && (await attempt('semantic', () => embedQuery(query, context)))
+  // What goes on in the callback of an answer goes on once more before anybody else is heard.
+  await nextTurn()
   const { totalCount: scopeCount, ...available } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)
+  await nextTurn()
   const semantic = vector && (await attempt('semantic', () => rankMomentsByEmbedding(vector, moments)))
   await nextTurn()
   const lexical = await attempt('fts', () => rankMomentsByFts(query, moments))

@@ -36,7 +36,7 @@ export interface ReplyRequest {
   /** Whether the model may read the journal. */
   enableTools: boolean
   /** What the user's message links to. Its sources get the first keys. */
-  selectedContext?: { messageId: string; resolve: (registry: CitationRegistry) => Promise<string | null> }
+  selectedContext: { messageId: string; resolve: (registry: CitationRegistry) => Promise<string | null> }
   signal: AbortSignal
 }
 
@@ -62,13 +62,13 @@ export async function runChatTurn(request: ReplyRequest, progress: ReplyProgress
   const { enableTools, selectedContext, signal } = request
   const registry = new CitationRegistry()
   if (enableTools) prepareMomentSearch()
-  const context = enableTools && selectedContext ? await selectedContext.resolve(registry) : null
+  const context = enableTools ? await selectedContext.resolve(registry) : null
   const systemPrompt = buildJournalSystemPrompt(new Date(), request.personaInstructions, { enableTools })
   const conversation = {
     ...request,
     ...progress,
     systemPrompt: context ? `${systemPrompt}\n\n${SELECTED_CONTEXT_GUIDANCE}` : systemPrompt,
-    selectedContext: context && selectedContext ? { messageId: selectedContext.messageId, text: context } : undefined,
+    selectedContext: context ? { messageId: selectedContext.messageId, text: context } : undefined,
   }
   let said: Said = { ...(await summarizeIfNeeded(conversation, offerTools(enableTools))), exchange: [] }
 
@@ -193,7 +193,7 @@ function toHistory({ content, reasoningContent, toolCalls }: ChatAnswer, { chatI
   }
 }
 
-export function normalizeToolCallForHistory(call: ChatToolCall) {
+function normalizeToolCallForHistory(call: ChatToolCall) {
   const given = parseObject(call.function.arguments)
   const written = JSON.stringify(given ?? {})
   return {

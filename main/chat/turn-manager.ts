@@ -69,44 +69,10 @@ export class ReflectionTurnManager {
     }
     this.clearTerminalTurn(reflectionId)
 
-    requireActiveUser()
-    const accessToken = getSessionTokenService().getStoredAccessToken()
-    if (!accessToken) throw new Error('No active session')
-    const chat = getChatById(reflectionId)
-    if (!chat) throw new Error('Chat not found')
-    if (getRewind(reflectionId)) throw new Error('Restore or send the pending rewind before generating an answer')
-    const prompt = getMessage(reflectionId, triggerUserMessageId)
-    if (prompt?.role !== 'user') throw new Error('Chat reply must be started from an existing user message')
-
+    const { accessToken, chat, prompt } = requireQuestion(request)
     const model = resolveReflectModel(request.model)
     const reasoningEffort = normalizeReflectReasoningEffort(model, request.reasoningEffort)
-    const startedAt = new Date().toISOString()
-    const turn: Turn = {
-      state: {
-        streamId,
-        reflectionId,
-        triggerUserMessageId,
-        model,
-        reasoningEffort,
-        status: 'submitted',
-        content: '',
-        citations: [],
-        finishReason: null,
-        activity: [],
-        activeTools: [],
-        startedAt,
-        completedAt: null,
-        error: null,
-        assistantMessage: null,
-        updatedAt: startedAt,
-      },
-      controller: new AbortController(),
-      sentAt: 0,
-    }
-    this.#turns.set(reflectionId, turn)
-    this.#send(turn)
-
-    const isExcerpt = prompt.message_kind === 'trigger'
+    const controller = new AbortController()
     const reply: ReplyRequest = {
       // A reply can outlast its token, so each of its requests asks for one that is still good.
       accessToken: () => refreshAiAccessToken(accessToken),
@@ -116,14 +82,35 @@ export class ReflectionTurnManager {
       reasoningEffort,
       personaInstructions: resolveReflectionPersona(chat.persona_id).instructions,
       enableTools: chat.journal_memory_enabled && request.enableTools !== false,
-      selectedContext: isExcerpt
-        ? undefined
-        : {
-            messageId: prompt.id,
-            resolve: (registry) => resolveReflectionContext(prompt.content, registry, reflectionId),
-          },
-      signal: turn.controller.signal,
+      selectedContext: {
+        messageId: prompt.id,
+        resolve: async (registry) =>
+          prompt.message_kind === 'message' ? resolveReflectionContext(prompt.content, registry, reflectionId) : null,
+      },
+      signal: controller.signal,
     }
+    const startedAt = new Date().toISOString()
+    const state: ReflectionTurnSnapshot = {
+      streamId,
+      reflectionId,
+      triggerUserMessageId,
+      model,
+      reasoningEffort,
+      status: 'submitted',
+      content: '',
+      citations: [],
+      finishReason: null,
+      activity: [],
+      activeTools: [],
+      startedAt,
+      completedAt: null,
+      error: null,
+      assistantMessage: null,
+      updatedAt: startedAt,
+    }
+    const turn: Turn = { state, controller, sentAt: 0 }
+    this.#turns.set(reflectionId, turn)
+    this.#send(turn)
     void this.#run(turn, reply, prompt.content)
     return turn.state
   }
@@ -259,6 +246,19 @@ export class ReflectionTurnManager {
     turn.sentAt = performance.now()
     if (this.#isCurrent(turn) && getActiveUserId()) notifyWindows('chat:turn:update', turn.state)
   }
+}
+
+/** All that a reply needs to begin with. */
+function requireQuestion({ reflectionId, triggerUserMessageId }: ReflectionTurnRequest) {
+  requireActiveUser()
+  const accessToken = getSessionTokenService().getStoredAccessToken()
+  if (!accessToken) throw new Error('No active session')
+  const chat = getChatById(reflectionId)
+  if (!chat) throw new Error('Chat not found')
+  if (getRewind(reflectionId)) throw new Error('Restore or send the pending rewind before generating an answer')
+  const prompt = getMessage(reflectionId, triggerUserMessageId)
+  if (prompt?.role !== 'user') throw new Error('Chat reply must be started from an existing user message')
+  return { accessToken, chat, prompt }
 }
 
 /** Null when the reflection was deleted meanwhile. */

@@ -12,7 +12,7 @@ import { insertRow, notifyLocalWrite, tombstone, writeTime } from './records.ts'
 
 const log = createLogger('DB:ChatMessages')
 
-export const CHAT_GONE = 'Chat is no longer available'
+const CHAT_GONE = 'Chat is no longer available'
 
 const MESSAGE = 'id, chat_id, role, message_kind, content, citations, work_log, model, updated_at'
 

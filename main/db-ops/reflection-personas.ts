@@ -20,7 +20,7 @@ export function listReflectionPersonas(): ReflectionPersonaRow[] {
     .all()
 }
 
-export function getReflectionPersonaById(id: string): ReflectionPersonaRow | null {
+function getReflectionPersonaById(id: string): ReflectionPersonaRow | null {
   const persona = db()
     .prepare<[string], ReflectionPersonaRow>(`
       select ${PERSONA} from reflection_personas where id = ? and deleted_at is null`)
