@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type Database, onlyRow } from './database.ts'
+import { type Database, onlyRow, type Run } from './database.ts'
 import { type Answer, type AsCaller, jsonBody, Refusal, type Request } from './exchange.ts'
 
 /**
@@ -17,8 +17,18 @@ interface Surroundings {
 export const fileRefusal = (statusCode: number, error: string, message: string) =>
   new Refusal(400, { statusCode: String(statusCode), error, message })
 
+interface NewFile {
+  bucketId: string
+  name: string
+  type: string
+  bytes: Buffer
+  owner?: string | null | undefined
+}
+
 export interface Files {
   answer(request: Request): Promise<Answer>
+  /** Answers the new row's id. */
+  store(run: Run, file: NewFile): Promise<string>
   /** Removes the bytes of rows that are gone. */
   removeBytes(ids: string[]): Promise<void>
 }
@@ -76,13 +86,7 @@ export function createFiles({ directory, database, asCaller }: Surroundings): Fi
         if (bucket.allowed_mime_types && !bucket.allowed_mime_types.includes(type)) {
           throw fileRefusal(415, 'invalid_mime_type', `mime type ${type} is not supported`)
         }
-        const inserted = await run<{ id: string }>(
-          'insert into storage.objects (bucket_id, name, owner_id, metadata) values ($1, $2, $3, $4) returning id',
-          [bucketId, name, request.claims.sub ?? null, { size: request.body.length, mimetype: type }],
-        )
-        const { id } = onlyRow(inserted)
-        await mkdir(directory, { recursive: true, mode: 0o700 })
-        await writeFile(pathOf(id), request.body, { mode: 0o600, flush: true })
+        const id = await store(run, { bucketId, name, type, bytes: request.body, owner: request.claims.sub })
         return { json: { Id: id, Key: `${bucketId}/${name}` } }
       })
     } catch (error) {
@@ -91,6 +95,17 @@ export function createFiles({ directory, database, asCaller }: Surroundings): Fi
       if (code === '42501') throw fileRefusal(403, 'Unauthorized', (error as Error).message)
       throw error
     }
+  }
+
+  async function store(run: Run, { bucketId, name, type, bytes, owner = null }: NewFile): Promise<string> {
+    const inserted = await run<{ id: string }>(
+      'insert into storage.objects (bucket_id, name, owner_id, metadata) values ($1, $2, $3, $4) returning id',
+      [bucketId, name, owner, { size: bytes.length, mimetype: type }],
+    )
+    const { id } = onlyRow(inserted)
+    await mkdir(directory, { recursive: true, mode: 0o700 })
+    await writeFile(pathOf(id), bytes, { mode: 0o600, flush: true })
+    return id
   }
 
   async function remove(request: Request, bucket: string): Promise<Answer> {
@@ -110,7 +125,7 @@ export function createFiles({ directory, database, asCaller }: Surroundings): Fi
     await Promise.all(ids.map((id) => rm(pathOf(id), { force: true })))
   }
 
-  return { answer, removeBytes }
+  return { answer, store, removeBytes }
 }
 
 interface ObjectRow {

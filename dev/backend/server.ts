@@ -11,6 +11,7 @@ import { createFunctions } from './functions.ts'
 import { type Mail, Outbox } from './mails.ts'
 import { createProcedures } from './procedures.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './publishable-key.ts'
+import { publishRelease } from './releases.ts'
 import { readSchema } from './schema.ts'
 import { authRefusal, createSessions } from './sessions.ts'
 import { answerSwitches, SWITCHES_OFF, type Switches } from './switches.ts'
@@ -125,7 +126,10 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
 
   web.open(async (request) => {
     const [serviceName = '', version, ...path] = request.path
-    if (serviceName === 'dev') return answerSwitches(request, switches, outbox.mails)
+    if (serviceName === 'dev') {
+      if (request.method === 'PUT' && version === 'releases') return publishRelease(request, { database, files })
+      return answerSwitches(request, switches, outbox.mails)
+    }
     const service = services[serviceName]
     if (!service || version !== 'v1') {
       throw new Refusal(404, { message: `The local backend has no /${request.path.join('/')}` })

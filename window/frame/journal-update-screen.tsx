@@ -1,9 +1,28 @@
-import { Spinner } from '../ui/spinner.tsx'
+import { useAppStore } from '../state/app-store.ts'
+import { Button } from '../ui/button.tsx'
+import { UpdateScreen } from './update-screen.tsx'
 
+/** Once the journal is up to date, or shall wait, the app state replaces this screen. */
 export function JournalUpdateScreen() {
+  const { status, processed } = useAppStore((store) => store.journalUpdate)
+  const hasFailed = status === 'error'
+  const checked =
+    processed > 0 ? `Checked ${processed.toLocaleString()} saved records.` : 'Checking your saved records.'
   return (
-    <p role="status" className="flex items-center gap-3 text-ui text-ink-soft">
-      <Spinner aria-hidden /> Updating your journal…
-    </p>
+    <UpdateScreen
+      title="Updating Orvale…"
+      progress={hasFailed ? null : `${checked} This may take a few minutes.`}
+      error={hasFailed ? 'The update could not be completed. Please try again.' : null}
+      note={hasFailed ? null : 'You can keep writing offline and finish this update the next time you open Orvale.'}
+    >
+      {hasFailed && (
+        <Button size="lg" onClick={() => void sync.retryJournalUpdate().catch(() => {})}>
+          Try again
+        </Button>
+      )}
+      <Button size="lg" variant="outline" onClick={() => void sync.continueOfflineDuringUpdate().catch(() => {})}>
+        Continue offline
+      </Button>
+    </UpdateScreen>
   )
 }

@@ -1,17 +1,43 @@
+import { useState } from 'react'
 import type { AppUpdateState } from '#shared/app-update.ts'
 import { Button } from '../ui/button.tsx'
+import { getShellApi } from './platform.ts'
+import { UpdateScreen } from './update-screen.tsx'
 
-/** `onRetry` answers whether a download or an installation was started. */
-export function MandatoryUpdateScreen({ state, onRetry }: { state: AppUpdateState; onRetry: () => Promise<boolean> }) {
+interface MandatoryUpdateScreenProps {
+  state: AppUpdateState
+  /** Answers whether a download or an installation was started. */
+  onRetry: () => Promise<boolean>
+}
+
+export function MandatoryUpdateScreen({ state: { status, error }, onRetry }: MandatoryUpdateScreenProps) {
+  const [isRetrying, setRetrying] = useState(false)
+  const retry = async () => {
+    setRetrying(true)
+    await onRetry()
+    setRetrying(false)
+  }
+  const isInstalling = status === 'installing' || status === 'ready'
+  const progress = isInstalling
+    ? 'The required update is being installed. Orvale will restart automatically.'
+    : 'A required update is being downloaded. Orvale will restart automatically when it is ready.'
   return (
-    <div className="grid justify-items-center gap-4 text-center">
-      <p className="text-lead text-ink">Orvale has to be updated before it can open your journal.</p>
-      {state.error && (
-        <p role="alert" className="text-ui text-danger">
-          {state.error}
-        </p>
+    <UpdateScreen
+      title={error ? 'The update could not be completed' : 'Orvale needs to update'}
+      progress={error ? null : progress}
+      error={error}
+      note="Your journal remains safe on this device."
+    >
+      {error && (
+        <>
+          <Button size="lg" disabled={isRetrying} onClick={() => void retry()}>
+            {isRetrying ? 'Trying again…' : 'Try again'}
+          </Button>
+          <Button size="lg" variant="outline" onClick={() => void getShellApi()?.requestQuit()}>
+            Quit Orvale
+          </Button>
+        </>
       )}
-      {state.error && <Button onClick={() => void onRetry()}>Try again</Button>}
-    </div>
+    </UpdateScreen>
   )
 }

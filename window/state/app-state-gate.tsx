@@ -6,7 +6,6 @@ import { startAuthSessionBridge } from '../account/session/session-bridge.ts'
 import { FullScreenFrame } from '../frame/full-screen-frame.tsx'
 import { JournalUpdateScreen } from '../frame/journal-update-screen.tsx'
 import { MandatoryUpdateScreen } from '../frame/mandatory-update-screen.tsx'
-import { ReleaseNotesDialog } from '../frame/release-notes-dialog.tsx'
 import { StaleDraftsToastProvider } from '../journal/stale-drafts-toast.tsx'
 import { lazyView, preloadViews } from '../lazy-view.tsx'
 import { Spinner } from '../ui/spinner.tsx'
@@ -21,6 +20,10 @@ const LockedScreen = lazyView(() => import('../account/locked-screen.tsx'), 'Loc
 const ServiceUnavailableCard = lazyView(
   () => import('../account/service-unavailable-card.tsx'),
   'ServiceUnavailableCard',
+)
+const ReleaseNotesDialog = lazyView(
+  () => import('../frame/release-notes/release-notes-dialog.tsx'),
+  'ReleaseNotesDialog',
 )
 const ReauthDialog = lazyView(() => import('../account/reauth-dialog.tsx'), 'ReauthDialog')
 

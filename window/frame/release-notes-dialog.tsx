@@ -1,4 +1,0 @@
-/** Will show what is new, once for each version. */
-export function ReleaseNotesDialog() {
-  return null
-}

@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react'
+import { Mark } from '../ui/mark.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+
+interface UpdateScreenProps {
+  title: string
+  /** Null when nothing is under way. */
+  progress: string | null
+  /** In its place. */
+  error?: string | null | undefined
+  note: string | null
+  /** The ways out. */
+  children?: ReactNode
+}
+
+/** What a person sees while the program or the journal has to be brought up to date before anything else. */
+export function UpdateScreen({ title, progress, error, note, children }: UpdateScreenProps) {
+  return (
+    <main aria-live="polite" className="w-(--container-form) max-w-full pb-16">
+      <Mark className="size-10" />
+      <h1 className="mt-7 font-book text-h1 text-ink">{title}</h1>
+      {progress && (
+        <p className="mt-4 flex gap-3 text-lead text-ink-soft">
+          <Spinner role="presentation" aria-hidden className="mt-1" />
+          <span className="text-balance tabular-nums">{progress}</span>
+        </p>
+      )}
+      {error && <p className="mt-4 text-balance text-lead text-ink-soft">{error}</p>}
+      {note && <p className="mt-8 border-t border-line pt-5 text-ui text-ink-soft">{note}</p>}
+      {children && <div className="mt-5 flex gap-2">{children}</div>}
+    </main>
+  )
+}
