@@ -47,7 +47,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       update: 2,
       delete: 1,
     }),
-    relations: requestsUnder('db:relations:', { getAll: 0, getByEntryId: 1, getByEntryIdResolved: 1 }),
+    relations: requestsUnder('db:relations:', { getAll: 2, getByEntryId: 1, getByEntryIdResolved: 1 }),
     pinned: requestsUnder('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
     settings: requestsUnder('db:settings:', { get: 0, update: 1 }),
     entryAnalysis: requestsUnder('db:entryAnalysis:', { getByEntryIds: 1 }),

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { getLocalMonthKey, isCompletedMonth } from './month-key.ts'
+import { getLocalMonthKey, getMonthDateBounds, isCompletedMonth } from './month-key.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -16,4 +16,11 @@ test.each([
 
 test.each(['2026-13', '2026-00', '2026-1', '2027-02', '', null])('%j is no month that is over', (month) => {
   expect(isCompletedMonth(month, new Date(2027, 1, 1))).toBe(false)
+})
+
+test('a month ends with the last of its days', () => {
+  expect(getMonthDateBounds('2024-02')).toEqual({ fromDate: '2024-02-01', toDate: '2024-02-29' })
+  expect(getMonthDateBounds('2023-02').toDate).toBe('2023-02-28')
+  expect(getMonthDateBounds('2023-12').toDate).toBe('2023-12-31')
+  expect(() => getMonthDateBounds('2024-13')).toThrow('Invalid month key: 2024-13')
 })

@@ -1,9 +1,15 @@
+/** The chapters of the journal: one for each month, under an id that every device of the user derives alike. */
+
 import { createHash } from 'node:crypto'
 import type { SynthesisRow } from '#db/records/chapters.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import { SYNTHESIS_NAMESPACE } from '#services/crypto/constants.ts'
-import { type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
+import { parseStoredChapterDocument } from '#shared/chapter-document.ts'
+import { parseStoredReflectionCitations } from '#shared/citations.ts'
+import { getMonthDateBounds, isCompletedMonth } from '#shared/month-key.ts'
+import { type Synthesis, type SynthesisPeriod, type SynthesisState, synthesisPeriodJobKey } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
+import { HAS_MOMENTS, HAS_OPEN_DAYS } from './chapter-months.ts'
 
 /** The same on every device of the user: a name-based UUID (version 5). */
 export function getSynthesisId(userId: string, period: SynthesisPeriod): string {
@@ -22,4 +28,40 @@ export function getSynthesis({ kind, key }: SynthesisPeriod): SynthesisRow | nul
       select * from syntheses where period_kind = ? and period_key = ? and deleted_at is null`)
     .get(kind, key)
   return stored ? fromStored(stored) : null
+}
+
+/** Whether a month can have a chapter, and the one that it has. A month with an open day shows none. */
+export function getSynthesisState(period: SynthesisPeriod, now = new Date()): SynthesisState {
+  if (!isCompletedMonth(period.key, now)) return { kind: 'unavailable', reason: 'current_or_future_month' }
+  const month = db()
+    .prepare<[string], { hasMoments: 0 | 1; hasOpenDays: 0 | 1 }>(`
+      select ${HAS_MOMENTS} as hasMoments, ${HAS_OPEN_DAYS} as hasOpenDays from (select ? as key) as month`)
+    .get(period.key)
+  if (!month?.hasMoments) return { kind: 'unavailable', reason: 'no_moments' }
+  if (month.hasOpenDays) return { kind: 'unavailable', reason: 'no_analyzed_entries' }
+  const row = getSynthesis(period)
+  const synthesis = row && toSynthesis(row, period)
+  if (!synthesis) return { kind: 'missing' }
+  return { kind: synthesis.isStale ? 'stale' : 'ready', synthesis }
+}
+
+/** Null when it is no chapter that can be read. Without what it was written from, which is most of it. */
+export function toSynthesis(row: SynthesisRow, period: SynthesisPeriod): Synthesis | null {
+  const document = parseStoredChapterDocument(row.content, period)
+  if (!document) return null
+  const { fromDate, toDate } = getMonthDateBounds(period.key)
+  return {
+    id: row.id,
+    period,
+    document,
+    citations: parseStoredReflectionCitations(row.citations),
+    sourceData: null,
+    coverageStart: row.coverage_start ?? fromDate,
+    coverageEnd: row.coverage_end ?? toDate,
+    isStale: row.is_stale,
+    promptVersion: row.prompt_version,
+    model: row.model,
+    generatedAt: row.generated_at,
+    updatedAt: row.updated_at,
+  }
 }

@@ -3,6 +3,7 @@
 import type { RelationRow, ThreadRow } from '#db/records/memory.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
+import type { DayKey } from '#shared/day-key.ts'
 import type { RelationLink, ResolvedRelation } from '#shared/relations.ts'
 import { db } from '../db/connection.ts'
 import { invalidateMomentRelations } from './invalidation.ts'
@@ -10,11 +11,22 @@ import { tombstone } from './records.ts'
 
 const log = createLogger('DB:Relations')
 
-export function getAllRelations(): RelationLink[] {
+/** Of the whole journal, or of the moments of some days. */
+export function getAllRelations(from?: DayKey, to?: DayKey): RelationLink[] {
+  if (from || to) return getRelationsInRange(from ?? '', to ?? '9999')
   return db()
     .prepare<[], RelationLink>(`
       select entry_id, thread_id, moment_id from relations where deleted_at is null order by updated_at desc`)
     .all()
+}
+
+function getRelationsInRange(from: DayKey, to: DayKey): RelationLink[] {
+  return db()
+    .prepare<[string, string], RelationLink>(`
+      select relations.entry_id, thread_id, moment_id from moments
+      join relations on moment_id = moments.id and relations.deleted_at is null
+      where date between ? and ? and moments.deleted_at is null order by relations.updated_at desc`)
+    .all(from, to)
 }
 
 export function getRelationsByEntryId(entryId: string): RelationRow[] {

@@ -30,14 +30,15 @@ function markStale(days: DayKey[], now: Date, change: string): SynthesisPeriod[]
       where period_kind = 'month' and period_key = @key and is_stale = 0 and deleted_at is null
       returning id`)
     .pluck()
-  // No trigger watches chapters.
-  const logChange = db().prepare(
-    `insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`,
-  )
   for (const { key } of completed) {
-    for (const id of mark.all({ key, now: now.toISOString() })) logChange.run(id)
+    for (const id of mark.all({ key, now: now.toISOString() })) writeSynthesisChangeLog(id)
   }
   return completed
+}
+
+/** No trigger watches chapters, so whoever writes one tells the change feed. */
+export function writeSynthesisChangeLog(id: string): void {
+  db().prepare(`insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`).run(id)
 }
 
 /**

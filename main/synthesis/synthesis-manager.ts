@@ -1,4 +1,5 @@
 import type { AiWorkConfig } from '#config/environment.ts'
+import type { SynthesisQueueState } from '#shared/synthesis.ts'
 
 /** Will write a chapter for each completed month. Until then it writes none, and chapters written before stay readable. */
 export class SynthesisManager {
@@ -22,6 +23,10 @@ export class SynthesisManager {
 
   getIsGenerating(): boolean {
     return false
+  }
+
+  getQueueState(): SynthesisQueueState {
+    return { kind: 'idle' }
   }
 }
 

@@ -51,7 +51,7 @@ export const threadsRepository = {
 }
 
 export const relationsRepository = {
-  getAll: async () => getDatabaseApi().relations.getAll(),
+  getAll: async (from?: DayKey, to?: DayKey) => getDatabaseApi().relations.getAll(from, to),
   getByEntryIdResolved: async (entryId: string) => getDatabaseApi().relations.getByEntryIdResolved(entryId),
 }
 
