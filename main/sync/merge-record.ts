@@ -15,26 +15,31 @@ import { leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { tombstone, writeTime } from '../db-ops/records.ts'
 import { findDouble, giveId } from './doubles.ts'
 import { joinDay } from './joined-days.ts'
+import { lacksParent } from './references.ts'
 
-/** Inside the transaction of its page. Answers whether anything changed here. */
-export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: PulledRecord): boolean {
-  const double = findDouble(table, row)
+/** "known" changed nothing here. "waiting" refers to a row that has not come yet, and nothing of it is stored. */
+type Merged = 'applied' | 'known' | 'waiting'
+
+/** Inside a transaction. */
+export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: PulledRecord): Merged {
   const present = findRow(table, row.id)
+  if (present?.updated_at === row.updated_at) return 'known' // this device's own change, coming back
+  if (lacksParent(table, row)) return 'waiting'
+  const double = findDouble(table, row)
   const local = present ?? (double && meetDouble(table, double, row))
   if (!local) {
     insertRecord(table, row)
     noteUnreadable(table, row.id, unreadable)
     leaveWorkToItsDevice(table, row)
-    return true
+    return 'applied'
   }
-  if (local.updated_at === row.updated_at) return false // this device's own change, coming back
 
   const kept = findKeptFields(table, local, row, unreadable)
   if (kept.length > 0) {
     takeRecord(table, row, { except: kept })
     markDirty(table, row)
   } else if (local.sync_status !== SYNC_STATUS.SYNCED && !givesWay(table, local, row)) {
-    return table === 'entries' || !present
+    return table === 'entries' || !present ? 'applied' : 'known'
   } else {
     if (present && double) tombstone(table, [double], writeTime(row.updated_at))
     takeRecord(table, row)
@@ -42,7 +47,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     if (local.sync_status === SYNC_STATUS.SYNCED) leaveWorkToItsDevice(table, row)
   }
   if (table === 'moments') renewEmbedding(local, row)
-  return true
+  return 'applied'
 }
 
 /** Whoever has begun a day's analysis also ends it, and writes the profiles of its threads. */

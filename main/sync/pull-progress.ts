@@ -5,7 +5,7 @@
 
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
-import type { LocalSyncRecord, TablePullResult } from '#services/sync/worker-messages.ts'
+import type { TablePullResult } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { notifyFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import { settleJoinedDays } from './joined-days.ts'
@@ -14,8 +14,8 @@ import { hasPulledForAnalysis } from './results.ts'
 const finishedEntries = new Set<string>()
 
 /** Inside the transaction that stored these rows. */
-export function noteArrival(table: SyncedTable, rows: LocalSyncRecord[]): void {
-  if (table === 'entries') for (const { id } of rows) finishedEntries.add(id)
+export function noteArrival(table: SyncedTable, ids: string[]): void {
+  if (table === 'entries') for (const id of ids) finishedEntries.add(id)
   if (table === 'threads')
     db().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
   // No trigger watches chapters.

@@ -1,5 +1,6 @@
 /** What the backend holds comes into the journal page by page, and then all who follow the journal hear of it. */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { LocalSyncRecord, PulledApplyResult, PulledRecord } from '#services/sync/worker-messages.ts'
 import type { DayKey } from '#shared/day-key.ts'
@@ -11,39 +12,50 @@ import { markSynthesesStaleByPullInTransaction, notifySynthesisWorkAvailable } f
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { mergeRecord } from './merge-record.ts'
 import { noteArrival } from './pull-progress.ts'
-import { lacksParent } from './references.ts'
 import { requireSyncTable } from './sync-store.ts'
 
+/** A keystroke must not wait for much longer. */
+const TURN_MS = 12
+
+/**
+ * Stores as many at once as there is time for. If it fails half-way, what was stored is no news to the next cycle, which
+ * reads the same records again.
+ */
 export async function applyPulledRecords(table: SyncedTable, records: PulledRecord[]): Promise<PulledApplyResult> {
-  if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
   requireSyncTable(table)
   const result: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [] }
-  const applied: LocalSyncRecord[] = []
-  const months = db().transaction(() => {
-    const days: DayKey[] = []
-    for (const record of records) {
-      const { row } = record
-      if (lacksParent(table, row)) {
-        result.waiting.push(row.id)
-        continue
-      }
-      const touched = findChapterDays(table, row)
-      if (!mergeRecord(table, record)) continue
-      applied.push(row)
+  const left = [...records]
+  while (left.length > 0) {
+    if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
+    const { applied, months } = db().transaction(() => applyForAWhile(table, left, result))()
+    if (months.length > 0) notifySynthesisWorkAvailable(months)
+    if (applied.length > 0) notifyChangeLogsWritten()
+    if (table === 'moments') await migratePulledMomentContent(applied)
+    if (left.length > 0) await nextTurn()
+  }
+  if (table === 'settings' && result.applied > 0) applyStoredSpellcheckerLanguages()
+  return result
+}
+
+/** Takes the records that it handles out of `left`. */
+function applyForAWhile(table: SyncedTable, left: PulledRecord[], result: PulledApplyResult) {
+  const turnEnds = performance.now() + TURN_MS
+  const applied: string[] = []
+  const days: DayKey[] = []
+  for (let record = left.shift(); record; record = performance.now() < turnEnds ? left.shift() : undefined) {
+    const { row } = record
+    const touched = findChapterDays(table, row)
+    const merged = mergeRecord(table, record)
+    if (merged === 'waiting') result.waiting.push(row.id)
+    else if (merged === 'known') result.conflicts++
+    else {
+      applied.push(row.id)
       days.push(...touched)
     }
-    if (applied.length > 0) noteArrival(table, applied)
-    return markSynthesesStaleByPullInTransaction(days)
-  })()
-  result.applied = applied.length
-  result.conflicts = records.length - applied.length - result.waiting.length
-  if (applied.length === 0) return result
-
-  if (months.length > 0) notifySynthesisWorkAvailable(months)
-  notifyChangeLogsWritten()
-  if (table === 'settings') applyStoredSpellcheckerLanguages()
-  if (table === 'moments') await migratePulledMomentContent(applied.map(({ id }) => id))
-  return result
+  }
+  result.applied += applied.length
+  if (applied.length > 0) noteArrival(table, applied)
+  return { applied, months: markSynthesesStaleByPullInTransaction(days) }
 }
 
 /** The days whose chapters tell of what this record changes. Asked before it is written. */
