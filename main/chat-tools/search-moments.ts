@@ -60,7 +60,7 @@ export async function searchMomentsByQuery(
 
   // The request comes first: what is ranked afterwards is then the journal of one moment.
   const vector = context && (await attempt('semantic', () => embedQuery(query, context)))
-  // What goes on in the callback of an answer goes on once more before anybody else is heard.
+  // In the callback of an answer the first of these lets nobody else in yet; the next one does.
   await nextTurn()
   const { totalCount: scopeCount, ...available } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)
