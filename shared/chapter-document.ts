@@ -8,11 +8,13 @@ import type { SynthesisPeriod } from './synthesis.ts'
 const text = (length: number) => z.string().trim().min(1).max(length)
 const title = text(120)
 /** A citation of the chapter. */
-const sourceKey = z.string().regex(/^S\d+$/)
+export const CHAPTER_SOURCE_KEY_PATTERN = /^S\d+$/
+export const CHAPTER_DATE_PATTERN = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/
+const sourceKey = z.string().regex(CHAPTER_SOURCE_KEY_PATTERN)
 const sourceMomentIds = z.array(recordId).max(256)
 
 const chapterTimelineItemSchema = z.strictObject({
-  date: z.string().regex(/^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/),
+  date: z.string().regex(CHAPTER_DATE_PATTERN),
   title,
   text: text(500),
   /** The moment that the item comes from. */

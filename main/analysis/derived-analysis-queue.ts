@@ -22,8 +22,9 @@ import {
   keepOlderResults,
 } from '../db-ops/analysis-jobs.ts'
 import { onDatabaseChanged } from '../db-ops/change-notices.ts'
+import { noteFailedImage } from '../db-ops/failed-images.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
-import { notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
+import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 import { analyzeImage } from './image-matching.ts'
 import { type DerivedJobOptions, enrichMoment } from './moment-enrichment.ts'
 
@@ -142,6 +143,8 @@ export class DerivedAnalysisQueue {
     } finally {
       this.#pass = null
       notifyAnalysisSchedulingChanged()
+      // A chapter waits for its photographs.
+      if (this.#kind === 'image' && !signal.aborted) notifyAnalysisCompleted()
     }
   }
 
@@ -164,6 +167,7 @@ export class DerivedAnalysisQueue {
       else this.#defer(job, isDone === null || this.#deferred.has(keyOf(job)) ? DEFERRAL_MS : 0)
     } catch (error) {
       if (signal.aborted) return
+      if (this.#kind === 'image') noteFailedImage(job.id)
       // A text or an image that no answer can be used for waits until it changes, or for the next start.
       this.#defer(job, isUnusableAnswer(error) ? Number.POSITIVE_INFINITY : DEFERRAL_MS)
       this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))

@@ -4,12 +4,21 @@ import { createHash } from 'node:crypto'
 import type { SynthesisRow } from '#db/records/chapters.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import { SYNTHESIS_NAMESPACE } from '#services/crypto/constants.ts'
-import { parseStoredChapterDocument } from '#shared/chapter-document.ts'
+import { type ChapterDocument, parseStoredChapterDocument } from '#shared/chapter-document.ts'
 import { parseStoredReflectionCitations } from '#shared/citations.ts'
 import { getMonthDateBounds, isCompletedMonth } from '#shared/month-key.ts'
-import { type Synthesis, type SynthesisPeriod, type SynthesisState, synthesisPeriodJobKey } from '#shared/synthesis.ts'
+import {
+  type Synthesis,
+  type SynthesisPeriod,
+  type SynthesisSourceData,
+  type SynthesisState,
+  synthesisPeriodJobKey,
+} from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { HAS_MOMENTS, HAS_OPEN_DAYS } from './chapter-months.ts'
+import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
+import { insertRow, notifyLocalWrite, updateRow } from './records.ts'
+import { writeSynthesisChangeLog } from './staleness.ts'
 
 /** The same on every device of the user: a name-based UUID (version 5). */
 export function getSynthesisId(userId: string, period: SynthesisPeriod): string {
@@ -64,4 +73,46 @@ export function toSynthesis(row: SynthesisRow, period: SynthesisPeriod): Synthes
     generatedAt: row.generated_at,
     updatedAt: row.updated_at,
   }
+}
+
+/** What a chapter write stores. */
+export interface SynthesisWriteData {
+  document: ChapterDocument
+  sourceData: SynthesisSourceData
+  citations: string | null
+  promptVersion: number
+  model: string
+}
+
+/**
+ * Stores a written chapter in place of the month's former one, with the galleries that the user has chosen until this moment.
+ * It counts from when its writing began, so that a gallery which another device saves meanwhile is the newer one.
+ */
+export function upsertSynthesis(userId: string, period: SynthesisPeriod, written: SynthesisWriteData, begunAt: Date) {
+  const { fromDate, toDate } = getMonthDateBounds(period.key)
+  const { document, sourceData, citations, promptVersion, model } = written
+  db().transaction(() => {
+    const former = getSynthesis(period)
+    const formerDocument = former && parseStoredChapterDocument(former.content, period)
+    const afterFormer = former ? Date.parse(former.updated_at) + 1 || 0 : 0
+    const now = new Date(Math.max(begunAt.getTime(), afterFormer)).toISOString()
+    const chapter = {
+      content: JSON.stringify(preserveChapterGalleryEdits(document, formerDocument)),
+      ...{ source_data: JSON.stringify(sourceData), citations, coverage_start: fromDate, coverage_end: toDate },
+      ...{ is_stale: false, prompt_version: promptVersion, model, generated_at: now },
+    }
+    storeChapter(userId, period, chapter, now)
+  })()
+  notifyLocalWrite('chapter')
+}
+
+type Chapter = Omit<SynthesisRow, 'id' | 'period_kind' | 'period_key' | 'updated_at' | 'deleted_at' | 'sync_status'>
+
+/** One row for each month: a deleted one comes back. */
+export function storeChapter(userId: string, period: SynthesisPeriod, chapter: Chapter, now: string) {
+  const id = getSynthesis(period)?.id ?? getSynthesisId(userId, period)
+  const isKnown = db().prepare('select 1 from syntheses where id = ?').get(id) !== undefined
+  if (isKnown) updateRow('syntheses', id, { ...chapter, deleted_at: null }, now)
+  else insertRow('syntheses', { id, period_kind: period.kind, period_key: period.key, ...chapter }, now)
+  writeSynthesisChangeLog(id)
 }

@@ -1,0 +1,46 @@
+import { type ChapterFigure, chapterFigureSchema } from '#shared/chapter-document.ts'
+import { citationContentToPlainText } from '#shared/citation-markers.ts'
+import type { ReflectionCitation } from '#shared/citations.ts'
+import { cutText } from '#shared/cut-text.ts'
+import type { SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
+
+const MAX_LABEL = 160
+
+/**
+ * A number as the journal has it, or null. Days are counted here, whatever the model made of them; any other number has to
+ * stand in the moment that it is taken from, as a whole.
+ */
+export function resolveChapterFigure(
+  written: ChapterFigure,
+  citation: ReflectionCitation,
+  moments: Map<string, SynthesisMomentSource>,
+  entryCounts: Map<string, number>,
+): ChapterFigure | null {
+  const { data: figure } = chapterFigureSchema.safeParse({ ...written, label: labelOf(written.label) })
+  if (!figure) return null
+  if (figure.kind === 'entry_count') {
+    const count = citation.type === 'thread' ? (entryCounts.get(citation.id) ?? 0) : 0
+    const label = labelOf(citation.title ?? '') || labelOf(citation.label)
+    return count > 0 ? { ...figure, value: String(count), label, evidence: null } : null
+  }
+  const content = citation.type === 'moment' ? normalized(moments.get(citation.id)?.content ?? '') : ''
+  const value = normalized(figure.value)
+  const evidence = normalized(figure.evidence ?? '')
+  const isBorneOut = evidence !== '' && content.includes(evidence) && /\d/.test(value) && standsIn(evidence, value)
+  return isBorneOut ? { ...figure, value, evidence } : null
+}
+
+const labelOf = (text: string) => cutText(citationContentToPlainText(text).trim(), MAX_LABEL).trim()
+
+/** Without emphasis, which a model copies or leaves out. */
+const normalized = (text: string) => text.replace(/[*`]/g, '').normalize('NFKC').replace(/\s+/g, ' ').trim()
+
+/** Neither the "2" of "12 hours" nor the "1" of "1.5 km". */
+function standsIn(text: string, value: string): boolean {
+  for (let at = text.indexOf(value); at !== -1; at = text.indexOf(value, at + 1)) {
+    const before = text.slice(0, at)
+    const after = text.slice(at + value.length)
+    if (!/[\p{L}\p{N}.,]$/u.test(before) && !/^(?:[\p{L}\p{N}]|[.,]\d)/u.test(after)) return true
+  }
+  return false
+}

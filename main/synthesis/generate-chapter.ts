@@ -1,0 +1,44 @@
+/** Asks the model for the chapter of one month, and stores what holds up against the month. */
+import type { AccessToken } from '#services/ai/chat-types.ts'
+import { generateObject } from '#services/ai/structured-output.ts'
+import { serializeReflectionCitations } from '#shared/citations.ts'
+import { getMonthDateBounds } from '#shared/month-key.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
+import { upsertSynthesis } from '../db-ops/chapters.ts'
+import { type ChapterGenerationOutput, createChapterDocumentGenerationSchema } from './chapter-answer.ts'
+import { buildSynthesisMessages, SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
+import { finalizeChapter } from './finalize-chapter.ts'
+import { getMinimumSynthesisSceneCount, readMonthSources } from './month-sources.ts'
+
+const SYNTHESIS_MODEL = 'deepseek-v4-1-flash'
+
+interface GenerationOptions {
+  userId: string
+  period: SynthesisPeriod
+  accessToken: AccessToken
+  proxyUrl: string
+  signal: AbortSignal
+}
+
+/** Rejects when no usable answer came, or when it was called off; then nothing is stored. */
+export async function generateSynthesis({ userId, period, signal, ...service }: GenerationOptions): Promise<void> {
+  const startedAt = new Date()
+  const month = readMonthSources(period)
+  const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
+  const sourcesJson = JSON.stringify(month.payload)
+  const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
+  const read = (answer: ChapterGenerationOutput) => {
+    const chapter = finalizeChapter(answer, period, month)
+    if (!chapter) throw new Error('Synthesis returned an invalid chapter document')
+    return chapter
+  }
+  const schema = createChapterDocumentGenerationSchema(minimumSceneCount)
+  const llm = { ...service, model: SYNTHESIS_MODEL, reasoning_effort: 'high', signal } as const
+  const { document, citations } = read(await generateObject(messages, schema, 'chapter_document_v1', llm, read))
+  signal.throwIfAborted()
+  const { fromDate, toDate } = getMonthDateBounds(period.key)
+  const made = { promptVersion: SYNTHESIS_PROMPT_VERSION, model: SYNTHESIS_MODEL }
+  const coverage = { coverageStart: fromDate, coverageEnd: toDate }
+  const text = { sourceData: month.data, citations: serializeReflectionCitations(citations) }
+  upsertSynthesis(userId, period, { document, ...text, ...coverage, ...made }, startedAt)
+}

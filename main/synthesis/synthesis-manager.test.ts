@@ -1,0 +1,171 @@
+/** Which months are told, in which order, and what becomes of those that no answer can be used for. */
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { getSynthesisConfig } from '#config/environment.ts'
+import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
+import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
+import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
+import { notifyAnalysisCompleted } from '../analysis/analysis-notices.ts'
+import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
+import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
+import { db, getCurrentUserId, isDatabaseInitialized } from '../db/connection.ts'
+import { getSynthesisState } from '../db-ops/chapters.ts'
+import { softDeleteEntry } from '../db-ops/entries.ts'
+import { forgetFailedImage, noteFailedImage } from '../db-ops/failed-images.ts'
+import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
+import { initSynthesisManager, type SynthesisManager, shutdownSynthesisManager } from './synthesis-manager.ts'
+
+vi.mock('../sync/sync-manager.ts', () => ({
+  getSyncManager: () => ({ ensureSyncedBeforeSynthesis: async () => true }),
+  onSyncCompleted: () => () => {},
+}))
+
+let service: AiProxy
+let manager: SynthesisManager
+
+beforeAll(async () => {
+  service = await startAiProxy({ port: 0, keepsLog: true })
+})
+afterAll(() => service.close())
+
+useTestJournal()
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 5, 10) })
+  initUserCache()
+  updateUserCache({ sync_crypto_version: 2 })
+  setDatabaseChecker(isDatabaseInitialized)
+  setHasValidSession(true, 'token')
+  setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
+  recomputeAppState()
+})
+afterEach(async () => {
+  await shutdownSynthesisManager()
+  analysisRequestPolicy.resume()
+  service.reset()
+  vi.useRealTimers()
+})
+
+async function start() {
+  manager = initSynthesisManager({ ...getSynthesisConfig(), tinfoilProxyUrl: service.url })
+  await manager.initialize(getCurrentUserId() ?? '', 'token')
+  manager.start()
+}
+
+function addDay(entry_date: string, ...told: string[]): string {
+  const entry_id = addRow('entries', { entry_date, content: '[]', is_finished: true })
+  addRow('entry_analysis', { entry_id, status: 'done' })
+  for (const content of told) addRow('moments', { entry_id, date: entry_date, name: content.slice(0, 30), content })
+  return entry_id
+}
+
+const made = { model: 'm', generated_at: '', prompt_version: SYNTHESIS_PROMPT_VERSION, is_stale: false }
+const storeChapter = (period_key: string, chapter: object) =>
+  addRow('syntheses', { period_kind: 'month', period_key, ...made, content: '', ...chapter })
+
+/** The months that the model was asked about, in this order. */
+const asked = () => service.log.map(({ body }) => JSON.stringify(body).match(/calendar month (\d{4}-\d\d)/)?.[1])
+const kindOf = (key: string) => getSynthesisState({ kind: 'month', key }).kind
+
+/** Waits until this holds. */
+async function until(holds: () => boolean) {
+  while (!holds()) await sleep(10)
+}
+async function isQuiet() {
+  for (let calm = 0; calm < 3; calm = manager.getQueueState().kind === 'running' ? 0 : calm + 1) await sleep(30)
+}
+
+test('what has changed is told first, then what is missing, the newest first, and nothing of this month', async () => {
+  for (const month of ['2026-01', '2026-02', '2026-03', '2026-04', '2026-06']) addDay(`${month}-05`, 'I ran 9 km.')
+  addRow('entries', { entry_date: '2026-05-01', content: '[]' })
+  storeChapter('2026-01', { is_stale: true, content: 'A month in the earlier format.' })
+  storeChapter('2026-03', { content: 'Nothing that can be read.' })
+  await start()
+  await isQuiet()
+  expect(asked()).toEqual(['2026-01', '2026-04', '2026-03', '2026-02'])
+  expect(['2026-01', '2026-02', '2026-03', '2026-04', '2026-05', '2026-06'].map(kindOf)).toEqual([
+    ...Array(4).fill('ready'),
+    ...Array(2).fill('unavailable'),
+  ])
+  expect(manager.getQueueState()).toEqual({ kind: 'idle' })
+})
+
+test('a month that loses a day while it is told is told again at once, without that day', async () => {
+  addDay('2026-05-01', 'I swam in the lake.')
+  const lost = addDay('2026-05-02', 'I quarrelled with Ana.')
+  service.disturb({ times: 1, delayMs: 200 })
+  await start()
+  await until(() => service.log.length === 1)
+  expect(manager.getQueueState()).toEqual({ kind: 'running', period: { kind: 'month', key: '2026-05' } })
+  softDeleteEntry(lost)
+  await until(() => service.log.length === 2)
+  await isQuiet()
+  expect(asked()).toEqual(['2026-05', '2026-05'])
+  const state = getSynthesisState({ kind: 'month', key: '2026-05' })
+  expect(state.kind).toBe('ready')
+  expect(JSON.stringify(state)).not.toContain('quarrelled')
+})
+
+test('a month that is refused holds up no other, and is told when it has changed', async () => {
+  for (const month of ['2026-03', '2026-04', '2026-05']) addDay(`${month}-05`, `In ${month} I ran 9 km.`)
+  service.disturb({ holding: 'month 2026-05', content: 'I can not help with that.' })
+  await start()
+  await until(() => kindOf('2026-03') === 'ready')
+  await isQuiet()
+  const refused = { kind: 'failed', reason: 'generation_failed', period: { kind: 'month', key: '2026-05' } }
+  expect(manager.getQueueState()).toEqual(refused)
+  expect(analysisRequestPolicy.blocked).toBe(false)
+
+  notifyAnalysisCompleted()
+  await isQuiet()
+  expect(asked()).toEqual(['2026-05', '2026-05', '2026-04', '2026-03'])
+  expect(manager.getQueueState()).toEqual(refused)
+
+  service.reset()
+  softDeleteEntry(addDay('2026-05-06', 'Soup.'))
+  notifyAnalysisCompleted()
+  await until(() => kindOf('2026-05') === 'ready')
+})
+
+test('a model that can tell no month is not asked about all of them', async () => {
+  for (let month = 1; month < 6; month++) addDay(`2026-0${month}-05`, 'I ran 9 km.')
+  service.disturb({ content: 'I can not help with that.' })
+  await start()
+  await until(() => analysisRequestPolicy.blocked)
+  expect(asked()).toHaveLength(6)
+
+  service.reset()
+  analysisRequestPolicy.resume()
+  await until(() => kindOf('2026-01') === 'ready')
+  expect(asked()).toEqual(['2026-05', '2026-04', '2026-03', '2026-02', '2026-01'])
+})
+
+test('a month waits for its photographs, but not for one that could not be matched', async () => {
+  const entry_id = addDay('2026-05-01', 'I swam in the lake.')
+  const image = addRow('entry_attachments', { entry_id, storage_key: 'lake' })
+  await start()
+  await isQuiet()
+  expect(asked()).toEqual([])
+  noteFailedImage(image)
+  notifyAnalysisCompleted()
+  await until(() => kindOf('2026-05') === 'ready')
+  forgetFailedImage(image)
+})
+
+test('days come first, and a chapter that is called off leaves nothing', async () => {
+  addDay('2026-05-01', 'I swam in the lake.')
+  aiWorkCoordinator.setAnalysisDemand(true)
+  await start()
+  await isQuiet()
+  expect(asked()).toEqual([])
+
+  aiWorkCoordinator.setAnalysisDemand(false)
+  service.disturb({ delayMs: 100 })
+  notifyAnalysisCompleted()
+  await until(() => service.log.length === 1)
+  await manager.stop()
+  await sleep(150)
+  expect(db().prepare('select count(*) from syntheses').pluck().get()).toBe(0)
+  expect([manager.getIsGenerating(), manager.getQueueState()]).toEqual([false, { kind: 'idle' }])
+})
