@@ -8,11 +8,19 @@ interface CalendarDayPhotosProps {
   /** Grows with each finished sync, which may have brought a photo that was missing. */
   availabilityRevision: number
   tabIndex: 0 | -1
+  /** Whether pointer or keyboard can use the controls. */
+  isReached: boolean
   label: string
 }
 
 /** Lies over a day's button, which still gets every click beside the controls. */
-export function CalendarDayPhotos({ images, availabilityRevision, tabIndex, label }: CalendarDayPhotosProps) {
+export function CalendarDayPhotos({
+  images,
+  availabilityRevision,
+  tabIndex,
+  isReached,
+  label,
+}: CalendarDayPhotosProps) {
   const [index, setIndex] = useState(0)
   const image = images[index] ?? images[0]
   const { status, source } = usePicture(image?.id, 'small', availabilityRevision)
@@ -41,21 +49,26 @@ export function CalendarDayPhotos({ images, availabilityRevision, tabIndex, labe
           className="size-full object-cover dark:brightness-90"
         />
       ) : (
+        // Not a word as long as it loads: thirty of them would flicker.
         <span
           title={status === 'unavailable' ? 'Photo unavailable on this device' : 'Loading photo'}
-          className="absolute bottom-2 left-2 text-ink-faint text-note transition-opacity delay-300 starting:opacity-0"
+          className="absolute bottom-2 left-2 text-ink-faint text-note"
         >
-          Photo
+          {status === 'unavailable' && 'Photo'}
         </span>
       )}
       {isCarousel && (
         <div className="absolute inset-x-1.5 bottom-1.5 z-20 flex items-center justify-end gap-0.5 text-note text-white">
-          <PhotoButton label="Previous photo" tabIndex={tabIndex} onClick={() => move(-1)}>
-            <ChevronLeft />
-          </PhotoButton>
-          <PhotoButton label="Next photo" tabIndex={tabIndex} onClick={() => move(1)}>
-            <ChevronRight />
-          </PhotoButton>
+          {isReached && (
+            <>
+              <PhotoButton label="Previous photo" tabIndex={tabIndex} onClick={() => move(-1)}>
+                <ChevronLeft />
+              </PhotoButton>
+              <PhotoButton label="Next photo" tabIndex={tabIndex} onClick={() => move(1)}>
+                <ChevronRight />
+              </PhotoButton>
+            </>
+          )}
           <span aria-live="polite" className="grid h-6 place-items-center rounded-full bg-black/55 px-2 tabular-nums">
             <span className="sr-only">{`Photo ${index + 1} of ${images.length}`}</span>
             <span aria-hidden>{`${index + 1} / ${images.length}`}</span>

@@ -1,5 +1,5 @@
 import { format, isSameDay } from 'date-fns'
-import { type KeyboardEvent, memo } from 'react'
+import { type KeyboardEvent, memo, useState } from 'react'
 import { toDayKey } from '#shared/day-key.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { cn } from '../../ui/cn.ts'
@@ -27,6 +27,7 @@ export const CalendarDay = memo(function CalendarDay({ day, today, data, isRovin
   const state = dayStateOf(data?.entry, data?.analysis)
   const isToday = isSameDay(day, today)
   const tabIndex = isRoving ? 0 : -1
+  const [isPointed, setPointed] = useState(false)
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a table could not stretch its rows to the height of the page.
@@ -35,6 +36,8 @@ export const CalendarDay = memo(function CalendarDay({ day, today, data, isRovin
       role="gridcell"
       className={cn('group/day relative isolate min-h-0 min-w-0 p-[3px]', !props.isInMonth && 'opacity-45')}
       onFocus={() => props.onFocus(day)}
+      onPointerEnter={() => setPointed(true)}
+      onPointerLeave={() => setPointed(false)}
     >
       <button
         type="button"
@@ -51,22 +54,25 @@ export const CalendarDay = memo(function CalendarDay({ day, today, data, isRovin
           !props.showsPhotos && 'hover:bg-hover',
         )}
       >
-        <span className="flex w-full items-center justify-between">
-          <span
-            className={numberClassName({
-              state,
-              isToday: isToday && props.isInMonth,
-              hasPhoto: props.showsPhotos,
-              isFuture: day > today,
-            })}
-          >
-            {format(day, day.getDate() === 1 ? 'MMM d' : 'd')}
-          </span>
-          {state === 'failed' && <i title="Analysis failed" className="size-1.5 rounded-full bg-danger" />}
-          {state === 'paused' && (
-            <i title="Analysis paused" className="size-2 rounded-full border-[1.5px] border-warning" />
-          )}
+        <span
+          className={numberClassName({
+            state,
+            isToday: isToday && props.isInMonth,
+            hasPhoto: props.showsPhotos,
+            isFuture: day > today,
+          })}
+        >
+          {format(day, day.getDate() === 1 ? 'MMM d' : 'd')}
         </span>
+        {state === 'failed' && (
+          <i title="Analysis failed" className="absolute top-3.5 right-3 size-1.5 rounded-full bg-danger" />
+        )}
+        {state === 'paused' && (
+          <i
+            title="Analysis paused"
+            className="absolute top-3.5 right-3 size-2 rounded-full border-[1.5px] border-warning"
+          />
+        )}
         {data && !props.showsPhotos && <Lines day={day} words={data.entry.word_count ?? 0} state={state} />}
       </button>
       {props.showsPhotos && data && (
@@ -75,6 +81,7 @@ export const CalendarDay = memo(function CalendarDay({ day, today, data, isRovin
           images={data.photos}
           availabilityRevision={props.photoRevision}
           tabIndex={tabIndex}
+          isReached={isRoving || isPointed}
           label={`Photos for ${format(day, 'MMMM d, yyyy')}`}
         />
       )}
@@ -109,32 +116,38 @@ function numberClassName({ state, isToday, hasPhoto, isFuture }: NumberLook): st
     if (isFuture) return 'text-ink-ghost'
     return state === 'empty' ? 'text-ink-faint' : 'font-medium text-ink'
   }
-  return cn('text-label tabular-nums', look())
+  return cn('w-fit text-label tabular-nums', look())
 }
 
 const WORDS_A_LINE = 130
 const MOST_LINES = 6
+/** From one line to the next, in pixels. */
+const LEADING = 8
 
 /** Wet ink for a draft. While the day is analysed, its last line breathes. */
 function Lines({ day, words, state }: { day: Date; words: number; state: DayState }) {
   const count = Math.max(1, Math.min(Math.ceil(words / WORDS_A_LINE), MOST_LINES))
+  // Ragged like handwriting, and the same at every visit.
+  const full = Array.from({ length: count - 1 }, (_, line) => 82 + ((day.getDate() * 7 + line * 5) % 18))
+  const last = 28 + ((words * 7) % 45)
+  const isBreathing = state === 'analysing' || state === 'queued'
   return (
-    <span aria-hidden className={cn('mt-3 grid gap-1.5', state === 'draft' ? 'text-pen' : 'text-ink-ghost')}>
-      {Array.from({ length: count }, (_, line) => {
-        const isLast = line === count - 1
-        // Ragged like handwriting, and the same at every visit.
-        const length = isLast ? 28 + ((words * 7) % 45) : 82 + ((day.getDate() * 7 + line * 5) % 18)
-        return (
-          <i
-            key={length + line * 100}
-            className={cn(
-              'block h-0.5 rounded-full bg-current',
-              isLast && (state === 'analysing' || state === 'queued') && 'animate-wait',
-            )}
-            style={{ width: `${length}%` }}
-          />
-        )
-      })}
+    <span aria-hidden className={cn('mt-3', state === 'draft' ? 'text-pen' : 'text-ink-ghost')}>
+      <Strokes lengths={isBreathing ? full : [...full, last]} />
+      {isBreathing && <Strokes lengths={[last]} className="animate-wait" />}
     </span>
+  )
+}
+
+/** One element for all: a month has hundreds of lines. */
+function Strokes({ lengths, className }: { lengths: number[]; className?: string }) {
+  const stroke = (length: number, line: number) => {
+    return `linear-gradient(currentColor 0 0) 0 ${line * LEADING}px / ${length}% 2px no-repeat`
+  }
+  return (
+    <i
+      className={cn('block', className)}
+      style={{ height: lengths.length * LEADING, background: lengths.map(stroke).join(', ') }}
+    />
   )
 }
