@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { handOverTenYears } from '#dev/journal/hand-over.ts'
+import { startWithTenYears } from '#dev/journal/hand-over.ts'
 import { Application } from '#e2e/application.ts'
-import { openNewJournal, PASSWORD } from '#e2e/new-journal.ts'
+import { PASSWORD } from '#e2e/new-journal.ts'
 import { type Figure, median } from './figures.ts'
 
 const IDLE_SECONDS = 20
@@ -12,14 +12,8 @@ const IDLE_SECONDS = 20
 export async function figures(): Promise<Figure[]> {
   const orvale = new Application()
   try {
-    await orvale.start()
-    await openNewJournal(orvale.page)
-    await orvale.page.locator('.bn-editor').waitFor()
-    await orvale.quit()
-    await handOverTenYears(orvale.home, PASSWORD)
-
+    await startWithTenYears(orvale)
     // The first unlock looks once through all moments for what an older version left.
-    await orvale.start()
     await unlock(orvale.page)
     const unlocks: number[] = []
     const derivations: number[] = []

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
-import { handOverTenYears } from '#dev/journal/hand-over.ts'
+import { startWithTenYears } from '#dev/journal/hand-over.ts'
 import { Application } from '#e2e/application.ts'
-import { openNewJournal, PASSWORD, unlock } from '#e2e/new-journal.ts'
+import { unlock } from '#e2e/new-journal.ts'
 import type { Figure } from './figures.ts'
 
 const ZOOM_STEPS = 80
@@ -10,12 +10,7 @@ const ZOOM_STEPS = 80
 export async function figures(): Promise<Figure[]> {
   const orvale = new Application()
   try {
-    await orvale.start()
-    await openNewJournal(orvale.page)
-    await orvale.page.locator('.bn-editor').waitFor()
-    await orvale.quit()
-    await handOverTenYears(orvale.home, PASSWORD)
-    await orvale.start()
+    await startWithTenYears(orvale)
     await unlock(orvale.page)
     return [
       { what: 'a zoom step of the longest thread', ms: await zoomStep(orvale.page), budget: 16 },

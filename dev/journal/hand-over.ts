@@ -1,5 +1,7 @@
 import { copyFileSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Application } from '#e2e/application.ts'
+import { openNewJournal, PASSWORD } from '#e2e/new-journal.ts'
 import { unwrapWithPassword } from '#main/crypto/password-wrapper.ts'
 import { openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { getAttachmentsDir } from '#main/paths.ts'
@@ -9,11 +11,21 @@ import { testDatabaseKeyHex, testDek } from '../test-user.ts'
 import { placePictures } from './pictures.ts'
 import { openTenYearJournal, tenYearJournal } from './ten-years.ts'
 
+/** Starts the application with the ten-year journal in it, which `PASSWORD` unlocks. */
+export async function startWithTenYears(orvale: Application): Promise<void> {
+  await orvale.start()
+  await openNewJournal(orvale.page)
+  await orvale.page.locator('.bn-editor').waitFor()
+  await orvale.quit()
+  await handOverTenYears(orvale.home, PASSWORD)
+  await orvale.start()
+}
+
 /**
  * Puts the ten-year journal in the place of the one that somebody has begun in a home folder. The program must not run
  * meanwhile; the same password opens the journal afterwards.
  */
-export async function handOverTenYears(home: string, password: string): Promise<void> {
+async function handOverTenYears(home: string, password: string): Promise<void> {
   const userData = join(home, '.config/orvale-local-dev')
   const user = JSON.parse(readFileSync(join(userData, 'user-cache.json'), 'utf8'))
   const dek = await unwrapWithPassword(password, user)
