@@ -53,5 +53,5 @@ async function slowestFrame(page: Page): Promise<number> {
     return times.slice(1).map((time, index) => time - times[index])
   })()`)
   await page.mouse.wheel(0, -200)
-  return Math.max(...(await frames))
+  return Math.floor(Math.max(...(await frames))) // whole steps of the screen, which are a little over 16 ms
 }
