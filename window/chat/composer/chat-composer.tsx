@@ -1,9 +1,20 @@
 import { ArrowUp, Square } from 'lucide-react'
-import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
+import { normalizeReflectReasoningEffort } from '#shared/models.ts'
+import { REFLECTION_CONTEXT_LINK_PREFIX, stripReflectionContextLinks } from '#shared/reflection-context-links.ts'
 import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
 import type { ChatSettings } from '../chat-settings.ts'
 import { ChatSettingsMenu } from './chat-settings-menu.tsx'
+import { handleComposerKeyDown } from './composer-keys.ts'
+import { readComposerMarkdown } from './composer-markdown.ts'
+import { ComposerSurface } from './composer-surface.tsx'
+import { MentionContext } from './mention-chip.tsx'
+import { MentionMenu } from './mention-menu.tsx'
+import type { MentionSuggestion } from './mention-search.ts'
+import { findSourceProblem } from './source-check.ts'
+import { useComposerEditor } from './use-composer-editor.ts'
 
 export interface ChatComposerProps {
   settings: ChatSettings
@@ -32,6 +43,8 @@ export interface ChatComposerProps {
 /** Where a message is written, in every reflection. */
 export function ChatComposer({
   settings,
+  reflectionId,
+  contextEntryDate,
   value,
   onValueChange,
   onSubmit,
@@ -43,62 +56,178 @@ export function ChatComposer({
   focusTrigger,
   topAccessory,
 }: ChatComposerProps) {
-  const [isSubmitting, setSubmitting] = useState(false)
-  const field = useRef<HTMLTextAreaElement>(null)
-  const isHeld = isBusy || isReadOnly || isSubmitting
+  const { journalMemoryEnabled } = settings
+  const [labelId, helpId] = [useId(), useId()]
+  const plainField = useRef<HTMLTextAreaElement>(null)
+  const suggestions = useRef<MentionSuggestion[]>([])
+  const [error, setError] = useState<string | null>(null)
+
+  const change = (text: string) => {
+    setError(null)
+    onValueChange(text)
+  }
+  const { editor, focusEnd } = useComposerEditor({
+    plainField,
+    value,
+    onValueChange: change,
+    placeholder,
+    labelId,
+    helpId,
+  })
+
+  const { isSubmitting, submit } = useSubmission(focusEnd)
+  const isEditable = !isReadOnly && !isSubmitting
+  const isHeld = isBusy || !isEditable
+  const usesSources = journalMemoryEnabled && isEditable
+  const canMention = usesSources && !isBusy
 
   useEffect(() => {
-    if (focusTrigger !== undefined) field.current?.focus()
-  }, [focusTrigger])
+    if (focusTrigger !== undefined) focusEnd()
+  }, [focusTrigger, focusEnd])
+  useFittingEffort(settings)
 
-  const send = async (event?: FormEvent) => {
-    event?.preventDefault()
-    const text = value.trim()
-    if (!text || isHeld) return
-    setSubmitting(true)
-    if (await onSubmit(text).finally(() => setSubmitting(false))) onValueChange('')
-    field.current?.focus()
+  const send = () => {
+    if (!editor || isHeld) return
+    const written = readComposerMarkdown(editor)
+    const message = (journalMemoryEnabled ? written : stripReflectionContextLinks(written)).trim()
+    if (!message) return
+    void submit(async () => {
+      setError(null)
+      const problem = journalMemoryEnabled ? await findSourceProblem(message, reflectionId) : null
+      if (problem) return setError(problem)
+      if ((await onSubmit(message)) && readComposerMarkdown(editor) === written) onValueChange('')
+    })
   }
-  const sendWithEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    void send()
-  }
+
+  const mentions = useMemo(
+    () => ({ enabled: usesSources, locked: !isEditable, reflectionId }),
+    [usesSources, isEditable, reflectionId],
+  )
+  const mentionMenu = useMemo(
+    () =>
+      canMention && (
+        <MentionMenu
+          reflectionId={reflectionId}
+          contextEntryDate={contextEntryDate}
+          onShown={(shown) => {
+            suggestions.current = shown
+          }}
+        />
+      ),
+    [canMention, reflectionId, contextEntryDate],
+  )
 
   return (
-    <form onSubmit={send} className="rounded-[1.25rem] bg-raised shadow-float">
+    <form
+      onSubmit={(event: FormEvent) => {
+        event.preventDefault()
+        if (event.target === event.currentTarget) send() // not for a form in a dialog that was opened from here
+      }}
+      className={cn(Boolean(topAccessory) && 'rounded-[1.25rem] bg-desk')}
+    >
       {topAccessory}
-      <textarea
-        ref={field}
-        // biome-ignore lint/a11y/noAutofocus: who opens a reflection wants to write.
-        autoFocus={autoFocus}
-        aria-label="Message"
-        rows={1}
-        placeholder={placeholder}
-        readOnly={isReadOnly || isSubmitting}
-        value={value}
-        onChange={(event) => onValueChange(event.target.value)}
-        onKeyDown={sendWithEnter}
-        className="block field-sizing-content max-h-60 min-h-14 w-full resize-none px-5 pt-4 text-read outline-none placeholder:text-ink-faint"
-      />
-      <div className="flex items-center justify-between px-2.5 pb-2.5">
-        <ChatSettingsMenu {...settings} disabled={isHeld} />
-        {isBusy && onStop ? (
-          <Button size="icon" aria-label="Stop response" className="rounded-full" onClick={onStop}>
-            <Square className="size-3 fill-current" />
-          </Button>
-        ) : (
-          <Button
-            type="submit"
-            size="icon"
-            aria-label="Send message"
-            className="rounded-full"
-            disabled={isHeld || !value.trim()}
-          >
-            <ArrowUp />
-          </Button>
+      <div className="rounded-[1.25rem] bg-raised shadow-float">
+        <span id={labelId} className="sr-only">
+          Message
+        </span>
+        <div
+          onKeyDownCapture={(event: KeyboardEvent) =>
+            editor && handleComposerKeyDown(event, { editor, suggestions: suggestions.current, send })
+          }
+        >
+          {editor ? (
+            <MentionContext value={mentions}>
+              <ComposerSurface editor={editor} editable={isEditable}>
+                {mentionMenu}
+              </ComposerSurface>
+            </MentionContext>
+          ) : (
+            <textarea
+              ref={plainField}
+              // biome-ignore lint/a11y/noAutofocus: who opens a reflection wants to write.
+              autoFocus={autoFocus}
+              aria-labelledby={labelId}
+              aria-describedby={helpId}
+              rows={1}
+              placeholder={placeholder}
+              readOnly={!isEditable}
+              value={value}
+              onChange={(event) => change(event.target.value)}
+              className={cn(
+                'block field-sizing-content max-h-60 min-h-14 w-full resize-none px-5 pt-4 text-read outline-none placeholder:text-ink-faint',
+                // For the blink of an eye nobody has to see the addresses of its sources.
+                value.includes(REFLECTION_CONTEXT_LINK_PREFIX) && 'text-transparent',
+              )}
+            />
+          )}
+        </div>
+        <p id={helpId} className="sr-only">
+          Press Enter to send from normal text. In headings and lists, Enter creates the next block. Press Command or
+          Control plus Enter to send from any block. Shift plus Enter creates a line break. Select text to format it.
+          {canMention && ' Type @ to add journal context.'}
+        </p>
+        {error && (
+          <p role="alert" className="px-5 pt-1 pb-2 text-label text-danger">
+            {error}
+          </p>
         )}
+        {!journalMemoryEnabled && value.includes(REFLECTION_CONTEXT_LINK_PREFIX) && (
+          <p className="px-5 pt-1 pb-2 text-label text-ink-faint">
+            Journal memory is off. Mentions will be sent as plain text.
+          </p>
+        )}
+        <div className="flex items-center justify-between px-2.5 pb-2.5">
+          <ChatSettingsMenu {...settings} disabled={isHeld} />
+          {isBusy && onStop ? (
+            <Button size="icon" aria-label="Stop response" className="rounded-full" onClick={onStop}>
+              <Square className="size-3 fill-current" />
+            </Button>
+          ) : (
+            <Button
+              type="submit"
+              size="icon"
+              aria-label="Send message"
+              className="rounded-full"
+              disabled={!editor || isHeld || !value.trim()}
+            >
+              <ArrowUp strokeWidth={2.25} />
+            </Button>
+          )}
+        </div>
       </div>
     </form>
   )
+}
+
+/** One message at a time. Afterwards one writes on, unless one has gone elsewhere meanwhile. */
+function useSubmission(focusEnd: () => void) {
+  const isRunning = useRef(false)
+  const [isSubmitting, setSubmitting] = useState(false)
+  const isOver = useRef(false)
+
+  useEffect(() => {
+    if (isSubmitting || !isOver.current) return
+    isOver.current = false
+    if (document.activeElement === document.body) focusEnd()
+  }, [isSubmitting, focusEnd])
+
+  const submit = async (run: () => Promise<void>) => {
+    if (isRunning.current) return
+    isRunning.current = true
+    setSubmitting(true)
+    await run().finally(() => {
+      isRunning.current = false
+      isOver.current = true
+      setSubmitting(false)
+    })
+  }
+  return { isSubmitting, submit }
+}
+
+/** Not every model offers every effort. */
+function useFittingEffort({ model, reasoningEffort, setReasoningEffort }: ChatSettings) {
+  useEffect(() => {
+    const fitting = normalizeReflectReasoningEffort(model, reasoningEffort)
+    if (fitting !== reasoningEffort) setReasoningEffort(fitting)
+  }, [model, reasoningEffort, setReasoningEffort])
 }

@@ -22,16 +22,16 @@ import {
   EditorSuggestionMenu,
 } from './suggestions.tsx'
 import { EditorTextInput } from './text-input.tsx'
-import { EditorToolbar, EditorToolbarButton } from './toolbar.tsx'
+import { EditorToolbar, EditorToolbarButton, EditorToolbarSelect } from './toolbar.tsx'
 
 const toolbar = { Root: EditorToolbar, Button: EditorToolbarButton }
 
 /**
- * Everything that the editor kit can come to draw in a journal entry. A control that is missing here takes the page down
+ * Everything that the editor kit can come to draw in a journal entry or a message. A control that is missing here takes the page down
  * when it is drawn, so whoever shows another part of the kit has to look what it needs.
  */
 const controls = {
-  FormattingToolbar: toolbar,
+  FormattingToolbar: { ...toolbar, Select: EditorToolbarSelect },
   LinkToolbar: toolbar,
   SideMenu: { Root: EditorSideMenu, Button: EditorSideMenuButton },
   FilePanel: { Root: EditorFilePanel },

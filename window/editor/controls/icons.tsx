@@ -96,6 +96,15 @@ export const slashItemIcons: IconMap = {
   divider: Minus,
 }
 
+const blockIcons = ({ slash_menu: names }: Dictionary): IconMap => ({
+  [names.paragraph.title]: Pilcrow,
+  [names.heading.title]: Heading1,
+  [names.heading_2.title]: Heading2,
+  [names.heading_3.title]: Heading3,
+  [names.bullet_list.title]: List,
+  [names.numbered_list.title]: ListOrdered,
+})
+
 /** By the mark that the editor kit puts on the icon. */
 const markedIcons: IconMap = {
   dragHandle: GripVertical,
@@ -112,6 +121,10 @@ export function useToolbarIcon(label: string | undefined, icon: ReactNode): Reac
 
 export function useMenuIcon(text: ReactNode, icon: ReactNode): ReactNode {
   return draw(menuIcons(useDictionary())[typeof text === 'string' ? text : ''], icon)
+}
+
+export function useSelectIcon(text: string, icon: ReactNode): ReactNode {
+  return draw(blockIcons(useDictionary())[text], icon)
 }
 
 export function ownIcon(icon: ReactNode): ReactNode {

@@ -15,26 +15,50 @@ const panel = 'max-h-80 min-h-0 overflow-y-auto rounded-card bg-raised p-1 font-
 
 export function EditorSuggestionMenu({ id, children }: ListProps['Root']) {
   return (
+    <EditorMenuPanel id={id} label="Suggestions">
+      {children}
+    </EditorMenuPanel>
+  )
+}
+
+interface PanelProps {
+  /** The text names it as the list that it steers. */
+  id?: string
+  label: string
+  busy?: boolean
+  className?: string
+  children: ReactNode
+}
+
+export function EditorMenuPanel({ id = 'bn-suggestion-menu', label, busy, className, children }: PanelProps) {
+  return (
     <div
       id={id}
       role="listbox"
-      aria-label="Suggestions"
+      aria-label={label}
+      aria-busy={busy}
       data-slot="editor-menu"
-      className={cn(panel, 'w-96 min-w-64 max-w-[min(24rem,calc(100vw-1.25rem))]')}
+      className={cn(panel, 'w-96 min-w-64 max-w-[min(24rem,calc(100vw-1.25rem))]', className)}
     >
       {children}
     </div>
   )
 }
 
+/** By which the text names the chosen item. */
+export const suggestionItemId = (index: number) => `bn-suggestion-menu-item-${index}`
+
 export function EditorSuggestionItem({ id, isSelected, onClick, item }: ListProps['Item']) {
   return (
-    <Option {...{ id, isSelected, onClick }} className={cn(dropdownMenuItemBaseClassName, 'aria-selected:bg-hover')}>
+    <EditorSuggestionOption
+      {...{ id, isSelected, onClick }}
+      className={cn(dropdownMenuItemBaseClassName, 'aria-selected:bg-hover')}
+    >
       {item.icon}
       <span className="shrink-0">{item.title}</span>
       <span className="min-w-0 flex-1 truncate text-label text-ink-faint">{item.size !== 'small' && item.subtext}</span>
       {item.badge && <Kbd>{item.badge}</Kbd>}
-    </Option>
+    </EditorSuggestionOption>
   )
 }
 
@@ -43,14 +67,14 @@ export function EditorSuggestionLabel({ children }: ListProps['Label']) {
 }
 
 export function EditorSuggestionEmpty({ children }: ListProps['EmptyItem']) {
-  return <Status>{children}</Status>
+  return <EditorMenuStatus>{children}</EditorMenuStatus>
 }
 
 export function EditorSuggestionLoader() {
   return (
-    <Status label="Loading suggestions">
+    <EditorMenuStatus label="Loading suggestions">
       <Skeleton className="h-4 w-full" />
-    </Status>
+    </EditorMenuStatus>
   )
 }
 
@@ -71,29 +95,31 @@ export function EditorGridMenu({ id, columns, children }: GridProps['Root']) {
 
 export function EditorGridItem({ id, isSelected, onClick, item }: GridProps['Item']) {
   return (
-    <Option
+    <EditorSuggestionOption
       {...{ id, isSelected, onClick }}
       className="grid size-8 place-items-center rounded-control text-lead select-none hover:bg-hover aria-selected:bg-press"
     >
       {item.icon}
-    </Option>
+    </EditorSuggestionOption>
   )
 }
 
 export function EditorGridEmpty({ children }: GridProps['EmptyItem']) {
-  return <Status className="col-span-full">{children}</Status>
+  return <EditorMenuStatus className="col-span-full">{children}</EditorMenuStatus>
 }
 
 export function EditorGridLoader() {
   return (
-    <Status label="Loading suggestions" className="col-span-full">
+    <EditorMenuStatus label="Loading suggestions" className="col-span-full">
       <Skeleton className="h-4 w-full" />
-    </Status>
+    </EditorMenuStatus>
   )
 }
 
 interface OptionProps {
   id: string
+  /** Read out in place of the words. */
+  label?: string
   isSelected: boolean
   onClick: () => void
   className: string
@@ -101,7 +127,7 @@ interface OptionProps {
 }
 
 /** Chosen with the keyboard from inside the text, so it never takes the focus itself. */
-function Option({ id, isSelected, onClick, className, children }: OptionProps) {
+export function EditorSuggestionOption({ id, label, isSelected, onClick, className, children }: OptionProps) {
   const option = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isSelected && option.current) scrollMenuTo(option.current)
@@ -113,6 +139,7 @@ function Option({ id, isSelected, onClick, className, children }: OptionProps) {
       ref={option}
       id={id}
       role="option"
+      aria-label={label}
       aria-selected={isSelected}
       onMouseDown={(event) => event.preventDefault()}
       onClick={onClick}
@@ -132,7 +159,15 @@ function scrollMenuTo(option: HTMLElement): void {
   menu.scrollTop += Math.min(place.top - view.top, 0) + Math.max(place.bottom - view.bottom, 0)
 }
 
-function Status({ label, className, children }: { label?: string; className?: string; children: ReactNode }) {
+export function EditorMenuStatus({
+  label,
+  className,
+  children,
+}: {
+  label?: string
+  className?: string
+  children: ReactNode
+}) {
   return (
     <div role="status" aria-label={label} className={cn('px-2.5 py-2 text-label text-ink-faint', className)}>
       {children}

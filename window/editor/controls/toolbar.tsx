@@ -1,10 +1,18 @@
 import { type ComponentProps as KitProps, usePortalElement } from '@blocknote/react'
+import { ChevronDown } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { Button } from '../../ui/button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../../ui/dropdown-menu.tsx'
 import { Kbd } from '../../ui/kbd.tsx'
 import { Toggle } from '../../ui/toggle.tsx'
 import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../ui/tooltip.tsx'
-import { useToolbarIcon } from './icons.tsx'
+import { useSelectIcon, useToolbarIcon } from './icons.tsx'
 
 export function EditorToolbar({ className, children, ...props }: KitProps['FormattingToolbar']['Root']) {
   const isForLinks = className?.includes('bn-link-toolbar')
@@ -63,3 +71,29 @@ export function EditorToolbarButton({
     </Tooltip>
   )
 }
+
+export function EditorToolbarSelect({ items, isDisabled, portalElement }: KitProps['FormattingToolbar']['Select']) {
+  const chosen = items.find(({ isSelected }) => isSelected)
+  return (
+    <DropdownMenu modal={false}>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="sm" disabled={isDisabled}>
+          {chosen?.text}
+          <ChevronDown className="size-3.5 text-ink-faint" />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent container={portalElement}>
+        <DropdownMenuRadioGroup value={chosen?.text}>
+          {items.map(({ text, icon, onClick, isDisabled }) => (
+            <DropdownMenuRadioItem key={text} value={text} disabled={isDisabled} closeOnClick onClick={onClick}>
+              <SelectIcon text={text} icon={icon} />
+              {text}
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
+
+const SelectIcon = ({ text, icon }: { text: string; icon: React.ReactNode }) => useSelectIcon(text, icon)

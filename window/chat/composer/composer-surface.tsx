@@ -1,0 +1,42 @@
+import { BlockNoteViewRaw, FormattingToolbarController } from '@blocknote/react'
+import { useTheme } from 'next-themes'
+import { memo, type ReactNode } from 'react'
+import { EditorUiKitProvider } from '../../editor/controls/editor-ui-kit.tsx'
+import { LinkHoverPopover } from '../../editor/links/link-hover-popover.tsx'
+import type { ComposerKitEditor } from './composer-schema.ts'
+import { ComposerFormattingToolbar } from './composer-toolbar.tsx'
+import '../../editor/editor.css'
+import './composer.css'
+
+interface ComposerSurfaceProps {
+  editor: ComposerKitEditor
+  editable: boolean
+  children?: ReactNode
+}
+
+/** Not drawn again with each letter. */
+export const ComposerSurface = memo(function ComposerSurface({ editor, editable, children }: ComposerSurfaceProps) {
+  const { resolvedTheme } = useTheme()
+  return (
+    <div className="journal-editor message-editor">
+      <EditorUiKitProvider>
+        <BlockNoteViewRaw
+          editor={editor}
+          editable={editable}
+          theme={resolvedTheme === 'dark' ? 'dark' : 'light'}
+          formattingToolbar={false}
+          linkToolbar={false}
+          filePanel={false}
+          slashMenu={false}
+          sideMenu={false}
+          tableHandles={false}
+          emojiPicker={false}
+        >
+          <FormattingToolbarController formattingToolbar={ComposerFormattingToolbar} />
+          <LinkHoverPopover />
+          {children}
+        </BlockNoteViewRaw>
+      </EditorUiKitProvider>
+    </div>
+  )
+})

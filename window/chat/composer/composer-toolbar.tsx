@@ -1,0 +1,19 @@
+import { BasicTextStyleButton, BlockTypeSelect, blockTypeSelectItems, FormattingToolbar } from '@blocknote/react'
+import { InsertLinkButton } from '../../editor/links/insert-link-button.tsx'
+import { useComposerKitEditor } from './composer-schema.ts'
+
+/** For the selected words of a message. */
+export function ComposerFormattingToolbar() {
+  const { dictionary, schema } = useComposerKitEditor()
+  const items = blockTypeSelectItems(dictionary)
+    .filter(({ type, props }) => type in schema.blockSpecs && !props?.isToggleable && Number(props?.level ?? 1) <= 3)
+    .map(({ props, ...item }) => ({ ...item, ...(props?.level && { props: { level: props.level } }) }))
+  return (
+    <FormattingToolbar>
+      <BlockTypeSelect items={items} />
+      <BasicTextStyleButton basicTextStyle="bold" />
+      <BasicTextStyleButton basicTextStyle="italic" />
+      <InsertLinkButton />
+    </FormattingToolbar>
+  )
+}

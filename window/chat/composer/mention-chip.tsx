@@ -1,0 +1,80 @@
+import { usePortalElement } from '@blocknote/react'
+import { createContext, useContext, useState } from 'react'
+import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
+import type { ReflectionContextPreview } from '#shared/reflection-turn.ts'
+import { Button } from '../../ui/button.tsx'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
+import { sourceKindIcons, sourceKindLabels } from '../source-links.tsx'
+
+interface MentionSurroundings {
+  /** Whether the AI will read what is mentioned. */
+  enabled: boolean
+  /** Nothing can be changed. */
+  locked: boolean
+  reflectionId: string | undefined
+}
+
+/** What the chips of one composer go by. */
+export const MentionContext = createContext<MentionSurroundings>({
+  enabled: false,
+  locked: false,
+  reflectionId: undefined,
+})
+
+interface MentionChipProps {
+  href: string
+  title: string
+  onRemove: () => void
+}
+
+export function MentionChip({ href, title, onRemove }: MentionChipProps) {
+  const { enabled, locked, reflectionId } = useContext(MentionContext)
+  const [preview, setPreview] = useState<SourcePreview>('loading')
+  const container = usePortalElement()
+  const source = parseReflectionContextHref(href)
+  if (!source) return title
+  const Icon = sourceKindIcons[source.kind]
+
+  const load = async () => {
+    setPreview('loading')
+    setPreview((await reflect.previewContext({ href, reflectionId }).catch(() => null)) ?? 'unavailable')
+  }
+
+  return (
+    <Popover onOpenChange={(isOpen) => void (isOpen && enabled && load())}>
+      <PopoverTrigger
+        type="button"
+        contentEditable={false}
+        disabled={locked}
+        aria-label={`${sourceKindLabels[source.kind]}: ${title}`}
+        // The cursor stays where it is.
+        onMouseDown={(event) => event.preventDefault()}
+        className="inline-flex max-w-64 items-baseline rounded-mark align-bottom font-medium text-link hover:bg-pen-wash data-popup-open:bg-pen-wash"
+      >
+        <Icon aria-hidden className="mr-1 size-[0.9em] shrink-0 self-center" />
+        <span className="truncate">{title}</span>
+      </PopoverTrigger>
+      <PopoverContent container={container} side="top" align="start" className="grid justify-items-start gap-2 p-3">
+        {enabled && <Preview preview={preview} />}
+        <Button variant="outline" size="sm" onClick={onRemove}>
+          Remove
+        </Button>
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+type SourcePreview = ReflectionContextPreview | 'loading' | 'unavailable'
+
+function Preview({ preview }: { preview: SourcePreview }) {
+  if (preview === 'loading') return <p className="text-label text-ink-faint">Loading…</p>
+  if (preview === 'unavailable') return <p className="text-label text-ink-faint">Source unavailable.</p>
+  return (
+    <>
+      <p className="max-h-40 w-full overflow-y-auto text-label whitespace-pre-wrap text-ink-soft">
+        {preview.content || 'This source has no written text.'}
+      </p>
+      {preview.truncated && <p className="text-note text-ink-faint">Orvale will use this excerpt.</p>}
+    </>
+  )
+}

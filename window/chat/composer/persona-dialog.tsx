@@ -1,0 +1,264 @@
+import { Check, Pencil, Plus, Trash2 } from 'lucide-react'
+import { type FormEvent, type ReactNode, useId, useState } from 'react'
+import {
+  REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH,
+  REFLECTION_PERSONA_NAME_MAX_LENGTH,
+  type ReflectionPersona,
+} from '#shared/reflection-personas.ts'
+import { useCreatePersona, useDeletePersona, usePersonas, useUpdatePersona } from '../../data/personas.ts'
+import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
+import { fieldClassName, Input } from '../../ui/input.tsx'
+import { Label } from '../../ui/label.tsx'
+
+interface PersonaDialogProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  selectedPersonaId: string
+  onPersonaChange: (personaId: string) => Promise<void>
+  onCreated: (personaId: string) => void
+}
+
+/** The user's personas: to choose one for a reflection, and to look after them. */
+export function PersonaDialog({ open, onOpenChange, ...props }: PersonaDialogProps) {
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="max-w-lg">
+        <Personas {...props} onClose={() => onOpenChange(false)} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+type View =
+  { name: 'list' } | { name: 'form'; persona?: ReflectionPersona } | { name: 'deletion'; persona: ReflectionPersona }
+
+interface PersonasProps extends Omit<PersonaDialogProps, 'open' | 'onOpenChange'> {
+  onClose: () => void
+}
+
+/** Lives as long as the dialog shows, so that each opening begins with the list. */
+function Personas({ selectedPersonaId, onPersonaChange, onCreated, onClose }: PersonasProps) {
+  const [view, setView] = useState<View>({ name: 'list' })
+  const showList = () => setView({ name: 'list' })
+  if (view.name === 'deletion') return <PersonaDeletion persona={view.persona} onDone={showList} />
+  if (view.name === 'form') {
+    return (
+      <PersonaForm
+        persona={view.persona}
+        onBack={showList}
+        onSaved={(createdId) => {
+          if (!createdId) return showList()
+          onCreated(createdId)
+          onClose()
+        }}
+      />
+    )
+  }
+  return (
+    <PersonaList
+      selectedId={selectedPersonaId}
+      onChoose={async (id) => {
+        await onPersonaChange(id)
+        onClose()
+      }}
+      onShow={setView}
+    />
+  )
+}
+
+interface PersonaListProps {
+  selectedId: string
+  onChoose: (personaId: string) => Promise<void>
+  onShow: (view: View) => void
+}
+
+function PersonaList({ selectedId, onChoose, onShow }: PersonaListProps) {
+  const { personas } = usePersonas()
+  const { error, run } = useAttempt('Couldn’t change persona. Please try again.')
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Choose your persona</DialogTitle>
+        <DialogDescription>
+          Choose who you’d like to chat with, or create and manage your own personas.
+        </DialogDescription>
+      </DialogHeader>
+      <ul className="-mx-2 grid max-h-[min(26rem,55vh)] gap-0.5 overflow-y-auto">
+        {personas.map((persona) => {
+          const { id, name, builtIn } = persona
+          const isSelected = id === selectedId
+          return (
+            <li key={id} className="group flex items-center gap-0.5 rounded-control pr-1 hover:bg-hover">
+              <button
+                type="button"
+                aria-pressed={isSelected}
+                onClick={() => void run(() => onChoose(id))}
+                className="flex h-10 min-w-0 flex-1 items-center gap-2.5 rounded-control px-2 text-left text-ui text-ink -outline-offset-2"
+              >
+                <Check className={cn('shrink-0 text-pen', !isSelected && 'invisible')} />
+                <span className="truncate">{name}</span>
+              </button>
+              {!builtIn && (
+                <>
+                  <RowButton label={`Edit ${name}`} onClick={() => onShow({ name: 'form', persona })}>
+                    <Pencil />
+                  </RowButton>
+                  <RowButton label={`Delete ${name}`} onClick={() => onShow({ name: 'deletion', persona })}>
+                    <Trash2 />
+                  </RowButton>
+                </>
+              )}
+            </li>
+          )
+        })}
+      </ul>
+      <Problem>{error}</Problem>
+      <DialogFooter>
+        <Button variant="outline" onClick={() => onShow({ name: 'form' })}>
+          <Plus /> Create persona
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+const RowButton = ({ label, onClick, children }: { label: string; onClick: () => void; children: ReactNode }) => (
+  <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
+    {children}
+  </Button>
+)
+
+interface PersonaFormProps {
+  /** None for a new one. */
+  persona: ReflectionPersona | undefined
+  onBack: () => void
+  onSaved: (createdId?: string) => void
+}
+
+function PersonaForm({ persona, onBack, onSaved }: PersonaFormProps) {
+  const id = useId()
+  const [name, setName] = useState(persona?.name ?? '')
+  const [instructions, setInstructions] = useState(persona?.instructions ?? '')
+  const create = useCreatePersona()
+  const update = useUpdatePersona()
+  const { error, isRunning, run } = useAttempt('Couldn’t save this persona. Please try again.')
+
+  const texts = { name: name.trim(), instructions: instructions.trim() }
+  const isValid =
+    isWithin(texts.name, REFLECTION_PERSONA_NAME_MAX_LENGTH) &&
+    isWithin(texts.instructions, REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH)
+
+  const save = (event: FormEvent) => {
+    event.preventDefault()
+    if (!isValid) return
+    void run(async () => {
+      if (persona) {
+        await update.mutateAsync({ id: persona.id, ...texts })
+        onSaved()
+      } else onSaved((await create.mutateAsync(texts)).id)
+    })
+  }
+  return (
+    <form onSubmit={save} className="grid gap-5">
+      <DialogHeader>
+        <DialogTitle>{persona ? `Edit ${persona.name}` : 'Create persona'}</DialogTitle>
+        <DialogDescription>
+          These instructions are added to Orvale’s chat prompt exactly as you write them.
+        </DialogDescription>
+      </DialogHeader>
+      <div className="grid gap-1.5">
+        <Label htmlFor={`${id}-name`}>Name</Label>
+        <Input
+          id={`${id}-name`}
+          autoFocus
+          maxLength={REFLECTION_PERSONA_NAME_MAX_LENGTH}
+          placeholder="Thoughtful mentor"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </div>
+      <div className="grid gap-1.5">
+        <Label htmlFor={`${id}-instructions`}>Instructions</Label>
+        <textarea
+          id={`${id}-instructions`}
+          maxLength={REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH}
+          placeholder="Describe how this persona should respond…"
+          value={instructions}
+          onChange={(event) => setInstructions(event.target.value)}
+          className={cn(fieldClassName, 'h-48 max-h-[40vh] min-h-24 w-full resize-y px-3 py-2 focus:bg-raised')}
+        />
+        <p className="text-right text-note text-ink-faint tabular-nums">
+          {instructions.length.toLocaleString()} / {REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH.toLocaleString()}
+        </p>
+      </div>
+      <Problem>{error}</Problem>
+      <DialogFooter>
+        <Button variant="outline" onClick={onBack}>
+          Back
+        </Button>
+        <Button type="submit" disabled={!isValid || isRunning}>
+          {isRunning ? 'Saving…' : 'Save persona'}
+        </Button>
+      </DialogFooter>
+    </form>
+  )
+}
+
+const isWithin = (text: string, limit: number) => text.length > 0 && text.length <= limit
+
+function PersonaDeletion({ persona, onDone }: { persona: ReflectionPersona; onDone: () => void }) {
+  const deletion = useDeletePersona()
+  const { error, isRunning, run } = useAttempt('Couldn’t delete this persona. Nothing was changed.')
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Delete {persona.name}?</DialogTitle>
+        <DialogDescription>
+          Chats using this persona will switch to Default. Existing replies will not change.
+        </DialogDescription>
+      </DialogHeader>
+      <Problem>{error}</Problem>
+      <DialogFooter>
+        <Button variant="outline" onClick={onDone}>
+          Cancel
+        </Button>
+        <Button
+          variant="destructive"
+          disabled={isRunning}
+          onClick={() =>
+            void run(async () => {
+              await deletion.mutateAsync(persona.id)
+              onDone()
+            })
+          }
+        >
+          {isRunning ? 'Deleting…' : 'Delete persona'}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+/** One attempt at a time, with a text for when it fails. */
+function useAttempt(failure: string) {
+  const [state, setState] = useState<'idle' | 'running' | 'failed'>('idle')
+  const isRunning = state === 'running'
+  const run = async (attempt: () => Promise<void>) => {
+    if (isRunning) return
+    setState('running')
+    await attempt().then(
+      () => setState('idle'),
+      () => setState('failed'),
+    )
+  }
+  return { error: state === 'failed' && failure, isRunning, run }
+}
+
+const Problem = ({ children }: { children: ReactNode }) =>
+  children && (
+    <p role="alert" className="text-label text-danger">
+      {children}
+    </p>
+  )

@@ -1,0 +1,114 @@
+/**
+ * The editor of one composer. A plain field stands in its place until the screen is painted, since making the editor takes
+ * longer than a frame; what is typed there goes on in the editor.
+ */
+import { BlockNoteEditor } from '@blocknote/core'
+import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { LeaveDialogExtension } from '../../editor/leave-dialog.ts'
+import { LongWordsExtension } from '../../editor/long-words.ts'
+import { putInFront, readComposerMarkdown, setComposerMarkdown } from './composer-markdown.ts'
+import { type ComposerKitEditor, composerEditorSchema } from './composer-schema.ts'
+
+interface ComposerEditorOptions {
+  plainField: RefObject<HTMLTextAreaElement | null>
+  /** The message as Markdown. */
+  value: string
+  onValueChange: (text: string) => void
+  placeholder: string
+  labelId: string
+  helpId: string
+}
+
+export function useComposerEditor(options: ComposerEditorOptions) {
+  const { plainField, value, onValueChange, placeholder, labelId, helpId } = options
+  const [editor, setEditor] = useState<ComposerKitEditor | null>(null)
+
+  const focusEnd = useCallback(() => {
+    if (editor) focusEndOf(editor)
+    else plainField.current?.focus()
+  }, [editor, plainField])
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>
+    const frame = requestAnimationFrame(() => {
+      timer = setTimeout(() => {
+        const editor = createEditor(placeholder, labelId, helpId)
+        const hadFocus = plainField.current !== null && plainField.current === document.activeElement
+        flushSync(() => setEditor(editor)) // no letter falls in between
+        if (hadFocus) focusEndOf(editor)
+      })
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+      setEditor(null)
+    }
+  }, [placeholder, labelId, helpId, plainField])
+
+  useShownText(editor, value, onValueChange)
+  return { editor, focusEnd }
+}
+
+function createEditor(placeholder: string, labelId: string, helpId: string): ComposerKitEditor {
+  return BlockNoteEditor.create({
+    schema: composerEditorSchema,
+    trailingBlock: false,
+    placeholders: { default: placeholder, emptyDocument: placeholder },
+    domAttributes: { editor: { 'aria-labelledby': labelId, 'aria-describedby': helpId } },
+    animations: false,
+    extensions: [LongWordsExtension(), LeaveDialogExtension()],
+    // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
+    pasteHandler: ({ defaultPasteHandler }) =>
+      defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false }),
+  })
+}
+
+/** Keeps the text of the owner and that of the editor the same, whichever of them changes. */
+function useShownText(editor: ComposerKitEditor | null, value: string, onValueChange: (text: string) => void) {
+  /**
+   * What the editor shows, behind what it showed before and the owner has not handed back yet. An owner may take a moment
+   * for that, in which one types on.
+   */
+  const told = useRef<string[]>([])
+  const isLoading = useRef(false)
+
+  const tell = useEffectEvent(() => {
+    if (!editor || isLoading.current) return
+    const text = readComposerMarkdown(editor)
+    if (text === told.current.at(-1)) return
+    told.current.push(text)
+    onValueChange(text)
+  })
+  useEffect(() => editor?.onChange(() => tell()), [editor])
+
+  useLayoutEffect(() => {
+    if (!editor) return
+    const index = told.current.indexOf(value)
+    if (index >= 0) {
+      told.current.splice(0, index)
+      return
+    }
+    const shown = told.current.at(-1)
+    const prefix = shown && value.endsWith(shown) ? value.slice(0, -shown.length) : ''
+    if (prefix && !prefix.includes('\n')) return putInFront(editor, prefix)
+    isLoading.current = true
+    setComposerMarkdown(editor, value)
+    isLoading.current = false
+    told.current = [value]
+  }, [editor, value])
+
+  // Another editor begins with nothing.
+  useLayoutEffect(
+    () => () => {
+      told.current = []
+    },
+    [editor],
+  )
+}
+
+function focusEndOf(editor: ComposerKitEditor): void {
+  const last = editor.document.at(-1)
+  if (last) editor.setTextCursorPosition(last, 'end')
+  editor.focus()
+}
