@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { disturbAiService, useApplication } from './application.ts'
+import { finishDay } from './finish-day.ts'
 import { openNewJournal, unlock } from './new-journal.ts'
 
 const orvale = useApplication()
@@ -26,9 +27,7 @@ async function writeAndFinish(...paragraphs: string[]): Promise<void> {
     if (index > 0) await orvale.page.keyboard.press('Enter')
     await orvale.page.keyboard.type(text)
   }
-  await button('More page actions').click()
-  await orvale.page.getByRole('menuitem', { name: 'Finish entry' }).click()
-  await orvale.page.getByRole('alertdialog').getByRole('button', { name: 'Finish entry' }).click()
+  await finishDay(orvale.page)
   await openOverview()
 }
 

@@ -1,6 +1,7 @@
 /** Two days become memory, and somebody looks back on them. */
 import { expect, test } from 'vitest'
 import { useApplication } from './application.ts'
+import { finishDay } from './finish-day.ts'
 import { openNewJournal } from './new-journal.ts'
 
 const ANALYSIS_MS = 60_000
@@ -20,9 +21,7 @@ const dialog = (name: string) => orvale.page.getByRole('dialog', { name })
 async function writeAndFinish(words: string): Promise<void> {
   await orvale.page.locator('.bn-editor').click()
   await orvale.page.keyboard.type(words)
-  await button('More page actions').click()
-  await orvale.page.getByRole('menuitem', { name: 'Finish entry' }).click()
-  await orvale.page.getByRole('alertdialog').getByRole('button', { name: 'Finish entry' }).click()
+  await finishDay(orvale.page)
   await orvale.page.locator('.bn-editor[contenteditable=false]').waitFor()
 }
 

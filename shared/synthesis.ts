@@ -57,7 +57,14 @@ export type SynthesisState =
 export type SynthesisQueueState =
   | { kind: 'idle' }
   | { kind: 'running'; period: SynthesisPeriod }
-  | { kind: 'failed'; reason: 'generation_failed' | 'offline'; period: SynthesisPeriod | null }
+  | {
+      kind: 'failed'
+      reason: 'generation_failed' | 'offline'
+      /** The newest month that could not be told, unless none could be. */
+      period: SynthesisPeriod | null
+      /** The further ones. */
+      others?: SynthesisPeriod[]
+    }
 
 /** An image that can be chosen for a section, by the moment that it belongs to. */
 export interface ChapterImageCandidate {

@@ -18,6 +18,9 @@ export const SPEED_INDEXES: readonly string[] = [
     where deleted_at is null`,
   `create index if not exists speed_relations_list on relations (updated_at desc, entry_id, thread_id, moment_id)
     where deleted_at is null`,
+  // How a chapter stands lies behind its text and all that it was written from.
+  `create index if not exists speed_syntheses_list
+    on syntheses (period_kind, is_stale, period_key, id, updated_at, prompt_version) where deleted_at is null`,
   // Each row holds three kilobytes of vector, which nobody reads who only looks for those of another model.
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,

@@ -1,7 +1,6 @@
 /** The images that the user chooses for a section of a chapter, in place of those that it was written with. */
 
 import { randomUUID } from 'node:crypto'
-import type { SynthesisRow } from '#db/records/chapters.ts'
 import {
   type ChapterDocument,
   type ChapterGalleryEdit,
@@ -17,7 +16,7 @@ import type {
 } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
-import { getSynthesis } from './chapters.ts'
+import { getSynthesis, type StoredChapter } from './chapters.ts'
 import { isUnchangedSince, notifyLocalWrite, updateRow, writeTime } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
@@ -26,7 +25,7 @@ const MAX_ANCHORS = 256
 
 /** A section of a chapter: a scene, a gallery that was saved for it, or one that no scene shows any more. */
 interface ChapterGalleryTarget {
-  row: SynthesisRow
+  row: StoredChapter
   document: ChapterDocument
   scene: ChapterNarrativeScene | undefined
   edit: ChapterGalleryEdit | undefined

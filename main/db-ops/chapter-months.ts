@@ -18,8 +18,8 @@ export const HAS_MOMENTS = `exists (
 export const HAS_OPEN_DAYS = `exists (
   select 1 from entries
   left join entry_analysis on entry_analysis.entry_id = entries.id and entry_analysis.deleted_at is null
-  where entry_date ${IN_MONTH} and entries.deleted_at is null and content is not null
-    and not (is_finished and coalesce(status, 'idle') in ('done', 'failed')))`
+  where entry_date ${IN_MONTH} and entries.deleted_at is null
+    and case when is_finished and status in ('done', 'failed') then 0 else content is not null end)`
 
 /** One that could not be matched for now, or a thread's profile that it waited for, holds up nothing. */
 const HAS_UNMATCHED_IMAGES = `exists (
@@ -31,27 +31,28 @@ const HAS_UNMATCHED_IMAGES = `exists (
     and image.id not in (select value from json_each(@failedImages)))`
 
 /**
- * The month whose chapter is written next: of those that were written from something else, or of those without one, the newest.
- * It has to be over, and ready to be told with its photographs.
+ * The month whose chapter is written next: of those that have changed since they were told, or else of those that were not, the
+ * newest. It has to be over, and ready to be told with its photographs.
  */
 export function findMonthToWrite(except: MonthKey[], unreadable: string[], now = new Date()): SynthesisPeriod | null {
-  const key = db()
+  const wanted = db()
     .prepare<object, MonthKey>(`
-      select month.key from (
-        select distinct substr(entry_date, 1, 7) as key from entries where entry_date < @today and deleted_at is null
-      ) as month
-      left join syntheses as chapter
-        on period_kind = 'month' and period_key = month.key and chapter.deleted_at is null
-      where month.key not in (select value from json_each(@except))
-        and (chapter.id is null or is_stale or chapter.id in (select value from json_each(@unreadable)))
-        and ${HAS_MOMENTS} and not ${HAS_OPEN_DAYS} and not ${HAS_UNMATCHED_IMAGES}
-      order by coalesce(is_stale, 0) desc, month.key desc limit 1`)
+      select key from (
+        select 1 as is_stale, period_key as key from syntheses
+        where period_kind = 'month' and is_stale = 1 and deleted_at is null
+        union all
+        select distinct 0, substr(entry_date, 1, 7) from entries where deleted_at is null and substr(entry_date, 1, 7) not in (
+          select period_key from syntheses
+          where period_kind = 'month' and deleted_at is null and id not in (select value from json_each(@unreadable)))
+      ) where key < @thisMonth and key not in (select value from json_each(@except))
+      order by is_stale desc, key desc`)
     .pluck()
-    .get({
-      today: getLocalMonthKey(now),
-      except: JSON.stringify(except),
-      unreadable: JSON.stringify(unreadable),
-      failedImages: getFailedImages(),
-    })
+    .all({ thisMonth: getLocalMonthKey(now), except: JSON.stringify(except), unreadable: JSON.stringify(unreadable) })
+  const isReady = db()
+    .prepare<object, 0 | 1>(`
+      select ${HAS_MOMENTS} and not ${HAS_OPEN_DAYS} and not ${HAS_UNMATCHED_IMAGES} from (select @key as key) as month`)
+    .pluck()
+  const failedImages = getFailedImages()
+  const key = wanted.find((key) => isReady.get({ key, failedImages }) === 1)
   return key ? { kind: 'month', key } : null
 }

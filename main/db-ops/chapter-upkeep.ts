@@ -44,7 +44,7 @@ export async function findUnreadableChapters(): Promise<string[]> {
   const chapters = db()
     .prepare<[], { id: string; key: MonthKey; updatedAt: string }>(`
       select id, period_key as key, updated_at as updatedAt from syntheses
-      where period_kind = 'month' and deleted_at is null`)
+      where period_kind = 'month' and is_stale in (0, 1) and deleted_at is null`)
     .all()
   for (const { id, key, updatedAt } of chapters) {
     if (looked.get(id)?.updatedAt === updatedAt) continue
@@ -68,7 +68,7 @@ export function markSynthesesStaleForPromptVersion(version: number): number {
   const keys = db()
     .prepare<[number], MonthKey>(`
       select period_key from syntheses
-      where period_kind = 'month' and not is_stale and prompt_version < ? and deleted_at is null`)
+      where period_kind = 'month' and is_stale = 0 and prompt_version < ? and deleted_at is null`)
     .pluck()
     .all(version)
   if (keys.length > 0) markStale(keys)

@@ -31,10 +31,15 @@ export function getSynthesisId(userId: string, period: SynthesisPeriod): string 
   return hash.toString('hex', 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
-export function getSynthesis({ kind, key }: SynthesisPeriod): SynthesisRow | null {
+/** Without what it was written from, which is most of it. */
+export type StoredChapter = Omit<SynthesisRow, 'source_data'>
+
+export function getSynthesis({ kind, key }: SynthesisPeriod): StoredChapter | null {
   const stored = db()
-    .prepare<[string, string], Stored<SynthesisRow>>(`
-      select * from syntheses where period_kind = ? and period_key = ? and deleted_at is null`)
+    .prepare<[string, string], Stored<StoredChapter>>(`
+      select id, period_kind, period_key, content, citations, coverage_start, coverage_end, is_stale, prompt_version,
+        model, generated_at, updated_at, deleted_at, sync_status
+      from syntheses where period_kind = ? and period_key = ? and deleted_at is null`)
     .get(kind, key)
   return stored ? fromStored(stored) : null
 }
@@ -54,8 +59,8 @@ export function getSynthesisState(period: SynthesisPeriod, now = new Date()): Sy
   return { kind: synthesis.isStale ? 'stale' : 'ready', synthesis }
 }
 
-/** Null when it is no chapter that can be read. Without what it was written from, which is most of it. */
-export function toSynthesis(row: SynthesisRow, period: SynthesisPeriod): Synthesis | null {
+/** Null when it is no chapter that can be read. */
+function toSynthesis(row: StoredChapter, period: SynthesisPeriod): Synthesis | null {
   const document = parseStoredChapterDocument(row.content, period)
   if (!document) return null
   const { fromDate, toDate } = getMonthDateBounds(period.key)

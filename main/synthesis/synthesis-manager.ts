@@ -242,15 +242,16 @@ export class SynthesisManager {
 
   // ---- what the windows show
 
-  /** The newest month that was refused shows as a failure, whatever else was written. */
+  /** Months that were refused show as failures, whatever else was written. */
   #rest() {
-    const [newest] = [...this.#refused.values()].sort((a, b) => (a.key < b.key ? 1 : -1))
-    if (newest) this.#fail('generation_failed', newest)
+    const refused = [...this.#refused.values()].sort((a, b) => (a.key < b.key ? 1 : -1))
+    if (refused.length > 0) this.#fail('generation_failed', ...refused)
     else this.#setQueueState(IDLE)
   }
 
-  #fail(reason: 'generation_failed' | 'offline', period: SynthesisPeriod | null = null) {
-    this.#setQueueState({ kind: 'failed', reason, period })
+  #fail(reason: 'generation_failed' | 'offline', ...months: SynthesisPeriod[]) {
+    const [period = null, ...others] = months
+    this.#setQueueState({ kind: 'failed', reason, period, ...(others.length > 0 && { others }) })
   }
 
   #setQueueState(state: SynthesisQueueState) {

@@ -51,7 +51,8 @@ export function useChapter(period: SynthesisPeriod | undefined) {
 
   const isOurs = (other: SynthesisPeriod | null) =>
     Boolean(period && other && synthesisPeriodJobKey(period) === synthesisPeriodJobKey(other))
-  const ownFailure = queueState?.kind === 'failed' && isOurs(queueState.period) ? queueState.reason : null
+  const hasFailed = queueState?.kind === 'failed' && [queueState.period, ...(queueState.others ?? [])].some(isOurs)
+  const ownFailure = hasFailed ? queueState.reason : null
   return {
     state,
     queueState,

@@ -1,0 +1,8 @@
+import type { Page } from 'playwright-core'
+
+/** Finishes the open day by its menu. */
+export async function finishDay(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'More page actions', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Finish entry' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Finish entry' }).click()
+}
