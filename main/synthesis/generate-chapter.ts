@@ -1,8 +1,8 @@
 /** Asks the model for the chapter of one month, and stores what holds up against the month. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AccessToken } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
-import { getMonthDateBounds } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { upsertSynthesis } from '../db-ops/chapters.ts'
 import { type ChapterGenerationOutput, createChapterDocumentGenerationSchema } from './chapter-answer.ts'
@@ -24,6 +24,7 @@ interface GenerationOptions {
 export async function generateSynthesis({ userId, period, signal, ...service }: GenerationOptions): Promise<void> {
   const startedAt = new Date()
   const month = readMonthSources(period)
+  await nextTurn() // the window is served between the steps
   const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
   const sourcesJson = JSON.stringify(month.payload)
   const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
@@ -34,11 +35,16 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
   }
   const schema = createChapterDocumentGenerationSchema(minimumSceneCount)
   const llm = { ...service, model: SYNTHESIS_MODEL, reasoning_effort: 'high', signal } as const
-  const { document, citations } = read(await generateObject(messages, schema, 'chapter_document_v1', llm, read))
+  const answer = await generateObject(messages, schema, 'chapter_document_v1', llm, read)
+  await nextTurn()
   signal.throwIfAborted()
-  const { fromDate, toDate } = getMonthDateBounds(period.key)
-  const made = { promptVersion: SYNTHESIS_PROMPT_VERSION, model: SYNTHESIS_MODEL }
-  const coverage = { coverageStart: fromDate, coverageEnd: toDate }
-  const text = { sourceData: month.data, citations: serializeReflectionCitations(citations) }
-  upsertSynthesis(userId, period, { document, ...text, ...coverage, ...made }, startedAt)
+  const { document, citations } = read(answer)
+  const written = {
+    document,
+    sourceData: month.data,
+    citations: serializeReflectionCitations(citations),
+    promptVersion: SYNTHESIS_PROMPT_VERSION,
+    model: SYNTHESIS_MODEL,
+  }
+  upsertSynthesis(userId, period, written, startedAt)
 }
