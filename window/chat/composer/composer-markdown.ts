@@ -37,20 +37,45 @@ export function putInFront(editor: ComposerKitEditor, text: string): void {
 function toBlocks(editor: ComposerKitEditor, text: string): Blocks {
   if (!text.trim()) return [{ type: 'paragraph' }]
   try {
-    const blocks = editor.tryParseMarkdownToBlocks(hideAngleBrackets(text))
-    return JSON.parse(JSON.stringify(blocks).replaceAll(HIDDEN, '<'))
+    const blocks = editor.tryParseMarkdownToBlocks(text.replace(LITERAL, hide))
+    return JSON.parse(JSON.stringify(blocks), (key, value) => {
+      if (typeof value !== 'string') return value
+      // The address of a link comes with the backslashes that it needed.
+      return key === 'href' ? show(value).replace(/\\([\\()])/g, '$1') : show(value)
+    })
   } catch {
     return [{ type: 'paragraph', content: text }]
   }
 }
 
-/** Stands for "<" while the editor kit reads: it takes what follows for HTML, and drops it. */
-const HIDDEN = '\ue03c'
+/**
+ * The editor kit drops what a message can't hold: words in angle brackets, which it takes for HTML, images, lines and
+ * tables, with their signs. So it gets other characters in the place of these signs, and the words stay as they were typed.
+ */
+const LITERAL = new RegExp(
+  [
+    String.raw`\\[<&]`, // which it leaves escaped
+    String.raw`\\.`,
+    '[<|]',
+    String.raw`!(?=\[)`,
+    '(?<=^ {0,3})>',
+    String.raw`(?<=^ {0,3})[-=](?=[-=]*\s*$)`,
+    String.raw`(?<=^ {0,3})[-*_](?=([ \t]*[-*_]){2,}\s*$)`,
+    String.raw`(?<=^\s*[-*+] )\[(?=[ xX]\])`,
+  ].join('|'),
+  'gm',
+)
 
-/** What we escape in the titles of sources comes back too, also the two signs that the editor kit leaves escaped. */
-function hideAngleBrackets(text: string): string {
-  return text.replace(/\\(.)|</gs, (found, escaped) => {
-    if (escaped === '&') return '&'
-    return escaped && escaped !== '<' ? found : HIDDEN
-  })
+/** Where private characters stand for the plain ones. */
+const PRIVATE = 0xe000
+
+function hide(sign: string): string {
+  if (sign.length > 1 && !/[<&]/.test(sign)) return sign
+  return String.fromCharCode(PRIVATE + sign.charCodeAt(sign.length - 1))
+}
+
+function show(text: string): string {
+  return text
+    .replace(/[\ue020-\ue07e]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - PRIVATE))
+    .replace(/\n /g, '\n') // a blank that the editor kit puts behind each line break
 }

@@ -1,0 +1,214 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+
+// In a real browser: the cursor, the focus and how a key travels are its own business.
+let composerPage: BuiltPage
+let page: Page
+
+beforeAll(async () => {
+  composerPage = await startBuiltPage('testing/composer.html')
+}, 60_000)
+afterAll(() => composerPage?.close())
+
+beforeEach(async () => {
+  page = await composerPage.open()
+  await message().waitFor()
+  return () => page.close()
+})
+
+const message = () => page.locator('.bn-editor')
+const sources = () => page.getByRole('listbox', { name: 'Journal sources' })
+const chip = (name: string) => page.getByRole('button', { name, exact: true })
+const read = () => page.evaluate<string>('composer.value.trimEnd()')
+const sent = () => page.evaluate<string[]>('composer.sent')
+
+const show = async (props: object) => {
+  await page.evaluate((props) => Reflect.get(window, 'composer').show(props), props)
+  await message().waitFor()
+}
+const type = (text: string) => page.keyboard.type(text)
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+const link = (title: string, id: string) => `[${title}](https://context.orvale.invalid/thread/${id})`
+
+/** Types "@" and the query, and takes what comes first. */
+async function mention(query: string) {
+  await type(`@${query}`)
+  await sources().getByRole('option').first().waitFor()
+  await press('Enter')
+}
+
+test('what is typed at once goes on in the editor, at its end', async () => {
+  const quick = await composerPage.open({
+    before: () => {
+      // The first letters fall into the plain field.
+      new MutationObserver((_changes, observer) => {
+        const field = document.querySelector('textarea')
+        if (!field) return
+        observer.disconnect()
+        document.execCommand('insertText', false, 'Why am')
+      }).observe(document, { childList: true, subtree: true })
+    },
+  })
+  await quick.locator('.bn-editor').waitFor()
+  await quick.keyboard.type(' I tired?')
+  expect(await quick.evaluate('composer.value.trimEnd()')).toBe('Why am I tired?')
+  await quick.close()
+})
+
+describe('a text that is shown again', () => {
+  test('keeps each word, and each sign', async () => {
+    for (const text of [
+      '<the lake> and x < y <br> <!-- why -->',
+      'one\\\ntwo',
+      '# Title\n\n1. one\n2. two\n\nthe end',
+      '> said\n\n---\n\n| a | b |',
+      '![a picture](https://example.org/a.png) of it',
+      '**bold** *soft* [old](https://example.org/a\\(b\\)) link',
+      `${link('a\\] \\<b> \\& \\_c\\_', 't1')} AT&amp;T`,
+    ]) {
+      await page.evaluate((text) => Reflect.get(window, 'composer').set(text), text)
+      await message().focus()
+      await press('Control+End')
+      await type('!')
+      await expect.poll(read).toBe(`${text}!`)
+    }
+  })
+
+  test('leaves the cursor where it is, when only something comes in front', async () => {
+    await type('What of the lake')
+    await press('ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft')
+    await page.evaluate(
+      (mention) => {
+        const { value, set } = Reflect.get(window, 'composer')
+        set(`${mention} ${value}`)
+      },
+      link('Mar 5, 2025', 'e1'),
+    )
+    await chip('Thread: Mar 5, 2025').waitFor()
+    await type('old ')
+    expect(await read()).toBe(`${link('Mar 5, 2025', 'e1')} What of the old lake`)
+  })
+})
+
+describe('keys', () => {
+  test('Enter sends from a paragraph, and elsewhere only together with Control', async () => {
+    await type('one')
+    await press('Shift+Enter')
+    await type('two')
+    await press('Enter')
+    await expect.poll(sent).toEqual(['one\\\ntwo'])
+    await expect.poll(read).toBe('')
+
+    await type('- three')
+    await press('Enter')
+    await type('four')
+    expect(await sent()).toHaveLength(1)
+    await press('Control+Enter')
+    await expect.poll(sent).toEqual(['one\\\ntwo', '* three\n* four'])
+    await type('on I write')
+    await expect.poll(read).toBe('on I write')
+  })
+
+  test('blanks are no message', async () => {
+    await type('   ')
+    await press('Shift+Enter', 'Enter')
+    expect(await sent()).toEqual([])
+    expect(await page.getByRole('button', { name: 'Send message' }).getAttribute('aria-disabled')).toBe('true')
+  })
+
+  test('a source is removed as a whole, from either side', async () => {
+    await mention('a]')
+    await type('x')
+    await press('ArrowLeft', 'Backspace')
+    await expect.poll(read).toBe('x')
+    await press('Home')
+    await mention('a]')
+    await press('Home', 'Delete')
+    await expect.poll(read).toBe('x')
+  })
+})
+
+describe('"@"', () => {
+  test('offers the journal at the beginning of a word, and brings what is chosen as a link', async () => {
+    await type('mail@la')
+    await page.waitForTimeout(100)
+    expect(await sources().count()).toBe(0)
+
+    await press('Control+a', 'Backspace')
+    await type('(')
+    await mention('a]')
+    await type(') why?')
+    await press('Enter')
+    await expect.poll(sent).toEqual([`(${link('a\\] b', 't1')}) why?`])
+  })
+
+  test('sends nothing while there is nothing to choose, and closes with Escape', async () => {
+    await type('at noon @zz')
+    await sources().getByText('No matching sources.').waitFor()
+    await press('Enter')
+    await press('Escape')
+    await sources().waitFor({ state: 'detached' })
+    expect(await sent()).toEqual([])
+    await press('Enter')
+    await expect.poll(sent).toEqual(['at noon @zz'])
+  })
+
+  test('is only a sign while the journal is not read, and then sources are only words', async () => {
+    await show({ memory: false, value: `Of ${link('a\\] b', 't1')}` })
+    await page.getByText('Journal memory is off. Mentions will be sent as plain text.').waitFor()
+    await message().click()
+    await press('Control+End')
+    await type(' @la')
+    await page.waitForTimeout(100)
+    expect(await sources().count()).toBe(0)
+    await press('Enter')
+    await expect.poll(sent).toEqual(['Of a\\] b @la'])
+    expect(await page.evaluate(`fakeBridge.callsOf('chat:context:preview')`)).toEqual([])
+  })
+})
+
+describe('a message that can not be sent stays, with the reason', () => {
+  const six = Array.from({ length: 6 }, (_, index) => link(`T${index}`, `t${index}`)).join(' ')
+  const missing = `fakeBridge.answer({ 'chat:context:preview': ({ href }) => (/t[01]$/.test(href) ? null : { content: '' }) })`
+  const failing = `fakeBridge.answer({ 'chat:context:preview': () => { throw new Error('locked') } })`
+  test.each([
+    ['too many sources', `${six} ${link('T6', 't6')}`, '', 'Include up to 6 sources in one message.'],
+    ['missing sources', six, missing, 'Unavailable sources: T0, T1. Remove or replace them to send.'],
+    ['a failed check', six, failing, 'Couldn’t check your sources. Try again.'],
+  ])('%s', async (_case, text, before, reason) => {
+    await page.evaluate(before)
+    await show({ value: text })
+    await press('Enter')
+    await expect.poll(() => page.getByRole('alert').textContent()).toBe(reason)
+    expect([await read(), await sent()]).toEqual([text, []])
+    await type('.')
+    await expect.poll(() => page.getByRole('alert').count()).toBe(0)
+  })
+
+  test('six sources pass, also when one is named twice', async () => {
+    await show({ value: `${six} ${link('T0', 't0')}` })
+    await press('Enter')
+    await expect.poll(sent).toHaveLength(1)
+  })
+
+  test('when its owner refuses it, one writes on', async () => {
+    await page.evaluate('composer.submit = async () => false')
+    await type('Why')
+    await press('Enter')
+    await expect.poll(sent).toEqual(['Why'])
+    await type('?')
+    await expect.poll(read).toBe('Why?')
+  })
+})
+
+test('a model that lacks the effort gets the nearest one', async () => {
+  const settings = () => page.getByRole('button', { name: 'Chat settings' }).click()
+  await settings()
+  await page.getByRole('menuitem', { name: 'Model' }).click()
+  await page.getByRole('menuitemradio', { name: 'Kimi K3.1 Pro' }).click()
+  await settings()
+  await page.getByRole('menuitem', { name: 'Reasoning effort High' }).waitFor()
+})
