@@ -10,6 +10,7 @@ import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 import type { SearchResult } from '#shared/search.ts'
 import { ChatComposer } from '../chat/composer/chat-composer.tsx'
 import { createQueryClient } from '../data/query-client.ts'
+import { Dialog, DialogContent, DialogTitle } from '../ui/dialog.tsx'
 import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
@@ -46,21 +47,32 @@ const fakeBridge = installFakeBridge({
   'chat:context:preview': () => ({ content: 'Rowed the lake until the argument was over.', truncated: true }),
 })
 
-type ComposerProps = ComponentProps<typeof ChatComposer>
+interface OwnerProps extends ComponentProps<typeof ChatComposer> {
+  memory: boolean
+  persona: string
+}
 
 const composer = {
   value: '',
+  persona: '',
   sent: [] as string[],
   /** Replaced to try slow and failing owners. */
   submit: async (_text: string): Promise<boolean> => true,
   set: (_text: string): void => {},
-  show(props: Partial<ComposerProps> & { memory?: boolean } = {}) {
+  show({ inDialog = false, ...props }: Partial<OwnerProps> & { inDialog?: boolean } = {}) {
+    const owner = <Owner key={++count} {...props} />
     root.render(
       <StrictMode>
         <QueryClientProvider client={queryClient}>
           <WindowTheme>
             <main className="grid h-screen content-center px-16">
-              <Owner key={++count} {...props} />
+              {!inDialog && owner}
+              <Dialog open={inDialog} onOpenChange={() => composer.show()}>
+                <DialogContent className="max-w-2xl">
+                  <DialogTitle>Chat</DialogTitle>
+                  {owner}
+                </DialogContent>
+              </Dialog>
             </main>
           </WindowTheme>
         </QueryClientProvider>
@@ -69,14 +81,20 @@ const composer = {
   },
 }
 
-function Owner({ memory = true, value: first = '', ...props }: Parameters<typeof composer.show>[0] & object) {
+function Owner({
+  memory = true,
+  persona = DEFAULT_REFLECTION_PERSONA_ID,
+  value: first = '',
+  ...props
+}: Partial<OwnerProps>) {
   const [value, setValue] = useState(first)
   const [journalMemoryEnabled, setMemory] = useState(memory)
-  const [personaId, setPersona] = useState(DEFAULT_REFLECTION_PERSONA_ID)
+  const [personaId, setPersona] = useState(persona)
   const [model, setModel] = useState<ReflectModel>('deepseek-v4-1-flash')
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>('xhigh')
   composer.value = value
   composer.set = setValue
+  composer.persona = personaId
   return (
     <ChatComposer
       settings={{

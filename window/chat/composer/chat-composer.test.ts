@@ -204,11 +204,80 @@ describe('a message that can not be sent stays, with the reason', () => {
   })
 })
 
-test('a model that lacks the effort gets the nearest one', async () => {
+test('Escape closes what was opened last, and only then the dialog around', async () => {
+  await show({ inDialog: true, value: link('old', 't1') })
+  const dialog = page.getByRole('dialog', { name: 'Chat' })
+  const preview = page.getByText('Rowed the lake until the argument was over.')
+  await message().click()
+  await press('Control+End')
+  await type(' @la')
+  await sources().getByRole('option').first().waitFor()
+  await press('Escape')
+  await sources().waitFor({ state: 'detached' })
+
+  await chip('Thread: old').click()
+  await preview.waitFor()
+  await press('Escape')
+  await preview.waitFor({ state: 'detached' })
+  await type('!')
+  expect(await read()).toContain('!')
+  await press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+})
+
+describe('the settings', () => {
   const settings = () => page.getByRole('button', { name: 'Chat settings' }).click()
-  await settings()
-  await page.getByRole('menuitem', { name: 'Model' }).click()
-  await page.getByRole('menuitemradio', { name: 'Kimi K3.1 Pro' }).click()
-  await settings()
-  await page.getByRole('menuitem', { name: 'Reasoning effort High' }).waitFor()
+  const persona = () => page.evaluate<string>('composer.persona')
+  const answerPersonas = (names: string[]) =>
+    page.evaluate((names) => {
+      const rows = names.map((name) => ({ id: name, name, instructions: 'Be kind.', updated_at: '' }))
+      Reflect.get(window, 'fakeBridge').answer({
+        'db:reflectionPersonas:list': () => rows,
+        'db:reflectionPersonas:create': ({ name, instructions }: { name: string; instructions: string }) => {
+          const row = { id: name, name, instructions, updated_at: '' }
+          rows.push(row)
+          return row
+        },
+        'db:reflectionPersonas:delete': () => void rows.splice(0),
+      })
+    }, names)
+
+  test('a model that lacks the effort gets the nearest one', async () => {
+    await settings()
+    await page.getByRole('menuitem', { name: 'Model' }).click()
+    await page.getByRole('menuitemradio', { name: 'Kimi K3.1 Pro' }).click()
+    await settings()
+    await page.getByRole('menuitem', { name: 'Reasoning effort High' }).waitFor()
+  })
+
+  test('a persona that is written is chosen, and once it is deleted it is the default one again', async () => {
+    await answerPersonas([])
+    const manage = async () => {
+      await settings()
+      await page.getByRole('menuitem', { name: 'Persona' }).click()
+      await page.getByRole('menuitem', { name: 'Manage personas' }).click()
+    }
+    await manage()
+    await page.getByRole('button', { name: 'Create persona' }).click()
+    await page.getByLabel('Name').fill('  Old friend ')
+    await page.getByLabel('Instructions').fill('Speak as one who was there.')
+    await press('Tab', 'Tab', 'Enter')
+    await expect.poll(persona).toBe('Old friend')
+    expect(await sent()).toEqual([])
+
+    await manage()
+    await page.getByRole('button', { name: 'Delete Old friend' }).click()
+    await page.getByRole('button', { name: 'Delete persona' }).click()
+    await expect.poll(persona).toBe('builtin:default')
+  })
+
+  test('a persona that sync has just brought is kept, also when an older list lacks it', async () => {
+    await answerPersonas(['Brought'])
+    await show({ persona: 'Brought' })
+    await settings()
+    await page.getByRole('menuitem', { name: 'Persona Brought' }).waitFor()
+    expect(await persona()).toBe('Brought')
+    await show({ persona: 'Gone' })
+    await expect.poll(persona).toBe('builtin:default')
+  })
 })

@@ -190,7 +190,7 @@ export function ChatComposer({
               className="rounded-full"
               disabled={!editor || isHeld || !value.trim()}
             >
-              <ArrowUp strokeWidth={2.25} />
+              <ArrowUp className="size-4.25 stroke-[2.25]" />
             </Button>
           )}
         </div>

@@ -50,7 +50,13 @@ export function ChatSettingsMenu({ disabled, ...settings }: ChatSettingsMenuProp
           <TooltipTrigger
             render={
               <DropdownMenuTrigger asChild>
-                <Button variant="ghost" size="icon" aria-label="Chat settings" disabled={disabled || isSaving}>
+                <Button
+                  variant="ghost"
+                  size="icon"
+                  aria-label="Chat settings"
+                  disabled={disabled || isSaving}
+                  className="data-popup-open:bg-hover data-popup-open:text-ink"
+                >
                   <SlidersHorizontal />
                 </Button>
               </DropdownMenuTrigger>

@@ -1,5 +1,5 @@
 import { usePortalElement } from '@blocknote/react'
-import { createContext, useContext, useState } from 'react'
+import { createContext, useContext, useRef, useState } from 'react'
 import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
 import type { ReflectionContextPreview } from '#shared/reflection-turn.ts'
 import { Button } from '../../ui/button.tsx'
@@ -31,6 +31,7 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
   const { enabled, locked, reflectionId } = useContext(MentionContext)
   const [preview, setPreview] = useState<SourcePreview>('loading')
   const container = usePortalElement()
+  const chip = useRef<HTMLButtonElement>(null)
   const source = parseReflectionContextHref(href)
   if (!source) return title
   const Icon = sourceKindIcons[source.kind]
@@ -41,8 +42,15 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
   }
 
   return (
-    <Popover onOpenChange={(isOpen) => void (isOpen && enabled && load())}>
+    <Popover
+      onOpenChange={(isOpen, { reason }) => {
+        if (isOpen && enabled) void load()
+        // Back to the text, before a dialog around it takes the focus for itself.
+        if (reason === 'escape-key') chip.current?.closest<HTMLElement>('[contenteditable=true]')?.focus()
+      }}
+    >
       <PopoverTrigger
+        ref={chip}
         type="button"
         contentEditable={false}
         disabled={locked}

@@ -1,4 +1,4 @@
-import { type ComponentProps as KitProps, usePortalElement } from '@blocknote/react'
+import { type ComponentProps as KitProps, useBlockNoteEditor, usePortalElement } from '@blocknote/react'
 import { ChevronDown } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { Button } from '../../ui/button.tsx'
@@ -73,9 +73,11 @@ export function EditorToolbarButton({
 }
 
 export function EditorToolbarSelect({ items, isDisabled, portalElement }: KitProps['FormattingToolbar']['Select']) {
+  const editor = useBlockNoteEditor()
   const chosen = items.find(({ isSelected }) => isSelected)
   return (
-    <DropdownMenu modal={false}>
+    // Before the list is gone: a dialog around it would take the focus for itself.
+    <DropdownMenu modal={false} onOpenChange={(isOpen) => isOpen || editor.focus()}>
       <DropdownMenuTrigger asChild>
         <Button variant="ghost" size="sm" disabled={isDisabled}>
           {chosen?.text}
