@@ -124,17 +124,22 @@ function settle(entry: HeldPicture, picture: Picture): void {
   for (const show of entry.holders) show(picture)
 }
 
-async function read({ id, size }: HeldPicture): Promise<Picture> {
+/** On a busy machine a picture was seen to fail that could be read a moment later, so each has a second chance. */
+async function read(wish: Wish): Promise<Picture> {
   try {
-    const image = await window.attachments.readImage(id)
-    if (image.status !== 'available') return UNAVAILABLE
-    // The browser keeps a copy of its own.
-    const whole = new Blob([image.bytes as Uint8Array<ArrayBuffer>], { type: image.mimeType })
-    image.bytes.fill(0)
-    return { status: 'available', source: URL.createObjectURL(size === 'whole' ? whole : await shrink(whole)) }
+    return await readOnce(wish).catch(() => readOnce(wish))
   } catch {
     return UNAVAILABLE
   }
+}
+
+async function readOnce({ id, size }: Wish): Promise<Picture> {
+  const image = await window.attachments.readImage(id)
+  if (image.status !== 'available') return UNAVAILABLE
+  // The browser keeps a copy of its own.
+  const whole = new Blob([image.bytes as Uint8Array<ArrayBuffer>], { type: image.mimeType })
+  image.bytes.fill(0)
+  return { status: 'available', source: URL.createObjectURL(size === 'whole' ? whole : await shrink(whole)) }
 }
 
 async function shrink(whole: Blob): Promise<Blob> {
