@@ -166,7 +166,7 @@ interface Services {
 async function startServices(home: string): Promise<Services> {
   const child = fork('dist/node/dev/services.js', {
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
-    env: environment(home),
+    env: { ...environment(home), ORVALE_AI_TRACE: '1' },
   })
   const exit = once(child, 'exit')
   const message = await Promise.race([once(child, 'message') as Promise<Serializable[]>, exit])
@@ -199,6 +199,11 @@ export function linkInMail(email: string): Promise<string> {
 /** Turns a switch of the local backend, such as `{ unreachable: true }`. */
 export async function turnBackendSwitch(changes: object): Promise<void> {
   await fetch(`${BACKEND}/dev/switches`, { method: 'PATCH', body: JSON.stringify(changes) })
+}
+
+/** Everything that the local AI service has been asked. */
+export async function readAiRequests(): Promise<{ kind: string; body: unknown }[]> {
+  return (await (await fetch(`${AI_SERVICE}/dev/requests`)).json()) as { kind: string; body: unknown }[]
 }
 
 /** Makes the local AI service answer otherwise than it should, as `dev/ai-proxy/disturbances.ts` says. */

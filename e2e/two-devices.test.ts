@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
-import { newEmail, turnBackendSwitch, useApplication } from './application.ts'
+import { newEmail, readAiRequests, turnBackendSwitch, useApplication } from './application.ts'
 import { openNewJournal, signIn, unlock } from './new-journal.ts'
 import { paste } from './paste.ts'
 
@@ -62,6 +62,47 @@ test('what both write offline is whole on both afterwards, with a photo', async 
       expect(shown).toContain(words)
     expect(await text(page).locator('img').getAttribute('src')).toMatch(/^blob:/)
   })
+})
+
+test('whoever types on sees the words of the other arrive, and loses no letter', async () => {
+  const story = 'Then we walked down to the lake, and it took us the whole afternoon to find the boat again. '
+  await writeBehind(second.page, ' Ana found the boat.')
+  await second.page.waitForTimeout(1000)
+  await second.page.evaluate('sync.forceSync()')
+  await text(first.page).locator('p').first().click()
+  await first.page.keyboard.press('Home')
+  const typing = first.page.keyboard.type(story, { delay: 60 })
+  await first.page.evaluate('sync.forceSync()')
+  await typing
+  await bothShow(async (page) => {
+    const shown = await text(page).innerText()
+    for (const words of [`${story}Up at six.`, 'Ana found the boat.']) expect(shown).toContain(words)
+  })
+})
+
+test('a day finished while both are open is analysed once, and remembered alike', async () => {
+  const day = '2026-03-01'
+  for (const { page } of [first, second]) await page.evaluate(`location.hash = '#/journal?date=${day}'`)
+  await text(first.page).click()
+  await first.page.keyboard.type('My sister Ana called. She has found a flat by the sea.')
+  await first.page.getByRole('button', { name: 'More page actions' }).click()
+  await first.page.getByRole('menuitem', { name: 'Finish entry' }).click()
+  await first.page.getByRole('alertdialog').getByRole('button', { name: 'Finish entry' }).click()
+
+  const momentsOn = (page: Page) =>
+    page.evaluate<string[]>(`(async () => {
+      const entry = await database.entries.getByDate('${day}')
+      const [analysis] = await database.entryAnalysis.getByEntryIds([entry?.id ?? ''])
+      if (analysis?.status !== 'done') return []
+      return (await database.moments.getByEntryId(entry.id)).map(({ id, content }) => id + content)
+    })()`)
+  await bothShow(async (page) => {
+    const moments = await momentsOn(page)
+    expect(moments.filter((moment) => moment.includes('a flat by the sea'))).toHaveLength(1)
+    expect(moments).toEqual(await momentsOn(first.page))
+  })
+  const extractions = (await readAiRequests()).filter(({ kind }) => kind === 'entry_extraction')
+  expect(extractions.filter(({ body }) => JSON.stringify(body).includes('a flat by the sea'))).toHaveLength(1)
 })
 
 test('the backend has kept none of these words in the clear', () => {
