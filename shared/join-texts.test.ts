@@ -68,6 +68,13 @@ test.each<[string, string[] | null, string[], string[], string]>([
   expect(show(joinTexts(common && read(common), read(newer), read(older))).join(' | ')).toBe(expected)
 })
 
+test('blocks without an id of their own are known by what they hold', () => {
+  const line = (text: string, id?: string) => ({ id, type: 'paragraph', content: [{ type: 'text', text }] })
+  const common = [line('Up.'), line('Rain.'), line('Rain.'), line('Tea.', 'a'), line('Bed.', 'a')]
+  const joined = joinTexts(common, [...common, line('Sun.')], common.slice(1))
+  expect(show(joined)).toEqual(['Rain.', 'Rain.', 'Tea.', 'Bed.', 'Sun.'])
+})
+
 function read(lines: string[]): EntryBlock[] {
   const open: EntryBlock[] = [{ children: [] }]
   for (const line of lines) {

@@ -16,7 +16,24 @@ const WRITTEN = ['content', 'url', 'caption', 'checked']
 
 /** `common` is the text that both grew from, if it is known: it tells what was taken out from what was added. */
 export function joinTexts(common: EntryBlock[] | null, newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
-  const [before, here, there] = [byId(common ?? []), byId(newer), byId(older)]
+  return joinNamed(withOwnIds(common ?? []), withOwnIds(newer), withOwnIds(older))
+}
+
+/**
+ * A text that no editor has written can lack ids or repeat them. Such blocks are named after what they hold, so that they
+ * are the same in every version.
+ */
+function withOwnIds(blocks: EntryBlock[], taken = new Set<string>()): EntryBlock[] {
+  return blocks.map((block) => {
+    let { id } = block
+    for (let count = 0; !id || taken.has(id); count++) id = `${sumOf(block)}-${count}`
+    taken.add(id)
+    return { ...block, id, children: withOwnIds(childrenOf(block), taken) }
+  })
+}
+
+function joinNamed(common: EntryBlock[], newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
+  const [before, here, there] = [byId(common), byId(newer), byId(older)]
   const { standing, copies } = chooseBlocks(before, here, there)
 
   /** One list of blocks as both texts have it. */
@@ -130,10 +147,12 @@ function allTextOf(value: unknown): string {
 }
 
 /** Every device gives a version the same name, so that it stands once when several have joined it. */
-function nameCopy(block: EntryBlock): string {
+const nameCopy = (block: EntryBlock) => `${originOf(idOf(block))}~${sumOf(block)}`
+
+function sumOf(block: EntryBlock): string {
   const letters = [...JSON.stringify(valuesOf(block))]
   const sum = letters.reduce((hash, letter) => (Math.imul(hash, 31) + (letter.codePointAt(0) ?? 0)) | 0, 0)
-  return `${originOf(idOf(block))}~${(sum >>> 0).toString(36)}`
+  return (sum >>> 0).toString(36)
 }
 const originOf = (id: string) => id.split('~')[0] as string
 
