@@ -1,9 +1,9 @@
 /** A month that is over is told back, without a click. */
 import { expect, test, vi } from 'vitest'
 import type { SynthesisState } from '#shared/synthesis.ts'
-import { useApplication } from './application.ts'
+import { disturbAiService, turnBackendSwitch, useApplication } from './application.ts'
 import { finishDay } from './finish-day.ts'
-import { openNewJournal } from './new-journal.ts'
+import { openNewJournal, unlock } from './new-journal.ts'
 import { paste } from './paste.ts'
 
 const orvale = useApplication()
@@ -14,30 +14,59 @@ const today = new Date()
 const lastMonth = new Date(Date.UTC(today.getFullYear(), today.getMonth() - 1)).toISOString().slice(0, 7)
 const chapter = () => inPage<SynthesisState>(`synthesis.getState({ kind: 'month', key: '${lastMonth}' })`)
 
-const DAYS = [
-  'We swam in the cold lake before breakfast, and I was so happy that I laughed.',
-  'My sister Ana called. She has found a flat by the sea.',
-  'First piano lesson. I played with both hands.',
-]
+const told = async () => JSON.stringify(((await chapter()) as { synthesis?: object }).synthesis)
+
+/** Writes a day of last month, with a photograph if asked to, and finishes it. */
+async function writeDay(day: number, text: string, { withPicture = false } = {}): Promise<void> {
+  const { page } = orvale
+  await page.evaluate(`location.hash = '#/journal?date=${lastMonth}-${day}'`)
+  await page.getByRole('heading', { name: new RegExp(` ${day}\\b`) }).waitFor()
+  await page.locator('.bn-editor[contenteditable=true]').click()
+  await page.keyboard.type(text)
+  if (withPicture) {
+    await page.keyboard.press('Enter')
+    await paste(page, ['picture'])
+    await page.locator('[data-content-type=image] img').waitFor()
+  }
+  await finishDay(page)
+  await page.locator('.bn-editor[contenteditable=false]').waitFor()
+}
 
 test('three days of last month become a chapter with their photograph', async () => {
-  const { page } = orvale
-  await openNewJournal(page)
-  await page.locator('.bn-editor:focus').waitFor()
-  for (const [index, text] of DAYS.entries()) {
-    await page.evaluate(`location.hash = '#/journal?date=${lastMonth}-1${index}'`)
-    await page.getByRole('heading', { name: new RegExp(` 1${index}\\b`) }).waitFor()
-    await page.locator('.bn-editor').click()
-    await page.keyboard.type(text)
-    if (index === 0) {
-      await page.keyboard.press('Enter')
-      await paste(page, ['picture'])
-      await page.locator('[data-content-type=image] img').waitFor()
-    }
-    await finishDay(page)
-    await page.locator('.bn-editor[contenteditable=false]').waitFor()
-  }
-  await vi.waitFor(async () => expect((await chapter()).kind).toBe('ready'), patience)
+  await openNewJournal(orvale.page)
+  await orvale.page.locator('.bn-editor:focus').waitFor()
+  await writeDay(10, 'We swam in the cold lake before breakfast, and I was so happy that I laughed.', {
+    withPicture: true,
+  })
+  await writeDay(11, 'My sister Ana called. She has found a flat by the sea.')
+  await writeDay(12, 'First piano lesson. I played with both hands.')
+  await vi.waitFor(async () => expect(await told()).toContain('piano'), patience)
   const { synthesis } = (await chapter()) as Extract<SynthesisState, { kind: 'ready' }>
   expect(synthesis.document.scenes.flatMap(({ gallery }) => gallery?.images)).toHaveLength(1)
+})
+
+test('who quits while a chapter is written is asked, and finds it written after the next start', async () => {
+  await disturbAiService({ kind: 'chapter_document_v1', times: 1, delayMs: 60_000 })
+  await writeDay(13, 'Soup with Jonas, and then more soup.')
+  await vi.waitFor(
+    async () => expect(await inPage('synthesis.getQueueState()')).toMatchObject({ kind: 'running' }),
+    patience,
+  )
+  const { page } = orvale
+  const isClosed = page.waitForEvent('close')
+  await page.evaluate('void shellAPI.requestQuit()')
+  await page.getByText('Orvale is still generating a chapter.').waitFor()
+  await page.getByRole('button', { name: 'Quit', exact: true }).click()
+  await isClosed
+
+  await orvale.restart()
+  await unlock(orvale.page)
+  await vi.waitFor(async () => expect(await told()).toContain('Soup'), patience)
+})
+
+test('without a connection the chapter is there', async () => {
+  await turnBackendSwitch({ unreachable: true })
+  await orvale.restart()
+  await unlock(orvale.page)
+  await vi.waitFor(async () => expect(await told()).toContain('Soup'), patience)
 })
