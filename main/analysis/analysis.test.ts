@@ -5,11 +5,13 @@ import { getAnalysisConfig } from '#config/environment.ts'
 import type { Kind } from '#dev/ai-proxy/kinds.ts'
 import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { testDek } from '#dev/test-user.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import type { EntrySchedulingStatus } from '#shared/analysis.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
 import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
+import { clearDEK, setDEK } from '../crypto/held-key.ts'
 import { db, getCurrentUserId, isDatabaseInitialized } from '../db/connection.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
@@ -175,4 +177,17 @@ test('what changes elsewhere meanwhile throws no finished work away', async () =
   manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
   await isQuiet()
   expect(kindsOf('2026-03-02')).toEqual(['done'])
+})
+
+test('what arrives after a lock is not stored, and the day goes on when the journal is open again', async () => {
+  finishedDay('2026-03-01', FIRST, SECOND)
+  service.disturb({ kind: 'entry_extraction', times: 1, delayMs: 500 })
+  await start()
+  await vi.waitFor(() => expect(askedFor('entry_extraction', 'piano')).toHaveLength(1), 10_000)
+  clearDEK()
+  await sleep(1500)
+  expect(rows('select status, (select count(*) from moments) from entry_analysis')).toEqual([['idle', 0]])
+  setDEK(testDek())
+  await isQuiet()
+  expect(kindsOf('2026-03-01')).toEqual(['done'])
 })

@@ -1,0 +1,90 @@
+import { readFileSync } from 'node:fs'
+import { handOverTenYears } from '#dev/journal/hand-over.ts'
+import { Application } from '#e2e/application.ts'
+import { openNewJournal, PASSWORD, unlock } from '#e2e/new-journal.ts'
+import { type Figure, median } from './figures.ts'
+
+const DAYS = 30
+
+/** Somebody writes on while thirty days, finished at once, are analysed in a journal of ten years. */
+export async function figures(): Promise<Figure[]> {
+  const orvale = new Application()
+  try {
+    await orvale.start()
+    await openNewJournal(orvale.page)
+    await orvale.page.locator('.bn-editor').waitFor()
+    await orvale.quit()
+    await handOverTenYears(orvale.home, PASSWORD)
+    await orvale.start()
+    const { page } = orvale
+    await unlock(page)
+    await page.getByRole('button', { name: /^(Open journal|Continue today's entry)$/ }).click()
+    await page.locator('.bn-editor').click()
+    await page.waitForTimeout(5000) // for the start to end
+
+    await page.evaluate(FINISH_DAYS)
+    await page.evaluate(WATCH)
+    const isDone = () => page.evaluate<boolean>('analysis.getActivityStatus().then((status) => !status.isAnalyzing)')
+    for (let letter = 0; letter < 200 || !(await isDone()); letter++) {
+      await page.keyboard.press('abcde '[letter % 6] as string)
+      await page.waitForTimeout(80)
+    }
+    const { letters, answers, states } = await page.evaluate<{
+      letters: number[]
+      answers: number[]
+      states: string[]
+    }>(
+      `(async () => ({ letters, answers, states: Object.values(await analysis.getEntrySchedulingStatuses(days)).map((one) => one.kind) }))()`,
+    )
+    if (states.some((state) => state !== 'done')) throw new Error(`Not all days are analysed: ${states}`)
+    for (const query of ['Jonas', 'garden', 'a walk by the sea', 'work', 'piano']) {
+      await page.evaluate(`search.query(${JSON.stringify({ query })})`).catch(() => {})
+    }
+    const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
+    return [
+      { what: 'a letter while thirty days are analysed', ms: median(letters), budget: 16 },
+      { what: 'the slowest of a hundred letters', ms: quantile(letters, 0.99), budget: 32 },
+      { what: 'an answer of the main process meanwhile', ms: median(answers), budget: 5 },
+      { what: 'the slowest of a thousand answers', ms: quantile(answers, 0.999), budget: 50 },
+      { what: 'memory of the main process afterwards', megabytes: memory, budget: 220 },
+    ]
+  } finally {
+    await orvale.end()
+  }
+}
+
+const quantile = (values: number[], share: number) =>
+  values.toSorted((a, b) => a - b)[Math.floor((values.length - 1) * share)] as number
+
+const FINISH_DAYS = `(async () => {
+  const text = (day) => 'On day ' + day + ' I ran nine kilometres with Jonas. Later we cooked, and my sister called.'
+  globalThis.days = Array.from({ length: ${DAYS} }, (_, index) => '2001-03-' + String(index + 1).padStart(2, '0'))
+  const ids = []
+  for (const entry_date of days) {
+    const content = JSON.stringify([{ type: 'paragraph', content: [{ type: 'text', text: text(entry_date), styles: {} }] }])
+    ids.push((await database.entries.upsert({ entry_date, content, updated_at: null })).id)
+  }
+  await database.entries.markManyFinished(ids)
+})()`
+
+/** Letters until they are painted, and small questions to the main process all the time. */
+const WATCH = `{
+  globalThis.letters = []
+  globalThis.answers = []
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => resolve(performance.now())
+    port2.postMessage(null)
+  }))
+  document.addEventListener('keydown', async () => {
+    const start = performance.now()
+    letters.push((await painted()) - start)
+  }, true)
+  const ask = async () => {
+    const start = performance.now()
+    await analysis.getOutdatedCount()
+    answers.push(performance.now() - start)
+    setTimeout(ask, 20)
+  }
+  void ask()
+}`
