@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
-import { handOverTenYears } from '#dev/journal/hand-over.ts'
+import { startWithTenYears } from '#dev/journal/hand-over.ts'
 import { Application } from '#e2e/application.ts'
-import { openNewJournal, PASSWORD, unlock } from '#e2e/new-journal.ts'
+import { unlock } from '#e2e/new-journal.ts'
 import { type Figure, median } from './figures.ts'
 
 const DAYS = 30
@@ -10,12 +10,7 @@ const DAYS = 30
 export async function figures(): Promise<Figure[]> {
   const orvale = new Application()
   try {
-    await orvale.start()
-    await openNewJournal(orvale.page)
-    await orvale.page.locator('.bn-editor').waitFor()
-    await orvale.quit()
-    await handOverTenYears(orvale.home, PASSWORD)
-    await orvale.start()
+    await startWithTenYears(orvale)
     const { page } = orvale
     await unlock(page)
     await page.getByRole('button', { name: /^(Open journal|Continue today's entry)$/ }).click()
