@@ -68,6 +68,8 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
         updateJournalMemory: 2,
         bumpUpdatedAt: 1,
         delete: 1,
+        getNewChatDraft: 0,
+        saveNewChatDraft: 1,
       }),
       listJournal: (fromDate, toDate) => listJournal({ fromDate, toDate }),
     },

@@ -1,4 +1,5 @@
 /** Small things that only this device keeps, in the journal because they speak of it. Created like the speed indexes. */
 export const LOCAL_TABLES: readonly string[] = [
   'create table if not exists own_words (word text primary key not null) without rowid',
+  'create table if not exists new_chat_draft (text text not null)',
 ]

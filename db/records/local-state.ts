@@ -48,6 +48,11 @@ export interface OwnWordRow {
   word: string
 }
 
+/** `new_chat_draft`: what was typed to begin a reflection and not sent yet, in one row or none. */
+export interface NewChatDraftRow {
+  text: string
+}
+
 /** `change_logs`: the feed that tells the window what changed, written mostly by triggers. */
 export interface ChangeLogRow {
   /** Rises strictly; never used twice. */

@@ -30,6 +30,9 @@ export interface ChatRequests {
   ) => Pick<ChatRow, 'id' | 'journal_memory_enabled' | 'updated_at'>
   'db:chats:bumpUpdatedAt': (id: string) => { success: true }
   'db:chats:delete': (id: string) => { success: true }
+  /** What stands in the composer of a reflection that is yet to begin. */
+  'db:chats:getNewChatDraft': () => string
+  'db:chats:saveNewChatDraft': (text: string) => void
 }
 
 export interface ChatMessageRequests {

@@ -73,7 +73,7 @@ export function SourceLink({ source, ...look }: SourceLinkLook & { source: Sourc
   return <SourceLinkButton kind={source.kind} {...look} onOpen={() => openSource(source)} />
 }
 
-function useOpenSource(): (source: SourceTarget) => void {
+export function useOpenSource(): (source: SourceTarget) => void {
   const { openEntryPeek, openMomentPeek, openThreadPeek, openReflectionPeek } = useDetailPeekNavigation()
   return (source) => {
     if (source.kind === 'entry') openEntryPeek(source.date)

@@ -63,6 +63,10 @@ export function createChangeLogInvalidator(cache: QueryClient) {
     invalidateSearch(): void {
       invalidateUnder(cache, [queryKeys.search.root()])
     },
+    /** Reflections leave no record either. */
+    invalidateChats(): void {
+      invalidateUnder(cache, [queryKeys.reflections.list(), queryKeys.reflections.attentionRoot()])
+    },
     invalidateAnalysisScheduling(): void {
       invalidateUnder(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])
     },

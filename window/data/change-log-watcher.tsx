@@ -20,8 +20,13 @@ export function useChangeLogWatcher(): void {
 }
 
 function watchChangeLog(cache: QueryClient): () => void {
-  const { applyChanges, invalidateSearch, invalidateAnalysisScheduling } = createChangeLogInvalidator(cache)
-  const stopScheduling = globalThis.analysis?.onSchedulingChanged?.(invalidateAnalysisScheduling)
+  const { applyChanges, invalidateSearch, invalidateChats, invalidateAnalysisScheduling } =
+    createChangeLogInvalidator(cache)
+  const stopNotices = [
+    globalThis.analysis?.onSchedulingChanged?.(invalidateAnalysisScheduling),
+    globalThis.reflect?.onAttentionChanged?.(invalidateChats),
+    onSyncCompleted(invalidateChats),
+  ]
   let stopChanges: (() => void) | undefined
   let isStopped = false
   let isDraining = false
@@ -65,9 +70,19 @@ function watchChangeLog(cache: QueryClient): () => void {
   void start()
   return () => {
     isStopped = true
-    stopScheduling?.()
+    for (const stop of stopNotices) stop?.()
     stopChanges?.()
   }
+}
+
+/** Answers how to stop listening. */
+export function onSyncCompleted(listener: () => void): (() => void) | undefined {
+  let last: string | null = null
+  return globalThis.sync?.onStatusChange?.(({ lastSyncCompletedAt }) => {
+    if (!lastSyncCompletedAt || lastSyncCompletedAt === last) return
+    last = lastSyncCompletedAt
+    listener()
+  })
 }
 
 function isDatabaseOpen(): Promise<boolean> {

@@ -80,6 +80,8 @@ export const chatsRepository = {
   updateJournalMemory: async (id: string, enabled: boolean) =>
     getDatabaseApi().chats.updateJournalMemory(id, { enabled }),
   delete: async (id: string) => void (await getDatabaseApi().chats.delete(id)),
+  getNewChatDraft: async () => getDatabaseApi().chats.getNewChatDraft(),
+  saveNewChatDraft: async (text: string) => getDatabaseApi().chats.saveNewChatDraft(text),
 }
 
 /** A stored message with what is beside its text already read. */

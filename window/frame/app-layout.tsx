@@ -12,6 +12,7 @@ import { TitleBarSlotsProvider } from './title-bar/title-bar-slots.tsx'
 import { useShortcuts } from './use-shortcuts.ts'
 
 const SearchDialog = lazyView(() => import('./search/search-dialog.tsx'), 'SearchDialog')
+const ChatPeekDialog = lazyView(() => import('../chat/chat-peek-dialog.tsx'), 'ChatPeekDialog')
 const EntryPeekDialog = lazyView(() => import('../journal/entry-peek-dialog.tsx'), 'EntryPeekDialog')
 const MomentPeekDialog = lazyView(() => import('../memory/moment-peek-dialog.tsx'), 'MomentPeekDialog')
 const ThreadPeekDialog = lazyView(() => import('../memory/thread-peek-dialog.tsx'), 'ThreadPeekDialog')
@@ -37,11 +38,13 @@ function Frame() {
   const toggleSidebar = useCallback(() => setSidebarOpen((isOpen) => !isOpen), [])
   const openSearch = useCallback(() => setSearchOpen(true), [])
   const openSettings = useOpenSettings()
+  const navigate = useNavigate()
   const isSettings = path === '/settings'
   useShortcuts({
     k: openSearch,
     K: openSearch,
     s: isSettings ? undefined : toggleSidebar,
+    n: () => void navigate({ to: '/reflect', search: {} }),
     ',': openSettings,
   })
 
@@ -97,6 +100,10 @@ function PeekDialog() {
       return <MomentPeekDialog key={activePeek.momentId} momentId={activePeek.momentId} closePage={closePeek} />
     case 'thread':
       return <ThreadPeekDialog key={activePeek.threadId} threadId={activePeek.threadId} closePage={closePeek} />
+    case 'reflection': {
+      const { reflectionId, messageId } = activePeek
+      return <ChatPeekDialog key={reflectionId} {...{ reflectionId, messageId }} closePage={closePeek} />
+    }
     case 'entry':
       return <EntryPeekDialog key={activePeek.date} date={activePeek.date} closePage={closePeek} />
     default:

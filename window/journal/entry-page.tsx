@@ -7,12 +7,11 @@ import { useEntrySchedulingStatus } from '../data/analysis.ts'
 import { OVERVIEW_PANEL_WIDTH_REM, useOverviewPanelState } from '../frame/page/overview-panel.tsx'
 import { PageContainer } from '../frame/page/page-container.tsx'
 import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
+import { focusToggle, PanelToggle } from '../frame/title-bar/panel-toggle.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
-import { noDragStyle } from '../frame/title-bar/window-drag.ts'
 import { Button } from '../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { ScrollArea } from '../ui/scroll-area.tsx'
-import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
 import { DayOverviewPanel } from './day-overview-panel.tsx'
 import { type EntryAction, useEntryActionDialog } from './entry-action-dialog.tsx'
 import { EntryActionItems } from './entry-action-items.tsx'
@@ -118,7 +117,18 @@ function FullPage({ day, date, actions, children }: FullPageProps) {
     useMemo(
       () => ({
         actionMenuItems: items,
-        trailingActions: <OverviewButton ref={overviewButton} isOpen={isOpen} onClick={toggleOverview} />,
+        trailingActions: (
+          <PanelToggle
+            ref={overviewButton}
+            label="Day overview"
+            shown="day overview"
+            panelId="entry-overview-panel"
+            isOpen={isOpen}
+            onClick={toggleOverview}
+          >
+            <PanelRight />
+          </PanelToggle>
+        ),
         fadeOut,
       }),
       [items, isOpen, toggleOverview, fadeOut],
@@ -127,9 +137,7 @@ function FullPage({ day, date, actions, children }: FullPageProps) {
 
   const closeOverview = () => {
     onOpenChange(false)
-    requestAnimationFrame(() => {
-      if (!document.querySelector('[role=dialog], [role=alertdialog]')) overviewButton.current?.focus()
-    })
+    focusToggle(overviewButton)
   }
 
   return (
@@ -164,33 +172,5 @@ function FullPage({ day, date, actions, children }: FullPageProps) {
         />
       )}
     </div>
-  )
-}
-
-interface OverviewButtonProps {
-  ref: React.Ref<HTMLButtonElement>
-  isOpen: boolean
-  onClick: () => void
-}
-
-function OverviewButton({ ref, isOpen, onClick }: OverviewButtonProps) {
-  return (
-    <Tooltip>
-      <TooltipTrigger asChild>
-        <Button
-          ref={ref}
-          variant="ghost"
-          size="icon-sm"
-          aria-label="Day overview"
-          aria-controls="entry-overview-panel"
-          aria-expanded={isOpen}
-          style={noDragStyle}
-          onClick={onClick}
-        >
-          <PanelRight />
-        </Button>
-      </TooltipTrigger>
-      <TooltipContent side="bottom">{isOpen ? 'Hide day overview' : 'Show day overview'}</TooltipContent>
-    </Tooltip>
   )
 }

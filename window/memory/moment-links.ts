@@ -33,7 +33,3 @@ export function linkedThreadsOf(momentId: string, relations: ResolvedRelation[])
     .map(([id, name]) => ({ id, name }))
     .sort((a, b) => sortName(a).localeCompare(sortName(b)) || a.id.localeCompare(b.id))
 }
-
-export function isHttpLink(href: string): boolean {
-  return URL.canParse(href) && ['http:', 'https:'].includes(new URL(href).protocol)
-}

@@ -3,7 +3,8 @@ import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { SourceLinkButton } from '../chat/source-links.tsx'
 import { threadDisplayName } from '../data/threads.ts'
-import { classifyMomentThreadLink, isHttpLink, type LinkedThread } from './moment-links.ts'
+import { markdownParts, WebLink } from '../ui/markdown-parts.tsx'
+import { classifyMomentThreadLink, type LinkedThread } from './moment-links.ts'
 
 interface ThreadLinks {
   linkedThreads: LinkedThread[]
@@ -19,12 +20,7 @@ const plugins = [remarkGfm]
 // Always the same ones: a link that was replaced by another in the meantime could not get the focus back.
 const components: Components = {
   a: ({ href = '', children }) => <MomentLink href={href}>{children}</MomentLink>,
-  img: ({ alt }) => alt && <span className="text-ink-faint">{alt}</span>,
-  table: ({ children }) => (
-    <div className="overflow-x-auto">
-      <table>{children}</table>
-    </div>
-  ),
+  ...markdownParts,
 }
 
 /** The text of a moment. Nothing in it can load anything: an image shows only its name, and markup is left out. */
@@ -66,13 +62,7 @@ function MomentLink({ href, children }: { href: string; children: ReactNode }) {
         </SourceLinkButton>
       )
     case 'external':
-      if (!isHttpLink(href)) return children
-      // The program opens it in the system's browser, where it trusts the address.
-      return (
-        <a href={href} target="_blank" rel="noreferrer noopener">
-          {children}
-        </a>
-      )
+      return <WebLink href={href}>{children}</WebLink>
     case 'inactive':
       return children
   }

@@ -121,6 +121,8 @@ function defaultAnswers(): FakeAnswers {
     'db:chats:getOldestJournalDate': () => null,
     'db:chats:list': () => [],
     'db:chats:getById': () => null,
+    'db:chats:getNewChatDraft': () => '',
+    'db:chats:saveNewChatDraft': () => {},
     'db:chatMessages:listByChatId': () => [],
     'db:chatMessages:getRewind': () => null,
     'db:entryReflections:listByEntryId': () => [],

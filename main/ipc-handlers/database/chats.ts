@@ -2,6 +2,7 @@ import type { ChatRecord } from '#shared/chats.ts'
 import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
 import * as chats from '../../db-ops/chats.ts'
 import { getOldestJournalReflectionDate, listJournalReflections } from '../../db-ops/journal-reflections.ts'
+import { readNewChatDraft, saveNewChatDraft } from '../../db-ops/new-chat-draft.ts'
 import { chooseReflectionPersonaId, isSelectableReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle } from '../../ipc/requests.ts'
@@ -12,6 +13,7 @@ import {
   chatPersonaUpdateSchema,
   chatRenameSchema,
   journalReflectionsRangeSchema,
+  newChatDraftSchema,
 } from './schemas.ts'
 
 const NOT_FOUND = { refusal: 'Chat not found' }
@@ -61,6 +63,10 @@ export function registerChatsHandlers(): void {
     if (!chats.softDeleteChat(requireChat(id).id)) throw new Error('Chat not found')
     getReflectionTurnManager().abortTurn(id)
     return { success: true }
+  })
+  handle('db:chats:getNewChatDraft', { locked: '' }, readNewChatDraft)
+  handle('db:chats:saveNewChatDraft', { refusal: 'No active user' }, (text) => {
+    saveNewChatDraft(parseIpcPayload('db:chats:saveNewChatDraft', newChatDraftSchema, text))
   })
 }
 

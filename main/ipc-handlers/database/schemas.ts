@@ -73,6 +73,8 @@ export const journalReflectionsRangeSchema = z
     return days >= 0 && days <= 366
   }, 'Journal range must be ordered and at most one year')
 
+export const newChatDraftSchema = z.string()
+
 export const chatCreateSchema = z.strictObject({
   model,
   name: z.string().max(200).nullish(),

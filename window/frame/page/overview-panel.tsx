@@ -20,7 +20,7 @@ export const OVERVIEW_PANEL_WIDTH_REM = 17
 /** Room for a page's column and the panel beside it. */
 export const OVERVIEW_DESKTOP_MIN_WIDTH_REM = 73
 
-interface OverviewPanelState {
+export interface OverviewPanelState {
   /** Marks the element that has to be wide enough for the panel to float in it. */
   containerRef: RefObject<HTMLDivElement | null>
   isOpen: boolean
@@ -116,11 +116,19 @@ export function OverviewSection({ title, count, children }: { title: string; cou
   )
 }
 
-export function OverviewItem({ children, onClick }: { children: ReactNode; onClick: () => void }) {
+interface OverviewItemProps {
+  children: ReactNode
+  /** Read out in place of the words. */
+  label?: string
+  onClick: () => void
+}
+
+export function OverviewItem({ children, label, onClick }: OverviewItemProps) {
   return (
     <li>
       <button
         type="button"
+        aria-label={label}
         onClick={onClick}
         className="w-full rounded-control px-2 py-1.5 text-left text-ink-soft wrap-anywhere transition-colors hover:bg-hover hover:text-ink"
       >

@@ -1,17 +1,7 @@
 import { Pencil, Trash2 } from 'lucide-react'
-import { type FormEvent, type ReactElement, type ReactNode, useState } from 'react'
+import { type ReactElement, type ReactNode, useState } from 'react'
 import type { ThreadDetail } from '#shared/threads.ts'
 import { useDeleteThread, useUpdateThread } from '../../data/threads.ts'
-import { Button } from '../../ui/button.tsx'
-import {
-  Dialog,
-  DialogClose,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '../../ui/dialog.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -19,8 +9,8 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../ui/dropdown-menu.tsx'
-import { Input } from '../../ui/input.tsx'
 import { DeletionDialog } from './deletion-dialog.tsx'
+import { RenameDialog } from './rename-dialog.tsx'
 
 type Thread = Pick<ThreadDetail, 'id' | 'name'>
 
@@ -38,32 +28,36 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, conte
   const close = () => setDialog(undefined)
   // Outlasts its dialog: closed in the middle of the deletion, the page of the thread has to go all the same.
   const deletion = useDeleteThread()
+  const renaming = useUpdateThread()
+  const open = (next: 'rename' | 'delete') => {
+    const { isError, reset } = next === 'rename' ? renaming : deletion
+    if (isError) reset()
+    setDialog(next)
+  }
   return (
     <>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>{trigger}</DropdownMenuTrigger>
         <DropdownMenuContent align="end" sideOffset={6} className={contentClassName}>
-          <DropdownMenuItem onClick={() => setDialog('rename')}>
+          <DropdownMenuItem onClick={() => open('rename')}>
             <Pencil /> Rename
           </DropdownMenuItem>
           {menuItems}
           <DropdownMenuSeparator />
-          <DropdownMenuItem
-            variant="destructive"
-            onClick={() => {
-              if (deletion.isError) deletion.reset()
-              setDialog('delete')
-            }}
-          >
+          <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
             <Trash2 /> Delete thread
           </DropdownMenuItem>
         </DropdownMenuContent>
       </DropdownMenu>
-      <Dialog open={dialog === 'rename'} onOpenChange={close}>
-        <DialogContent>
-          <RenameThread thread={thread} onDone={close} />
-        </DialogContent>
-      </Dialog>
+      <RenameDialog
+        isOpen={dialog === 'rename'}
+        onClose={close}
+        thing="thread"
+        name={thread.name}
+        canBeNameless
+        renaming={renaming}
+        onRename={(name) => renaming.mutate({ id: thread.id, name }, { onSuccess: close })}
+      />
       <DeletionDialog
         isOpen={dialog === 'delete'}
         onClose={close}
@@ -84,41 +78,5 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, conte
         }
       />
     </>
-  )
-}
-
-/** Drawn anew each time its dialog opens, and so begins with the thread's name. */
-function RenameThread({ thread, onDone }: { thread: Thread; onDone: () => void }) {
-  const [name, setName] = useState(thread.name ?? '')
-  const update = useUpdateThread()
-
-  const save = (event: FormEvent) => {
-    event.preventDefault()
-    const written = name.trim()
-    if (written === (thread.name ?? '').trim()) onDone()
-    else if (!update.isPending) update.mutate({ id: thread.id, name: written }, { onSuccess: onDone })
-  }
-
-  return (
-    <form onSubmit={save} className="contents">
-      <DialogHeader>
-        <DialogTitle>Rename thread</DialogTitle>
-        <DialogDescription>Give this thread a new name.</DialogDescription>
-      </DialogHeader>
-      <Input
-        aria-label="Thread name"
-        placeholder="Thread name"
-        value={name}
-        onChange={(event) => setName(event.target.value)}
-      />
-      <DialogFooter>
-        <DialogClose asChild>
-          <Button variant="ghost">Cancel</Button>
-        </DialogClose>
-        <Button type="submit" disabled={update.isPending}>
-          {update.isPending ? 'Saving...' : 'Save'}
-        </Button>
-      </DialogFooter>
-    </form>
   )
 }

@@ -24,12 +24,12 @@ export interface SearchTypeTab {
 }
 
 const ALL: SearchTypeTab = { value: 'all', label: 'All' }
-/** One for chats comes with their screens. */
 const searchTypeTabs: SearchTypeTab[] = [
   ALL,
   { value: 'moments', label: 'Moments', kind: 'moment' },
   { value: 'threads', label: 'Threads', kind: 'thread' },
   { value: 'entries', label: 'Entries', kind: 'entry' },
+  { value: 'reflections', label: 'Chats', kind: 'reflection' },
 ]
 
 interface SearchDialogProps {

@@ -1,5 +1,5 @@
 import { Link, useLocation } from '@tanstack/react-router'
-import { Search, Settings } from 'lucide-react'
+import { MessageCircle, Search, Settings } from 'lucide-react'
 import { cn } from '../../ui/cn.ts'
 import { Kbd } from '../../ui/kbd.tsx'
 import { ScrollArea } from '../../ui/scroll-area.tsx'
@@ -43,8 +43,18 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
         <button type="button" onClick={onSearchOpen} className={cn(sidebarRowClassName(), 'mt-0.5 text-left')}>
           <Search />
           <span className="flex-1">Search</span>
-          <Kbd className="opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100">{shortcutLabel('K')}</Kbd>
+          <ShortcutHint>K</ShortcutHint>
         </button>
+        <Link
+          to="/reflect"
+          search={{}}
+          aria-current={currentPath === '/reflect' ? 'page' : undefined}
+          className={cn(sidebarRowClassName(currentPath === '/reflect'), 'mt-0.5')}
+        >
+          <MessageCircle />
+          <span className="flex-1">Chat</span>
+          <ShortcutHint>N</ShortcutHint>
+        </Link>
         <SidebarGroup label="Memory">
           <SidebarNavList items={memoryNavItems} currentPath={currentPath} />
         </SidebarGroup>
@@ -62,5 +72,11 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
         </div>
       </div>
     </aside>
+  )
+}
+
+function ShortcutHint({ children }: { children: string }) {
+  return (
+    <Kbd className="opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100">{shortcutLabel(children)}</Kbd>
   )
 }

@@ -3,6 +3,7 @@ import { format } from 'date-fns'
 import { ChevronDown } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { parseDayKey, toDayKey } from '#shared/day-key.ts'
+import { chatDisplayName, useChatFromList } from '../../data/chats.ts'
 import { useMomentById } from '../../data/moments.ts'
 import { useSettings } from '../../data/settings.ts'
 import { threadDisplayName, useThreadDetail } from '../../data/threads.ts'
@@ -20,6 +21,7 @@ import { noDragStyle } from './window-drag.ts'
 export const TitleBarBreadcrumbs = memo(function TitleBarBreadcrumbs() {
   const pathname = useLocation({ select: (location) => location.pathname })
   if (pathname === '/journal') return <JournalDateBreadcrumb />
+  if (pathname === '/reflect') return <ChatBreadcrumb />
   if (pathname.startsWith('/moment/')) return <MomentBreadcrumb />
   if (pathname.startsWith('/thread/')) return <ThreadBreadcrumb />
   return null
@@ -92,6 +94,26 @@ function ThreadBreadcrumb() {
         </>
       )}
     </Trail>
+  )
+}
+
+function ChatBreadcrumb() {
+  const id = useSearch({ strict: false, select: (search) => search.id })
+  const { activeReflection } = useChatFromList(id)
+  return (
+    id && (
+      <Trail>
+        <BreadcrumbItem className="shrink-0">
+          <BreadcrumbLink asChild>
+            <Link to="/reflect" search={{}} style={noDragStyle}>
+              Chat
+            </Link>
+          </BreadcrumbLink>
+        </BreadcrumbItem>
+        <BreadcrumbSeparator />
+        <BreadcrumbItem aria-current="page">{chatDisplayName(activeReflection)}</BreadcrumbItem>
+      </Trail>
+    )
   )
 }
 

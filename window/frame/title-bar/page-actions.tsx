@@ -1,11 +1,15 @@
-import { useNavigate, useParams } from '@tanstack/react-router'
+import { useNavigate, useParams, useSearch } from '@tanstack/react-router'
 import { Ellipsis } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
+import { useChatFromList } from '../../data/chats.ts'
 import { useThreadDetail } from '../../data/threads.ts'
+import { lazyView } from '../../lazy-view.tsx'
 import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { ThreadActionsMenu } from '../page/thread-actions-menu.tsx'
 import { noDragStyle } from './window-drag.ts'
+
+const ChatActionsMenu = lazyView(() => import('../../chat/chat-actions-menu.tsx'), 'ChatActionsMenu')
 
 interface TitleBarPageActionsProps {
   pathname: string
@@ -14,6 +18,7 @@ interface TitleBarPageActionsProps {
 
 /** The "more" menu of the current page. */
 export function TitleBarPageActions({ pathname, menuItems }: TitleBarPageActionsProps) {
+  if (pathname === '/reflect') return <ChatTitleBarMenu />
   if (pathname.startsWith('/thread/')) return <ThreadTitleBarMenu menuItems={menuItems} />
   if (!menuItems || !(pathname === '/journal' || pathname.startsWith('/moment/'))) return null
   return <PageActionsMenu label="More page actions">{menuItems}</PageActionsMenu>
@@ -45,6 +50,21 @@ function ThreadTitleBarMenu({ menuItems }: { menuItems: ReactNode }) {
         onDeleted={() => void navigate({ to: '/threads', replace: true })}
         trigger={<MoreButton aria-label="More thread actions" />}
         contentClassName="w-52"
+      />
+    )
+  )
+}
+
+function ChatTitleBarMenu() {
+  const id = useSearch({ strict: false, select: (search) => search.id })
+  const { activeReflection } = useChatFromList(id)
+  const navigate = useNavigate()
+  return (
+    activeReflection && (
+      <ChatActionsMenu
+        key={activeReflection.id}
+        reflection={activeReflection}
+        onDeleted={() => void navigate({ to: '/reflect', search: {}, replace: true })}
       />
     )
   )

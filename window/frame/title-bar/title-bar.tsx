@@ -74,12 +74,12 @@ const fadedClassName =
 const PageActions = memo(function PageActions() {
   const pathname = useLocation({ select: (location) => location.pathname })
   const content = useTitleBarContentSlot()
-  const isJournal = pathname === '/journal'
+  const isMenuFirst = pathname === '/journal' || pathname === '/reflect'
   return (
     <div className="flex shrink-0 items-center gap-0.5 pr-2 empty:hidden">
-      {!isJournal && content?.trailingActions}
+      {!isMenuFirst && content?.trailingActions}
       <TitleBarPageActions pathname={pathname} menuItems={content?.actionMenuItems} />
-      {isJournal && content?.trailingActions}
+      {isMenuFirst && content?.trailingActions}
     </div>
   )
 })

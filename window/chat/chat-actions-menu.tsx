@@ -1,0 +1,98 @@
+import { Ellipsis, Pencil, ShieldCheck, Trash2 } from 'lucide-react'
+import { useRef, useState } from 'react'
+import type { ChatListItem } from '#shared/chats.ts'
+import { chatDisplayName, useDeleteChat, useRenameChat } from '../data/chats.ts'
+import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
+import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
+import { RenameDialog } from '../frame/page/rename-dialog.tsx'
+import { noDragStyle } from '../frame/title-bar/window-drag.ts'
+import { Button } from '../ui/button.tsx'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '../ui/dropdown-menu.tsx'
+import { ChatPrivacyDialog } from './privacy/chat-privacy-dialog.tsx'
+
+interface ChatActionsMenuProps {
+  reflection: Pick<ChatListItem, 'id' | 'name'>
+  onDeleted: () => void
+}
+
+type OpenDialog = 'rename' | 'delete' | 'privacy'
+
+export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps) {
+  const { id, name } = reflection
+  const displayName = chatDisplayName(reflection)
+  const trigger = useRef<HTMLButtonElement>(null)
+  const [dialog, setDialog] = useState<OpenDialog>()
+  const close = () => setDialog(undefined)
+  const renaming = useRenameChat()
+  const deletion = useDeleteChat()
+  const open = (next: OpenDialog) => {
+    if (renaming.isError) renaming.reset()
+    if (deletion.isError) deletion.reset()
+    setDialog(next)
+  }
+
+  return (
+    <>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button
+            ref={trigger}
+            variant="ghost"
+            size="icon-sm"
+            aria-label={`Actions for ${displayName}`}
+            style={noDragStyle}
+          >
+            <Ellipsis />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" sideOffset={6} className="w-60">
+          <PinMenuItem target={{ type: 'reflection', id }} unpinnedLabel="Pin" />
+          <DropdownMenuItem onClick={() => open('rename')}>
+            <Pencil /> Rename
+          </DropdownMenuItem>
+          <DropdownMenuItem onClick={() => open('privacy')} className="whitespace-nowrap">
+            <ShieldCheck /> Chat privacy and AI verification
+          </DropdownMenuItem>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
+            <Trash2 /> Delete chat
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <RenameDialog
+        isOpen={dialog === 'rename'}
+        onClose={close}
+        thing="chat"
+        name={name}
+        renaming={renaming}
+        onRename={(next) => renaming.mutate({ id, name: next }, { onSuccess: close })}
+      />
+      <ChatPrivacyDialog open={dialog === 'privacy'} onOpenChange={close} finalFocus={trigger} />
+      <DeletionDialog
+        isOpen={dialog === 'delete'}
+        onClose={close}
+        title="Delete chat?"
+        description={`"${displayName}" and all its messages will be permanently removed.`}
+        failure="Couldn't delete this chat. Nothing was changed."
+        deletion={deletion}
+        onDelete={() =>
+          deletion.mutate(
+            { id },
+            {
+              onSuccess: () => {
+                close()
+                onDeleted()
+              },
+            },
+          )
+        }
+      />
+    </>
+  )
+}

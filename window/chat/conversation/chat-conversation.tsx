@@ -1,0 +1,294 @@
+import { Ellipsis, ListTree, Maximize2 } from 'lucide-react'
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { DayKey } from '#shared/day-key.ts'
+import type { ReflectReasoningEffort } from '#shared/models.ts'
+import {
+  OVERVIEW_PANEL_WIDTH_REM,
+  type OverviewPanelState,
+  useOverviewPanelState,
+} from '../../frame/page/overview-panel.tsx'
+import { PeekDialogHeader } from '../../frame/peek/peek-dialog-shell.tsx'
+import { focusToggle, PanelToggle } from '../../frame/title-bar/panel-toggle.tsx'
+import { useTitleBarContent } from '../../frame/title-bar/title-bar-slots.tsx'
+import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { Spinner } from '../../ui/spinner.tsx'
+import { ChatComposer } from '../composer/chat-composer.tsx'
+import { ChatMessage } from '../messages/chat-message.tsx'
+import { RewoundMessageBanner } from '../rewind/rewound-message-banner.tsx'
+import { MessageList, ScrollToLatestButton } from '../scroller/message-list.tsx'
+import { MessageScroller } from '../scroller/message-scroller.ts'
+import type { ChatViewMessage } from '../session/chat-messages.ts'
+import { type ChatSession, useChatSession } from '../session/use-chat-session.ts'
+import { ChatErrorBanner } from './chat-error-banner.tsx'
+import { ChatSourcesPanel, SOURCES_PANEL_ID } from './chat-sources-panel.tsx'
+import { ConversationOutline } from './conversation-outline.tsx'
+import { UnreadableChat } from './unreadable-chat.tsx'
+import { usePromptWriting } from './use-prompt-writing.ts'
+import { useSeenAnswer } from './use-seen-answer.ts'
+
+export type ViewPresentation = 'page' | 'dialog' | 'panel'
+
+export interface ChatConversationProps {
+  /** Another reflection needs another `key`. */
+  reflectionId: string
+  /** Where to begin reading; otherwise at the end. */
+  initialMessageId?: string | undefined
+  contextEntryDate?: DayKey | undefined
+  presentation?: ViewPresentation
+  onOpenFullPage?: () => void
+  /** False while the view is hidden. It goes on, but takes no focus, and nobody has seen what comes. */
+  isActive?: boolean
+  /** A stored prompt that nobody has begun to answer. */
+  firstPrompt?: { messageId: string; reasoningEffort: ReflectReasoningEffort } | undefined
+  onFirstPromptStarted?: () => void
+}
+
+const columns: Record<ViewPresentation, string> = {
+  page: 'max-w-[56rem] px-16',
+  dialog: 'max-w-[56rem] px-16',
+  panel: 'max-w-[48rem] px-4',
+}
+
+/** One reflection, to read and to go on with: on its page, in a peek, or beside a day. */
+export function ChatConversation(props: ChatConversationProps) {
+  const { reflectionId, initialMessageId, contextEntryDate, presentation = 'page', isActive = true } = props
+  const session = useChatSession(reflectionId)
+  const writing = usePromptWriting(reflectionId, session)
+  const { rewound, focusCount } = writing
+  const isAnswering = session.status !== 'idle'
+  const isBusy = isAnswering || writing.isHeld
+  const messages = useMemo(() => {
+    const hidden = new Set(rewound?.hiddenMessageIds)
+    return session.messages.filter(({ id }) => !hidden.has(id))
+  }, [session.messages, rewound])
+
+  useSeenAnswer(reflectionId, messages, isActive)
+  useHandedPrompt(props, session.answer)
+  const { scroller, noteSending } = useScroller(initialMessageId, session)
+  const sources = useOverviewPanelState('reflect.overviewOpen')
+  const closeSources = useSourcesToggle(presentation === 'page', sources)
+  const isFloating = presentation === 'page' && sources.isOpen && sources.isDesktop
+  const dock = useDock(scroller)
+
+  return (
+    <div className="flex h-full flex-col">
+      {props.onOpenFullPage && <DialogHeader onOpenFullPage={props.onOpenFullPage} />}
+      <div ref={sources.containerRef} className="@container relative min-h-0 flex-1">
+        <div
+          className="relative h-full transition-[padding] duration-180 ease-out motion-reduce:transition-none"
+          style={{ paddingRight: isFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
+        >
+          <Messages
+            {...{ session, writing, messages, scroller, isBusy }}
+            startAt={initialMessageId}
+            columnClassName={columns[presentation]}
+          />
+          <div
+            className="pointer-events-none absolute inset-x-0 bottom-0 bg-linear-to-t from-page from-70% to-transparent pt-8 transition-[right] duration-180 ease-out motion-reduce:transition-none"
+            style={{ right: isFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
+          >
+            <div ref={dock} className={cn('relative mx-auto pb-5', columns[presentation])}>
+              <div className="absolute inset-x-0 bottom-full mb-3 flex justify-center">
+                <ScrollToLatestButton scroller={scroller} />
+              </div>
+              <div className="pointer-events-auto">
+                <ChatComposer
+                  settings={session.settings}
+                  reflectionId={reflectionId}
+                  contextEntryDate={contextEntryDate}
+                  value={writing.value}
+                  onValueChange={writing.change}
+                  onSubmit={(text) => {
+                    noteSending()
+                    return writing.submit(text)
+                  }}
+                  isBusy={isBusy}
+                  isReadOnly={writing.isHeld || session.isUnreadable}
+                  onStop={isAnswering ? session.stop : undefined}
+                  autoFocus={presentation === 'page'}
+                  focusTrigger={isActive && (presentation !== 'panel' || focusCount > 0) ? focusCount : undefined}
+                  topAccessory={
+                    rewound && (
+                      <RewoundMessageBanner
+                        content={rewound.originalContent}
+                        onRestore={() => void writing.restore()}
+                        isBusy={isBusy}
+                      />
+                    )
+                  }
+                />
+              </div>
+            </div>
+          </div>
+          {presentation !== 'panel' && <ConversationOutline messages={messages} scroller={scroller} />}
+        </div>
+        {presentation === 'page' && sources.isOpen && (
+          <ChatSourcesPanel messages={messages} isDesktop={sources.isDesktop} onClose={closeSources} />
+        )}
+        <p role="status" className="sr-only">
+          {session.status === 'submitted' && 'Sending message'}
+          {session.status === 'streaming' && 'Assistant is responding'}
+        </p>
+      </div>
+    </div>
+  )
+}
+
+interface MessagesProps {
+  session: ChatSession
+  writing: ReturnType<typeof usePromptWriting>
+  messages: ChatViewMessage[]
+  scroller: MessageScroller
+  isBusy: boolean
+  startAt: string | undefined
+  columnClassName: string
+}
+
+function Messages({ session, writing, messages, scroller, isBusy, startAt, columnClassName }: MessagesProps) {
+  const { error, clearError, retryLastMessage } = session
+  if (session.isUnreadable) return <UnreadableChat onRetry={session.reload} />
+  if (session.isLoading) return <Spinner className="absolute inset-0 m-auto" />
+
+  const canGoBack = !isBusy && !writing.rewound
+  const lastPromptId = session.messages.findLast(({ role }) => role === 'user')?.id
+  const isErrorShown = messages.some(({ id }) => id === error?.userMessageId)
+  const errorBanner = error && (
+    <ChatErrorBanner
+      message={error.message}
+      onRetry={canGoBack ? () => void retryLastMessage() : undefined}
+      onDismiss={clearError}
+    />
+  )
+  return (
+    <MessageList
+      scroller={scroller}
+      messages={messages}
+      startAt={startAt}
+      isBusy={isBusy}
+      rowClassName={cn('mx-auto', columnClassName)}
+      footer={
+        <>
+          {!isErrorShown && errorBanner}
+          {writing.error && (
+            <ChatErrorBanner
+              message={writing.error}
+              onRetry={writing.retryLoading}
+              onDismiss={writing.retryLoading ? undefined : writing.dismissError}
+            />
+          )}
+        </>
+      }
+    >
+      {({ id, role, content, citations, pending }) => (
+        <>
+          <ChatMessage
+            {...{ id, role, content, citations, pending }}
+            onCopy={copyText}
+            onRewind={canGoBack && id === lastPromptId ? writing.takeBack : undefined}
+          />
+          {id === error?.userMessageId && errorBanner}
+        </>
+      )}
+    </MessageList>
+  )
+}
+
+const copyText = (text: string) => void navigator.clipboard.writeText(text).catch(() => {})
+
+function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
+  return (
+    <PeekDialogHeader>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button variant="ghost" size="icon-sm" aria-label="More chat actions">
+            <Ellipsis />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" sideOffset={6}>
+          <DropdownMenuItem onClick={onOpenFullPage}>
+            <Maximize2 /> Open as full page
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </PeekDialogHeader>
+  )
+}
+
+/** Starts the reply to a prompt that was stored together with its reflection, once. */
+function useHandedPrompt({ firstPrompt, onFirstPromptStarted }: ChatConversationProps, answer: ChatSession['answer']) {
+  const startedId = useRef<string>(undefined)
+  useEffect(() => {
+    if (!firstPrompt || firstPrompt.messageId === startedId.current) return
+    startedId.current = firstPrompt.messageId
+    onFirstPromptStarted?.()
+    void answer(firstPrompt.messageId, firstPrompt.reasoningEffort)
+  }, [firstPrompt, onFirstPromptStarted, answer])
+}
+
+function useScroller(initialMessageId: string | undefined, { status, messages }: ChatSession) {
+  const [scroller] = useState(() => new MessageScroller(initialMessageId))
+  const hasSent = useRef(false)
+  const isAnswering = status !== 'idle'
+  const promptId = messages.findLast(({ role }) => role === 'user')?.id
+
+  useEffect(() => {
+    if (initialMessageId) scroller.scrollToMessage(initialMessageId)
+  }, [scroller, initialMessageId])
+
+  useLayoutEffect(() => {
+    if (isAnswering && promptId) scroller.showAnswering(promptId, hasSent.current)
+  }, [scroller, isAnswering, promptId])
+
+  /** Whoever sends something wants to see it, wherever they were reading. */
+  const noteSending = () => {
+    hasSent.current = true
+    scroller.scrollToEnd(true)
+  }
+  return { scroller, noteSending }
+}
+
+function useDock(scroller: MessageScroller): RefObject<HTMLDivElement | null> {
+  const dock = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const element = dock.current
+    if (!element) return
+    const observer = new ResizeObserver(() => scroller.setDockHeight(element.offsetHeight))
+    scroller.setDockHeight(element.offsetHeight)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [scroller])
+  return dock
+}
+
+/** Puts the button of the sources into the title bar. Answers how the panel is closed. */
+function useSourcesToggle(isPage: boolean, { isOpen, onOpenChange }: OverviewPanelState): () => void {
+  const button = useRef<HTMLButtonElement>(null)
+  useTitleBarContent(
+    useMemo(
+      () =>
+        isPage
+          ? {
+              trailingActions: (
+                <PanelToggle
+                  ref={button}
+                  label="Chat sources"
+                  shown="chat sources"
+                  panelId={SOURCES_PANEL_ID}
+                  isOpen={isOpen}
+                  onClick={() => onOpenChange(!isOpen)}
+                >
+                  <ListTree />
+                </PanelToggle>
+              ),
+            }
+          : undefined,
+      [isPage, isOpen, onOpenChange],
+    ),
+  )
+  return () => {
+    onOpenChange(false)
+    focusToggle(button)
+  }
+}

@@ -1,0 +1,47 @@
+import { useMemo } from 'react'
+import type { ReflectionCitation } from '#shared/citations.ts'
+import { OverviewItem, OverviewPanel, OverviewSection } from '../../frame/page/overview-panel.tsx'
+import { useOpenCitationSource } from '../messages/message-markdown.tsx'
+import type { ChatViewMessage } from '../session/chat-messages.ts'
+import { citationDisplayLabel, collectChatSources } from './chat-sources.ts'
+
+export const SOURCES_PANEL_ID = 'reflection-overview-panel'
+
+interface ChatSourcesPanelProps {
+  messages: ChatViewMessage[]
+  isDesktop: boolean
+  onClose: () => void
+}
+
+export function ChatSourcesPanel({ messages, isDesktop, onClose }: ChatSourcesPanelProps) {
+  const openSource = useOpenCitationSource()
+  const sections = useMemo(() => collectChatSources(messages), [messages])
+  const open = (citation: ReflectionCitation) => {
+    if (!isDesktop) onClose() // the sheet would cover what opens
+    openSource(citation)
+  }
+  return (
+    <OverviewPanel
+      id={SOURCES_PANEL_ID}
+      title="Chat sources"
+      description="Threads, moments, and entries used as sources in this chat."
+      isDesktop={isDesktop}
+      onClose={onClose}
+    >
+      {sections.length === 0 && <p className="text-ink-soft">Sources used in this chat will appear here.</p>}
+      {sections.map(({ title, citations }) => (
+        <OverviewSection key={title} title={title} count={citations.length}>
+          {citations.map((citation) => (
+            <OverviewItem
+              key={citation.id}
+              label={`Open ${citation.type}: ${citationDisplayLabel(citation)}`}
+              onClick={() => open(citation)}
+            >
+              {citationDisplayLabel(citation)}
+            </OverviewItem>
+          ))}
+        </OverviewSection>
+      ))}
+    </OverviewPanel>
+  )
+}

@@ -1,0 +1,58 @@
+/**
+ * The sources of a reply or a chapter, as links that the Markdown reader understands. They are made for the screen alone and
+ * stored nowhere.
+ */
+import {
+  CITATION_LINK_PATTERN,
+  citationContentToPlainText,
+  keepFirstCitationLinkPerKey,
+  LEGACY_CITATION_ANCHOR_PATTERN,
+  LEGACY_CITATION_MARKER_PATTERN,
+  stripUnresolvedCitationMarkers,
+} from '#shared/citation-markers.ts'
+import type { ReflectionCitation } from '#shared/citations.ts'
+import type { SourceTarget } from '../source-links.tsx'
+
+export const CITATION_LINK_PREFIX = 'https://citation.orvale.invalid/'
+
+export function citationMarkersToLinks(content: string, citations: ReflectionCitation[]): string {
+  const marked = stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(content), citations)
+  const link = (anchor: string, key: string) => `[${escapeCitationLabel(anchor)}](${CITATION_LINK_PREFIX}${key})`
+  const linked = marked
+    .replace(CITATION_LINK_PATTERN, (_marker, anchor: string, key: string) => link(anchor, key))
+    .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, key: string, anchor: string) => link(anchor, key))
+    .replace(LEGACY_CITATION_MARKER_PATTERN, '')
+  return normalizeHeadingMarkers(linked)
+}
+
+/** The words of a source are shown as they are. */
+export const escapeCitationLabel = (text: string) => text.replace(/[\\[\]*_`~]/g, '\\$&')
+
+/** Some models put a hard space behind the marks of a heading, which then is none. */
+const normalizeHeadingMarkers = (text: string) => text.replace(/^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm, '$1 ')
+
+/** What a source opens; nothing for a day without a date. */
+export function citationSourceTarget({ type, id, entryDate, date }: ReflectionCitation): SourceTarget | null {
+  if (type !== 'entry') return { kind: type, id }
+  const day = entryDate ?? date
+  return day ? { kind: type, id, date: day } : null
+}
+
+/** Moments as older replies linked to them. */
+export function parseLegacyMomentLink(href: string): SourceTarget | null {
+  if (!URL.canParse(href)) return null
+  const { protocol, hostname, pathname } = new URL(href)
+  const [, path = ''] = /^\/moment\/([^/]+)\/?$/.exec(pathname) ?? []
+  if (!/^https?:$/.test(protocol) || hostname !== 'journal') return null
+  try {
+    const id = decodeURIComponent(path).trim()
+    return id ? { kind: 'moment', id } : null
+  } catch {
+    return null
+  }
+}
+
+/** A reply for the clipboard: still Markdown, but without its sources. */
+export function replyCopyText(content: string, citations: ReflectionCitation[]): string {
+  return citationContentToPlainText(stripUnresolvedCitationMarkers(content, citations))
+}

@@ -1,0 +1,60 @@
+import { Check, Copy, type LucideIcon } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+
+const COPIED_MS = 1500
+
+/** Below a message, for the pointer over it and for the keyboard in it. */
+export function MessageActions({ align, children }: { align: 'start' | 'end'; children: ReactNode }) {
+  return (
+    <div
+      className={cn(
+        'mt-1 flex h-7 gap-0.5 opacity-0 transition-opacity group-focus-within/message:opacity-100 group-hover/message:opacity-100',
+        align === 'end' ? 'justify-end' : '-ml-1.5',
+      )}
+    >
+      {children}
+    </div>
+  )
+}
+
+interface MessageActionButtonProps {
+  label: string
+  icon: LucideIcon
+  onClick: () => void
+}
+
+export function MessageActionButton({ label, icon: Icon, onClick }: MessageActionButtonProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
+          <Icon />
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{label}</TooltipContent>
+    </Tooltip>
+  )
+}
+
+export function CopyMessageButton({ content, onCopy }: { content: () => string; onCopy: (text: string) => void }) {
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(() => setCopied(false), COPIED_MS)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+  const copy = () => {
+    onCopy(content())
+    setCopied(true)
+  }
+  return (
+    <MessageActionButton
+      label={isCopied ? 'Copied' : 'Copy as markdown'}
+      icon={isCopied ? Check : Copy}
+      onClick={copy}
+    />
+  )
+}

@@ -1,0 +1,204 @@
+import { useNavigate } from '@tanstack/react-router'
+import { format } from 'date-fns'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { type DayKey, parseDayKey } from '#shared/day-key.ts'
+import {
+  DEFAULT_REFLECT_REASONING_EFFORT,
+  type ReflectModel,
+  type ReflectReasoningEffort,
+  resolveReflectModel,
+} from '#shared/models.ts'
+import { createReflectionContextHref } from '#shared/reflection-context-links.ts'
+import { useCreateChat } from '../../data/chats.ts'
+import { cn } from '../../ui/cn.ts'
+import {
+  readJournalMemoryPreference,
+  readLastUsedModel,
+  readLastUsedPersona,
+  readLastUsedReasoningEffort,
+  saveJournalMemoryPreference,
+  saveLastUsedModel,
+  saveLastUsedPersona,
+  saveLastUsedReasoningEffort,
+} from '../chat-preferences.ts'
+import type { ChatSettings } from '../chat-settings.ts'
+import { ChatComposer } from '../composer/chat-composer.tsx'
+import { ChatPrivacyDialog } from '../privacy/chat-privacy-dialog.tsx'
+import { readNewChatDraft, saveNewChatDraft, stashFirstPrompt } from './first-prompt.ts'
+
+/** The screen fades first. */
+const LEAVING_MS = 160
+
+export interface NewChatChoices {
+  model: ReflectModel
+  personaId: string
+  reasoningEffort: ReflectReasoningEffort
+  journalMemoryEnabled: boolean
+}
+
+/** Begins a reflection with its first prompt. */
+export function NewChatScreen() {
+  const navigate = useNavigate()
+  const settings = useNewChatSettings()
+  const createChat = useCreateChat()
+  const { text, write, noteSent } = useKeptDraft()
+  const { submit, isSubmitting, error } = useSubmission(async (prompt) => {
+    const { model, personaId, journalMemoryEnabled } = settings
+    const { id } = await createChat.mutateAsync({ model, personaId, journalMemoryEnabled })
+    noteSent()
+    stashFirstPrompt(id, prompt)
+    await new Promise((resolve) => setTimeout(resolve, LEAVING_MS))
+    await navigate({ to: '/reflect', search: { id }, replace: true })
+  })
+
+  return (
+    <div className="flex h-full flex-col overflow-y-auto">
+      <div
+        className={cn(
+          'm-auto w-full max-w-[56rem] px-16 pt-20 pb-32 transition-[opacity,translate] duration-150 ease-out motion-reduce:transition-none',
+          isSubmitting && '-translate-y-2 opacity-0',
+        )}
+      >
+        <h1 className="font-book text-h1 text-ink">What's on your mind?</h1>
+        <ChatPrivacyDialog />
+        <div className="mt-6">
+          <ChatComposer
+            settings={settings}
+            value={text}
+            onValueChange={write}
+            onSubmit={submit}
+            isBusy={isSubmitting}
+            autoFocus
+          />
+        </div>
+        {error && (
+          <p role="alert" className="mt-3 text-center text-label text-danger">
+            {error}
+          </p>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** What is typed here is kept in the journal until it is sent. */
+function useKeptDraft() {
+  const [text, setText] = useState('')
+  const hasWritten = useRef(false)
+  const isSent = useRef(false)
+  useEffect(() => {
+    readNewChatDraft().then(
+      (kept) => hasWritten.current || setText(kept),
+      () => {},
+    )
+  }, [])
+  return {
+    text,
+    write: (next: string) => {
+      hasWritten.current = true
+      setText(next)
+      // Sent, it is kept until the reflection has stored it, and the composer that empties itself says nothing about it.
+      if (!isSent.current) saveNewChatDraft(next)
+    },
+    noteSent: () => {
+      isSent.current = true
+    },
+  }
+}
+
+export interface NewEntryChat {
+  /** None while the day has not been saved yet. */
+  id: string | undefined
+  date: DayKey
+  /** Answers once there is a reflection in the place of this screen. */
+  onSubmit: (prompt: string, choices: NewChatChoices) => Promise<void>
+}
+
+/** The same beside a day, which is the first source. */
+export function NewEntryChatScreen({ entry }: { entry: NewEntryChat }) {
+  const settings = useNewChatSettings()
+  const [text, setText] = useState('')
+  const { submit, isSubmitting, error } = useSubmission((prompt) => entry.onSubmit(prompt, settings))
+
+  const mention = entry.id && mentionEntry(entry.id, entry.date)
+  useEffect(() => {
+    if (mention) setText((written) => (written ? `${mention} ${written}` : mention))
+  }, [mention])
+
+  return (
+    <div className="mx-auto flex h-full w-full max-w-[48rem] flex-col justify-end px-4 pb-4">
+      {error && (
+        <p role="alert" className="mb-3 text-center text-label text-danger">
+          {error}
+        </p>
+      )}
+      <ChatComposer
+        settings={settings}
+        contextEntryDate={entry.date}
+        value={text}
+        onValueChange={setText}
+        onSubmit={submit}
+        isBusy={isSubmitting}
+        autoFocus
+      />
+    </div>
+  )
+}
+
+function mentionEntry(id: string, date: DayKey): string {
+  const day = parseDayKey(date)
+  return `[${day ? format(day, 'MMM d, yyyy') : date}](${createReflectionContextHref({ kind: 'entry', id, date })})`
+}
+
+/** Begins with what the user chose last, and remembers each new choice. */
+function useNewChatSettings(): ChatSettings {
+  const [choices, setChoices] = useState(
+    (): NewChatChoices => ({
+      model: resolveReflectModel(readLastUsedModel()),
+      personaId: readLastUsedPersona(),
+      reasoningEffort: readLastUsedReasoningEffort() ?? DEFAULT_REFLECT_REASONING_EFFORT,
+      journalMemoryEnabled: readJournalMemoryPreference(),
+    }),
+  )
+  return useMemo(() => {
+    const choose = (choice: Partial<NewChatChoices>) => setChoices((now) => ({ ...now, ...choice }))
+    return {
+      ...choices,
+      setModel: async (model) => {
+        choose({ model })
+        saveLastUsedModel(model)
+      },
+      setPersona: async (personaId) => {
+        choose({ personaId })
+        saveLastUsedPersona(personaId)
+      },
+      setJournalMemoryEnabled: async (journalMemoryEnabled) => {
+        choose({ journalMemoryEnabled })
+        saveJournalMemoryPreference(journalMemoryEnabled)
+      },
+      setReasoningEffort: (reasoningEffort) => {
+        choose({ reasoningEffort })
+        saveLastUsedReasoningEffort(reasoningEffort)
+      },
+    }
+  }, [choices])
+}
+
+/** Once it has succeeded, something else takes the place of the screen: until then it stays as it is. */
+function useSubmission(begin: (prompt: string) => Promise<void>) {
+  const [isSubmitting, setSubmitting] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const submit = async (prompt: string): Promise<boolean> => {
+    setSubmitting(true)
+    setError(null)
+    try {
+      await begin(prompt)
+      return true
+    } catch (failure) {
+      setSubmitting(false)
+      setError((failure instanceof Error && failure.message) || "Couldn't create this chat. Please try again.")
+      return false
+    }
+  }
+  return { submit, isSubmitting, error }
+}

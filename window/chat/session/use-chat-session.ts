@@ -1,0 +1,223 @@
+/**
+ * One open reflection: what was said in it, the reply that is being written, and how it is answered.
+ *
+ * The reply itself is written in the main process, whoever looks on. Each view follows it through its snapshots, and picks it
+ * up where it is when the view opens.
+ */
+import { type QueryClient, useQueryClient } from '@tanstack/react-query'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import type { ReflectionCitation } from '#shared/citations.ts'
+import {
+  DEFAULT_REFLECT_REASONING_EFFORT,
+  normalizeReflectReasoningEffort,
+  type ReflectReasoningEffort,
+} from '#shared/models.ts'
+import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
+import { addCachedMessage, refreshChat, useReflectionMessages } from '../../data/chats.ts'
+import { queryKeys } from '../../data/query-keys.ts'
+import { chatMessagesRepository, type ReflectionMessageRecord } from '../../data/repositories.ts'
+import { readLastUsedReasoningEffort } from '../chat-preferences.ts'
+import { NO_ANSWER, NOT_SAVED, toChatErrorMessage } from './chat-failures.ts'
+import { type ChatViewMessage, RUNNING_REPLY_ID, toChatViewMessage } from './chat-messages.ts'
+import { useStoredChatSettings } from './use-stored-chat-settings.ts'
+
+export type ChatSessionStatus = 'idle' | 'submitted' | 'streaming'
+
+export interface ChatSessionError {
+  message: string
+  /** The prompt that got no answer, when there is one. */
+  userMessageId?: string
+}
+
+interface Reply {
+  status: ChatSessionStatus
+  /** Empty until the answer is there, which comes whole. */
+  content: string
+  citations: ReflectionCitation[]
+}
+
+const noReply: Reply = { status: 'idle', content: '', citations: [] }
+const awaitedReply: Reply = { ...noReply, status: 'submitted' }
+
+export type ChatSession = ReturnType<typeof useChatSession>
+
+export function useChatSession(chatId: string) {
+  const cache = useQueryClient()
+  const [reply, setReply] = useState(noReply)
+  const [error, setError] = useState<ChatSessionError | null>(null)
+  const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>(
+    () => readLastUsedReasoningEffort() ?? DEFAULT_REFLECT_REASONING_EFFORT,
+  )
+  const fail = useCallback((failure: unknown) => setError({ message: toChatErrorMessage(failure) }), [])
+  const { settings, chat } = useStoredChatSettings(chatId, { reasoningEffort, setReasoningEffort, onFailure: fail })
+  const stored = useReflectionMessages(chatId)
+  const { model, journalMemoryEnabled } = settings
+
+  const apply = useCallback(
+    (turn: ReflectionTurnSnapshot) => {
+      if (turn.status === 'submitted' || turn.status === 'streaming') {
+        const { status, content, citations } = turn
+        setError(null)
+        // Most snapshots tell of work that isn't shown.
+        setReply((now) => (now.status === status && now.content === content ? now : { status, content, citations }))
+        return
+      }
+      addAnswer(cache, turn)
+      setReply(noReply)
+      setError(turn.status === 'error' ? describeFailure(turn) : null)
+      if (turn.status !== 'error') refreshChat(cache, chatId)
+    },
+    [cache, chatId],
+  )
+
+  useFollowedTurn(chatId, apply)
+
+  /** `isAnswering` also holds between two drawings, when one click follows another. */
+  const isAnswering = useRef(false)
+  isAnswering.current = reply.status !== 'idle'
+
+  const startTurn = useCallback(
+    async (messageId: string, effort = reasoningEffort) => {
+      isAnswering.current = true
+      setError(null)
+      setReply(awaitedReply)
+      try {
+        const start = await reflect.startTurn({
+          streamId: `reflection-${chatId}-${Date.now().toString(36)}`,
+          reflectionId: chatId,
+          triggerUserMessageId: messageId,
+          model,
+          reasoningEffort: normalizeReflectReasoningEffort(model, effort),
+          enableTools: journalMemoryEnabled,
+        })
+        if (!start.success) throw new Error(start.error.message)
+        apply(start.turn)
+      } catch (failure) {
+        setReply(noReply)
+        setError({ message: toChatErrorMessage(failure), userMessageId: messageId })
+      }
+    },
+    [apply, chatId, model, reasoningEffort, journalMemoryEnabled],
+  )
+
+  /** Starts the reply to a prompt that is already stored. */
+  const answer = useCallback(
+    async (messageId: string, effort?: ReflectReasoningEffort) => {
+      if (!isAnswering.current) await startTurn(messageId, effort)
+    },
+    [startTurn],
+  )
+
+  /** True once the prompt is stored, also when nothing answers it. */
+  const sendMessage = useCallback(
+    async (text: string): Promise<boolean> => {
+      const content = text.trim()
+      if (!content || isAnswering.current) return false
+      isAnswering.current = true
+      setError(null)
+      setReply(awaitedReply)
+      let prompt: ReflectionMessageRecord
+      try {
+        prompt = await chatMessagesRepository.append({ reflectionId: chatId, role: 'user', content, model })
+      } catch {
+        setReply(noReply)
+        setError({ message: NOT_SAVED })
+        return false
+      }
+      addCachedMessage(cache, prompt)
+      void cache.invalidateQueries({ queryKey: queryKeys.reflections.journalRoot() })
+      await startTurn(prompt.id)
+      return true
+    },
+    [cache, chatId, model, startTurn],
+  )
+
+  const retryLastMessage = useCallback(async () => {
+    const messages = cache.getQueryData<ReflectionMessageRecord[]>(queryKeys.reflections.messages(chatId)) ?? []
+    const prompt =
+      messages.find(({ id }) => id === error?.userMessageId) ?? messages.findLast(({ role }) => role === 'user')
+    if (prompt) await answer(prompt.id)
+  }, [cache, chatId, error, answer])
+
+  const said = useMemo(
+    () => (stored.data ?? []).map(toChatViewMessage).filter((message) => message !== null),
+    [stored.data],
+  )
+  const messages = useMemo(() => {
+    // The list changes a picture before this state does. The answer in it takes the place of the running one.
+    const isAwaited = reply.status !== 'idle' && said.at(-1)?.role === 'user'
+    return isAwaited ? [...said, toRunningRow(reply, model)] : said
+  }, [said, reply, model])
+
+  return {
+    messages,
+    status: reply.status,
+    error,
+    settings,
+    sendMessage,
+    answer,
+    retryLastMessage,
+    stop: useCallback(() => void reflect.abortTurn(chatId).catch(() => {}), [chatId]),
+    clearError: useCallback(() => setError(null), []),
+    isLoading: chat.isPending || stored.isPending,
+    /** There is no telling what was said, and so nothing to go on from. */
+    isUnreadable: (chat.isError && !chat.data) || (stored.isError && !stored.data),
+    reload: () => {
+      void chat.refetch()
+      void stored.refetch()
+    },
+  }
+}
+
+/** What runs already is picked up where it is; what comes meanwhile is newer. */
+function useFollowedTurn(chatId: string, apply: (turn: ReflectionTurnSnapshot) => void): void {
+  const cache = useQueryClient()
+  useEffect(() => {
+    let isCurrent = true
+    let hasNews = false
+    const stop = reflect.onTurnUpdate(chatId, (turn) => {
+      hasNews = true
+      apply(turn)
+    })
+    reflect.getTurn(chatId).then(
+      (turn) => {
+        if (!isCurrent || hasNews) return
+        if (turn) apply(turn)
+        else void cache.invalidateQueries({ queryKey: queryKeys.reflections.messages(chatId) })
+      },
+      () => {},
+    )
+    return () => {
+      isCurrent = false
+      stop()
+    }
+  }, [cache, chatId, apply])
+}
+
+/** Only behind its question: one that was taken back meanwhile took the answer along. */
+function addAnswer(cache: QueryClient, turn: ReflectionTurnSnapshot): void {
+  const { reflectionId, triggerUserMessageId, assistantMessage } = turn
+  const known = cache.getQueryData<ReflectionMessageRecord[]>(queryKeys.reflections.messages(reflectionId))
+  if (!assistantMessage || known?.at(-1)?.id !== triggerUserMessageId) return
+  const { reflectionId: reflection_id, ...message } = assistantMessage
+  addCachedMessage(cache, { ...message, reflection_id, message_kind: 'message' })
+}
+
+function describeFailure({ error }: ReflectionTurnSnapshot): ChatSessionError | null {
+  if (!error) return null
+  const { code, message, userMessageId } = error
+  return { message: code === 'context_too_large' ? message : NO_ANSWER, userMessageId }
+}
+
+function toRunningRow({ content, citations }: Reply, model: string): ChatViewMessage {
+  return {
+    id: RUNNING_REPLY_ID,
+    role: 'assistant',
+    messageKind: 'message',
+    content,
+    citations,
+    model,
+    updatedAt: null,
+    pending: true,
+  }
+}

@@ -1,0 +1,48 @@
+import type { ReactNode, Ref, RefObject } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { noDragStyle } from './window-drag.ts'
+
+interface PanelToggleProps {
+  ref?: Ref<HTMLButtonElement>
+  label: string
+  /** What the tooltip offers to show or to hide. */
+  shown: string
+  panelId: string
+  isOpen: boolean
+  disabled?: boolean
+  onClick: () => void
+  /** The icon. */
+  children: ReactNode
+}
+
+/** Shows and hides a panel beside the page. */
+export function PanelToggle({ ref, label, shown, panelId, isOpen, disabled, onClick, children }: PanelToggleProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button
+          ref={ref}
+          variant="ghost"
+          size="icon-sm"
+          aria-label={label}
+          aria-controls={panelId}
+          aria-expanded={isOpen}
+          disabled={disabled}
+          style={noDragStyle}
+          onClick={onClick}
+        >
+          {children}
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{`${isOpen ? 'Hide' : 'Show'} ${shown}`}</TooltipContent>
+    </Tooltip>
+  )
+}
+
+/** Once its panel is closed, unless something opened over the page meanwhile. */
+export function focusToggle(toggle: RefObject<HTMLButtonElement | null>): void {
+  requestAnimationFrame(() => {
+    if (!document.querySelector('[role=dialog], [role=alertdialog]')) toggle.current?.focus()
+  })
+}
