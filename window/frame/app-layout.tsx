@@ -5,6 +5,7 @@ import { OPEN_SETTINGS_EVENT, type OpenSettingsDetail } from '../settings/open-s
 import { cn } from '../ui/cn.ts'
 import { TooltipProvider } from '../ui/tooltip.tsx'
 import { FindInPageBar } from './find/find-in-page-bar.tsx'
+import { JournalSplitLayout } from './journal-split-layout.tsx'
 import { DetailPeekNavigationProvider, useDetailPeekNavigation } from './peek/peek-navigation.tsx'
 import { AppSidebar } from './sidebar/app-sidebar.tsx'
 import { TitleBar } from './title-bar/title-bar.tsx'
@@ -63,10 +64,18 @@ function Frame() {
             isSidebarOpen && 'lg:rounded-l-sheet lg:border-l',
           )}
         >
-          <TitleBar isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar} />
-          <div className="min-h-0 flex-1 overflow-y-auto">
-            <Outlet />
-          </div>
+          {path === '/journal' ? (
+            <JournalSplitLayout isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar}>
+              <Outlet />
+            </JournalSplitLayout>
+          ) : (
+            <>
+              <TitleBar isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar} />
+              <div className="min-h-0 flex-1 overflow-y-auto">
+                <Outlet />
+              </div>
+            </>
+          )}
         </div>
       )}
       <SearchDialog open={isSearchOpen} onOpenChange={setSearchOpen} />

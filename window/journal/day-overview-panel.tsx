@@ -1,5 +1,6 @@
 import type { DayKey } from '#shared/day-key.ts'
 import { pluralize } from '#shared/pluralize.ts'
+import { useJournalChats } from '../data/entry-chats.ts'
 import { useMomentsByEntry, useThreadRelationsByEntry } from '../data/moments.ts'
 import { OverviewItem, OverviewLoadState, OverviewPanel, OverviewSection } from '../frame/page/overview-panel.tsx'
 import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
@@ -21,7 +22,7 @@ export function DayOverviewPanel({ date, wordCount, isDesktop, onClose, ...statu
       if (!isDesktop) onClose()
       act(...args)
     }
-  const { openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
+  const { openMomentPeek, openThreadPeek, openReflectionPeek } = useDetailPeekNavigation()
   const isAnalysed = status.isFinished && status.scheduling?.kind === 'done'
 
   return (
@@ -38,10 +39,35 @@ export function DayOverviewPanel({ date, wordCount, isDesktop, onClose, ...statu
           {wordCount.toLocaleString()} {pluralize(wordCount, 'word', 'words')}
         </p>
       )}
+      <DayChatsList date={date} onOpenReflection={leaving(openReflectionPeek)} />
       {isAnalysed && (
         <Memories entryId={status.entryId} openMoment={leaving(openMomentPeek)} openThread={leaving(openThreadPeek)} />
       )}
     </OverviewPanel>
+  )
+}
+
+interface DayChatsListProps {
+  date: DayKey
+  onOpenReflection: (reflectionId: string, messageId: string) => void
+}
+
+/** Every reflection in which something was said on that day. */
+function DayChatsList({ date, onOpenReflection }: DayChatsListProps) {
+  const { data: chats = [], isPending, isError, refetch } = useJournalChats(date, date)
+  return (
+    <>
+      <OverviewLoadState label="chats" pending={isPending} error={isError} retry={() => void refetch()} />
+      {chats.length > 0 && (
+        <OverviewSection title="Chats" count={chats.length}>
+          {chats.map(({ reflectionId, title, messageId }) => (
+            <OverviewItem key={reflectionId} onClick={() => onOpenReflection(reflectionId, messageId)}>
+              {title?.trim() || 'Untitled chat'}
+            </OverviewItem>
+          ))}
+        </OverviewSection>
+      )}
+    </>
   )
 }
 

@@ -10,6 +10,7 @@ import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
 import { focusToggle, PanelToggle } from '../frame/title-bar/panel-toggle.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
 import { Button } from '../ui/button.tsx'
+import { cn } from '../ui/cn.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { ScrollArea } from '../ui/scroll-area.tsx'
 import { DayOverviewPanel } from './day-overview-panel.tsx'
@@ -17,6 +18,7 @@ import { type EntryAction, useEntryActionDialog } from './entry-action-dialog.ts
 import { EntryActionItems } from './entry-action-items.tsx'
 import { EntryBody } from './entry-body.tsx'
 import { type Day, useDay } from './use-day.ts'
+import { useDayChats } from './use-day-chats.tsx'
 import { useSaveBeforeLeaving } from './use-save-before-leaving.ts'
 
 interface EntryPageProps {
@@ -25,10 +27,18 @@ interface EntryPageProps {
   onClose?: () => void
   onOpenFullPage?: () => void
   presentation?: 'page' | 'dialog'
+  /** Whether the page begins with its chats beside it. */
+  initiallyOpenReflection?: boolean
 }
 
 /** Where a day is written: on a page of its own, or in a dialog over another one. */
-export function EntryPage({ initialDate, onClose, onOpenFullPage, presentation = 'page' }: EntryPageProps) {
+export function EntryPage({
+  initialDate,
+  onClose,
+  onOpenFullPage,
+  presentation = 'page',
+  initiallyOpenReflection = false,
+}: EntryPageProps) {
   const navigate = useNavigate()
   const close = onClose ?? (() => void navigate({ to: '/timeline', replace: true }))
   const day = useDay(toDayKey(initialDate))
@@ -38,7 +48,7 @@ export function EntryPage({ initialDate, onClose, onOpenFullPage, presentation =
   return (
     <>
       {presentation === 'page' ? (
-        <FullPage day={day} date={initialDate} actions={actions}>
+        <FullPage day={day} date={initialDate} actions={actions} opensChats={initiallyOpenReflection}>
           {body}
         </FullPage>
       ) : (
@@ -101,17 +111,20 @@ interface FullPageProps {
   day: Day
   date: Date
   actions: EntryActions
+  opensChats: boolean
   children: ReactNode
 }
 
-function FullPage({ day, date, actions, children }: FullPageProps) {
+function FullPage({ day, date, actions, opensChats, children }: FullPageProps) {
   const { entry, error, isTyping } = day
   const { scheduling, items } = actions
-  const { containerRef, isOpen, isDesktop, onOpenChange } = useOverviewPanelState()
+  const { containerRef, isOpen: isOverviewOpen, isDesktop, onOpenChange } = useOverviewPanelState()
+  const chats = useDayChats(day, opensChats, () => onOpenChange(false))
+  const isOpen = isOverviewOpen && !chats.isOpen
   const overviewButton = useRef<HTMLButtonElement>(null)
   useSaveBeforeLeaving(day.autosave)
 
-  const fadeOut = isTyping && !entry?.is_finished && !isOpen
+  const fadeOut = isTyping && !entry?.is_finished && !isOpen && !chats.isOpen
   const toggleOverview = useCallback(() => onOpenChange(!isOpen), [isOpen, onOpenChange])
   useTitleBarContent(
     useMemo(
@@ -124,14 +137,16 @@ function FullPage({ day, date, actions, children }: FullPageProps) {
             shown="day overview"
             panelId="entry-overview-panel"
             isOpen={isOpen}
+            disabled={chats.isOpen}
             onClick={toggleOverview}
           >
             <PanelRight />
           </PanelToggle>
         ),
+        chatToggle: chats.toggle,
         fadeOut,
       }),
-      [items, isOpen, toggleOverview, fadeOut],
+      [items, isOpen, toggleOverview, chats.isOpen, chats.toggle, fadeOut],
     ),
   )
 
@@ -141,12 +156,18 @@ function FullPage({ day, date, actions, children }: FullPageProps) {
   }
 
   return (
-    <div ref={containerRef} className="relative h-full">
-      <main aria-label={format(date, 'EEEE, MMMM d, yyyy')} className="h-full">
+    <div
+      ref={containerRef}
+      className="relative grid h-full grid-rows-1 transition-[grid-template-columns] duration-(--time-move) group-data-still/split:transition-none @min-[50rem]/journal:grid-cols-[minmax(0,1fr)_var(--chats,0px)]"
+    >
+      <main
+        aria-label={format(date, 'EEEE, MMMM d, yyyy')}
+        className={cn('h-full min-w-0', chats.isOpen && '@max-[50rem]/journal:invisible')}
+      >
         <PageContainer
           className="transition-[padding] duration-180 ease-out motion-reduce:transition-none"
           style={{ paddingRight: isOpen && isDesktop ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
-          contentClassName="flex max-w-write flex-1 flex-col pb-0 sm:px-6"
+          contentClassName="flex max-w-write flex-1 flex-col pb-0 sm:px-5"
         >
           {children}
         </PageContainer>
@@ -171,6 +192,7 @@ function FullPage({ day, date, actions, children }: FullPageProps) {
           onReloadStatus={() => void scheduling.refetch()}
         />
       )}
+      {chats.panel}
     </div>
   )
 }

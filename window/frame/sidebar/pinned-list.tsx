@@ -11,6 +11,7 @@ import {
   useSensors,
 } from '@dnd-kit/core'
 import { arrayMove, SortableContext, sortableKeyboardCoordinates, verticalListSortingStrategy } from '@dnd-kit/sortable'
+import { useNavigate } from '@tanstack/react-router'
 import { ChevronDown } from 'lucide-react'
 import { memo, useCallback, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
@@ -152,12 +153,14 @@ function announcementsFor(items: PinnedListItem[]): Announcements {
 /** Stays the same function when a peek opens or closes, so that the rows are not drawn again for it. */
 function useOpenPin(): (item: PinnedListItem) => void {
   const { openEntryPeek, openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
+  const navigate = useNavigate()
   return useCallback(
-    ({ item_type, entry_date, moment_id, thread_id }) => {
+    ({ item_type, entry_date, moment_id, thread_id, chat_id }) => {
       if (item_type === 'entry' && entry_date) openEntryPeek(entry_date)
       if (item_type === 'moment' && moment_id) openMomentPeek(moment_id)
       if (item_type === 'thread' && thread_id) openThreadPeek(thread_id)
+      if (item_type === 'reflection' && chat_id) void navigate({ to: '/reflect', search: { id: chat_id } })
     },
-    [openEntryPeek, openMomentPeek, openThreadPeek],
+    [openEntryPeek, openMomentPeek, openThreadPeek, navigate],
   )
 }

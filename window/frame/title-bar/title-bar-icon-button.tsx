@@ -5,6 +5,7 @@ import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { noDragStyle } from './window-drag.ts'
 
 interface TitleBarIconButtonProps {
+  id?: string
   label: string
   tooltip?: string
   shortcut?: string
@@ -15,6 +16,7 @@ interface TitleBarIconButtonProps {
 }
 
 export function TitleBarIconButton({
+  id,
   label,
   tooltip = label,
   shortcut,
@@ -26,6 +28,7 @@ export function TitleBarIconButton({
     <Tooltip>
       <TooltipTrigger asChild>
         <Button
+          id={id}
           variant="ghost"
           size="icon-sm"
           aria-label={label}

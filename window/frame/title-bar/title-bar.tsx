@@ -3,9 +3,10 @@ import { memo } from 'react'
 import { cn } from '../../ui/cn.ts'
 import { TitleBarBreadcrumbs } from './breadcrumbs.tsx'
 import { CaptionButtons } from './caption-buttons.tsx'
+import { EntryChatTabs } from './entry-chat-tabs.tsx'
 import { TitleBarNavControls, TitleBarNavSpacer } from './nav-controls.tsx'
 import { TitleBarPageActions } from './page-actions.tsx'
-import { useTitleBarContentSlot } from './title-bar-slots.tsx'
+import { type EntryChatTabsModel, useTitleBarContentSlot } from './title-bar-slots.tsx'
 import { useWindowState } from './use-window-state.ts'
 import { dragRegionStyle } from './window-drag.ts'
 
@@ -18,6 +19,8 @@ interface TitleBarOptions {
   /** A thin strip laid over the page, which gets the clicks beside its controls. */
   overlay?: boolean
   transparent?: boolean
+  /** Of the chats open beside a day. They stand above their panel, in a column as wide as `--chats`. */
+  chatTabs?: EntryChatTabsModel | undefined
 }
 
 /** Stands at the top of every screen, in place of the system's title bar. */
@@ -28,11 +31,13 @@ export function TitleBar({
   hideNavigation = false,
   overlay = false,
   transparent = false,
+  chatTabs,
 }: TitleBarOptions) {
   const { windowState, isWindows, needsMacTrafficLightInset } = useWindowState()
   const content = useTitleBarContentSlot()
   const isFading = !overlay && content?.fadeOut === true
   const keepsNavigation = isSidebarOpen && !hideNavigation
+  const captionButtons = isWindows && <CaptionButtons isMaximized={windowState.isMaximized} />
   const Bar = overlay ? 'div' : 'header' // a screen reader would announce an empty banner
   const fading = isFading ? fadedClassName : 'transition-opacity duration-(--time-fade)'
 
@@ -60,9 +65,16 @@ export function TitleBar({
       )}
       <div className={cn('flex h-full min-w-0 flex-1 items-center gap-2', keepsNavigation && fading)}>
         <div className="min-w-0 flex-1 pl-5">{!hideBreadcrumb && <TitleBarBreadcrumbs />}</div>
-        {!overlay && content && <PageActions />}
-        {isWindows && <CaptionButtons isMaximized={windowState.isMaximized} />}
+        {!overlay && content && <PageActions hasChats={chatTabs !== undefined} />}
+        {!chatTabs && captionButtons}
       </div>
+      {chatTabs && (
+        <div className="flex h-full w-(--chats) shrink-0 items-center gap-1 border-l border-line pl-4 transition-[width] duration-(--time-move) group-data-still/split:transition-none starting:w-0">
+          <EntryChatTabs chats={chatTabs} />
+          <div className="ml-auto flex h-full items-center pr-2">{content?.chatToggle}</div>
+          {captionButtons}
+        </div>
+      )}
     </Bar>
   )
 }
@@ -71,7 +83,7 @@ export function TitleBar({
 const fadedClassName =
   'opacity-0 transition-opacity duration-(--time-fade) hover:opacity-100 has-focus-visible:opacity-100 has-data-popup-open:opacity-100'
 
-const PageActions = memo(function PageActions() {
+const PageActions = memo(function PageActions({ hasChats }: { hasChats: boolean }) {
   const pathname = useLocation({ select: (location) => location.pathname })
   const content = useTitleBarContentSlot()
   const isMenuFirst = pathname === '/journal' || pathname === '/reflect'
@@ -80,6 +92,7 @@ const PageActions = memo(function PageActions() {
       {!isMenuFirst && content?.trailingActions}
       <TitleBarPageActions pathname={pathname} menuItems={content?.actionMenuItems} />
       {isMenuFirst && content?.trailingActions}
+      {!hasChats && content?.chatToggle}
     </div>
   )
 })

@@ -1,4 +1,5 @@
 import { format, isSameDay } from 'date-fns'
+import { MessageCircle } from 'lucide-react'
 import { type KeyboardEvent, memo, useState } from 'react'
 import { toDayKey } from '#shared/day-key.ts'
 import { pluralize } from '#shared/pluralize.ts'
@@ -12,6 +13,7 @@ interface CalendarDayProps {
   isInMonth: boolean
   today: Date
   data: CalendarDayData | undefined
+  chatCount: number
   isCheckingAnalysis: boolean
   showsPhotos: boolean
   /** The one day that the Tab key reaches. */
@@ -23,7 +25,14 @@ interface CalendarDayProps {
 }
 
 /** A day is a tiny page: its lines stand for its length, and a photo fills it. */
-export const CalendarDay = memo(function CalendarDay({ day, today, data, isRoving, ...props }: CalendarDayProps) {
+export const CalendarDay = memo(function CalendarDay({
+  day,
+  today,
+  data,
+  chatCount,
+  isRoving,
+  ...props
+}: CalendarDayProps) {
   const state = dayStateOf(data?.entry, data?.analysis)
   const isToday = isSameDay(day, today)
   const tabIndex = isRoving ? 0 : -1
@@ -43,7 +52,8 @@ export const CalendarDay = memo(function CalendarDay({ day, today, data, isRovin
         type="button"
         data-calendar-date={toDayKey(day)}
         data-entry-state={state}
-        aria-label={`Open journal for ${nameOf(day, data, props.isCheckingAnalysis)}`}
+        data-reflection-count={chatCount}
+        aria-label={`Open journal for ${nameOf(day, data, chatCount, props.isCheckingAnalysis)}`}
         aria-current={isToday ? 'date' : undefined}
         disabled={day > today}
         tabIndex={tabIndex}
@@ -64,6 +74,15 @@ export const CalendarDay = memo(function CalendarDay({ day, today, data, isRovin
         >
           {format(day, day.getDate() === 1 ? 'MMM d' : 'd')}
         </span>
+        {chatCount > 0 && (
+          <ChatCount
+            count={chatCount}
+            className={cn(
+              state === 'failed' || state === 'paused' ? 'right-6' : 'right-2.5',
+              props.showsPhotos ? 'rounded-full bg-black/55 px-1.5 text-white' : 'text-ink-faint',
+            )}
+          />
+        )}
         {state === 'failed' && (
           <i title="Analysis failed" className="absolute top-3.5 right-3 size-1.5 rounded-full bg-danger" />
         )}
@@ -89,12 +108,22 @@ export const CalendarDay = memo(function CalendarDay({ day, today, data, isRovin
   )
 })
 
+function ChatCount({ count, className }: { count: number; className: string }) {
+  return (
+    <span className={cn('absolute top-1.5 flex h-6 items-center gap-0.5 text-note tabular-nums', className)}>
+      <MessageCircle className="size-3" />
+      {count > 1 && count}
+    </span>
+  )
+}
+
 /** What a screen reader says of a day. */
-function nameOf(day: Date, data: CalendarDayData | undefined, isCheckingAnalysis: boolean): string {
+function nameOf(day: Date, data: CalendarDayData | undefined, chatCount: number, isCheckingAnalysis: boolean): string {
   const parts = [format(day, 'EEEE, MMMM d, yyyy')]
+  if (data) parts.push(data.entry.is_finished ? 'entry' : 'draft')
+  if (chatCount > 0) parts.push(`${chatCount} ${pluralize(chatCount, 'chat', 'chats')}`)
   if (data) {
     const { entry, photos, analysis } = data
-    parts.push(entry.is_finished ? 'entry' : 'draft')
     if (photos.length > 0) parts.push(`${photos.length} ${pluralize(photos.length, 'photo', 'photos')}`)
     if (entry.is_finished) parts.push(analysisLabel(analysis, isCheckingAnalysis).toLowerCase())
   }

@@ -10,6 +10,7 @@ interface CalendarMonthProps {
   today: Date
   weekStartsOn: WeekStart
   days: CalendarDays
+  chatCounts: ReadonlyMap<DayKey, number>
   isCurrent: boolean
   isBusy: boolean
   isCheckingAnalysis: boolean
@@ -24,7 +25,7 @@ interface CalendarMonthProps {
 
 /** Drawn again only when it has changed itself: five of them, with all their days, would take longer than a frame. */
 export const CalendarMonth = memo(function CalendarMonth(props: CalendarMonthProps) {
-  const { index, weekStartsOn, days, isCurrent, isBusy, isCheckingAnalysis, showsPhotos, rovingDay, ...rest } = props
+  const { index, weekStartsOn, days, chatCounts, isCurrent, isBusy, showsPhotos, rovingDay, ...rest } = props
   const month = useMemo(() => calendarMonthAt(index), [index])
   const grid = useMemo(() => calendarGridDays(month, weekStartsOn), [month, weekStartsOn])
   return (
@@ -47,7 +48,7 @@ export const CalendarMonth = memo(function CalendarMonth(props: CalendarMonthPro
             day={day}
             isInMonth={isSameMonth(day, month)}
             data={data}
-            isCheckingAnalysis={isCheckingAnalysis}
+            chatCount={chatCounts.get(key) ?? 0}
             showsPhotos={showsPhotos && data !== undefined && data.photos.length > 0}
             isRoving={key === rovingDay}
             {...rest}

@@ -64,7 +64,7 @@ export function JournalCalendar({
   // Photos, and months that are still out of view, can wait until the scroll has had its frame.
   const before = useDeferredValue(index)
   const months = calendarRenderWindow(Math.abs(index - before) <= 1 ? before : index)
-  const { days, entries, isCheckingAnalysis } = useCalendarDays(months)
+  const { days, chatCounts, entries, chats, isCheckingAnalysis } = useCalendarDays(months)
   const photoRevision = useSyncCompletionCounter()
   const [focusedDay, setFocusedDay] = useState(isSameMonth(initialMonth, today) ? today : initialMonth)
   const rovingDay = isSameMonth(focusedDay, month) ? focusedDay : month
@@ -109,7 +109,7 @@ export function JournalCalendar({
           {format(month, 'MMMM')} <span className="text-ink-faint">{format(month, 'yyyy')}</span>
         </h1>
         <div className="flex items-center gap-1">
-          {entries.isFetching && (
+          {(entries.isFetching || chats.isFetching) && (
             <Spinner aria-label="Loading journal" className="mr-2 transition-opacity delay-300 starting:opacity-0" />
           )}
           <Button variant="ghost" onClick={showToday}>
@@ -129,17 +129,8 @@ export function JournalCalendar({
           </Button>
         </div>
       </header>
-      {entries.isError && (
-        <div
-          role="alert"
-          className="mx-2.5 mb-3 flex items-center gap-2 rounded-control bg-danger-wash px-3 py-1.5 text-ui"
-        >
-          <span className="flex-1">Couldn’t load entries.</span>
-          <Button variant="ghost" size="sm" onClick={() => void entries.refetch()}>
-            Retry
-          </Button>
-        </div>
-      )}
+      {entries.isError && <LoadError of="entries" onRetry={() => void entries.refetch()} />}
+      {chats.isError && <LoadError of="chats" onRetry={() => void chats.refetch()} />}
       <div className="grid grid-cols-7 border-line border-b pb-2">
         {calendarGridDays(month, weekStartsOn)
           .slice(0, 7)
@@ -167,8 +158,9 @@ export function JournalCalendar({
             today={today}
             weekStartsOn={weekStartsOn}
             days={days}
+            chatCounts={chatCounts}
             isCurrent={drawn === index}
-            isBusy={drawn === index && entries.isPending}
+            isBusy={drawn === index && (entries.isPending || chats.isPending)}
             isCheckingAnalysis={isCheckingAnalysis}
             showsPhotos={drawn === before || drawn === restedMonth}
             photoRevision={photoRevision}
@@ -180,6 +172,20 @@ export function JournalCalendar({
         ))}
       </div>
     </main>
+  )
+}
+
+function LoadError({ of, onRetry }: { of: string; onRetry: () => void }) {
+  return (
+    <div
+      role="alert"
+      className="mx-2.5 mb-3 flex items-center gap-2 rounded-control bg-danger-wash px-3 py-1.5 text-ui"
+    >
+      <span className="flex-1">Couldn’t load {of}.</span>
+      <Button variant="ghost" size="sm" onClick={onRetry}>
+        Retry
+      </Button>
+    </div>
   )
 }
 

@@ -6,6 +6,7 @@ import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import type { EntryAttachmentReference, EntryMetadata } from '#shared/entries.ts'
 import { useEntrySchedulingByDates } from '../../data/analysis.ts'
 import { useEntriesMetadataInRange, useEntryImagePreviewsInRange } from '../../data/entries.ts'
+import { useJournalChats } from '../../data/entry-chats.ts'
 import { calendarMonthAt } from './months.ts'
 
 export interface CalendarDayData {
@@ -23,6 +24,7 @@ export function useCalendarDays(months: number[]) {
   const from = toDayKey(calendarMonthAt(months[0] ?? 0))
   const to = toDayKey(endOfMonth(calendarMonthAt(months.at(-1) ?? 0)))
   const entries = useEntriesMetadataInRange(from, to, keepPrevious)
+  const chats = useJournalChats(from, to, keepPrevious)
   const { data: previews } = useEntryImagePreviewsInRange(from, to, keepPrevious)
   const finished = useMemo(() => entries.data?.filter((entry) => entry.is_finished) ?? [], [entries.data])
   const { data: statuses, isLoading: isCheckingAnalysis } = useEntrySchedulingByDates(
@@ -41,5 +43,11 @@ export function useCalendarDays(months: number[]) {
     last.current = replaceEqualDeep(last.current, Object.fromEntries(found ?? []))
     return last.current
   }, [entries.data, previews, statuses])
-  return { days, entries, isCheckingAnalysis }
+
+  const chatCounts = useMemo(() => {
+    const counts = new Map<DayKey, number>()
+    for (const { date } of chats.data ?? []) counts.set(date, (counts.get(date) ?? 0) + 1)
+    return counts
+  }, [chats.data])
+  return { days, chatCounts, entries, chats, isCheckingAnalysis }
 }

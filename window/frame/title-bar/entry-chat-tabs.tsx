@@ -1,0 +1,90 @@
+import { Plus, X } from 'lucide-react'
+import type { KeyboardEvent } from 'react'
+import { cn } from '../../ui/cn.ts'
+import { Spinner } from '../../ui/spinner.tsx'
+import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { TitleBarIconButton } from './title-bar-icon-button.tsx'
+import type { EntryChatTabsModel } from './title-bar-slots.tsx'
+import { noDragStyle } from './window-drag.ts'
+
+/** Their contents stand in the panel below, which the day's page draws. */
+export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
+  const { panelId, tabs, active, onSelect, onClose, onAdd, canAdd } = chats
+
+  const press = (event: KeyboardEvent, index: number) => {
+    const tab = tabs[index]
+    const last = tabs.length - 1
+    const steps: Record<string, number> = {
+      ArrowLeft: index === 0 ? last : index - 1,
+      ArrowRight: index === last ? 0 : index + 1,
+      Home: 0,
+      End: last,
+    }
+    const next = tabs[steps[event.key] ?? -1]
+    if (!next && event.key !== 'Delete') return
+    event.preventDefault()
+    if (next) {
+      onSelect(next.id)
+      document.getElementById(`${panelId}-tab-${next.id}`)?.focus()
+    } else if (tab?.closable) onClose(tab.id)
+  }
+
+  return (
+    <>
+      <div
+        role="tablist"
+        aria-label="Entry chats"
+        className="flex min-w-0 gap-4 overflow-x-auto [scrollbar-width:none]"
+      >
+        {tabs.map(({ id, label, responding, closable }, index) => (
+          <div
+            key={id}
+            role="presentation"
+            style={noDragStyle}
+            className={cn(
+              'group relative flex h-bar shrink-0 items-center gap-1',
+              id === active &&
+                'after:absolute after:inset-x-0 after:bottom-1 after:h-0.5 after:rounded-full after:bg-pen',
+            )}
+          >
+            <button
+              type="button"
+              role="tab"
+              id={`${panelId}-tab-${id}`}
+              aria-controls={`${panelId}-content-${id}`}
+              aria-selected={id === active}
+              tabIndex={id === active ? 0 : -1}
+              title={label}
+              onClick={() => onSelect(id)}
+              onKeyDown={(event) => press(event, index)}
+              className="flex max-w-36 items-center gap-1.5 rounded-mark text-label text-ink-faint -outline-offset-2 transition-colors hover:text-ink aria-selected:font-medium aria-selected:text-ink"
+            >
+              {responding && <Spinner aria-label="Responding" className="size-3.5" />}
+              <span className="truncate">{label}</span>
+            </button>
+            <Tooltip>
+              <TooltipTrigger asChild>
+                <button
+                  type="button"
+                  aria-label={`Close ${label}`}
+                  disabled={!closable}
+                  onClick={() => onClose(id)}
+                  className={cn(
+                    'grid size-5 place-items-center rounded-mark text-ink-faint transition-colors hover:bg-hover hover:text-ink disabled:pointer-events-none [&>svg]:size-3.5',
+                    id !== active && 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100',
+                  )}
+                >
+                  <X />
+                </button>
+              </TooltipTrigger>
+              <TooltipContent side="bottom">Close chat</TooltipContent>
+            </Tooltip>
+          </div>
+        ))}
+      </div>
+      <TitleBarIconButton id={`${panelId}-add`} label="Add chat" tooltip="New chat" disabled={!canAdd} onClick={onAdd}>
+        <Plus />
+      </TitleBarIconButton>
+    </>
+  )
+}

@@ -1,0 +1,146 @@
+import { useMemo, useState } from 'react'
+import type { DayKey } from '#shared/day-key.ts'
+import type { ReflectReasoningEffort } from '#shared/models.ts'
+import { ChatConversation } from '../chat/conversation/chat-conversation.tsx'
+import { type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
+import { useActiveTurnTracker } from '../chat/session/use-active-turns.ts'
+import { useCreateEntryChat, useEntryChats } from '../data/entry-chats.ts'
+import { useTitleBarChats } from '../frame/title-bar/title-bar-slots.tsx'
+import { cn } from '../ui/cn.ts'
+import { Spinner } from '../ui/spinner.tsx'
+import { isDraftChatId, useEntryChatTabs } from './use-entry-chat-tabs.ts'
+
+interface FirstPrompt {
+  messageId: string
+  reasoningEffort: ReflectReasoningEffort
+}
+
+interface EntryChatsPanelProps {
+  id: string
+  date: DayKey
+  entryId: string | undefined
+  isEntryLoading: boolean
+  open: boolean
+  /** Answers the id of the entry as it stands. */
+  saveEntry: () => Promise<string>
+}
+
+/** The chats begun beside a day. Closed, they go on out of sight. */
+export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveEntry }: EntryChatsPanelProps) {
+  const chats = useEntryChats(entryId)
+  const isLoading = isEntryLoading || (entryId !== undefined && chats.isLoading)
+  const chatIds = useMemo(() => chats.data?.map((chat) => chat.id), [chats.data])
+  const tabs = useEntryChatTabs(chatIds, isLoading)
+  const { ids, active } = tabs
+  const start = useChatStart(id, saveEntry, tabs.replace)
+  const responding = useActiveTurnTracker(ids.filter((tab) => !isDraftChatId(tab)))
+
+  // A tab is drawn when it is first looked at, and goes on from then.
+  const [seen] = useState(() => new Set<string>())
+  if (active) seen.add(active)
+
+  const names = new Map(chats.data?.map((chat) => [chat.id, chat.name]))
+  const labelOf = (tab: string) => (isDraftChatId(tab) ? 'New chat' : names.get(tab)?.trim() || 'Untitled chat')
+
+  const close = (tab: string) => {
+    if (start.isHeld(tab)) return
+    const next = tabs.close(tab)
+    requestAnimationFrame(() => document.getElementById(next ? `${id}-tab-${next}` : `${id}-add`)?.focus())
+  }
+  const titleBarTabs = ids.map((tab) => ({
+    id: tab,
+    label: labelOf(tab),
+    responding: responding.has(tab),
+    closable: !start.isHeld(tab),
+  }))
+  useTitleBarChats(
+    open
+      ? {
+          panelId: id,
+          tabs: titleBarTabs,
+          active,
+          onSelect: tabs.select,
+          onClose: close,
+          onAdd: tabs.add,
+          canAdd: tabs.isReady,
+        }
+      : undefined,
+  )
+
+  return (
+    <aside
+      id={id}
+      aria-label="Entry chats"
+      inert={!open}
+      aria-hidden={!open}
+      className={cn(
+        'absolute inset-0 overflow-hidden border-line bg-page transition duration-(--time-move) motion-reduce:transition-none @min-[50rem]/journal:relative @min-[50rem]/journal:border-l',
+        !open && 'pointer-events-none translate-x-4 opacity-0',
+      )}
+    >
+      {!tabs.isReady && <Spinner aria-label="Loading chats" className="absolute inset-0 m-auto" />}
+      {tabs.isReady && !active && (
+        <p className="grid h-full place-items-center text-ui text-ink-soft">Start a new chat with +.</p>
+      )}
+      {ids.map((tab) => (
+        <div
+          key={tab}
+          role="tabpanel"
+          id={`${id}-content-${tab}`}
+          aria-labelledby={`${id}-tab-${tab}`}
+          hidden={tab !== active}
+          className="h-full"
+        >
+          {isDraftChatId(tab) && seen.has(tab) && (
+            <NewEntryChatScreen
+              entry={{ id: entryId, date, onSubmit: (prompt, choices) => start.begin(tab, prompt, choices) }}
+            />
+          )}
+          {!isDraftChatId(tab) && (seen.has(tab) || start.firstPrompts.has(tab)) && (
+            <ChatConversation
+              reflectionId={tab}
+              presentation="panel"
+              contextEntryDate={date}
+              isActive={open && tab === active}
+              firstPrompt={start.firstPrompts.get(tab)}
+              onFirstPromptStarted={() => start.noteAnswering(tab)}
+            />
+          )}
+        </div>
+      ))}
+    </aside>
+  )
+}
+
+/** Turns a draft into a reflection in the same tab. Until its reply has begun the tab can't be closed. */
+function useChatStart(
+  panelId: string,
+  saveEntry: () => Promise<string>,
+  replaceTab: (draftId: string, chatId: string) => void,
+) {
+  const { mutateAsync: createChat } = useCreateEntryChat()
+  const [starting, setStarting] = useState<readonly string[]>([])
+  const [firstPrompts, setFirstPrompts] = useState<ReadonlyMap<string, FirstPrompt>>(new Map())
+
+  const begin = async (draftId: string, prompt: string, choices: NewChatChoices) => {
+    const { reasoningEffort, ...settings } = choices
+    setStarting((drafts) => [...drafts, draftId])
+    try {
+      const { reflection, promptMessageId } = await createChat({ entryId: await saveEntry(), prompt, ...settings })
+      const hadFocus = document.getElementById(`${panelId}-content-${draftId}`)?.contains(document.activeElement)
+      setFirstPrompts((prompts) => new Map(prompts).set(reflection.id, { messageId: promptMessageId, reasoningEffort }))
+      replaceTab(draftId, reflection.id)
+      if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())
+    } finally {
+      setStarting((drafts) => drafts.filter((id) => id !== draftId))
+    }
+  }
+
+  return {
+    begin,
+    firstPrompts,
+    noteAnswering: (chatId: string) =>
+      setFirstPrompts((prompts) => new Map([...prompts].filter(([id]) => id !== chatId))),
+    isHeld: (tab: string) => starting.includes(tab) || firstPrompts.has(tab),
+  }
+}
