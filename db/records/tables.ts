@@ -62,6 +62,7 @@ export interface Tables {
   unprofiled_relations: UnprofiledRelationRow
   unreadable_fields: UnreadableFieldRow
   local_backfills: LocalBackfillRow
+  new_chat_draft: NewChatDraftRow
   own_words: OwnWordRow
   change_logs: ChangeLogRow
 }

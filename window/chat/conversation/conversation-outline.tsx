@@ -39,11 +39,21 @@ const Outline = memo(function Outline({
   )
 })
 
+/** A prompt never changes, and there are hundreds of them in a long reflection. */
+const labels = new WeakMap<ChatViewMessage, string>()
+
+function labelOf(prompt: ChatViewMessage): string {
+  const label = labels.get(prompt) ?? momentMarkdownToPlainText(prompt.content)
+  labels.set(prompt, label)
+  return label
+}
+
 export function toOutlineItems(messages: ChatViewMessage[]) {
   return messages
     .filter(({ role }) => role === 'user')
-    .map(({ id, content }, index) => {
-      const label = momentMarkdownToPlainText(content)
+    .map((prompt, index) => {
+      const { id } = prompt
+      const label = labelOf(prompt)
       const isLong = label.length > OUTLINE_LABEL_MAX_CHARS
       const spoken = isLong ? `${label.slice(0, OUTLINE_LABEL_MAX_CHARS - 1)}…` : label
       return { id, label, ariaLabel: `Go to turn ${index + 1}: ${spoken}` }

@@ -1,5 +1,13 @@
 import { ArrowDown } from 'lucide-react'
-import { type ReactNode, useDeferredValue, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import {
+  type ReactNode,
+  startTransition,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { ScrollArea } from '../../ui/scroll-area.tsx'
@@ -7,6 +15,7 @@ import { MESSAGE_GAP, type MessageScroller } from './message-scroller.ts'
 
 /** As many as fill a large screen. */
 const FIRST_ROWS = 12
+const NEXT_ROWS = 24
 
 interface MessageListProps<Message> {
   scroller: MessageScroller
@@ -41,15 +50,11 @@ export function MessageList<Message extends { id: string; role: 'user' | 'assist
     }
   }, [scroller])
 
-  // What is seen first is drawn first; React draws the rest in the background, in pieces.
-  const isWhole = useDeferredValue(true, false)
-  const first = useRef(messages)
-  const firstAt = first.current.findIndex(({ id }) => id === startAt)
-  const start = isWhole ? 0 : Math.max(0, firstAt < 0 ? first.current.length - FIRST_ROWS : firstAt)
-  const shown = isWhole ? messages : messages.slice(start, start + FIRST_ROWS)
+  const { from, to } = useDrawnRange(messages, startAt)
+  const shown = messages.slice(from, to)
   /** The stored answer takes over the row of the running one. */
   const keyOf = ({ id, role }: Message, index: number) =>
-    role === 'user' ? id : `after ${messages[start + index - 1]?.id}`
+    role === 'user' ? id : `after ${messages[from + index - 1]?.id}`
 
   return (
     <ScrollArea viewportRef={view} role="region" aria-label="Chat" className="h-full">
@@ -75,6 +80,24 @@ export function MessageList<Message extends { id: string; role: 'user' | 'assist
       </div>
     </ScrollArea>
   )
+}
+
+/** What is seen first is drawn first. The rest follows in the background, a few at a time, so that no picture waits for it. */
+function useDrawnRange(messages: { id: string }[], startAt: string | undefined) {
+  const [first] = useState(() => {
+    const index = messages.findIndex(({ id }) => id === startAt)
+    return index < 0
+      ? { from: messages.length - FIRST_ROWS, to: Number.POSITIVE_INFINITY }
+      : { from: index, to: index + FIRST_ROWS }
+  })
+  const [reach, setReach] = useState(0)
+  const from = Math.max(0, first.from - reach)
+  const to = first.to + reach
+  const isWhole = from === 0 && to >= messages.length
+  useEffect(() => {
+    if (!isWhole) startTransition(() => setReach(reach + NEXT_ROWS))
+  }, [isWhole, reach])
+  return { from, to }
 }
 
 export function useScrollerState(scroller: MessageScroller) {

@@ -18,6 +18,17 @@ export interface ChatViewMessage {
 
 export const RUNNING_REPLY_ID = '__streaming__'
 
+const known = new WeakMap<ReflectionMessageRecord, ChatViewMessage | null>()
+
+/** The same message for the same record, so that what shows it needs no second look. */
+export function toChatViewMessages(records: ReflectionMessageRecord[]): ChatViewMessage[] {
+  return records.flatMap((record) => {
+    const message = known.has(record) ? known.get(record) : toChatViewMessage(record)
+    known.set(record, message ?? null)
+    return message ?? []
+  })
+}
+
 /** Null for the opening of an older reflection on an entry that can't be read: nobody is shown its raw form. */
 export function toChatViewMessage(record: ReflectionMessageRecord): ChatViewMessage | null {
   const { id, role, content, citations, model, updated_at: updatedAt } = record

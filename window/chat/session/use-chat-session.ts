@@ -18,7 +18,7 @@ import { queryKeys } from '../../data/query-keys.ts'
 import { chatMessagesRepository, type ReflectionMessageRecord } from '../../data/repositories.ts'
 import { readLastUsedReasoningEffort } from '../chat-preferences.ts'
 import { NO_ANSWER, NOT_SAVED, toChatErrorMessage } from './chat-failures.ts'
-import { type ChatViewMessage, RUNNING_REPLY_ID, toChatViewMessage } from './chat-messages.ts'
+import { type ChatViewMessage, RUNNING_REPLY_ID, toChatViewMessages } from './chat-messages.ts'
 import { useStoredChatSettings } from './use-stored-chat-settings.ts'
 
 export type ChatSessionStatus = 'idle' | 'submitted' | 'streaming'
@@ -139,10 +139,7 @@ export function useChatSession(chatId: string) {
     if (prompt) await answer(prompt.id)
   }, [cache, chatId, error, answer])
 
-  const said = useMemo(
-    () => (stored.data ?? []).map(toChatViewMessage).filter((message) => message !== null),
-    [stored.data],
-  )
+  const said = useMemo(() => toChatViewMessages(stored.data ?? []), [stored.data])
   const messages = useMemo(() => {
     // The list changes a picture before this state does. The answer in it takes the place of the running one.
     const isAwaited = reply.status !== 'idle' && said.at(-1)?.role === 'user'
