@@ -74,7 +74,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       listJournal: (fromDate, toDate) => listJournal({ fromDate, toDate }),
     },
     chatMessages: requestsUnder('db:chatMessages:', {
-      listByChatId: 1,
+      listByChatId: 2,
       append: 1,
       deleteFrom: 3,
       getRewind: 1,

@@ -12,6 +12,13 @@ export type ChatRecord = Omit<ChatRow, 'summary' | 'summary_up_to_message_id'>
 
 export type ChatMessageRecord = Omit<ChatMessageRow, 'deleted_at' | 'sync_status'>
 
+/** A long reflection is read in parts, the last one first. */
+export interface MessagePage {
+  /** Id of the first message of the part that follows. */
+  before?: string | undefined
+  limit?: number
+}
+
 export type ChatListItem = Pick<ChatRow, 'id' | 'name' | 'model' | 'persona_id' | 'updated_at'> & {
   preview: string | null
   /** The newest answer, while the user has not seen it. */

@@ -11,6 +11,7 @@ import type {
   ChangeLogRow,
   JoinedDayRow,
   LocalBackfillRow,
+  NewChatDraftRow,
   OwnWordRow,
   SyncStateRow,
   UnprofiledRelationRow,

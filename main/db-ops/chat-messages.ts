@@ -5,7 +5,7 @@
 
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import type { ChatMessageRecord } from '#shared/chats.ts'
+import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { db } from '../db/connection.ts'
 import { insertRow, notifyLocalWrite, tombstone, writeTime } from './records.ts'
@@ -16,11 +16,17 @@ const CHAT_GONE = 'Chat is no longer available'
 
 const MESSAGE = 'id, chat_id, role, message_kind, content, citations, work_log, model, updated_at'
 
-export function getMessagesByChatId(chatId: string): ChatMessageRecord[] {
+/** All of them, or the last ones, perhaps of those before a certain message. */
+export function getMessagesByChatId(chatId: string, { before, limit = -1 }: MessagePage = {}): ChatMessageRecord[] {
   return db()
-    .prepare<[string], ChatMessageRecord>(`
-      select ${MESSAGE} from chat_messages where chat_id = ? and deleted_at is null order by updated_at, id`)
-    .all(chatId)
+    .prepare<{ chatId: string; before: string | null; limit: number }, ChatMessageRecord>(`
+      select ${MESSAGE} from chat_messages
+      where chat_id = @chatId and deleted_at is null and (
+        @before is null or (updated_at, id) < (select updated_at, id from chat_messages where id = @before)
+      )
+      order by updated_at desc, id desc limit @limit`)
+    .all({ chatId, before: before ?? null, limit })
+    .reverse()
 }
 
 export function getMessage(chatId: string, messageId: string): ChatMessageRecord | null {

@@ -5,6 +5,7 @@ import type {
   ChatRecord,
   EntryReflectionListItem,
   JournalReflectionItem,
+  MessagePage,
   RewindState,
 } from '../chats.ts'
 import type { DayKey } from '../day-key.ts'
@@ -36,7 +37,7 @@ export interface ChatRequests {
 }
 
 export interface ChatMessageRequests {
-  'db:chatMessages:listByChatId': (chatId: string) => ChatMessageRecord[]
+  'db:chatMessages:listByChatId': (chatId: string, page?: MessagePage) => ChatMessageRecord[]
   'db:chatMessages:append': (message: {
     chat_id: string
     role: ChatMessageRow['role']

@@ -1,6 +1,6 @@
 import { Ellipsis, Pencil, ShieldCheck, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
-import type { ChatListItem } from '#shared/chats.ts'
+import type { ChatRecord } from '#shared/chats.ts'
 import { chatDisplayName, useDeleteChat, useRenameChat } from '../data/chats.ts'
 import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
 import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
@@ -17,7 +17,7 @@ import {
 import { ChatPrivacyDialog } from './privacy/chat-privacy-dialog.tsx'
 
 interface ChatActionsMenuProps {
-  reflection: Pick<ChatListItem, 'id' | 'name'>
+  reflection: Pick<ChatRecord, 'id' | 'name'>
   onDeleted: () => void
 }
 

@@ -1,5 +1,5 @@
 import { getRouteApi, Navigate } from '@tanstack/react-router'
-import { useChats } from '../data/chats.ts'
+import { useChat } from '../data/chats.ts'
 import { useProvenMissing } from '../data/proven-missing.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { ChatConversation } from './conversation/chat-conversation.tsx'
@@ -14,12 +14,10 @@ export function ReflectPage() {
 }
 
 function StoredChat({ id, messageId }: { id: string; messageId: string | undefined }) {
-  const list = useChats()
-  const isIt = (chat: { id: string }) => chat.id === id
-  const isGone = useProvenMissing(list, isIt)
-
-  if (list.data?.some(isIt)) return <ChatConversation reflectionId={id} initialMessageId={messageId} />
+  const chat = useChat(id)
+  const isGone = useProvenMissing(chat, chat.data === null)
+  if (chat.data) return <ChatConversation reflectionId={id} initialMessageId={messageId} />
   if (isGone) return <Navigate to="/reflect" search={{}} replace />
-  if (list.isError) return <UnreadableChat onRetry={() => void list.refetch()} />
+  if (chat.isError) return <UnreadableChat onRetry={() => void chat.refetch()} />
   return <Spinner className="absolute inset-0 m-auto" />
 }

@@ -65,7 +65,7 @@ export function createChangeLogInvalidator(cache: QueryClient) {
     },
     /** Reflections leave no record either. */
     invalidateChats(): void {
-      invalidateUnder(cache, [queryKeys.reflections.list(), queryKeys.reflections.attentionRoot()])
+      invalidateUnder(cache, [queryKeys.reflections.root()])
     },
     invalidateAnalysisScheduling(): void {
       invalidateUnder(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])

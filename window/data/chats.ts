@@ -1,58 +1,70 @@
 /** Reflections as the window reads and changes them. */
 import { type QueryClient, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
-import type { ChatListItem, ChatRecord, ReflectionAttention } from '#shared/chats.ts'
+import type { ChatRecord, ReflectionAttention } from '#shared/chats.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { chatMessagesRepository, chatsRepository, type ReflectionMessageRecord } from './repositories.ts'
 
 const { reflections, entryReflections, pinned } = queryKeys
 
-/** The last one spoken in first. */
-export function useChats() {
-  return useQuery({
-    ...queryPresets.localListQuery,
-    queryKey: reflections.list(),
-    queryFn: () => chatsRepository.list(),
-    staleTime: 30_000,
-  })
-}
+export const chatDisplayName = (chat: { name: string | null }) => chat.name?.trim() || 'New chat'
 
-/** What the cached list knows of a reflection. */
-export function useChatFromList(chatId: string | undefined) {
-  const { data: items = [] } = useChats()
-  return { items, activeReflection: items.find(({ id }) => id === chatId) }
-}
-
-export const chatDisplayName = (chat: { name: string | null } | undefined) => chat?.name?.trim() || 'New chat'
-
-export function useChat(chatId: string) {
+/** Null for one that is not there, or no longer. */
+export function useChat(chatId: string | undefined) {
   return useQuery({
     ...queryPresets.localDetailQuery,
-    queryKey: reflections.byId(chatId),
-    queryFn: () => chatsRepository.getById(chatId),
+    queryKey: reflections.byId(chatId ?? ''),
+    queryFn: chatId ? () => chatsRepository.getById(chatId) : skipToken,
   })
 }
 
-/** In the order in which they were said. */
+/** As many messages as cross the bridge without holding up a picture. */
+const PAGE_SIZE = 24
+
+/** In the order in which they were said. Of a long reflection the end is there first. */
 export function useReflectionMessages(chatId: string) {
+  const cache = useQueryClient()
+  const queryKey = reflections.messages(chatId)
   return useQuery({
     ...queryPresets.localListQuery,
-    queryKey: reflections.messages(chatId),
-    queryFn: () => chatMessagesRepository.listByReflectionId(chatId),
+    queryKey,
+    queryFn: async ({ signal }) => {
+      let messages: ReflectionMessageRecord[] = []
+      for (;;) {
+        const before = messages[0]?.id
+        const page = await chatMessagesRepository.listByReflectionId(chatId, { before, limit: PAGE_SIZE })
+        messages = [...page, ...messages]
+        if (page.length < PAGE_SIZE || signal.aborted) return messages
+        if (!cache.getQueryData(queryKey)) cache.setQueryData(queryKey, messages)
+      }
+    },
     staleTime: 0,
     refetchOnMount: 'always',
+    structuralSharing: (known, read) =>
+      keepKnown(known as ReflectionMessageRecord[], read as ReflectionMessageRecord[]),
   })
 }
 
-/** Shows a stored message at once. A reading under way has not seen it, and gives way. */
+/** Nobody edits a message, so one that is known stays the same object and is not drawn again. */
+function keepKnown(known: ReflectionMessageRecord[] | undefined, read: ReflectionMessageRecord[]) {
+  const byId = new Map(known?.map((message) => [message.id, message]))
+  const messages = read.map((message) => {
+    const same = byId.get(message.id)
+    return same?.updated_at === message.updated_at ? same : message
+  })
+  const isSame = known?.length === read.length && known.every((message, index) => message === messages[index])
+  return isSame ? known : messages
+}
+
+/** Shows a stored message at once. A reading under way has not seen it, and begins anew. */
 export function addCachedMessage(cache: QueryClient, message: ReflectionMessageRecord): void {
   const queryKey = reflections.messages(message.reflection_id)
-  const isKnown = ({ id }: ReflectionMessageRecord) => id === message.id
-  void cache.cancelQueries({ queryKey })
+  const isReading = cache.isFetching({ queryKey }) > 0
+  if (isReading) void cache.cancelQueries({ queryKey })
   cache.setQueryData<ReflectionMessageRecord[]>(queryKey, (messages) =>
-    messages?.some(isKnown) ? messages : messages && [...messages, message],
+    messages?.some(({ id }) => id === message.id) ? messages : messages && [...messages, message],
   )
-  if (!cache.getQueryData(queryKey)) void cache.invalidateQueries({ queryKey })
+  if (isReading || !cache.getQueryData(queryKey)) void cache.invalidateQueries({ queryKey })
 }
 
 /** The answer that the user has not seen yet, or null. */
@@ -70,21 +82,13 @@ export function useAcknowledgeAttention() {
     mutationFn: (answer: { reflectionId: string; assistantMessageId: string }) => reflect.acknowledgeAttention(answer),
     retry: 2,
     onSuccess: ({ acknowledged }, { reflectionId, assistantMessageId }) => {
-      const attentionKey = reflections.attention(reflectionId)
+      const queryKey = reflections.attention(reflectionId)
       if (acknowledged) {
-        cache.setQueryData<ReflectionAttention | null>(attentionKey, (attention) =>
+        cache.setQueryData<ReflectionAttention | null>(queryKey, (attention) =>
           attention?.assistantMessageId === assistantMessageId ? null : attention,
         )
-        changeListedChats(cache, (chats) =>
-          chats.map((chat) =>
-            chat.id === reflectionId && chat.unseen_assistant_message_id === assistantMessageId
-              ? { ...chat, unseen_assistant_message_id: null }
-              : chat,
-          ),
-        )
       }
-      void cache.invalidateQueries({ queryKey: attentionKey })
-      void cache.invalidateQueries({ queryKey: reflections.list() })
+      void cache.invalidateQueries({ queryKey })
     },
   })
 }
@@ -96,19 +100,8 @@ export function useCreateChat() {
     onSuccess: (chat) => {
       cache.setQueryData(reflections.byId(chat.id), chat)
       cache.setQueryData(reflections.messages(chat.id), [])
-      putChatFirst(cache, chat)
-      void cache.invalidateQueries({ queryKey: reflections.list() })
     },
   })
-}
-
-/** Shows a new reflection in the list before that is read again. */
-export function putChatFirst(cache: QueryClient, chat: Omit<ChatListItem, 'preview' | 'unseen_assistant_message_id'>) {
-  const { id, name, model, persona_id, updated_at } = chat
-  const item = { id, name, model, persona_id, updated_at, preview: null, unseen_assistant_message_id: null }
-  cache.setQueryData<ChatListItem[]>(reflections.list(), (chats = []) =>
-    chats.some((listed) => listed.id === id) ? chats : [item, ...chats],
-  )
 }
 
 export function useRenameChat() {
@@ -131,9 +124,7 @@ export function useDeleteChat() {
       await chatsRepository.delete(id)
       return chat
     },
-    onSuccess: async (chat, { id }) => {
-      await cache.cancelQueries({ queryKey: reflections.list() })
-      changeListedChats(cache, (chats) => chats.filter((listed) => listed.id !== id))
+    onSuccess: (chat, { id }) => {
       for (const queryKey of [reflections.byId(id), reflections.messages(id), reflections.attention(id)]) {
         cache.removeQueries({ queryKey, exact: true })
       }
@@ -145,14 +136,10 @@ export function useDeleteChat() {
   })
 }
 
-function changeListedChats(cache: QueryClient, change: (chats: ChatListItem[]) => ChatListItem[]): void {
-  cache.setQueryData<ChatListItem[]>(reflections.list(), (chats) => chats && change(chats))
-}
-
-/** Reads again whatever shows a reflection, once something was said in it. */
+/** Reads again whatever tells of a reflection in which something was said. */
 export function refreshChat(cache: QueryClient, chatId: string): void {
   const entryId = cache.getQueryData<ChatRecord | null>(reflections.byId(chatId))?.entry_id
-  const outdated = [reflections.messages(chatId), reflections.list(), reflections.byId(chatId), pinned.root()]
+  const outdated = [reflections.list(), reflections.byId(chatId), pinned.root()]
   if (entryId) outdated.push(entryReflections.byEntry(entryId))
   for (const queryKey of outdated) void cache.invalidateQueries({ queryKey })
 }

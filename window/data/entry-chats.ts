@@ -3,7 +3,6 @@ import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } fr
 import type { EntryReflectionListItem } from '#shared/chats.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ReflectModel } from '#shared/models.ts'
-import { putChatFirst } from './chats.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { chatsRepository, entryReflectionsRepository } from './repositories.ts'
@@ -46,7 +45,6 @@ export function useCreateEntryChat() {
         reflection,
         ...chats.filter(({ id }) => id !== reflection.id),
       ])
-      putChatFirst(cache, reflection)
     },
     onSettled: (_answer, _error, { entryId }) => {
       for (const queryKey of [entryReflections.byEntry(entryId), reflections.list()]) {

@@ -1,5 +1,5 @@
 /** The journal's tables as the window reads and writes them. Nothing is kept or tried again here. */
-import type { ChatMessageRecord } from '#shared/chats.ts'
+import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
 import { parseStoredReflectionCitations, type ReflectionCitation } from '#shared/citations.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { EntryDraft } from '#shared/entries.ts'
@@ -108,8 +108,8 @@ interface NewMessage {
 }
 
 export const chatMessagesRepository = {
-  listByReflectionId: async (chatId: string) =>
-    (await getDatabaseApi().chatMessages.listByChatId(chatId)).map(toReflectionMessage),
+  listByReflectionId: async (chatId: string, page?: MessagePage) =>
+    (await getDatabaseApi().chatMessages.listByChatId(chatId, page)).map(toReflectionMessage),
   append: async ({ reflectionId, ...message }: NewMessage) =>
     toReflectionMessage(
       await getDatabaseApi().chatMessages.append({ chat_id: reflectionId, message_kind: 'message', ...message }),

@@ -6,11 +6,14 @@ import * as rewind from '../../db-ops/reflection-rewind.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle, handleAlways } from '../../ipc/requests.ts'
 import { requireChat } from './chats.ts'
-import { chatMessageAppendSchema } from './schemas.ts'
+import { chatMessageAppendSchema, messagePageSchema } from './schemas.ts'
 
 export function registerChatMessagesHandlers(): void {
-  handle('db:chatMessages:listByChatId', { refusal: 'Chat not found' }, (chatId) =>
-    getMessagesByChatId(requireChat(chatId).id),
+  handle('db:chatMessages:listByChatId', { refusal: 'Chat not found' }, (chatId, page) =>
+    getMessagesByChatId(
+      requireChat(chatId).id,
+      page && parseIpcPayload('db:chatMessages:listByChatId', messagePageSchema, page),
+    ),
   )
 
   handle('db:chatMessages:append', { refusal: 'No active user' }, (payload) => {

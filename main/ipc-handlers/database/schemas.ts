@@ -90,6 +90,11 @@ export const chatPersonaUpdateSchema = z.strictObject({ personaId })
 
 export const chatJournalMemoryUpdateSchema = z.strictObject({ enabled: z.boolean() })
 
+export const messagePageSchema = z.strictObject({
+  before: z.string().optional(),
+  limit: z.int().min(1).optional(),
+})
+
 export const chatMessageAppendSchema = z.strictObject({
   chat_id: uuid,
   role: z.enum(['user', 'assistant']),

@@ -149,7 +149,8 @@ interface MessagesProps {
 function Messages({ session, writing, messages, scroller, isBusy, startAt, columnClassName }: MessagesProps) {
   const { error, clearError, retryLastMessage } = session
   if (session.isUnreadable) return <UnreadableChat onRetry={session.reload} />
-  if (session.isLoading) return <Spinner className="absolute inset-0 m-auto" />
+  const isStartMissing = session.isReading && startAt !== undefined && !messages.some(({ id }) => id === startAt)
+  if (session.isLoading || isStartMissing) return <Spinner className="absolute inset-0 m-auto" />
 
   const canGoBack = !isBusy && !writing.rewound
   const lastPromptId = session.messages.findLast(({ role }) => role === 'user')?.id

@@ -14,8 +14,9 @@ import { ScrollArea } from '../../ui/scroll-area.tsx'
 import { MESSAGE_GAP, type MessageScroller } from './message-scroller.ts'
 
 /** As many as fill a large screen. */
-const FIRST_ROWS = 12
+const FIRST_ROWS = 8
 const NEXT_ROWS = 24
+const ALWAYS_DRAWN = 6
 
 interface MessageListProps<Message> {
   scroller: MessageScroller
@@ -67,7 +68,8 @@ export function MessageList<Message extends { id: string; role: 'user' | 'assist
               data-prompt={message.role === 'user' || undefined}
               // A fresh row is 10 rem high until its first picture. The last ones are always drawn, or the page would jump.
               className={cn(
-                'pb-2 [contain-intrinsic-size:auto_10rem] [content-visibility:auto] nth-last-[-n+7]:[content-visibility:visible]',
+                'pb-2',
+                index < shown.length - ALWAYS_DRAWN && '[contain-intrinsic-size:auto_10rem] [content-visibility:auto]',
                 rowClassName,
               )}
             >
@@ -84,19 +86,22 @@ export function MessageList<Message extends { id: string; role: 'user' | 'assist
 
 /** What is seen first is drawn first. The rest follows in the background, a few at a time, so that no picture waits for it. */
 function useDrawnRange(messages: { id: string }[], startAt: string | undefined) {
-  const [first] = useState(() => {
-    const index = messages.findIndex(({ id }) => id === startAt)
-    return index < 0
-      ? { from: messages.length - FIRST_ROWS, to: Number.POSITIVE_INFINITY }
-      : { from: index, to: index + FIRST_ROWS }
-  })
+  // Known by its id: others come before it and behind.
+  const [firstId] = useState(() => (messages.find(({ id }) => id === startAt) ?? messages.at(-FIRST_ROWS))?.id)
+  const [hasEnd, setHasEnd] = useState(firstId !== startAt)
   const [reach, setReach] = useState(0)
-  const from = Math.max(0, first.from - reach)
-  const to = first.to + reach
-  const isWhole = from === 0 && to >= messages.length
+  const first = Math.max(
+    0,
+    messages.findIndex(({ id }) => id === firstId),
+  )
+  const from = Math.max(0, first - reach)
+  const to = hasEnd ? messages.length : first + FIRST_ROWS + reach
+  const isEndReached = to >= messages.length
+
   useEffect(() => {
-    if (!isWhole) startTransition(() => setReach(reach + NEXT_ROWS))
-  }, [isWhole, reach])
+    if (isEndReached) setHasEnd(true) // what is said from now on shows at once
+    if (from > 0 || !isEndReached) startTransition(() => setReach(reach + NEXT_ROWS))
+  }, [from, isEndReached, reach])
   return { from, to }
 }
 

@@ -62,7 +62,7 @@ export function useChatSession(chatId: string) {
         setReply((now) => (now.status === status && now.content === content ? now : { status, content, citations }))
         return
       }
-      addAnswer(cache, turn)
+      showAnswer(cache, turn)
       setReply(noReply)
       setError(turn.status === 'error' ? describeFailure(turn) : null)
       if (turn.status !== 'error') refreshChat(cache, chatId)
@@ -157,6 +157,8 @@ export function useChatSession(chatId: string) {
     stop: useCallback(() => void reflect.abortTurn(chatId).catch(() => {}), [chatId]),
     clearError: useCallback(() => setError(null), []),
     isLoading: chat.isPending || stored.isPending,
+    /** The beginning of a long reflection may still be missing. */
+    isReading: stored.isFetching,
     /** There is no telling what was said, and so nothing to go on from. */
     isUnreadable: (chat.isError && !chat.data) || (stored.isError && !stored.data),
     reload: () => {
@@ -168,7 +170,6 @@ export function useChatSession(chatId: string) {
 
 /** What runs already is picked up where it is; what comes meanwhile is newer. */
 function useFollowedTurn(chatId: string, apply: (turn: ReflectionTurnSnapshot) => void): void {
-  const cache = useQueryClient()
   useEffect(() => {
     let isCurrent = true
     let hasNews = false
@@ -177,27 +178,25 @@ function useFollowedTurn(chatId: string, apply: (turn: ReflectionTurnSnapshot) =
       apply(turn)
     })
     reflect.getTurn(chatId).then(
-      (turn) => {
-        if (!isCurrent || hasNews) return
-        if (turn) apply(turn)
-        else void cache.invalidateQueries({ queryKey: queryKeys.reflections.messages(chatId) })
-      },
+      (turn) => isCurrent && !hasNews && turn && apply(turn),
       () => {},
     )
     return () => {
       isCurrent = false
       stop()
     }
-  }, [cache, chatId, apply])
+  }, [chatId, apply])
 }
 
-/** Only behind its question: one that was taken back meanwhile took the answer along. */
-function addAnswer(cache: QueryClient, turn: ReflectionTurnSnapshot): void {
+/** Puts the stored answer behind its question. Where that is no longer the last one, the whole list is read again. */
+function showAnswer(cache: QueryClient, turn: ReflectionTurnSnapshot): void {
   const { reflectionId, triggerUserMessageId, assistantMessage } = turn
-  const known = cache.getQueryData<ReflectionMessageRecord[]>(queryKeys.reflections.messages(reflectionId))
-  if (!assistantMessage || known?.at(-1)?.id !== triggerUserMessageId) return
+  const queryKey = queryKeys.reflections.messages(reflectionId)
+  const known = cache.getQueryData<ReflectionMessageRecord[]>(queryKey)
+  if (!assistantMessage || known?.some(({ id }) => id === assistantMessage.id)) return
   const { reflectionId: reflection_id, ...message } = assistantMessage
-  addCachedMessage(cache, { ...message, reflection_id, message_kind: 'message' })
+  if (known?.at(-1)?.id !== triggerUserMessageId) void cache.invalidateQueries({ queryKey })
+  else addCachedMessage(cache, { ...message, reflection_id, message_kind: 'message' })
 }
 
 function describeFailure({ error }: ReflectionTurnSnapshot): ChatSessionError | null {

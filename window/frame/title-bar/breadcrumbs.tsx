@@ -3,7 +3,7 @@ import { format } from 'date-fns'
 import { ChevronDown } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { parseDayKey, toDayKey } from '#shared/day-key.ts'
-import { chatDisplayName, useChatFromList } from '../../data/chats.ts'
+import { chatDisplayName, useChat } from '../../data/chats.ts'
 import { useMomentById } from '../../data/moments.ts'
 import { useSettings } from '../../data/settings.ts'
 import { threadDisplayName, useThreadDetail } from '../../data/threads.ts'
@@ -99,7 +99,7 @@ function ThreadBreadcrumb() {
 
 function ChatBreadcrumb() {
   const id = useSearch({ strict: false, select: (search) => search.id })
-  const { activeReflection } = useChatFromList(id)
+  const { data: chat } = useChat(id)
   return (
     id && (
       <Trail>
@@ -111,7 +111,7 @@ function ChatBreadcrumb() {
           </BreadcrumbLink>
         </BreadcrumbItem>
         <BreadcrumbSeparator />
-        <BreadcrumbItem aria-current="page">{chatDisplayName(activeReflection)}</BreadcrumbItem>
+        <BreadcrumbItem aria-current="page">{chatDisplayName(chat ?? { name: null })}</BreadcrumbItem>
       </Trail>
     )
   )

@@ -1,7 +1,7 @@
 import { useNavigate, useParams, useSearch } from '@tanstack/react-router'
 import { Ellipsis } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
-import { useChatFromList } from '../../data/chats.ts'
+import { useChat } from '../../data/chats.ts'
 import { useThreadDetail } from '../../data/threads.ts'
 import { lazyView } from '../../lazy-view.tsx'
 import { Button } from '../../ui/button.tsx'
@@ -57,13 +57,13 @@ function ThreadTitleBarMenu({ menuItems }: { menuItems: ReactNode }) {
 
 function ChatTitleBarMenu() {
   const id = useSearch({ strict: false, select: (search) => search.id })
-  const { activeReflection } = useChatFromList(id)
+  const { data: chat } = useChat(id)
   const navigate = useNavigate()
   return (
-    activeReflection && (
+    chat && (
       <ChatActionsMenu
-        key={activeReflection.id}
-        reflection={activeReflection}
+        key={chat.id}
+        reflection={chat}
         onDeleted={() => void navigate({ to: '/reflect', search: {}, replace: true })}
       />
     )
