@@ -51,12 +51,12 @@ export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps)
             <Ellipsis />
           </Button>
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" sideOffset={6} className="w-60">
+        <DropdownMenuContent align="end" sideOffset={6} className="min-w-60">
           <PinMenuItem target={{ type: 'reflection', id }} unpinnedLabel="Pin" />
           <DropdownMenuItem onClick={() => open('rename')}>
             <Pencil /> Rename
           </DropdownMenuItem>
-          <DropdownMenuItem onClick={() => open('privacy')} className="whitespace-nowrap">
+          <DropdownMenuItem onClick={() => open('privacy')}>
             <ShieldCheck /> Chat privacy and AI verification
           </DropdownMenuItem>
           <DropdownMenuSeparator />

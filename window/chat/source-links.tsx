@@ -62,7 +62,7 @@ export function SourceLinkButton({ kind, children, label, showIcon = false, onOp
       )}
     >
       {showIcon && <Icon aria-hidden className="mr-1 inline size-[0.9em] align-[-0.1em] text-ink-faint" />}
-      {!label && <span className="sr-only">{sourceKindLabels[kind]}: </span>}
+      {!label && <span className="sr-only select-none">{sourceKindLabels[kind]}: </span>}
       {children}
     </span>
   )

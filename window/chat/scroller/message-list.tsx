@@ -24,7 +24,6 @@ interface MessageListProps<Message> {
   /** Where the view begins; otherwise at the end. */
   startAt: string | undefined
   isBusy: boolean
-  className?: string
   rowClassName?: string
   children: (message: Message) => ReactNode
   /** What follows the last message. */
@@ -37,7 +36,6 @@ export function MessageList<Message extends { id: string; role: 'user' | 'assist
   messages,
   startAt,
   isBusy,
-  className,
   rowClassName,
   children,
   footer,
@@ -59,7 +57,7 @@ export function MessageList<Message extends { id: string; role: 'user' | 'assist
 
   return (
     <ScrollArea viewportRef={view} role="region" aria-label="Chat" className="h-full">
-      <div className={className} style={{ paddingBlock: `${MESSAGE_GAP}px calc(var(--dock, 0px) + ${MESSAGE_GAP}px)` }}>
+      <div className="relative" style={{ paddingBlock: `${MESSAGE_GAP}px calc(var(--dock, 0px) + ${MESSAGE_GAP}px)` }}>
         <div ref={list} aria-busy={isBusy}>
           {shown.map((message, index) => (
             <div

@@ -125,7 +125,7 @@ interface OverviewItemProps {
 
 export function OverviewItem({ children, label, onClick }: OverviewItemProps) {
   return (
-    <li>
+    <li className="[contain-intrinsic-size:auto_2rem] [content-visibility:auto]">
       <button
         type="button"
         aria-label={label}

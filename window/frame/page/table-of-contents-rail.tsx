@@ -31,10 +31,13 @@ export function TableOfContentsRail({
   const [pointedId, setPointedId] = useState<string>()
   if (items.length === 0) return null
 
+  /** There may be more than fit. */
+  const keepInView = (button: HTMLElement | null) => button?.scrollIntoView({ block: 'nearest' })
   const buttonOf = ({ id, label, ariaLabel }: OutlineItem) => ({
     type: 'button' as const,
     'aria-label': ariaLabel ?? `Go to ${label}`,
     'aria-current': id === activeItemId ? ('location' as const) : undefined,
+    ref: id === activeItemId ? keepInView : undefined,
     onClick: () => onSelect(id),
     onPointerEnter: () => setPointedId(id),
   })
