@@ -18,8 +18,9 @@ export function useChat(chatId: string | undefined) {
   })
 }
 
-/** As many messages as cross the bridge without holding up a picture. */
-const PAGE_SIZE = 24
+/** The end of a reflection, and as many messages as cross the bridge at once without holding up a picture. */
+const FIRST_PAGE = 24
+const NEXT_PAGE = 60
 
 /** In the order in which they were said. Of a long reflection the end is there first. */
 export function useReflectionMessages(chatId: string) {
@@ -32,9 +33,10 @@ export function useReflectionMessages(chatId: string) {
       let messages: ReflectionMessageRecord[] = []
       for (;;) {
         const before = messages[0]?.id
-        const page = await chatMessagesRepository.listByReflectionId(chatId, { before, limit: PAGE_SIZE })
+        const limit = before ? NEXT_PAGE : FIRST_PAGE
+        const page = await chatMessagesRepository.listByReflectionId(chatId, { before, limit })
         messages = [...page, ...messages]
-        if (page.length < PAGE_SIZE || signal.aborted) return messages
+        if (page.length < limit || signal.aborted) return messages
         if (!cache.getQueryData(queryKey)) cache.setQueryData(queryKey, messages)
       }
     },

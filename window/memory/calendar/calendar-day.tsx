@@ -79,7 +79,7 @@ export const CalendarDay = memo(function CalendarDay({
             count={chatCount}
             className={cn(
               state === 'failed' || state === 'paused' ? 'right-6' : 'right-2.5',
-              props.showsPhotos ? 'rounded-full bg-black/55 px-1.5 text-white' : 'text-ink-faint',
+              props.showsPhotos ? 'text-white drop-shadow-[0_0_2px_rgb(0_0_0/0.8)]' : 'text-ink-faint',
             )}
           />
         )}
