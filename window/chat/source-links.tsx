@@ -57,11 +57,11 @@ export function SourceLinkButton({ kind, children, label, showIcon = false, onOp
       onClick={onOpen}
       onKeyDown={press}
       className={cn(
-        'cursor-pointer rounded-mark underline decoration-pen/45 decoration-[1.5px] underline-offset-[0.22em] transition-colors hover:bg-pen-wash',
-        showIcon && 'whitespace-nowrap',
+        'cursor-pointer rounded-mark transition-colors hover:bg-pen-wash',
+        showIcon ? 'font-medium text-link' : 'underline decoration-pen/45 decoration-[1.5px] underline-offset-[0.22em]',
       )}
     >
-      {showIcon && <Icon aria-hidden className="mr-1 inline size-[0.9em] align-[-0.1em] text-ink-faint" />}
+      {showIcon && <Icon aria-hidden className="mr-1 inline size-[0.95em] -translate-y-px" />}
       {!label && <span className="sr-only select-none">{sourceKindLabels[kind]}: </span>}
       {children}
     </span>

@@ -124,10 +124,13 @@ function useChatStart(
 
   const begin = async (draftId: string, prompt: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
+    // The composer that sends lets go of the focus.
+    const focused = document.activeElement
+    const panel = document.getElementById(`${panelId}-content-${draftId}`)
+    const hadFocus = focused === document.body || panel?.contains(focused)
     setStarting((drafts) => [...drafts, draftId])
     try {
       const { reflection, promptMessageId } = await createChat({ entryId: await saveEntry(), prompt, ...settings })
-      const hadFocus = document.getElementById(`${panelId}-content-${draftId}`)?.contains(document.activeElement)
       setFirstPrompts((prompts) => new Map(prompts).set(reflection.id, { messageId: promptMessageId, reasoningEffort }))
       replaceTab(draftId, reflection.id)
       if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())

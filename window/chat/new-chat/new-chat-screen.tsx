@@ -118,7 +118,7 @@ export interface NewEntryChat {
 export function NewEntryChatScreen({ entry }: { entry: NewEntryChat }) {
   const settings = useNewChatSettings()
   const [text, setText] = useState('')
-  const { submit, isSubmitting, error } = useSubmission((prompt) => entry.onSubmit(prompt, settings))
+  const { submit, isSubmitting, error, clearError } = useSubmission((prompt) => entry.onSubmit(prompt, settings))
 
   const mention = entry.id && mentionEntry(entry.id, entry.date)
   useEffect(() => {
@@ -136,7 +136,10 @@ export function NewEntryChatScreen({ entry }: { entry: NewEntryChat }) {
         settings={settings}
         contextEntryDate={entry.date}
         value={text}
-        onValueChange={setText}
+        onValueChange={(next) => {
+          setText(next)
+          clearError()
+        }}
         onSubmit={submit}
         isBusy={isSubmitting}
         autoFocus
@@ -200,5 +203,5 @@ function useSubmission(begin: (prompt: string) => Promise<void>) {
       return false
     }
   }
-  return { submit, isSubmitting, error }
+  return { submit, isSubmitting, error, clearError: () => setError(null) }
 }
