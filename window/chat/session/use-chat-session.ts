@@ -43,7 +43,7 @@ export type ChatSession = ReturnType<typeof useChatSession>
 
 export function useChatSession(chatId: string) {
   const cache = useQueryClient()
-  const [reply, setReply] = useState(noReply)
+  const { reply, setReply, isAnswering } = useReply()
   const [error, setError] = useState<ChatSessionError | null>(null)
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>(
     () => readLastUsedReasoningEffort() ?? DEFAULT_REFLECT_REASONING_EFFORT,
@@ -53,32 +53,29 @@ export function useChatSession(chatId: string) {
   const stored = useReflectionMessages(chatId)
   const { model, journalMemoryEnabled } = settings
 
+  const endedStreamId = useRef<string>(undefined)
   const apply = useCallback(
     (turn: ReflectionTurnSnapshot) => {
-      if (turn.status === 'submitted' || turn.status === 'streaming') {
-        const { status, content, citations } = turn
+      const { streamId, status, content, citations } = turn
+      if (status === 'submitted' || status === 'streaming') {
         setError(null)
-        // Most snapshots tell of work that isn't shown.
-        setReply((now) => (now.status === status && now.content === content ? now : { status, content, citations }))
-        return
+        return setReply({ status, content, citations })
       }
+      if (status !== 'error') refreshChat(cache, chatId)
+      // Told once more when the reflection has a title. By then the next prompt may be on its way.
+      if (endedStreamId.current === streamId) return
+      endedStreamId.current = streamId
       showAnswer(cache, turn)
       setReply(noReply)
-      setError(turn.status === 'error' ? describeFailure(turn) : null)
-      if (turn.status !== 'error') refreshChat(cache, chatId)
+      setError(status === 'error' ? describeFailure(turn) : null)
     },
-    [cache, chatId],
+    [cache, chatId, setReply],
   )
 
   useFollowedTurn(chatId, apply)
 
-  /** `isAnswering` also holds between two drawings, when one click follows another. */
-  const isAnswering = useRef(false)
-  isAnswering.current = reply.status !== 'idle'
-
   const startTurn = useCallback(
     async (messageId: string, effort = reasoningEffort) => {
-      isAnswering.current = true
       setError(null)
       setReply(awaitedReply)
       try {
@@ -97,23 +94,22 @@ export function useChatSession(chatId: string) {
         setError({ message: toChatErrorMessage(failure), userMessageId: messageId })
       }
     },
-    [apply, chatId, model, reasoningEffort, journalMemoryEnabled],
+    [apply, chatId, model, reasoningEffort, journalMemoryEnabled, setReply],
   )
 
   /** Starts the reply to a prompt that is already stored. */
   const answer = useCallback(
     async (messageId: string, effort?: ReflectReasoningEffort) => {
-      if (!isAnswering.current) await startTurn(messageId, effort)
+      if (!isAnswering()) await startTurn(messageId, effort)
     },
-    [startTurn],
+    [startTurn, isAnswering],
   )
 
   /** True once the prompt is stored, also when nothing answers it. */
   const sendMessage = useCallback(
     async (text: string): Promise<boolean> => {
       const content = text.trim()
-      if (!content || isAnswering.current) return false
-      isAnswering.current = true
+      if (!content || isAnswering()) return false
       setError(null)
       setReply(awaitedReply)
       let prompt: ReflectionMessageRecord
@@ -129,7 +125,7 @@ export function useChatSession(chatId: string) {
       await startTurn(prompt.id)
       return true
     },
-    [cache, chatId, model, startTurn],
+    [cache, chatId, model, startTurn, setReply, isAnswering],
   )
 
   const retryLastMessage = useCallback(async () => {
@@ -166,6 +162,21 @@ export function useChatSession(chatId: string) {
       void stored.refetch()
     },
   }
+}
+
+function useReply() {
+  const [reply, draw] = useState(noReply)
+  // Known at once: one click may follow another before anything is drawn.
+  const latest = useRef(noReply)
+  const setReply = useCallback((next: Reply) => {
+    const { status, content } = latest.current
+    // Most snapshots tell of work that isn't shown.
+    if (status === next.status && content === next.content) return
+    latest.current = next
+    draw(next)
+  }, [])
+  const isAnswering = useCallback(() => latest.current.status !== 'idle', [])
+  return { reply, setReply, isAnswering }
 }
 
 /** What runs already is picked up where it is; what comes meanwhile is newer. */

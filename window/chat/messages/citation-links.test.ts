@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import type { ReflectionCitation } from '#shared/citations.ts'
+import { CITATION_LINK_PREFIX, citationMarkersToLinks, parseLegacyMomentLink, replyCopyText } from './citation-links.ts'
+
+const source = (key: string): ReflectionCitation => ({ key, type: 'moment', id: key, label: key, references: [] })
+const sources = [source('S1'), source('S2')]
+
+test.each([
+  ['a source is linked once', '[a](citation:S1), [b](citation:S1)', `[a](${CITATION_LINK_PREFIX}S1), b`],
+  ['one that is not there leaves its words', '[a](citation:S9) [b](citation:S1, S2)', 'a b'],
+  ['words stay as they are written', '[a *b* ~c_](citation:S1)', `[a \\*b\\* \\~c\\_](${CITATION_LINK_PREFIX}S1)`],
+  ['the older forms are still read', '[[S2|a]] b[[S1]]', `[a](${CITATION_LINK_PREFIX}S2) b`],
+  ['a hard space makes a heading all the same', '##\u00a0\u00a0Title', '## Title'],
+])('%s', (_case, text, expected) => {
+  expect(citationMarkersToLinks(text, sources)).toBe(expected)
+})
+
+test('a copied reply holds no mark of its sources', () => {
+  expect(replyCopyText('**At** [the lake](citation:S1), [[S2|late]] [[S1]]and [gone](citation:S7)', sources)).toBe(
+    '**At** the lake, late and gone',
+  )
+})
+
+test.each([
+  ['http://journal/moment/a%20b/', 'a b'],
+  ['https://journal/moment/%E0%A4%A', undefined],
+  ['https://journal.example/moment/a', undefined],
+  ['https://journal/moment/a/b', undefined],
+])('an older link to a moment: %s', (href, id) => {
+  expect(parseLegacyMomentLink(href)?.id).toBe(id)
+})

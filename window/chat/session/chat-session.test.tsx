@@ -1,0 +1,134 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from 'vitest'
+import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
+import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
+import { type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
+import { runHook } from '../../testing/run-hook.tsx'
+import { usePromptWriting } from '../conversation/use-prompt-writing.ts'
+import { stashFirstPrompt } from '../new-chat/first-prompt.ts'
+import { useChatSession } from './use-chat-session.ts'
+
+const chat = { id: 'c', name: null, model: 'kimi-k3-1-pro', journal_memory_enabled: true } as ChatRow
+const row = (id: string, role: 'user' | 'assistant', content: string): ChatMessageRow => ({
+  ...{ id, chat_id: 'c', role, message_kind: 'message', content, citations: null, work_log: null, model: null },
+  ...{ updated_at: `2026-01-01T00:00:0${id}Z`, deleted_at: null, sync_status: 'dirty' },
+})
+const turn = (change: Partial<ReflectionTurnSnapshot>) =>
+  ({
+    streamId: 's',
+    reflectionId: 'c',
+    triggerUserMessageId: '1',
+    status: 'submitted',
+    content: '',
+    citations: [],
+    ...change,
+  }) as ReflectionTurnSnapshot
+const answered = turn({
+  status: 'completed',
+  content: 'At the lake.',
+  assistantMessage: {
+    ...{ id: '2', reflectionId: 'c', role: 'assistant', content: 'At the lake.', citations: [], workLog: null },
+    ...{ model: 'kimi-k3-1-pro', updated_at: '2026-01-01T00:00:02Z' },
+  },
+})
+
+async function openSession(answers: FakeAnswers = {}) {
+  const stored: ChatMessageRow[] = []
+  const bridge = installFakeBridge({
+    'db:chats:getById': () => chat,
+    'db:chatMessages:listByChatId': () => stored,
+    'db:chatMessages:append': ({ content }) => {
+      const message = row('1', 'user', content)
+      stored.push(message)
+      return message
+    },
+    'chat:turn:start': () => ({ success: true, turn: turn({}) }),
+    ...answers,
+  })
+  const pictures: string[][] = []
+  const screen = runHook(() => {
+    const session = useChatSession('c')
+    const writing = usePromptWriting('c', session)
+    pictures.push(session.messages.map(({ content }) => content || '…'))
+    return { ...session, writing }
+  })
+  await vi.waitFor(() => expect(screen.result.isLoading || screen.result.writing.isHeld).toBe(false))
+  return { bridge, screen, pictures }
+}
+
+afterEach(() => localStorage.clear())
+
+test('the answer comes whole, once, and never leaves the screen again', async () => {
+  const { bridge, screen, pictures } = await openSession()
+  expect(await screen.result.sendMessage(' Where was I? ')).toBe(true)
+  await vi.waitFor(() => expect(pictures.at(-1)).toEqual(['Where was I?', '…']))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+
+  const drawings = pictures.length
+  for (let tool = 0; tool < 5; tool++)
+    bridge.notify('chat:turn:update', turn({ activeTools: [{ id: `${tool}`, name: 'a' }] }))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(pictures.length).toBe(drawings)
+
+  const before = pictures.length
+  bridge.notify('chat:turn:update', turn({ status: 'streaming', content: 'At the lake.' }))
+  bridge.notify('chat:turn:update', answered)
+  bridge.notify('chat:turn:update', answered) // again once the reflection has a title
+  await vi.waitFor(() => expect(screen.result.status).toBe('idle'))
+  const since = pictures.slice(before).filter((picture) => picture[1] !== '…')
+  expect(new Set(since.map(String))).toEqual(new Set(['Where was I?,At the lake.']))
+})
+
+test.each<[string, FakeAnswers, string, string | undefined]>([
+  [
+    'could not be stored',
+    { 'db:chatMessages:append': refuse },
+    "We couldn't save your message. Please try again.",
+    undefined,
+  ],
+  [
+    'could not be sent',
+    { 'chat:turn:start': refuse },
+    "We couldn't reach Orvale just now. Check your internet connection and try again.",
+    '1',
+  ],
+  [
+    'was too long',
+    { 'chat:turn:start': () => ({ success: true, turn: failed('context_too_large') }) },
+    'From the main process',
+    '1',
+  ],
+  [
+    'got no answer',
+    { 'chat:turn:start': () => ({ success: true, turn: failed('stream_failed') }) },
+    "Orvale couldn't respond just now. Please try again.",
+    '1',
+  ],
+])('a prompt that %s says so', async (_case, answers, message, userMessageId) => {
+  const { screen } = await openSession(answers)
+  expect(await screen.result.sendMessage('Where was I?')).toBe(userMessageId !== undefined)
+  await vi.waitFor(() => expect(screen.result.error).toEqual({ message, userMessageId }))
+  expect(screen.result.status).toBe('idle')
+})
+
+function refuse(): never {
+  throw new Error('connection lost')
+}
+
+const failed = (code: 'context_too_large' | 'stream_failed') =>
+  turn({ status: 'error', error: { kind: 'generic', code, message: 'From the main process', userMessageId: '1' } })
+
+test('the first prompt of a reflection is kept until it is stored', async () => {
+  stashFirstPrompt('another', 'Not for this one')
+  stashFirstPrompt('c', 'Where was I?')
+  const { bridge, screen } = await openSession({ 'db:chatMessages:append': refuse })
+  await vi.waitFor(() => expect(screen.result.writing.value).toBe('Where was I?'))
+  const kept = () => bridge.callsOf('db:chats:saveNewChatDraft').flat()
+  expect(kept()).toEqual([])
+
+  screen.result.writing.change('Where was I then?')
+  expect(await screen.result.writing.submit('Where was I then?')).toBe(false)
+  bridge.answer({ 'db:chatMessages:append': ({ content }) => row('1', 'user', content) })
+  expect(await screen.result.writing.submit('Where was I then?')).toBe(true)
+  expect(kept()).toEqual(['Where was I then?', ''])
+})
