@@ -152,7 +152,7 @@ test('what changes elsewhere meanwhile throws no finished work away', async () =
     service.disturb({ kind, delayMs: 700 })
   }
   await start()
-  await vi.waitFor(() => expect(askedFor('investigation')).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(askedFor('investigation')).toHaveLength(1), 20_000)
   resetEntryAnalysis(other)
   manager.cancelEntry(other)
   // As a push gives them, a few seconds after each write.

@@ -22,6 +22,17 @@ test('what is said stands in its order, wherever the clock of this device is', (
   expect(contents(chatId)).toEqual(['from another device', 'one', 'two', 'three'])
 })
 
+test('a long reflection can be read in parts from its end', () => {
+  const chatId = addRow('chats', {})
+  for (const content of ['one', 'two', 'three', 'four', 'five']) appendMessage({ chatId, role: 'user', content })
+  const last = getMessagesByChatId(chatId, { limit: 2 })
+  const before = getMessagesByChatId(chatId, { before: last[0]?.id, limit: 2 })
+  expect([before, last].map((part) => part.map(({ content }) => content))).toEqual([
+    ['two', 'three'],
+    ['four', 'five'],
+  ])
+})
+
 test('an answer stays below its question when the backend gives that a later time', () => {
   const chat_id = addRow('chats', {})
   const at = (ms: number) => new Date(Date.UTC(2026, 0, 1) + ms).toISOString()
