@@ -59,6 +59,8 @@ export function ChatConversation(props: ChatConversationProps) {
   const { rewound, focusCount } = writing
   const isAnswering = session.status !== 'idle'
   const isBusy = isAnswering || writing.isHeld
+  // A composer that is held could not take it. Beside a day the day has it, until something is to be written anew here.
+  const takesFocus = isActive && !writing.isHeld && (presentation !== 'panel' || focusCount > 0)
   const messages = useMemo(() => {
     const hidden = new Set(rewound?.hiddenMessageIds)
     return session.messages.filter(({ id }) => !hidden.has(id))
@@ -108,7 +110,7 @@ export function ChatConversation(props: ChatConversationProps) {
                   isReadOnly={writing.isHeld || session.isUnreadable}
                   onStop={isAnswering ? session.stop : undefined}
                   autoFocus={presentation === 'page'}
-                  focusTrigger={isActive && (presentation !== 'panel' || focusCount > 0) ? focusCount : undefined}
+                  focusTrigger={takesFocus ? focusCount : undefined}
                   topAccessory={
                     rewound && (
                       <RewoundMessageBanner

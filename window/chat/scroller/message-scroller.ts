@@ -212,19 +212,20 @@ export class MessageScroller {
 
   #noteState(): void {
     const isAtEnd = this.#distanceToEnd() < AT_END
-    const currentPromptId = this.#findCurrentPrompt()
+    const currentPromptId = this.#findCurrentPrompt(isAtEnd)
     if (isAtEnd === this.#state.isAtEnd && currentPromptId === this.#state.currentPromptId) return
     this.#state = { isAtEnd, currentPromptId }
     for (const listener of this.#listeners) listener()
   }
 
-  /** The one that is held, or the last that begins in the upper third of the view. */
-  #findCurrentPrompt(): string | undefined {
+  /** The one that is held, the last one at the end, and otherwise the last that begins in the upper third of the view. */
+  #findCurrentPrompt(isAtEnd: boolean): string | undefined {
     if (!this.#elements) return
     const { view, list } = this.#elements
     const prompts = [...list.querySelectorAll<HTMLElement>('[data-prompt]')]
     const held = prompts.find(({ dataset }) => this.#isAt(dataset.messageId))
     if (held) return held.dataset.messageId
+    if (isAtEnd) return prompts.at(-1)?.dataset.messageId
     const line = view.getBoundingClientRect().top + view.clientHeight / 3
     let [first, last] = [0, prompts.length - 1]
     while (first < last) {
