@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
 import { showScreen } from '../testing/show-screen.tsx'
@@ -17,7 +17,7 @@ test.each<[string, string, SyncStatusPayload, Parameters<typeof CloudSync>[0]['s
 ])('%s, last synced %s', async (label, time, status, reason) => {
   const bridge = installFakeBridge({ 'sync:getStatus': () => ({ status: 'idle', lastSyncCompletedAt: null }) })
   const screen = showScreen(<CloudSync syncReason={reason} />)
-  await screen.reads('Last synced')
+  await vi.waitFor(() => expect(bridge.callsOf('sync:getStatus')).toHaveLength(1)) // from then on it listens
   bridge.notify('sync:status-changed', status)
   await screen.reads(label)
   await screen.reads(`Last synced: ${time}`)
