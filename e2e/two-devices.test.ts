@@ -1,5 +1,5 @@
 /** One journal on two laptops, which are not always online. */
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -103,6 +103,23 @@ test('a day finished while both are open is analysed once, and remembered alike'
   })
   const extractions = (await readAiRequests()).filter(({ kind }) => kind === 'entry_extraction')
   expect(extractions.filter(({ body }) => JSON.stringify(body).includes('a flat by the sea'))).toHaveLength(1)
+})
+
+test('a journal that has to be restored from the backend comes back whole, with its photo', async () => {
+  const { userId } = await second.page.evaluate<{ userId: string }>(
+    'appState.getState().then(({ user }) => ({ userId: user.id }))',
+  )
+  await second.quit()
+  // What an earlier start leaves that could not use the journal's file any more.
+  const marker = { version: 1, userId, createdAt: new Date().toISOString() }
+  writeFileSync(join(second.home, '.config/orvale-local-dev/database-recovery.json'), JSON.stringify(marker))
+  await second.start()
+  await unlock(second.page)
+  await second.page.getByRole('heading', { name: 'Ada' }).waitFor()
+  await second.page.evaluate(`location.hash = '#/journal'`)
+  await text(second.page).waitFor()
+  expect(await text(second.page).innerText()).toContain('Up at six.')
+  await expect.poll(() => text(second.page).locator('img').getAttribute('src'), { timeout: 30_000 }).toMatch(/^blob:/)
 })
 
 test('the backend has kept none of these words in the clear', () => {
