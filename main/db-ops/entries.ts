@@ -25,6 +25,7 @@ import {
   validateEntryAttachmentReferences,
 } from './entry-images.ts'
 import { softDeleteEntryReflectionsByEntryId } from './entry-reflections.ts'
+import { takeBackFromOthers } from './left-to-others.ts'
 import { deletePinsByEntryId } from './pinned.ts'
 import { insertRow, isUnchangedSince, notifyLocalWrite, updateRow, writeTime } from './records.ts'
 
@@ -218,6 +219,7 @@ export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
 
 /** A draft only has an analysis when sync brought it, of a text that was finished elsewhere. */
 function forgetAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
+  takeBackFromOthers(ids)
   const analysed = db()
     .prepare<[string], AnalysisEntry>(`
       select entries.id as entryId, entry_date as entryDate from entries

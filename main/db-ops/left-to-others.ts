@@ -15,8 +15,9 @@ export function leaveToOthers(id: string): void {
   db().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${PATIENCE_S})`).run(id)
 }
 
-export function takeBackFromOthers(id: string): void {
-  db().prepare('delete from left_to_others where id = ?').run(id)
+/** Also for a day that is finished or reopened here: then it is this device's own. */
+export function takeBackFromOthers(ids: string[]): void {
+  db().prepare('delete from left_to_others where id in (select value from json_each(?))').run(JSON.stringify(ids))
 }
 
 export function isLeftToOthers(id: string): boolean {

@@ -56,7 +56,7 @@ function leaveWorkToItsDevice(table: SyncedTable, row: LocalSyncRecord) {
   if (table !== 'entry_analysis') return
   const isTheirs = !row.deleted_at && (row.status === 'running' || row.status === 'done')
   if (isTheirs) leaveToOthers(String(row.entry_id))
-  else takeBackFromOthers(String(row.entry_id))
+  else takeBackFromOthers([String(row.entry_id)])
 }
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {

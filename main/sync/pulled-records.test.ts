@@ -8,7 +8,13 @@ import { type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-mes
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { db } from '../db/connection.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
-import { getEntryByDate, markEntryFinished, softDeleteEntry, upsertEntry } from '../db-ops/entries.ts'
+import {
+  getEntryByDate,
+  markEntryFinished,
+  resetEntryAnalysis,
+  softDeleteEntry,
+  upsertEntry,
+} from '../db-ops/entries.ts'
 import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
 import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
@@ -163,6 +169,11 @@ test('a day that another device analyses is left to it, but not one that comes b
   expect(waiting()).toEqual([ours])
   await pull('entry_analysis', { ...analysis, entry_id: theirs, status: 'idle', updated_at: LONG_AGO })
   expect(waiting()).toEqual([theirs, ours])
+
+  await pull('entry_analysis', { ...analysis, entry_id: theirs, status: 'done' })
+  resetEntryAnalysis(theirs)
+  markEntryFinished(theirs)
+  expect(waiting(), 'finished anew, here').toEqual([theirs, ours])
 })
 
 test('no thread needs a new profile because it was pushed', () => {
