@@ -148,6 +148,12 @@ test('the find bar lies above a peek, whichever was there first, and leaves it o
   await page.keyboard.press('Escape')
   await page.getByRole('search', { includeHidden: true }).waitFor({ state: 'detached' })
   expect(await peek.count()).toBe(1)
+
+  await page.keyboard.press('Control+k')
+  await options().first().waitFor()
+  await page.keyboard.press('Escape')
+  await options().first().waitFor({ state: 'detached' })
+  expect(await peek.count()).toBe(1)
   await page.keyboard.press('Escape')
   await peek.waitFor({ state: 'detached' })
 })

@@ -2,13 +2,11 @@ import { format } from 'date-fns'
 import { useEffect, useState } from 'react'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { Button } from '../ui/button.tsx'
-import { Item, ItemActions, ItemContent, ItemDescription, ItemGroup, ItemTitle } from '../ui/item.tsx'
-
-/** Why the backend can't be reached, or null when it can. */
-type SyncReason = 'offline' | 'server_unavailable' | null
+import type { UnavailableReason } from './availability.tsx'
+import { SettingsGroup, SettingsRow } from './settings-group.tsx'
 
 /** The group "Cloud Sync" of the settings. */
-export function CloudSync({ syncReason }: { syncReason: SyncReason }) {
+export function CloudSync({ syncReason }: { syncReason: UnavailableReason }) {
   const { status, lastSyncCompletedAt, forceSync } = useSyncStatus()
   const [isForcing, setIsForcing] = useState(false)
   const isSyncing = isForcing || status === 'syncing'
@@ -23,27 +21,16 @@ export function CloudSync({ syncReason }: { syncReason: SyncReason }) {
   }
 
   return (
-    <section className="mt-9 first:mt-6">
-      <h3 className="border-b border-line pb-2 text-label font-medium text-ink-faint">Cloud Sync</h3>
-      <ItemGroup>
-        <Item>
-          <ItemContent aria-live="polite">
-            <ItemTitle>{syncStatusLabel(status, syncReason)}</ItemTitle>
-            <ItemDescription>Last synced: {describeLastSync(lastSyncCompletedAt)}</ItemDescription>
-          </ItemContent>
-          <ItemActions>
-            <Button
-              variant="outline"
-              size="sm"
-              disabled={isSyncing || syncReason !== null}
-              onClick={() => void syncNow()}
-            >
-              {isSyncing ? 'Syncing…' : 'Sync now'}
-            </Button>
-          </ItemActions>
-        </Item>
-      </ItemGroup>
-    </section>
+    <SettingsGroup title="Cloud Sync">
+      <SettingsRow
+        title={syncStatusLabel(status, syncReason)}
+        description={`Last synced: ${describeLastSync(lastSyncCompletedAt)}`}
+      >
+        <Button variant="outline" disabled={isSyncing || syncReason !== null} onClick={() => void syncNow()}>
+          {isSyncing ? 'Syncing…' : 'Sync now'}
+        </Button>
+      </SettingsRow>
+    </SettingsGroup>
   )
 }
 
@@ -74,7 +61,7 @@ const STATUS_LABELS = {
   error: 'Sync error',
 } satisfies Record<SyncStatusPayload['status'], string>
 
-function syncStatusLabel(status: SyncStatusPayload['status'], reason: SyncReason): string {
+function syncStatusLabel(status: SyncStatusPayload['status'], reason: UnavailableReason): string {
   if (reason === 'offline') return 'Offline'
   return reason === 'server_unavailable' ? 'Unavailable' : STATUS_LABELS[status]
 }

@@ -3,13 +3,18 @@ import type { MarkdownExportResult } from '#shared/markdown-export.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { messageOf } from '../account/use-task.ts'
 import { Button } from '../ui/button.tsx'
+import type { UnavailableReason } from './availability.tsx'
+import { CloudSync } from './cloud-sync.tsx'
 import { SettingsGroup, SettingsRow } from './settings-group.tsx'
 
-export function DataSection() {
+export function DataSection({ syncReason }: { syncReason: UnavailableReason }) {
   return (
-    <SettingsGroup title="Export">
-      <JournalExport />
-    </SettingsGroup>
+    <>
+      <CloudSync syncReason={syncReason} />
+      <SettingsGroup title="Export">
+        <JournalExport />
+      </SettingsGroup>
+    </>
   )
 }
 

@@ -4,7 +4,7 @@ import type { SettingsSection } from '../search-params.ts'
 import { useAppStore } from '../state/app-store.ts'
 import { AccountSection } from './account-section.tsx'
 import { AnalysisSection } from './analysis-section.tsx'
-import { remoteUnavailableReason } from './availability.tsx'
+import { remoteUnavailableReason, syncUnavailableReason } from './availability.tsx'
 import { DataSection } from './data-section.tsx'
 import { DevelopmentSection } from './development-section.tsx'
 import { GeneralSection } from './general-section.tsx'
@@ -38,6 +38,7 @@ export function SettingsPage({ initialSection }: { initialSection: SettingsSecti
 
 function SectionBody({ section }: { section: SettingsSection }) {
   const remoteReason = useAppStore(remoteUnavailableReason)
+  const syncReason = useAppStore(syncUnavailableReason)
   switch (section) {
     case 'general':
       return <GeneralSection />
@@ -46,7 +47,7 @@ function SectionBody({ section }: { section: SettingsSection }) {
     case 'analysis':
       return <AnalysisSection />
     case 'data':
-      return <DataSection />
+      return <DataSection syncReason={syncReason} />
     case 'account':
       return <AccountSection remoteReason={remoteReason} />
     case 'development':

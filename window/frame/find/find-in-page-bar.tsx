@@ -79,14 +79,14 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
   }
 
   if (!isShown) return null
-  // An open dialog hides the page around it from screen readers, but not what comes to the page after it. So each request
+  // Above everything, notices too: they would cover what one types. An open dialog hides the page around it from screen readers, but not what comes to the page after it. So each request
   // brings a new bar.
   return createPortal(
     <search
       key={requests}
       aria-label="Find in page"
       data-find-in-page-ignore="true"
-      className="pointer-events-auto fixed top-3 right-3 z-60 flex h-10 w-[min(20rem,calc(100vw-1rem))] items-center gap-0.5 rounded-card bg-raised pr-1.5 pl-3.5 text-ui text-ink shadow-float animate-open"
+      className="pointer-events-auto fixed top-3 right-3 z-[1000000000] flex h-10 w-[min(20rem,calc(100vw-1rem))] items-center gap-0.5 rounded-card bg-raised pr-1.5 pl-3.5 text-ui text-ink shadow-float animate-open"
     >
       <input
         ref={field}

@@ -34,8 +34,7 @@ export function ReleaseNotesDialog() {
             What's new?
           </DialogTitle>
           <DialogDescription className="sr-only">{notes.summary}</DialogDescription>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: without a link in it, it could not be scrolled with the keys. */}
-          <div tabIndex={0} className="min-h-0 flex-1 overflow-y-auto px-9 pb-8 -outline-offset-2 mask-b-from-90%">
+          <div className="min-h-0 flex-1 overflow-y-auto px-9 pb-8 -outline-offset-2 mask-b-from-90% [scrollbar-width:none]">
             <ReleaseNotesBody notes={notes} />
           </div>
           <div className="flex items-center justify-between gap-4 px-9 pt-4 pb-7">

@@ -1,6 +1,6 @@
 /** Finds anything in the journal, from anywhere in it. */
 import { useNavigate } from '@tanstack/react-router'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { SearchOptions } from '#shared/search.ts'
 import { resolveSearchState } from '../../chat/journal-search.ts'
 import { type SourceKind, sourceKindIcons } from '../../chat/source-links.tsx'
@@ -46,24 +46,25 @@ export function SearchDialog({ open, onOpenChange }: SearchDialogProps) {
         className="fixed inset-0 z-50 m-auto flex h-[min(37.5rem,calc(100vh-4rem))] w-[min(45rem,calc(100vw-4rem))] flex-col overflow-hidden rounded-sheet bg-raised text-ui text-ink shadow-dialog outline-none"
       >
         <DialogTitle className="sr-only">Search your journal</DialogTitle>
-        <Search open={open} onClose={() => onOpenChange(false)} />
+        <Search open={open} onOpenChange={onOpenChange} />
       </DialogContent>
     </Dialog>
   )
 }
 
 /** Lives as long as the dialog shows, so that each search begins afresh. */
-function Search({ open, onClose }: { open: boolean; onClose: () => void }) {
+function Search({ open, onOpenChange }: SearchDialogProps) {
   const field = useRef<HTMLInputElement>(null)
   const [query, setQuery] = useState('')
   const [tab, setTab] = useState(ALL)
   const search = resolveSearchState({ query, debounced: useDebounced(query.trim()), searchType: tab.value, open })
   const { hasInput, searchTerm, isTooShortQuery, isWaitingForDebounce, resolvedSort, enabled } = search
   const found = useGlobalSearch(searchTerm, { type: tab.value, sort: resolvedSort, enabled })
-  const openResult = useOpenResult()
+  const openResult = useOpenResult(onOpenChange)
   const sentinel = useInfiniteScrollSentinel(found)
 
-  const items = found.data?.pages.flatMap(({ results }) => results.map(toSearchResultItem)) ?? []
+  const pages = found.data?.pages
+  const items = useMemo(() => pages?.flatMap(({ results }) => results.map(toSearchResultItem)) ?? [], [pages])
   const isLoading = !isTooShortQuery && (isWaitingForDebounce || found.isLoading)
   const hasResults = enabled && !isLoading && items.length > 0
   const first = hasResults && items[0] ? rowValue(items[0]) : ''
@@ -111,7 +112,9 @@ function Search({ open, onClose }: { open: boolean; onClose: () => void }) {
       <CommandList
         label={hasInput ? 'Search results' : 'Recent journal items'}
         aria-busy={isLoading}
-        className={hasResults ? 'max-h-none flex-1 scroll-py-2 px-2 pb-2 mask-b-from-92%' : 'h-0 p-0'}
+        className={
+          hasResults ? 'max-h-none flex-1 scroll-py-2 px-2 pb-2 mask-b-from-92% [scrollbar-width:none]' : 'h-0 p-0'
+        }
       >
         {hasResults && (
           <CommandGroup heading={hasInput ? 'Search results' : 'Recent'} className="**:[[cmdk-group-heading]]:px-3">
@@ -121,10 +124,7 @@ function Search({ open, onClose }: { open: boolean; onClose: () => void }) {
                 item={item}
                 query={query}
                 showIcon={tab === ALL}
-                onOpen={() => {
-                  onClose()
-                  openResult(item)
-                }}
+                onOpen={openResult}
               />
             ))}
             {found.hasNextPage && (
@@ -169,14 +169,19 @@ function keepFromList(event: KeyboardEvent): void {
   if (listKeys.includes(event.key)) event.stopPropagation()
 }
 
-function useOpenResult(): (item: SearchResultItem) => void {
+/** Always the same function, so that no row is drawn again for it. */
+function useOpenResult(onOpenChange: SearchDialogProps['onOpenChange']): (item: SearchResultItem) => void {
   const navigate = useNavigate()
   const { openEntryPeek, openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
-  return ({ kind, id, date }) => {
-    if (kind === 'moment') return openMomentPeek(id)
-    if (kind === 'thread') return openThreadPeek(id)
-    if (kind === 'reflection') return void navigate({ to: '/reflect', search: { id } })
-    const day = formatDateLabel(date, 'yyyy-MM-dd')
-    if (day) openEntryPeek(day)
-  }
+  return useCallback(
+    ({ kind, id, date }) => {
+      onOpenChange(false)
+      if (kind === 'moment') return openMomentPeek(id)
+      if (kind === 'thread') return openThreadPeek(id)
+      if (kind === 'reflection') return void navigate({ to: '/reflect', search: { id } })
+      const day = formatDateLabel(date, 'yyyy-MM-dd')
+      if (day) openEntryPeek(day)
+    },
+    [onOpenChange, navigate, openEntryPeek, openMomentPeek, openThreadPeek],
+  )
 }

@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { HighlightedText } from '../../chat/highlighted-text.tsx'
 import { sourceKindIcons, sourceKindLabels } from '../../chat/source-links.tsx'
 import { cn } from '../../ui/cn.ts'
@@ -9,7 +10,7 @@ interface SearchResultRowProps {
   query: string
   /** Not where all rows are of one kind. */
   showIcon: boolean
-  onOpen: () => void
+  onOpen: (item: SearchResultItem) => void
 }
 
 export const rowValue = ({ kind, id }: SearchResultItem) => `${kind}:${id}`
@@ -17,7 +18,8 @@ export const rowValue = ({ kind, id }: SearchResultItem) => `${kind}:${id}`
 /** The shadow is the marker's edge, so that no letter moves. */
 const marker = 'rounded-mark bg-mark-yellow text-ink shadow-[0_0_0_1px_var(--color-mark-yellow)]'
 
-export function SearchResultRow({ item, query, showIcon, onOpen }: SearchResultRowProps) {
+/** Drawn once, however many others come after it and wherever the mark is. */
+export const SearchResultRow = memo(function SearchResultRow({ item, query, showIcon, onOpen }: SearchResultRowProps) {
   const { kind, title, date, excerpt } = item
   const Icon = sourceKindIcons[kind]
   const day = kind === 'moment' ? formatDateLabel(date) : null
@@ -26,7 +28,7 @@ export function SearchResultRow({ item, query, showIcon, onOpen }: SearchResultR
   return (
     <CommandItem
       value={rowValue(item)}
-      onSelect={onOpen}
+      onSelect={() => onOpen(item)}
       aria-label={[title, sourceKindLabels[kind], day].filter(Boolean).join(', ')}
       className={cn(
         'relative grid items-baseline gap-x-3 gap-y-0 px-3 py-2',
@@ -58,4 +60,4 @@ export function SearchResultRow({ item, query, showIcon, onOpen }: SearchResultR
       )}
     </CommandItem>
   )
-}
+})
