@@ -8,14 +8,16 @@ import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { TablePullResult } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { notifyFinishedEntriesArrived } from '../db-ops/change-notices.ts'
+import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { settleJoinedDays } from './joined-days.ts'
 import { hasPulledForAnalysis } from './results.ts'
 
-const finishedEntries = new Set<string>()
+/** Days that came with this pull or an earlier one that broke off. */
+const arrivedDays = new Set<string>()
 
 /** Inside the transaction that stored these rows. */
 export function noteArrival(table: SyncedTable, ids: string[]): void {
-  if (table === 'entries') for (const id of ids) finishedEntries.add(id)
+  if (table === 'entries') for (const id of ids) arrivedDays.add(id)
   if (table === 'threads')
     db().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
   // No trigger watches chapters.
@@ -35,13 +37,10 @@ export async function finishPull(results: TablePullResult[]): Promise<void> {
   announceFinishedEntries()
 }
 
+/** Only those that nobody has analysed: a new device gets ten years of finished days at once. */
 function announceFinishedEntries() {
-  const finished = db()
-    .prepare<[string], string>(`
-      select id from entries
-      where id in (select value from json_each(?)) and is_finished and deleted_at is null order by entry_date`)
-    .pluck()
-    .all(JSON.stringify([...finishedEntries]))
-  finishedEntries.clear()
-  notifyFinishedEntriesArrived(finished)
+  const waiting = getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
+  const arrived = waiting.filter((id) => arrivedDays.has(id))
+  arrivedDays.clear()
+  notifyFinishedEntriesArrived(arrived)
 }
