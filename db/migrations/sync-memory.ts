@@ -25,15 +25,17 @@ export const SYNC_MEMORY: readonly string[] = [
 
   // Moments that threads have gained here since their profiles were written. The rows' own times don't tell, since each
   // push gives them new ones.
-  `create table if not exists unprofiled_relations (
-    relation_id text primary key not null references relations (id) on delete cascade on update cascade
+  `create table if not exists gained_relations (
+    relation_id text primary key not null references relations (id) on delete cascade on update cascade,
+    thread_id text not null
   )`,
-  `create trigger if not exists trg_unprofiled_relations_begin after insert on relations
+  'create index if not exists gained_relations_thread on gained_relations (thread_id)',
+  `create trigger if not exists trg_gained_relations_begin after insert on relations
     when new.sync_status <> 'synced'
-    begin insert into unprofiled_relations values (new.id); end`,
-  `create trigger if not exists trg_unprofiled_relations_end after update of summary on threads
+    begin insert into gained_relations values (new.id, new.thread_id); end`,
+  `create trigger if not exists trg_gained_relations_end after update of summary on threads
     when new.sync_status <> 'synced'
-    begin delete from unprofiled_relations where relation_id in (select id from relations where thread_id = new.id); end`,
+    begin delete from gained_relations where thread_id = new.id; end`,
 
   // What another device is at, by the ids of days and threads, until it has had its time. Gone with each start.
   `create temp table if not exists left_to_others (id text primary key not null, until integer not null) without rowid`,

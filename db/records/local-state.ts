@@ -25,9 +25,10 @@ export interface JoinedDayRow {
   entry_id: string
 }
 
-/** `unprofiled_relations`: what a thread's profile does not know yet. */
-export interface UnprofiledRelationRow {
+/** `gained_relations`: what a thread's profile does not know yet. */
+export interface GainedRelationRow {
   relation_id: string
+  thread_id: string
 }
 
 /** `unreadable_fields`: what this device can't decrypt and must not push over, since others may still read it. */

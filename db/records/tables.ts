@@ -9,12 +9,12 @@ import type {
 } from './journal.ts'
 import type {
   ChangeLogRow,
+  GainedRelationRow,
   JoinedDayRow,
   LocalBackfillRow,
   NewChatDraftRow,
   OwnWordRow,
   SyncStateRow,
-  UnprofiledRelationRow,
   UnreadableFieldRow,
   UnsyncedDayRow,
 } from './local-state.ts'
@@ -60,7 +60,7 @@ export interface Tables {
   sync_state: SyncStateRow
   unsynced_days: UnsyncedDayRow
   joined_days: JoinedDayRow
-  unprofiled_relations: UnprofiledRelationRow
+  gained_relations: GainedRelationRow
   unreadable_fields: UnreadableFieldRow
   local_backfills: LocalBackfillRow
   new_chat_draft: NewChatDraftRow

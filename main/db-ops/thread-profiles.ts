@@ -40,7 +40,7 @@ export function findDueThreadProfiles(): string[] {
       select id from threads
       where deleted_at is null and id not in (select value from json_each(@refused)) and id not in ${LEFT_TO_OTHERS} and (
         id in (
-          select thread_id from unprofiled_relations cross join relations on relations.id = relation_id
+          select gained_relations.thread_id from gained_relations cross join relations on relations.id = relation_id
           where deleted_at is null and entry_id not in ${LEFT_TO_OTHERS})
         or (${HAS_NO_PROFILE} and exists (
           select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${LEFT_TO_OTHERS})))`)
@@ -65,7 +65,7 @@ export function readThreadProfileSource(threadId: string, newlyLinkedIds: string
     .prepare<{ threadId: string; newlyLinked: string }, ThreadEvidence>(`
       select id, name, summary, date from moments where id in (
         select moments.id from threads cross join ${MOMENTS_OF_THREAD} and threads.id = @threadId and (
-          ${HAS_NO_PROFILE} or relations.id in (select relation_id from unprofiled_relations)
+          ${HAS_NO_PROFILE} or relations.id in (select relation_id from gained_relations)
           or moment_id in (select value from json_each(@newlyLinked)))
         order by moments.date desc, moments.id desc limit ${MAX_EVIDENCE})
       order by date, id`)

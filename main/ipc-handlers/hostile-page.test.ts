@@ -75,6 +75,7 @@ function writeJournal(): string[] {
 const WITHOUT_TEXT = [
   'analysis_checkpoints',
   'change_logs',
+  'gained_relations',
   'joined_days',
   'local_backfills',
   'moment_attachments',
@@ -83,7 +84,6 @@ const WITHOUT_TEXT = [
   'reflection_attention_state',
   'sync_state',
   'thread_attachments',
-  'unprofiled_relations',
   'unreadable_fields',
 ]
 
