@@ -153,7 +153,7 @@ function SpellcheckerLanguages() {
   )
 }
 
-/** On the other systems updates come with the system's own software. */
+/** A Mac offers it in the program's menu; on Linux updates come with the system's own software. */
 function Updates() {
   const { isReady, requestInstallation } = useAppUpdateReady()
   if (!isReady) return null
