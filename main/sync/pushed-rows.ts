@@ -66,6 +66,9 @@ function withoutUnreadable({ sync_status: _, ...row }: LocalSyncRecord, unreadab
   return Object.fromEntries(kept) as LocalSyncRecord
 }
 
+/** Days and chapters, whose editors say which version they have seen. */
+const VERSIONED_TABLES: SyncedTable[] = ['entries', 'syntheses']
+
 export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void {
   const find = db().prepare<[string], { updated_at: string; sync_status: string }>(
     `select updated_at, sync_status from ${requireSyncTable(table)} where id = ?`,
@@ -78,7 +81,7 @@ export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[])
       const isWrittenSince = row.sync_status === 'dirty'
       const now = isWrittenSince ? laterOf(row.updated_at, serverUpdatedAt) : serverUpdatedAt
       update.run(now, isWrittenSince ? 'dirty' : 'synced', id)
-      noteNewTime(id, row.updated_at, now)
+      if (VERSIONED_TABLES.includes(table)) noteNewTime(id, row.updated_at, now)
       if (isWrittenSince && table === 'entries') confirmPushedText(id)
     }
     if (table === 'chat_messages') keepMessageOrder(getChatIds(rows.map(({ id }) => id)))
