@@ -180,7 +180,7 @@ export class DerivedAnalysisQueue {
   }
 
   #mayBegin(): boolean {
-    return this.#mayStore() && getSyncManager()?.getStatus() !== 'syncing'
+    return this.#mayStore() && !getSyncManager()?.isExchangingRows()
   }
 
   #mayStore(): boolean {

@@ -17,6 +17,7 @@ interface PlayedRun {
   accessToken: string
   isKilled: boolean
   progress(processed: number): void
+  beginWithPhotos(pulled: TablePullResult[]): void
   end(result: SyncResult, code?: number): Promise<void>
 }
 const runs: PlayedRun[] = []
@@ -29,11 +30,15 @@ vi.mock('../db/connection.ts', async (original) => ({
 vi.mock('./sync-run.ts', () => ({
   startSyncRun({ mode, accessToken }: SyncWorkerInit, onProgress: (processed: number) => void) {
     let finish: (end: object) => void = () => {}
+    let beginWithPhotos: (pulled: TablePullResult[]) => void = () => {}
+    const rowsDone = new Promise<TablePullResult[]>((resolve) => {
+      beginWithPhotos = resolve
+    })
     const end = new Promise<object>((resolve) => {
       finish = resolve
     })
     const run: PlayedRun = {
-      ...{ mode, accessToken, isKilled: false, progress: onProgress },
+      ...{ mode, accessToken, isKilled: false, progress: onProgress, beginWithPhotos },
       async end(result, code = 0) {
         finish({ result, code })
         await vi.advanceTimersByTimeAsync(1)
@@ -47,7 +52,7 @@ vi.mock('./sync-run.ts', () => ({
     const useToken = (token: string) => {
       run.accessToken = token
     }
-    return { mode, end, kill, useToken }
+    return { mode, end, rowsDone, kill, useToken }
   },
 }))
 
@@ -181,6 +186,14 @@ test('photos go on being sent at once, as long as some arrive', async () => {
   expect(runs).toHaveLength(2)
   await latest().end(partial(pulled(), pushed({ isWaitingForPhotos: true })))
   expect(runs).toHaveLength(2)
+})
+
+test('the analysis does not wait for photos', async () => {
+  const answer = manager.ensureSyncedBeforeAnalysis()
+  expect(manager.isExchangingRows()).toBe(true)
+  latest().beginWithPhotos(pulled())
+  expect([await answer, manager.isExchangingRows(), manager.getStatus()]).toEqual([true, false, 'syncing'])
+  expect(await manager.ensureSyncedBeforeAnalysis()).toBe(true)
 })
 
 test('after being offline the analysis waits for a new cycle', async () => {

@@ -10,7 +10,12 @@
 import type { SyncConfig } from '#config/environment.ts'
 import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { failedSyncResult, type SyncResult, type SyncWorkerMode } from '#services/sync/worker-messages.ts'
+import {
+  failedSyncResult,
+  type SyncResult,
+  type SyncWorkerMode,
+  type TablePullResult,
+} from '#services/sync/worker-messages.ts'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { getAppState, getStoredAccessToken, onAppStateChanged, recomputeAppState } from '../app-state/app-state.ts'
@@ -23,7 +28,7 @@ import { errorText } from '../error-text.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getAttachmentsDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { canAnalyzeAfterSync, describeGaps, hasMorePhotos, isWhole } from './results.ts'
+import { canAnalyzeAfterSync, describeGaps, hasMorePhotos, hasPulledForAnalysis, isWhole } from './results.ts'
 import { type SyncRun, startSyncRun } from './sync-run.ts'
 import { WritingGate } from './writing-gate.ts'
 
@@ -50,6 +55,8 @@ export class SyncManager {
   /** The cycle that is being started or run. Whoever wants one meanwhile shares it. */
   #cycle: Promise<SyncResult> | null = null
   #run: SyncRun | null = null
+  #areRowsDone = false
+  #waitingForRows: ((isReady: boolean) => void)[] = []
 
   #lastCompletedAt: Date | null = null
   #lastError: string | null = null
@@ -219,11 +226,26 @@ export class SyncManager {
       return failedSyncResult(this.#lastError)
     }
     this.#run = run
+    this.#areRowsDone = false
+    void run.rowsDone.then((pulled) => this.#leavePhotosToRun(run, pulled))
     this.#tellWindows()
     const { result, code } = await run.end
     if (this.#run !== run) return failedSyncResult(CANCELLED)
     this.#run = null
     return this.#conclude(mode, mode === 'upgrade' ? confirmUpgrade(result, code, credentials.userId) : result)
+  }
+
+  /** After a first sign-in they travel for hours, and nobody waits for them. */
+  #leavePhotosToRun(run: SyncRun, pulled: TablePullResult[]) {
+    if (this.#run !== run || run.mode !== 'normal') return
+    this.#areRowsDone = true
+    this.#isReadyForAnalysis = hasPulledForAnalysis(pulled)
+    for (const answer of this.#waitingForRows.splice(0)) answer(this.#isReadyForAnalysis)
+  }
+
+  /** Work that follows the journal rests meanwhile. */
+  isExchangingRows(): boolean {
+    return this.#run !== null && !this.#areRowsDone
   }
 
   #conclude(mode: SyncWorkerMode, result: SyncResult): SyncResult {
@@ -268,8 +290,11 @@ export class SyncManager {
   /** Whether the analysis can begin without missing what other devices did. */
   async ensureSyncedBeforeAnalysis(): Promise<boolean> {
     if (!this.#isAvailable) return false
-    if (!this.#run && this.#isReadyForAnalysis) return true
-    return canAnalyzeAfterSync(await this.#nextResult())
+    if (!this.isExchangingRows() && this.#isReadyForAnalysis) return true
+    return new Promise((answer) => {
+      this.#waitingForRows.push(answer)
+      void this.#nextResult().then((result) => answer(canAnalyzeAfterSync(result)))
+    })
   }
 
   /** A chapter needs everything, also the chapters that other devices wrote; but it doesn't wait for photos. */

@@ -4,6 +4,7 @@ import {
   failedSyncResult,
   type SyncResult,
   type SyncWorkerInit,
+  type TablePullResult,
   type ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
 import { startWorker } from '#shell/workers.ts'
@@ -14,6 +15,8 @@ export interface SyncRun {
   readonly mode: SyncWorkerInit['mode']
   /** With the exit code. A worker that ends without a result has failed, whatever its code. */
   readonly end: Promise<{ result: SyncResult; code: number | null }>
+  /** All rows have been exchanged, and only photos still travel. With what was pulled. */
+  readonly rowsDone: Promise<TablePullResult[]>
   useToken(accessToken: string): void
   kill(): void
 }
@@ -29,6 +32,16 @@ export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: numbe
     if (message.type === 'progress') onProgress(message.processed)
     if (message.type === 'result') result = message.payload
   })
+  const rowsDone = new Promise<TablePullResult[]>((resolve) => {
+    let pulled: TablePullResult[] = []
+    worker.onMessage((message) => {
+      if (message.type !== 'db-request') return
+      const { method, args } = message
+      if (method === 'finishPull') pulled = args[0] as TablePullResult[]
+      const isAboutPhotos = method === 'claimDirtyRowsForPush' && args[0] === 'entry_attachments'
+      if (isAboutPhotos || method === 'getAllActiveAttachmentFileRecords') resolve(pulled)
+    })
+  })
   const end = new Promise<{ result: SyncResult; code: number | null }>((resolve) => {
     worker.onExit((code) => resolve({ result, code }))
   })
@@ -36,6 +49,7 @@ export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: numbe
   return {
     mode: init.mode,
     end,
+    rowsDone,
     useToken: (accessToken) => void worker.postMessage({ type: 'token', accessToken }),
     kill: () => worker.kill(),
   }
