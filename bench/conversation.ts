@@ -40,7 +40,11 @@ async function open(page: Page, id: string): Promise<number> {
     const start = performance.now()
     location.hash = '#/reflect?id=${id}'
     while (!document.querySelector('[data-message-id]')) await frame()
-    await frame()
+    await new Promise((resolve) => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = resolve // once this frame is drawn
+      port2.postMessage(0)
+    })
     return performance.now() - start
   })()`)
 }

@@ -1,5 +1,5 @@
 import { Ellipsis, ListTree, Maximize2 } from 'lucide-react'
-import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ReflectReasoningEffort } from '#shared/models.ts'
 import {
@@ -20,7 +20,7 @@ import { RewoundMessageBanner } from '../rewind/rewound-message-banner.tsx'
 import { MessageList, ScrollToLatestButton } from '../scroller/message-list.tsx'
 import { MessageScroller } from '../scroller/message-scroller.ts'
 import type { ChatViewMessage } from '../session/chat-messages.ts'
-import { type ChatSession, useChatSession } from '../session/use-chat-session.ts'
+import { type ChatSession, type ChatSessionError, useChatSession } from '../session/use-chat-session.ts'
 import { ChatErrorBanner } from './chat-error-banner.tsx'
 import { ChatSourcesPanel, SOURCES_PANEL_ID } from './chat-sources-panel.tsx'
 import { ConversationOutline } from './conversation-outline.tsx'
@@ -66,6 +66,11 @@ export function ChatConversation(props: ChatConversationProps) {
     return session.messages.filter(({ id }) => !hidden.has(id))
   }, [session.messages, rewound])
 
+  const isStartMissing =
+    session.isReading && initialMessageId !== undefined && !messages.some(({ id }) => id === initialMessageId)
+  const lastPromptId = session.messages.findLast(({ role }) => role === 'user')?.id
+  const canGoBack = !isBusy && !rewound
+
   useSeenAnswer(reflectionId, messages, isActive)
   useHandedPrompt(props, session.answer)
   const { scroller, noteSending } = useScroller(initialMessageId, session)
@@ -82,11 +87,27 @@ export function ChatConversation(props: ChatConversationProps) {
           className="relative h-full transition-[padding] duration-180 ease-out motion-reduce:transition-none"
           style={{ paddingRight: isFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
         >
-          <Messages
-            {...{ session, writing, messages, scroller, isBusy }}
-            startAt={initialMessageId}
-            columnClassName={columns[presentation]}
-          />
+          {session.isUnreadable ? (
+            <UnreadableChat onRetry={session.reload} />
+          ) : session.isLoading || isStartMissing ? (
+            <Spinner className="absolute inset-0 m-auto" />
+          ) : (
+            <Messages
+              messages={messages}
+              scroller={scroller}
+              startAt={initialMessageId}
+              isBusy={isBusy}
+              rowClassName={columns[presentation]}
+              failure={session.error}
+              onRetry={canGoBack ? session.retryLastMessage : undefined}
+              onDismiss={session.clearError}
+              rewindableId={canGoBack ? lastPromptId : undefined}
+              onRewind={writing.takeBack}
+              writingFailure={writing.error}
+              onWritingDismiss={writing.dismissError}
+              onWritingRetry={writing.retryLoading}
+            />
+          )}
           <div
             className="pointer-events-none absolute inset-x-0 bottom-0 bg-linear-to-t from-page from-70% to-transparent pt-8 transition-[right] duration-180 ease-out motion-reduce:transition-none"
             style={{ right: isFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
@@ -139,49 +160,51 @@ export function ChatConversation(props: ChatConversationProps) {
 }
 
 interface MessagesProps {
-  session: ChatSession
-  writing: ReturnType<typeof usePromptWriting>
   messages: ChatViewMessage[]
   scroller: MessageScroller
-  isBusy: boolean
   startAt: string | undefined
-  columnClassName: string
+  isBusy: boolean
+  rowClassName: string
+  /** Why a prompt got no answer, with what can be done about it. */
+  failure: ChatSessionError | null
+  onRetry: (() => void) | undefined
+  onDismiss: () => void
+  /** The prompt that can be taken back. */
+  rewindableId: string | undefined
+  onRewind: (messageId: string) => void
+  /** Why a prompt could not be written anew. */
+  writingFailure: string | null
+  onWritingRetry: (() => void) | undefined
+  onWritingDismiss: () => void
 }
 
-function Messages({ session, writing, messages, scroller, isBusy, startAt, columnClassName }: MessagesProps) {
-  const { error, clearError, retryLastMessage } = session
-  if (session.isUnreadable) return <UnreadableChat onRetry={session.reload} />
-  const isStartMissing = session.isReading && startAt !== undefined && !messages.some(({ id }) => id === startAt)
-  if (session.isLoading || isStartMissing) return <Spinner className="absolute inset-0 m-auto" />
-
-  const canGoBack = !isBusy && !writing.rewound
-  const lastPromptId = session.messages.findLast(({ role }) => role === 'user')?.id
-  const isErrorShown = messages.some(({ id }) => id === error?.userMessageId)
-  const errorBanner = error && (
-    <ChatErrorBanner
-      message={error.message}
-      onRetry={canGoBack ? () => void retryLastMessage() : undefined}
-      onDismiss={clearError}
-    />
+/** Not drawn again for the letters that are typed below it. */
+const Messages = memo(function Messages({ messages, failure, rewindableId, onRewind, ...props }: MessagesProps) {
+  const isFailureShown = messages.some(({ id }) => id === failure?.userMessageId)
+  const failureBanner = failure && (
+    <ChatErrorBanner message={failure.message} onRetry={props.onRetry} onDismiss={props.onDismiss} />
   )
+  const hasFooter = Boolean((failure && !isFailureShown) || props.writingFailure)
   return (
     <MessageList
-      scroller={scroller}
+      scroller={props.scroller}
       messages={messages}
-      startAt={startAt}
-      isBusy={isBusy}
-      rowClassName={cn('mx-auto', columnClassName)}
+      startAt={props.startAt}
+      isBusy={props.isBusy}
+      rowClassName={cn('mx-auto', props.rowClassName)}
       footer={
-        <>
-          {!isErrorShown && errorBanner}
-          {writing.error && (
-            <ChatErrorBanner
-              message={writing.error}
-              onRetry={writing.retryLoading}
-              onDismiss={writing.retryLoading ? undefined : writing.dismissError}
-            />
-          )}
-        </>
+        hasFooter && (
+          <>
+            {!isFailureShown && failureBanner}
+            {props.writingFailure && (
+              <ChatErrorBanner
+                message={props.writingFailure}
+                onRetry={props.onWritingRetry}
+                onDismiss={props.onWritingRetry ? undefined : props.onWritingDismiss}
+              />
+            )}
+          </>
+        )
       }
     >
       {({ id, role, content, citations, pending }) => (
@@ -189,14 +212,14 @@ function Messages({ session, writing, messages, scroller, isBusy, startAt, colum
           <ChatMessage
             {...{ id, role, content, citations, pending }}
             onCopy={copyText}
-            onRewind={canGoBack && id === lastPromptId ? writing.takeBack : undefined}
+            onRewind={id === rewindableId ? onRewind : undefined}
           />
-          {id === error?.userMessageId && errorBanner}
+          {id === failure?.userMessageId && failureBanner}
         </>
       )}
     </MessageList>
   )
-}
+})
 
 const copyText = (text: string) => void navigator.clipboard.writeText(text).catch(() => {})
 
@@ -290,8 +313,8 @@ function useSourcesToggle(isPage: boolean, { isOpen, onOpenChange }: OverviewPan
       [isPage, isOpen, onOpenChange],
     ),
   )
-  return () => {
+  return useCallback(() => {
     onOpenChange(false)
     focusToggle(button)
-  }
+  }, [onOpenChange])
 }

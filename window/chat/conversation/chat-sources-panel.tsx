@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { memo, useMemo } from 'react'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { OverviewItem, OverviewPanel, OverviewSection } from '../../frame/page/overview-panel.tsx'
 import { useOpenCitationSource } from '../messages/message-markdown.tsx'
@@ -13,7 +13,9 @@ interface ChatSourcesPanelProps {
   onClose: () => void
 }
 
-export function ChatSourcesPanel({ messages, isDesktop, onClose }: ChatSourcesPanelProps) {
+/** There may be thousands. */
+export const ChatSourcesPanel = memo(function ChatSourcesPanel(props: ChatSourcesPanelProps) {
+  const { messages, isDesktop, onClose } = props
   const openSource = useOpenCitationSource()
   const sections = useMemo(() => collectChatSources(messages), [messages])
   const open = (citation: ReflectionCitation) => {
@@ -44,4 +46,4 @@ export function ChatSourcesPanel({ messages, isDesktop, onClose }: ChatSourcesPa
       ))}
     </OverviewPanel>
   )
-}
+})

@@ -17,12 +17,15 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
   const [focusCount, setFocusCount] = useState(0)
   const isHeld = rewind.isBusy || rewind.isLoading || rewind.isLoadError
 
-  const beginWith = (next: string) => {
-    setError(null)
-    clearError()
-    setText(next)
-    setFocusCount((count) => count + 1)
-  }
+  const beginWith = useCallback(
+    (next: string) => {
+      setError(null)
+      clearError()
+      setText(next)
+      setFocusCount((count) => count + 1)
+    },
+    [clearError],
+  )
 
   const first = useFirstPrompt(reflectionId, sendMessage, setText)
 
@@ -47,13 +50,20 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
     }
   }
 
-  const takeBack = async (messageId: string) => {
-    if (rewind.state || isHeld || status !== 'idle') return
-    await rewind.stage({ messageId, previousDraft: text }).then(
-      () => beginWith(''),
-      () => setError(NOT_REWOUND),
-    )
-  }
+  const latestText = useRef(text)
+  latestText.current = text
+  const { stage } = rewind
+  const canTakeBack = !rewind.state && !isHeld && status === 'idle'
+  const takeBack = useCallback(
+    async (messageId: string) => {
+      if (!canTakeBack) return
+      await stage({ messageId, previousDraft: latestText.current }).then(
+        () => beginWith(''),
+        () => setError(NOT_REWOUND),
+      )
+    },
+    [canTakeBack, stage, beginWith],
+  )
 
   const restore = async () => {
     await rewind.restore().then(
@@ -77,7 +87,7 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
     isHeld,
     focusCount,
     error: error ?? rewind.error,
-    dismissError: () => setError(null),
+    dismissError: useCallback(() => setError(null), []),
     retryLoading: rewind.isLoadError ? () => void rewind.reload() : undefined,
   }
 }

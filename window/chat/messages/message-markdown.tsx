@@ -59,6 +59,12 @@ interface CitedText {
   citations: ReflectionCitation[]
 }
 
+/** The stored reply has the words of the running one, and need not be read again. */
+function isSameText(one: CitedText, other: CitedText): boolean {
+  const keysOf = ({ citations }: CitedText) => citations.map(({ key, id }) => `${key} ${id}`).join()
+  return one.content === other.content && (one.citations === other.citations || keysOf(one) === keysOf(other))
+}
+
 export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }: CitedText) {
   return (
     <div className="flow max-w-read text-read text-ink text-pretty wrap-anywhere">
@@ -71,7 +77,7 @@ export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }:
       </CitedMarkdown>
     </div>
   )
-})
+}, isSameText)
 
 /** One paragraph, without an element of its own. */
 export const InlineCitationMarkdown = memo(function InlineCitationMarkdown({ content, citations }: CitedText) {

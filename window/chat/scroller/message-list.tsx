@@ -13,8 +13,9 @@ import { cn } from '../../ui/cn.ts'
 import { ScrollArea } from '../../ui/scroll-area.tsx'
 import { MESSAGE_GAP, type MessageScroller } from './message-scroller.ts'
 
-/** As many as fill a large screen. */
-const FIRST_ROWS = 8
+/** In characters. The shortest message takes as much room as some lines. */
+const SCREENFUL = 4500
+const SHORTEST = 250
 const NEXT_ROWS = 24
 const ALWAYS_DRAWN = 6
 
@@ -31,7 +32,7 @@ interface MessageListProps<Message> {
 }
 
 /** The messages of a reflection in their order, however many. */
-export function MessageList<Message extends { id: string; role: 'user' | 'assistant' }>({
+export function MessageList<Message extends Sized & { role: 'user' | 'assistant' }>({
   scroller,
   messages,
   startAt,
@@ -82,18 +83,28 @@ export function MessageList<Message extends { id: string; role: 'user' | 'assist
   )
 }
 
+interface Sized {
+  id: string
+  content: string
+}
+
 /** What is seen first is drawn first. The rest follows in the background, a few at a time, so that no picture waits for it. */
-function useDrawnRange(messages: { id: string }[], startAt: string | undefined) {
+function useDrawnRange(messages: Sized[], startAt: string | undefined) {
   // Known by its id: others come before it and behind.
-  const [firstId] = useState(() => (messages.find(({ id }) => id === startAt) ?? messages.at(-FIRST_ROWS))?.id)
-  const [hasEnd, setHasEnd] = useState(firstId !== startAt)
+  const [first] = useState(() => {
+    const start = messages.findIndex(({ id }) => id === startAt)
+    if (start >= 0) return { id: startAt, count: countFilling(messages.slice(start)), hasEnd: false }
+    const count = countFilling(messages.toReversed())
+    return { id: messages.at(-count)?.id, count, hasEnd: true }
+  })
+  const [hasEnd, setHasEnd] = useState(first.hasEnd)
   const [reach, setReach] = useState(0)
-  const first = Math.max(
+  const start = Math.max(
     0,
-    messages.findIndex(({ id }) => id === firstId),
+    messages.findIndex(({ id }) => id === first.id),
   )
-  const from = Math.max(0, first - reach)
-  const to = hasEnd ? messages.length : first + FIRST_ROWS + reach
+  const from = Math.max(0, start - reach)
+  const to = hasEnd ? messages.length : start + first.count + reach
   const isEndReached = to >= messages.length
 
   useEffect(() => {
@@ -101,6 +112,16 @@ function useDrawnRange(messages: { id: string }[], startAt: string | undefined) 
     if (from > 0 || !isEndReached) startTransition(() => setReach(reach + NEXT_ROWS))
   }, [from, isEndReached, reach])
   return { from, to }
+}
+
+/** How many of these messages fill a large screen. */
+function countFilling(messages: Sized[]): number {
+  let length = 0
+  const last = messages.findIndex(({ content }) => {
+    length += Math.max(SHORTEST, content.length)
+    return length > SCREENFUL
+  })
+  return last < 0 ? messages.length : last + 1
 }
 
 export function useScrollerState(scroller: MessageScroller) {
