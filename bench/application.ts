@@ -18,7 +18,7 @@ export async function figures(): Promise<Figure[]> {
     const unlocks: number[] = []
     const derivations: number[] = []
     for (let run = 0; run < 5; run++) {
-      await orvale.restart()
+      await startAfresh(orvale)
       derivations.push(await refuseWrongPassword(orvale.page))
       unlocks.push(await unlock(orvale.page))
     }
@@ -26,7 +26,7 @@ export async function figures(): Promise<Figure[]> {
     const idleOpen = await idleTime(orvale.processId)
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
 
-    await orvale.restart()
+    await startAfresh(orvale)
     await orvale.page.getByRole('button', { name: 'Unlock journal' }).waitFor()
     const idleLocked = await idleTime(orvale.processId)
     return [
@@ -38,6 +38,12 @@ export async function figures(): Promise<Figure[]> {
   } finally {
     await orvale.end()
   }
+}
+
+/** Without the question whether to quit in the middle of a chapter. */
+async function startAfresh(orvale: Application): Promise<void> {
+  await orvale.kill()
+  await orvale.start()
 }
 
 /** Takes no more than the derivation of a key. */

@@ -150,7 +150,7 @@ export class Application {
 
   async end(): Promise<void> {
     try {
-      await this.quit()
+      await this.kill() // asked to quit, it would ask back while it works on the journal
       await this.#services?.stop()
     } finally {
       rmSync(this.home, { recursive: true, force: true, maxRetries: 10 })

@@ -145,11 +145,11 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
   })
   useEffect(() => {
     const element = viewport.current
-    if (!active || !element) return
+    if (!active || !hasAxis || !element) return
     const listen = (event: WheelEvent) => turnWheel(event)
     element.addEventListener('wheel', listen, { passive: false })
     return () => element.removeEventListener('wheel', listen)
-  }, [active])
+  }, [active, hasAxis])
 
   const drag = useDrag(viewport, () => {
     stopAnimation()
