@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ReflectReasoningEffort } from '#shared/models.ts'
 import { ChatConversation } from '../chat/conversation/chat-conversation.tsx'
-import { type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
+import { mentionEntry, type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
 import { useActiveTurnTracker } from '../chat/session/use-active-turns.ts'
 import { useCreateEntryChat, useEntryChats } from '../data/entry-chats.ts'
 import { useTitleBarChats } from '../frame/title-bar/title-bar-slots.tsx'
@@ -32,7 +32,7 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
   const chatIds = useMemo(() => chats.data?.map((chat) => chat.id), [chats.data])
   const tabs = useEntryChatTabs(chatIds, isLoading)
   const { ids, active } = tabs
-  const start = useChatStart(id, saveEntry, tabs.replace)
+  const start = useChatStart({ panelId: id, date, entryId, saveEntry, replaceTab: tabs.replace })
   const responding = useActiveTurnTracker(ids.filter((tab) => !isDraftChatId(tab)))
 
   // A tab is drawn when it is first looked at, and goes on from then.
@@ -112,17 +112,18 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
   )
 }
 
+interface ChatStart extends Pick<EntryChatsPanelProps, 'date' | 'entryId' | 'saveEntry'> {
+  panelId: string
+  replaceTab: (draftId: string, chatId: string) => void
+}
+
 /** Turns a draft into a reflection in the same tab. Until its reply has begun the tab can't be closed. */
-function useChatStart(
-  panelId: string,
-  saveEntry: () => Promise<string>,
-  replaceTab: (draftId: string, chatId: string) => void,
-) {
+function useChatStart({ panelId, date, entryId, saveEntry, replaceTab }: ChatStart) {
   const { mutateAsync: createChat } = useCreateEntryChat()
   const [starting, setStarting] = useState<readonly string[]>([])
   const [firstPrompts, setFirstPrompts] = useState<ReadonlyMap<string, FirstPrompt>>(new Map())
 
-  const begin = async (draftId: string, prompt: string, choices: NewChatChoices) => {
+  const begin = async (draftId: string, written: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
     // The composer that sends lets go of the focus.
     const focused = document.activeElement
@@ -130,7 +131,11 @@ function useChatStart(
     const hadFocus = focused === document.body || panel?.contains(focused)
     setStarting((drafts) => [...drafts, draftId])
     try {
-      const { reflection, promptMessageId } = await createChat({ entryId: await saveEntry(), prompt, ...settings })
+      const savedId = await saveEntry()
+      // Sent before the day had an id, the prompt could not name it yet.
+      const isNameless = !entryId && settings.journalMemoryEnabled
+      const prompt = isNameless ? `${mentionEntry(savedId, date)} ${written}` : written
+      const { reflection, promptMessageId } = await createChat({ entryId: savedId, prompt, ...settings })
       setFirstPrompts((prompts) => new Map(prompts).set(reflection.id, { messageId: promptMessageId, reasoningEffort }))
       replaceTab(draftId, reflection.id)
       if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())

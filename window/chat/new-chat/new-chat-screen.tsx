@@ -148,7 +148,8 @@ export function NewEntryChatScreen({ entry }: { entry: NewEntryChat }) {
   )
 }
 
-function mentionEntry(id: string, date: DayKey): string {
+/** The day as a source, in the form in which a message names it. */
+export function mentionEntry(id: string, date: DayKey): string {
   const day = parseDayKey(date)
   return `[${day ? format(day, 'MMM d, yyyy') : date}](${createReflectionContextHref({ kind: 'entry', id, date })})`
 }

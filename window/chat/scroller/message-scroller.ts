@@ -134,7 +134,7 @@ export class MessageScroller {
   }
 
   #settle(): void {
-    if (!this.#elements) return
+    if (!this.#elements?.view.clientHeight) return // hidden: everything stays as it was left
     this.#makeRoom(this.#elements)
     if (this.#gliding === undefined) this.#move(this.#distance())
     this.#noteState()
