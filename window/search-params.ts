@@ -37,7 +37,7 @@ export const journalSearch = (raw: Raw): JournalSearch => ({
   reflect: raw.reflect === 'open' ? 'open' : undefined,
 })
 
-interface ChaptersSearch {
+export interface ChaptersSearch {
   period?: MonthKey
   filter?: 'period' | 'thread'
   q?: string

@@ -1,5 +1,4 @@
 import { useNavigate } from '@tanstack/react-router'
-import { Search } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { toDayKey } from '#shared/day-key.ts'
 import type { ThreadType } from '#shared/memory-vocabulary.ts'
@@ -8,7 +7,7 @@ import { PageContainer } from '../frame/page/page-container.tsx'
 import { PageHeader } from '../frame/page/page-header.tsx'
 import { Button } from '../ui/button.tsx'
 import { Empty, EmptyAction, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
-import { Input } from '../ui/input.tsx'
+import { SearchField } from '../ui/search-field.tsx'
 import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
 import { GatheringState } from './gathering-state.tsx'
 import { ThreadRow } from './thread-row.tsx'
@@ -79,20 +78,14 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
             ))}
           </TabsList>
         </Tabs>
-        <div className="relative w-64">
-          <Search className="pointer-events-none absolute top-1/2 left-2.5 -translate-y-1/2 text-ink-faint" />
-          <Input
-            type="search"
-            aria-label="Search threads"
-            placeholder="Search threads"
-            className="pl-8"
-            value={search}
-            onChange={(event) => {
-              setSearch(event.target.value)
-              setShownCount(PAGE_SIZE)
-            }}
-          />
-        </div>
+        <SearchField
+          label="Search threads"
+          value={search}
+          onChange={(event) => {
+            setSearch(event.target.value)
+            setShownCount(PAGE_SIZE)
+          }}
+        />
       </div>
       {found.length === 0 && (
         <p className="mt-16 text-center text-ui text-ink-soft">

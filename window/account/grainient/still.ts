@@ -8,14 +8,34 @@ import type { GrainientParameters } from './parameters.ts'
 let shared: Painter | null = null
 let pictures = 0
 
-/** Draws the picture, again on each change of size, until the returned function is called. */
+/** One picture a frame: without a graphics card two dozen at once would hold the page for a quarter of a second. */
+const waiting = new Set<() => void>()
+let isPainting = false
+
+function paintSoon(paint: () => void): void {
+  waiting.add(paint)
+  if (isPainting) return
+  isPainting = true
+  requestAnimationFrame(paintNext)
+}
+
+function paintNext(): void {
+  const [paint] = waiting
+  isPainting = paint !== undefined
+  if (!paint) return
+  requestAnimationFrame(paintNext)
+  waiting.delete(paint)
+  paint()
+}
+
+/** Draws the picture in one of the next frames, again on each change of size, until the returned function is called. */
 export function paintStill(canvas: HTMLCanvasElement, parameters: GrainientParameters): () => void {
   const target = canvas.getContext('2d')
   if (!target) return () => {}
   pictures += 1
   let drawn = ''
 
-  const draw = () => {
+  const paint = () => {
     const { clientWidth, clientHeight } = canvas
     const size = `${clientWidth}×${clientHeight}`
     if (size === drawn) return
@@ -34,12 +54,12 @@ export function paintStill(canvas: HTMLCanvasElement, parameters: GrainientParam
     }
   }
 
-  const sizes = new ResizeObserver(draw)
-  sizes.observe(canvas)
-  draw()
+  const sizes = new ResizeObserver(() => paintSoon(paint))
+  sizes.observe(canvas) // also tells the first size
 
   return () => {
     sizes.disconnect()
+    waiting.delete(paint)
     pictures -= 1
     if (pictures > 0) return
     shared?.release()

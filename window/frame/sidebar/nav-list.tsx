@@ -1,5 +1,5 @@
 import { Link, type LinkProps } from '@tanstack/react-router'
-import { House, type LucideIcon, NotebookText, Spool } from 'lucide-react'
+import { BookMarked, House, type LucideIcon, NotebookText, Spool } from 'lucide-react'
 import { cn } from '../../ui/cn.ts'
 
 interface SidebarNavItem {
@@ -29,6 +29,7 @@ export const memoryNavItems: SidebarNavItem[] = [
     icon: Spool,
     isActiveMatch: (path) => path.startsWith('/threads') || path.startsWith('/thread/'),
   },
+  { label: 'Chapters', to: '/synthesis', icon: BookMarked, isActiveMatch: (path) => path === '/synthesis' },
 ]
 
 /** The icon inside brings no colour of its own. */

@@ -3,6 +3,7 @@ import { format } from 'date-fns'
 import { ChevronDown } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { parseDayKey, toDayKey } from '#shared/day-key.ts'
+import { formatMonthKeyLong } from '../../chapters/month-names.ts'
 import { chatDisplayName, useChat } from '../../data/chats.ts'
 import { useMomentById } from '../../data/moments.ts'
 import { useSettings } from '../../data/settings.ts'
@@ -24,6 +25,7 @@ export const TitleBarBreadcrumbs = memo(function TitleBarBreadcrumbs() {
   if (pathname === '/reflect') return <ChatBreadcrumb />
   if (pathname.startsWith('/moment/')) return <MomentBreadcrumb />
   if (pathname.startsWith('/thread/')) return <ThreadBreadcrumb />
+  if (pathname === '/synthesis') return <ChapterBreadcrumb />
   return null
 })
 
@@ -94,6 +96,25 @@ function ThreadBreadcrumb() {
         </>
       )}
     </Trail>
+  )
+}
+
+function ChapterBreadcrumb() {
+  const period = useSearch({ strict: false, select: (search) => search.period })
+  return (
+    period && (
+      <Trail>
+        <BreadcrumbItem className="shrink-0">
+          <BreadcrumbLink asChild>
+            <Link to="/synthesis" search={({ filter, q }) => ({ filter, q })} style={noDragStyle}>
+              Chapters
+            </Link>
+          </BreadcrumbLink>
+        </BreadcrumbItem>
+        <BreadcrumbSeparator />
+        <BreadcrumbItem aria-current="page">{formatMonthKeyLong(period)}</BreadcrumbItem>
+      </Trail>
+    )
   )
 }
 

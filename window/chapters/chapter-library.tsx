@@ -1,0 +1,161 @@
+import { useEffect, useRef, useState } from 'react'
+import type { MonthKey } from '#shared/day-key.ts'
+import type { SynthesisPeriod, SynthesisQueueState } from '#shared/synthesis.ts'
+import { useSynthesisStates } from '../data/chapters.ts'
+import { PageContainer } from '../frame/page/page-container.tsx'
+import { PageHeader } from '../frame/page/page-header.tsx'
+import { GatheringState } from '../memory/gathering-state.tsx'
+import { Button } from '../ui/button.tsx'
+import { Empty, EmptyAction, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
+import { SearchField } from '../ui/search-field.tsx'
+import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
+import { ChapterCoverCard } from './cover/cover-card.tsx'
+import {
+  type ChapterFilter,
+  chapterFilterTabs,
+  filterChapters,
+  type LibraryChapter,
+  sortChapters,
+  toLibraryChapter,
+} from './library-chapters.ts'
+
+interface LibraryView {
+  filter: ChapterFilter
+  query: string
+  onFilterChange: (filter: ChapterFilter) => void
+  onSearchChange: (text: string) => void
+  onOpen: (period: SynthesisPeriod) => void
+}
+
+interface ChapterLibraryProps extends LibraryView {
+  /** The months that can have a chapter. */
+  monthKeys: MonthKey[]
+  isLoadingMonths: boolean
+  queueState: SynthesisQueueState | undefined
+  onStartWriting: () => void
+}
+
+/** Every chapter as a book with its own cover. */
+export function ChapterLibrary({
+  monthKeys,
+  isLoadingMonths,
+  queueState,
+  onStartWriting,
+  ...view
+}: ChapterLibraryProps) {
+  const periods = monthKeys.map((key) => ({ kind: 'month', key }) as const)
+  const states = useSynthesisStates(periods)
+  const chapters = sortChapters(periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data)))
+  const isLoading = isLoadingMonths || states.some((state) => state.isLoading) || queueState?.kind === 'running'
+
+  return (
+    <main className="h-full">
+      <PageContainer contentClassName="flex flex-1 flex-col">
+        <PageHeader title="Chapters" />
+        {chapters.length > 0 && <ChapterLibraryGrid chapters={chapters} {...view} />}
+        {chapters.length === 0 && isLoading && <GatheringState>Preparing your chapters…</GatheringState>}
+        {chapters.length === 0 && !isLoading && <NoChapters onStartWriting={onStartWriting} />}
+      </PageContainer>
+    </main>
+  )
+}
+
+const PAGE_SIZE = 24
+const MAX_QUERY_LENGTH = 200
+
+function ChapterLibraryGrid({
+  chapters,
+  filter,
+  query,
+  onFilterChange,
+  onSearchChange,
+  onOpen,
+}: LibraryView & { chapters: LibraryChapter[] }) {
+  const found = filterChapters(chapters, filter, query)
+  const [visibleCount, showMore] = useVisibleCount(`${filter} ${chapters.length} ${query}`)
+
+  return (
+    <>
+      <div className="mt-4 flex flex-wrap items-center justify-between gap-3">
+        <Tabs value={filter} onValueChange={onFilterChange}>
+          <TabsList aria-label="Filter chapters" className="-ml-3">
+            {chapterFilterTabs.map(([value, label]) => (
+              <TabsTrigger key={value} value={value}>
+                {label}
+              </TabsTrigger>
+            ))}
+          </TabsList>
+        </Tabs>
+        <ChapterSearch query={query} onSearchChange={onSearchChange} />
+      </div>
+      {found.length === 0 && <NothingFound query={query} onClear={() => onSearchChange('')} />}
+      <div className="mt-7 grid grid-cols-[repeat(auto-fill,minmax(220px,1fr))] gap-x-6 gap-y-9 empty:hidden">
+        {found.slice(0, visibleCount).map((chapter) => (
+          <ChapterCoverCard key={chapter.id} chapter={chapter} onOpen={onOpen} />
+        ))}
+      </div>
+      {found.length > visibleCount && (
+        <Button variant="outline" className="mt-10 self-center" onClick={showMore}>
+          Show more chapters
+        </Button>
+      )}
+    </>
+  )
+}
+
+/** Back to the first portion whenever the list is another one. */
+function useVisibleCount(list: string): [count: number, showMore: () => void] {
+  const [shown, setShown] = useState({ list, count: PAGE_SIZE })
+  const count = shown.list === list ? shown.count : PAGE_SIZE
+  return [count, () => setShown({ list, count: count + PAGE_SIZE })]
+}
+
+/** The address follows the words a moment later, so the field keeps them itself: none is lost when typing fast. */
+function ChapterSearch({ query, onSearchChange }: Pick<LibraryView, 'query' | 'onSearchChange'>) {
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (field.current && field.current !== document.activeElement) field.current.value = query
+  }, [query])
+  return (
+    <SearchField
+      ref={field}
+      label="Search chapters"
+      maxLength={MAX_QUERY_LENGTH}
+      defaultValue={query}
+      onChange={(event) => onSearchChange(event.target.value)}
+    />
+  )
+}
+
+function NothingFound({ query, onClear }: { query: string; onClear: () => void }) {
+  return (
+    <div className="mt-16 flex flex-col items-center gap-1 text-center text-ui text-ink-soft">
+      <p className="font-book text-h3 text-ink">No chapters found.</p>
+      <p>{query ? 'Try a different title or period.' : 'There are no chapters in this collection yet.'}</p>
+      {query && (
+        <Button variant="outline" className="mt-3" onClick={onClear}>
+          Clear search
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function NoChapters({ onStartWriting }: { onStartWriting: () => void }) {
+  return (
+    <div className="grid flex-1 place-items-center">
+      <Empty>
+        <EmptyHeader>
+          <EmptyMedia>
+            <img src="./illustrations/open-book.svg" alt="" />
+          </EmptyMedia>
+          <EmptyTitle>Your library is waiting</EmptyTitle>
+          <EmptyDescription>Your first Chapter will appear after a completed period is ready.</EmptyDescription>
+        </EmptyHeader>
+        <EmptyAction>
+          <Button onClick={onStartWriting}>Start writing</Button>
+        </EmptyAction>
+      </Empty>
+    </div>
+  )
+}

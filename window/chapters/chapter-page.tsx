@@ -1,0 +1,85 @@
+import type { ReactNode } from 'react'
+import type { ChapterDocument } from '#shared/chapter-document.ts'
+import type { ReflectionCitation } from '#shared/citations.ts'
+import type { MonthKey } from '#shared/day-key.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
+import { useChapter } from '../data/chapters.ts'
+import { PageContainer } from '../frame/page/page-container.tsx'
+import { Spinner } from '../ui/spinner.tsx'
+import { ChapterOpening } from './chapter-opening.tsx'
+import { ChapterOutline } from './chapter-outline.tsx'
+import { ChapterSceneSection } from './chapter-scene.tsx'
+import { CONNECTIONS_ANCHOR } from './outline-items.ts'
+
+/** The story of one month. */
+export function ChapterPage({ month }: { month: MonthKey }) {
+  const period: SynthesisPeriod = { kind: 'month', key: month }
+  const { state, failureReason } = useChapter(period)
+  return (
+    <main className="h-full">
+      <PageContainer contentClassName="@container/page flex max-w-none flex-1 flex-col px-3 pt-0 sm:px-3">
+        {state?.kind === 'ready' || state?.kind === 'stale' ? (
+          <ChapterBody period={period} document={state.synthesis.document} citations={state.synthesis.citations} />
+        ) : (
+          <Status isWaiting={!failureReason && state?.kind !== 'unavailable'}>
+            {failureReason
+              ? 'This chapter could not be prepared yet.'
+              : state?.kind === 'unavailable'
+                ? 'This chapter is not available.'
+                : 'Preparing chapter…'}
+          </Status>
+        )}
+      </PageContainer>
+    </main>
+  )
+}
+
+/** A stored chapter is read within a moment, so this comes late. */
+function Status({ isWaiting, children }: { isWaiting: boolean; children: ReactNode }) {
+  return (
+    <div
+      role="status"
+      className="flex flex-1 flex-col items-center justify-center gap-3 text-ui text-ink-soft transition-opacity delay-300 starting:opacity-0"
+    >
+      {isWaiting && <Spinner role="presentation" aria-hidden />}
+      {children}
+    </div>
+  )
+}
+
+interface ChapterBodyProps {
+  period: SynthesisPeriod
+  document: ChapterDocument
+  citations: ReflectionCitation[]
+}
+
+function ChapterBody({ period, document, citations }: ChapterBodyProps) {
+  return (
+    <>
+      <ChapterOpening document={document} period={period} />
+      <div className="relative">
+        <ChapterOutline document={document} />
+        <div className="@container mx-auto max-w-[60rem] px-5 sm:px-8">
+          {document.scenes.map((scene, index) => (
+            <ChapterSceneSection
+              key={scene.id ?? scene.title}
+              scene={scene}
+              period={period}
+              sceneIndex={index}
+              citations={citations}
+            />
+          ))}
+          <section
+            id={CONNECTIONS_ANCHOR}
+            aria-labelledby={`${CONNECTIONS_ANCHOR}-title`}
+            className="mt-16 scroll-mt-8"
+          >
+            <h2 id={`${CONNECTIONS_ANCHOR}-title`} className="font-book text-h2 text-ink">
+              Connections
+            </h2>
+          </section>
+        </div>
+      </div>
+    </>
+  )
+}

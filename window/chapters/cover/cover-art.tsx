@@ -1,0 +1,27 @@
+import type { CSSProperties } from 'react'
+import { Grainient } from '../../account/grainient/grainient.tsx'
+import { chapterCover } from './cover.ts'
+
+/** Fills its parent. What stands on it needs the class `cover-text` and this colour for its shade. */
+export function coverInk(chapterId: string): CSSProperties {
+  return { '--cover-ink': chapterCover(chapterId).palette.ink } as CSSProperties
+}
+
+/** The painted ground of a chapter's title, in its card and on its page. */
+export function ChapterCoverArt({ chapterId }: { chapterId: string }) {
+  const { palette, gradient } = chapterCover(chapterId)
+  const { base, accent, light, ink } = palette
+  return (
+    <span
+      aria-hidden
+      className="absolute inset-0 overflow-hidden rounded-[inherit] after:absolute after:inset-0 after:rounded-[inherit] after:border after:border-white/12"
+      style={{ background: `linear-gradient(${gradient.blendAngle}deg, ${base}, ${accent}, ${light}) ${base}` }}
+    >
+      <Grainient still {...gradient} className="absolute inset-0" />
+      <span
+        className="absolute inset-0"
+        style={{ background: `linear-gradient(to bottom, transparent 25%, ${ink}40 55%, ${ink}e6 100%)` }}
+      />
+    </span>
+  )
+}

@@ -1,0 +1,65 @@
+/** What the library lists, and how it is found there. */
+import type { MonthKey } from '#shared/day-key.ts'
+import { type SynthesisPeriod, type SynthesisState, synthesisPeriodJobKey } from '#shared/synthesis.ts'
+import { formatMonthKeyLong } from './month-names.ts'
+
+type ChapterKind = 'month' | 'thread' | 'year'
+export type ChapterFilter = 'all' | 'period' | 'thread'
+
+export const chapterKindLabels: Record<ChapterKind, string> = { month: 'Monthly', thread: 'Thread', year: 'Annual' }
+
+export const chapterFilterTabs: [ChapterFilter, string][] = [
+  ['all', 'All'],
+  ['period', 'Period'],
+  ['thread', 'Threads'],
+]
+
+export interface LibraryChapter {
+  id: string
+  kind: ChapterKind
+  title: string
+  periodLabel: string
+  sortKey: MonthKey
+  period: SynthesisPeriod
+}
+
+/** Nothing while the month has no chapter. */
+export function toLibraryChapter(period: SynthesisPeriod, state: SynthesisState | undefined): LibraryChapter[] {
+  if (state?.kind !== 'ready' && state?.kind !== 'stale') return []
+  return [
+    {
+      id: synthesisPeriodJobKey(period),
+      kind: period.kind,
+      title: state.synthesis.document.title,
+      periodLabel: formatMonthKeyLong(period.key),
+      sortKey: period.key,
+      period,
+    },
+  ]
+}
+
+/** The newest first. */
+export function sortChapters(chapters: LibraryChapter[]): LibraryChapter[] {
+  return chapters.toSorted((a, b) => {
+    return a.sortKey === b.sortKey ? compare(a.id, b.id) : compare(b.sortKey, a.sortKey)
+  })
+}
+
+const compare = (a: string, b: string) => (a < b ? -1 : 1)
+
+/** So that "cafe" finds "Café". */
+export function foldForSearch(text: string): string {
+  return text
+    .normalize('NFD')
+    .replace(/\p{Mark}/gu, '')
+    .toLocaleLowerCase()
+}
+
+export function filterChapters(chapters: LibraryChapter[], filter: ChapterFilter, query: string): LibraryChapter[] {
+  const words = foldForSearch(query).split(/\s+/)
+  return chapters.filter(({ kind, title, periodLabel }) => {
+    if (filter !== 'all' && (filter === 'thread') !== (kind === 'thread')) return false
+    const text = foldForSearch(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
+    return words.every((word) => text.includes(word))
+  })
+}

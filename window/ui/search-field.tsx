@@ -1,0 +1,19 @@
+import { Search } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { cn } from './cn.ts'
+import { Input } from './input.tsx'
+
+interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'type'> {
+  /** What can be found; stands in the empty field too. */
+  label: string
+}
+
+/** Filters the list below it. */
+export function SearchField({ label, className, ...props }: SearchFieldProps) {
+  return (
+    <div className={cn('relative w-60', className)}>
+      <Search className="pointer-events-none absolute top-1/2 left-2.5 -translate-y-1/2 text-ink-faint" />
+      <Input type="search" aria-label={label} placeholder={label} className="h-8 pl-8" {...props} />
+    </div>
+  )
+}
