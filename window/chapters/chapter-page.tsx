@@ -9,6 +9,9 @@ import { Spinner } from '../ui/spinner.tsx'
 import { ChapterOpening } from './chapter-opening.tsx'
 import { ChapterOutline } from './chapter-outline.tsx'
 import { ChapterSceneSection } from './chapter-scene.tsx'
+import { SceneGallery } from './gallery/scene-gallery.tsx'
+import { galleriesWithoutScene } from './gallery/scene-images.ts'
+import { ConnectionMap } from './map/connection-map.tsx'
 import { CONNECTIONS_ANCHOR } from './outline-items.ts'
 
 /** The story of one month. */
@@ -54,32 +57,45 @@ interface ChapterBodyProps {
 }
 
 function ChapterBody({ period, document, citations }: ChapterBodyProps) {
+  const { scenes, galleryEdits = [] } = document
   return (
     <>
       <ChapterOpening document={document} period={period} />
       <div className="relative">
         <ChapterOutline document={document} />
         <div className="@container mx-auto max-w-[60rem] px-5 sm:px-8">
-          {document.scenes.map((scene, index) => (
+          {scenes.map((scene, index) => (
             <ChapterSceneSection
               key={scene.id ?? scene.title}
               scene={scene}
               period={period}
               sceneIndex={index}
               citations={citations}
+              galleryEdits={galleryEdits}
             />
           ))}
-          <section
-            id={CONNECTIONS_ANCHOR}
-            aria-labelledby={`${CONNECTIONS_ANCHOR}-title`}
-            className="mt-16 scroll-mt-8"
-          >
-            <h2 id={`${CONNECTIONS_ANCHOR}-title`} className="font-book text-h2 text-ink">
-              Connections
-            </h2>
-          </section>
+          {galleriesWithoutScene(document).map(({ id, title, gallery }) => (
+            <section key={id} className="mt-16">
+              <p className="text-label text-ink-faint">Saved images</p>
+              <h2 className="mt-1 font-book text-h2 text-ink text-balance wrap-anywhere">{title}</h2>
+              <SceneGallery period={period} targetId={id} gallery={gallery} title={title} />
+            </section>
+          ))}
+          <ChapterConnections period={period} />
         </div>
       </div>
     </>
+  )
+}
+
+function ChapterConnections({ period }: { period: SynthesisPeriod }) {
+  const titleId = `${CONNECTIONS_ANCHOR}-title`
+  return (
+    <section id={CONNECTIONS_ANCHOR} aria-labelledby={titleId} className="mt-16 scroll-mt-8">
+      <h2 id={titleId} className="font-book text-h2 text-ink">
+        Connections
+      </h2>
+      <ConnectionMap period={period} />
+    </section>
   )
 }

@@ -1,8 +1,10 @@
-import type { ChapterNarrativeScene, ChapterFigures as Figures } from '#shared/chapter-document.ts'
+import type { ChapterGalleryEdit, ChapterNarrativeScene, ChapterFigures as Figures } from '#shared/chapter-document.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { InlineCitationMarkdown } from '../chat/messages/message-markdown.tsx'
 import { cn } from '../ui/cn.ts'
+import { SceneGallery } from './gallery/scene-gallery.tsx'
+import { resolveSceneGallery } from './gallery/scene-images.ts'
 import { chapterSceneAnchorId } from './outline-items.ts'
 import { chapterSceneLayout, isLongScene } from './scene-layout.ts'
 import { SceneTimeline } from './scene-timeline.tsx'
@@ -14,14 +16,27 @@ interface ChapterSceneProps {
   citations: ReflectionCitation[]
 }
 
-export function ChapterSceneSection(props: ChapterSceneProps) {
+export function ChapterSceneSection({
+  galleryEdits,
+  ...props
+}: ChapterSceneProps & { galleryEdits: ChapterGalleryEdit[] }) {
+  const { scene, period } = props
   const anchor = chapterSceneAnchorId(props.sceneIndex)
+  const canHaveImages = Boolean(scene.sourceMomentIds?.length || scene.galleryEditId)
   return (
     <section id={anchor} aria-labelledby={`${anchor}-title`} className="mt-16 scroll-mt-8">
       <h2 id={`${anchor}-title`} className="font-book text-h2 text-ink text-balance wrap-anywhere">
-        {props.scene.title}
+        {scene.title}
       </h2>
       <ChapterScene {...props} />
+      {scene.id && canHaveImages && (
+        <SceneGallery
+          period={period}
+          targetId={scene.id}
+          gallery={resolveSceneGallery(scene, galleryEdits)}
+          title={scene.title}
+        />
+      )}
     </section>
   )
 }

@@ -26,7 +26,12 @@ const UNAVAILABLE: Picture = { status: 'unavailable' }
 export function usePicture(id: string | undefined, size: PictureSize, edition = 0): Picture {
   const [seen, setSeen] = useState<{ id: string; picture: Picture }>()
   useEffect(() => {
-    if (id) return holdPicture({ id, size, edition }, (picture) => setSeen({ id, picture }))
+    if (!id) return
+    const release = holdPicture({ id, size, edition }, (picture) => setSeen({ id, picture }))
+    return () => {
+      release()
+      setSeen(undefined) // asked for again, the picture has another address
+    }
   }, [id, size, edition])
   return seen && seen.id === id ? seen.picture : LOADING
 }

@@ -2,7 +2,7 @@
  * The names of everything in the cache. A key also stands for all keys that begin with it, so that a `…Root` refreshes
  * the whole family below it.
  */
-import type { DayKey } from '#shared/day-key.ts'
+import type { DayKey, MonthKey } from '#shared/day-key.ts'
 import type { PinTarget } from '#shared/pinned.ts'
 import type { SearchOptions } from '#shared/search.ts'
 import { type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
@@ -18,6 +18,7 @@ export const queryKeys = {
   },
   graph: {
     data: () => ['graph-data'],
+    month: (month: MonthKey) => ['graph-data', month],
   },
   analysis: {
     activityStatus: () => ['analysis', 'activity-status'],

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { format } from 'date-fns'
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useMemo, useRef, useState } from 'react'
 import type { DatedAttachmentImageItem } from '#shared/attachments.ts'
 import { parseDayKey } from '#shared/day-key.ts'
 import { usePicture } from '../data/pictures.ts'
@@ -9,6 +9,7 @@ import { Button } from '../ui/button.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
 import { Spinner } from '../ui/spinner.tsx'
+import { useIsNear } from '../ui/use-is-near.ts'
 
 /** The images of a thread by month, the newest first. */
 export function ThreadMediaTab({ threadId }: { threadId: string }) {
@@ -149,18 +150,4 @@ function WholePicture({ image: { id, width, height }, label, preview }: WholePic
       style={{ aspectRatio: ratio, width: `min(${width}px, (100vh - 11rem) * ${ratio})` }}
     />
   )
-}
-
-/** Whether an element is in view, or soon will be. */
-function useIsNear(element: React.RefObject<HTMLElement | null>): boolean {
-  const [isNear, setNear] = useState(false)
-  useEffect(() => {
-    if (!element.current) return
-    // Inside a scrolling list `rootMargin` would do nothing.
-    const options: IntersectionObserverInit & { scrollMargin: string } = { scrollMargin: '200px' }
-    const sight = new IntersectionObserver(([latest]) => setNear(latest?.isIntersecting === true), options)
-    sight.observe(element.current)
-    return () => sight.disconnect()
-  }, [element])
-  return isNear
 }

@@ -1,0 +1,240 @@
+import { useState } from 'react'
+import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
+import type { ChapterImageCandidate, SynthesisPeriod } from '#shared/synthesis.ts'
+import { useSaveSceneGallery, useSceneGalleryOptions } from '../../data/chapters.ts'
+import { usePicture } from '../../data/pictures.ts'
+import { Alert, AlertDescription } from '../../ui/alert.tsx'
+import { Button } from '../../ui/button.tsx'
+import { Checkbox } from '../../ui/checkbox.tsx'
+import { cn } from '../../ui/cn.ts'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialog.tsx'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select.tsx'
+import { LazyAttachmentImage } from './attachment-image.tsx'
+import { formatShortDay, type GalleryItem, toGalleryItems } from './scene-images.ts'
+
+const MAX_IMAGES = 12
+
+const layoutLabels: Record<ChapterGallery['layout'], string> = {
+  auto: 'Automatic',
+  mosaic: 'Mosaic',
+  carousel: 'Carousel',
+}
+
+interface SceneGalleryEditorProps {
+  period: SynthesisPeriod
+  targetId: string
+  /** As it is shown. */
+  gallery: ChapterGallery
+  title: string
+  onClose: () => void
+}
+
+export function SceneGalleryEditor({ period, targetId, gallery, title, onClose }: SceneGalleryEditorProps) {
+  const [layout, setLayout] = useState(gallery.layout)
+  const [images, setImages] = useState(gallery.images)
+  const options = useSceneGalleryOptions(period, targetId, true)
+  const version = useFirstVersion(options.isFetchedAfterMount ? options.data?.updatedAt : undefined)
+  const { mutate, isPending, error } = useSaveSceneGallery()
+
+  const save = (chosen: ChapterGallery | null) => {
+    if (!version) return
+    mutate({ period, targetId, expectedUpdatedAt: version, gallery: chosen }, { onSuccess: onClose })
+  }
+  const add = ({ id, momentId }: ChapterImageCandidate) => setImages([...images, { attachmentId: id, momentId }])
+  const remove = (id: string) => setImages(images.filter(({ attachmentId }) => attachmentId !== id))
+
+  return (
+    <Dialog open onOpenChange={() => isPending || onClose()}>
+      <DialogContent className="max-w-2xl grid-rows-[auto_minmax(0,1fr)_auto] overflow-hidden">
+        <DialogHeader>
+          <DialogTitle>Edit images</DialogTitle>
+          <DialogDescription>{title}. Choose up to 12 images from its source moments.</DialogDescription>
+        </DialogHeader>
+        <div className="-mx-5 grid content-start gap-6 overflow-y-auto px-5 py-0.5">
+          <div className="flex items-center justify-between gap-4">
+            Layout
+            <Select value={layout} items={layoutLabels} onValueChange={setLayout}>
+              <SelectTrigger aria-label="Gallery layout" className="w-40">
+                <SelectValue />
+              </SelectTrigger>
+              <SelectContent align="end">
+                {Object.entries(layoutLabels).map(([value, label]) => (
+                  <SelectItem key={value} value={value}>
+                    {label}
+                  </SelectItem>
+                ))}
+              </SelectContent>
+            </Select>
+          </div>
+          <SelectedImages items={toGalleryItems(images, options.data?.images)} onChange={setImages} onRemove={remove} />
+          <section className="grid gap-3">
+            <h3 className="text-label text-ink-faint">Images from this section’s moments</h3>
+            <Candidates
+              images={options.data?.images}
+              hasFailed={options.isError}
+              onRetry={() => void options.refetch()}
+              selected={images}
+              onAdd={add}
+              onRemove={remove}
+            />
+          </section>
+        </div>
+        <div className="grid gap-4">
+          {error && !isPending && (
+            <Alert variant="destructive">
+              <AlertDescription>{error.message || 'Could not save images. Please try again.'}</AlertDescription>
+            </Alert>
+          )}
+          <DialogFooter>
+            <Button
+              variant="ghost"
+              className="mr-auto -ml-3"
+              disabled={isPending || !version}
+              onClick={() => save(null)}
+            >
+              Use suggested images
+            </Button>
+            <Button variant="ghost" disabled={isPending} onClick={onClose}>
+              Cancel
+            </Button>
+            <Button disabled={isPending || !version} onClick={() => save({ layout, images })}>
+              {isPending ? 'Saving…' : 'Save images'}
+            </Button>
+          </DialogFooter>
+        </div>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** What has been seen first stays: whoever changes the chapter later is not to be overwritten unseen. */
+function useFirstVersion(latest: string | undefined): string | undefined {
+  const [first, setFirst] = useState(latest)
+  if (!first && latest) setFirst(latest)
+  return first
+}
+
+interface SelectedImagesProps {
+  items: GalleryItem[]
+  onChange: (images: ChapterImage[]) => void
+  onRemove: (attachmentId: string) => void
+}
+
+function SelectedImages({ items, onChange, onRemove }: SelectedImagesProps) {
+  if (items.length === 0) {
+    return <p className="text-ink-soft">No images selected. Saving will hide this section’s gallery.</p>
+  }
+  const moveLater = (index: number) => {
+    const images = items.map(({ image }) => image)
+    onChange([...images.slice(0, index), ...images.slice(index, index + 2).reverse(), ...images.slice(index + 2)])
+  }
+  return (
+    <ol aria-label="Selected images" className="divide-y divide-line">
+      {items.map(({ image: { attachmentId }, details }, index) => (
+        <li key={attachmentId} className="flex items-center gap-3 py-2 first:pt-0 last:pb-0">
+          <Thumbnail attachmentId={details && attachmentId} />
+          <ImageTexts details={details} />
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={`Move image ${index + 1} earlier`}
+            disabled={index === 0}
+            onClick={() => moveLater(index - 1)}
+          >
+            ↑
+          </Button>
+          <Button
+            variant="ghost"
+            size="icon-sm"
+            aria-label={`Move image ${index + 1} later`}
+            disabled={index === items.length - 1}
+            onClick={() => moveLater(index)}
+          >
+            ↓
+          </Button>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={`Remove image ${index + 1} from chapter`}
+            onClick={() => onRemove(attachmentId)}
+          >
+            Remove
+          </Button>
+        </li>
+      ))}
+    </ol>
+  )
+}
+
+function Thumbnail({ attachmentId }: { attachmentId: string | undefined }) {
+  const { status, source } = usePicture(attachmentId, 'small')
+  return (
+    <span className="grid size-16 shrink-0 place-items-center overflow-hidden rounded-picture bg-well text-ink-faint text-note">
+      {source && <img src={source} alt="" className="size-full object-cover dark:brightness-90" />}
+      {(!attachmentId || status === 'unavailable') && 'Unavailable'}
+    </span>
+  )
+}
+
+function ImageTexts({ details }: { details: ChapterImageCandidate | undefined }) {
+  return (
+    <span className="min-w-0 flex-1">
+      <span className="block truncate">{details?.momentTitle || 'Saved image'}</span>
+      {details && <span className="block text-ink-faint text-note">{formatShortDay(details.date)}</span>}
+    </span>
+  )
+}
+
+interface CandidatesProps {
+  images: ChapterImageCandidate[] | undefined
+  hasFailed: boolean
+  onRetry: () => void
+  selected: ChapterImage[]
+  onAdd: (image: ChapterImageCandidate) => void
+  onRemove: (attachmentId: string) => void
+}
+
+function Candidates({ images, hasFailed, onRetry, selected, onAdd, onRemove }: CandidatesProps) {
+  if (hasFailed) {
+    return (
+      <Button variant="outline" className="justify-self-start" onClick={onRetry}>
+        Could not load images. Retry
+      </Button>
+    )
+  }
+  if (!images) return <p className="text-ink-soft">Loading images…</p>
+  if (images.length === 0) return <p className="text-ink-soft">No linked images are available.</p>
+
+  const chosen = new Set(selected.map(({ attachmentId }) => attachmentId))
+  // An image can belong to several moments.
+  const different = images.filter(({ id }, index) => images.findIndex((other) => other.id === id) === index)
+  return (
+    <div className="grid grid-cols-2 gap-x-6 gap-y-7 sm:grid-cols-3">
+      {different.map((image) => {
+        const isChosen = chosen.has(image.id)
+        return (
+          // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is one.
+          <label
+            key={image.id}
+            className={cn(
+              '-m-1.5 min-w-0 rounded-control p-1.5 transition-colors hover:bg-hover',
+              isChosen && 'bg-pen-wash hover:bg-pen-wash',
+            )}
+          >
+            <span className="block aspect-[4/3] rounded-picture bg-well">
+              <LazyAttachmentImage attachmentId={image.id} alt="" size="small" isCropped />
+            </span>
+            <span className="mt-2 flex items-start gap-2">
+              <Checkbox
+                checked={isChosen}
+                disabled={!isChosen && selected.length >= MAX_IMAGES}
+                onCheckedChange={(checked) => (checked ? onAdd(image) : onRemove(image.id))}
+              />
+              <ImageTexts details={image} />
+            </span>
+          </label>
+        )
+      })}
+    </div>
+  )
+}

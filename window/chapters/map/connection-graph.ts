@@ -1,0 +1,77 @@
+/** What belonged together in a month, for its map. */
+import { useQuery } from '@tanstack/react-query'
+import type { DayKey } from '#shared/day-key.ts'
+import { getMonthDateBounds } from '#shared/month-key.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
+import { queryKeys } from '../../data/query-keys.ts'
+import { queryPresets } from '../../data/query-presets.ts'
+import { momentsRepository, relationsRepository, threadsRepository } from '../../data/repositories.ts'
+import { parseThreadType } from '../../data/threads.ts'
+
+export interface ThreadNode {
+  /** The placement of the moments follows from these ids, so their form stays. */
+  id: `s-${string}`
+  type: 'thread'
+  rawId: string
+  label: string
+}
+
+export interface MomentNode {
+  id: `l-${string}`
+  type: 'moment'
+  rawId: string
+  label: string
+  date: DayKey
+}
+
+export interface ConnectionGraph {
+  threads: ThreadNode[]
+  moments: MomentNode[]
+  /** One for each relation. */
+  links: ConnectionLink[]
+}
+
+export interface ConnectionLink {
+  source: ThreadNode['id']
+  target: MomentNode['id']
+}
+
+const threadNodeId = (id: string) => `s-${id}` as const
+const momentNodeId = (id: string) => `l-${id}` as const
+
+export function useConnectionGraph({ key }: SynthesisPeriod) {
+  return useQuery({
+    ...queryPresets.localListQuery,
+    queryKey: queryKeys.graph.month(key),
+    queryFn: () => readGraph(key),
+  })
+}
+
+/** Only what is linked. */
+async function readGraph(month: string): Promise<ConnectionGraph> {
+  const { fromDate, toDate } = getMonthDateBounds(month)
+  const [relations, moments] = await Promise.all([
+    relationsRepository.getAll(fromDate, toDate),
+    momentsRepository.getDatesInRange(fromDate, toDate),
+  ])
+  const threads = await threadsRepository.getByIdsForGraph([...new Set(relations.map(({ thread_id }) => thread_id))])
+
+  const threadNodes = threads
+    .filter(({ type }) => parseThreadType(type))
+    .map(({ id, name }): ThreadNode => {
+      return { id: threadNodeId(id), type: 'thread', rawId: id, label: name || '(unnamed thread)' }
+    })
+  const momentNodes = moments.map(({ id, name, date }): MomentNode => {
+    return { id: momentNodeId(id), type: 'moment', rawId: id, label: name || '(unnamed moment)', date }
+  })
+  const known = new Set<string>([...threadNodes, ...momentNodes].map(({ id }) => id))
+  const links = relations
+    .map(({ thread_id, moment_id }) => ({ source: threadNodeId(thread_id), target: momentNodeId(moment_id) }))
+    .filter(({ source, target }) => known.has(source) && known.has(target))
+  const linked = new Set<string>(links.flatMap(({ source, target }) => [source, target]))
+  return {
+    threads: threadNodes.filter(({ id }) => linked.has(id)),
+    moments: momentNodes.filter(({ id }) => linked.has(id)),
+    links,
+  }
+}
