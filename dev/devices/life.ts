@@ -214,6 +214,7 @@ async function becomeQuiet(seats: Seat[], seed: number, say: (event: string) => 
   for (let round = 0; round < ROUNDS; round++) {
     let isQuiet = true
     for (const { device } of seats) {
+      await device.embed()
       const result = await device.sync()
       const unsynced = await device.countUnsynced()
       const changes = [...(result?.pullResults ?? []), ...(result?.pushResults ?? [])].filter(

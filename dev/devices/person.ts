@@ -216,6 +216,19 @@ export const person = {
     })()
   },
 
+  /** Gives each moment that lacks one its vector, as the program does between the cycles. */
+  embed() {
+    const lacking = db()
+      .prepare<[], { id: string; name: string }>(`
+        select moment_embeddings.id, name from moment_embeddings join moments on moments.id = moment_id
+        where moment_embeddings.deleted_at is null and moments.deleted_at is null and vector is null`)
+      .all()
+    for (const { id, name } of lacking) {
+      const vector = new Uint8Array(new Float32Array([name.length, 1, 2]).buffer)
+      updateRow('moment_embeddings', id, { status: 'ready', vector }, writeTime())
+    }
+  },
+
   /** Ties any photo to any moment and thread, as two devices can do at the same time. */
   illustrate(where: number) {
     const [moment_id, thread_id, attachment_id] = ['moments', 'threads', 'entry_attachments'].map((table) =>

@@ -50,20 +50,18 @@ export async function downloadMissingPhotos(session: SyncSession): Promise<boole
   const present = new Set(await listFiles(session.attachmentsDir))
   const missing = records.filter(({ id }) => !present.has(`${id}.ovat`))
   let isComplete = true
+  const failures: unknown[] = []
   await inParallel(missing, PHOTOS_AT_ONCE, async (record) => {
-    if (!isTimeForPhotos(session)) {
-      isComplete = false
-      return
-    }
-    try {
-      await downloadPhoto(session, record)
-    } catch (error) {
-      const { message } = getSyncIssue(error)
-      const attachmentId = record.id.slice(0, 8)
-      log.warn('Attachment download failed; core sync remains usable', { attachmentId, error: message })
-    }
+    if (isTimeForPhotos(session)) await downloadPhoto(session, record).catch((error) => failures.push(error))
+    else isComplete = false
   })
+  reportFailures('Attachment download failed; core sync remains usable', failures)
   return isComplete
+}
+
+/** One line for all: without a connection, thousands can fail. */
+export function reportFailures(what: string, failures: unknown[]): void {
+  if (failures.length > 0) log.warn(what, { count: failures.length, firstError: getSyncIssue(failures[0]).message })
 }
 
 async function downloadPhoto(session: SyncSession, record: AttachmentFileRecord): Promise<void> {

@@ -4,43 +4,39 @@
  */
 
 import { attachmentPath, readAttachmentEnvelope } from '#services/attachments/envelope-files.ts'
-import { getSyncIssue } from '#services/backend/errors.ts'
-import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
 import { inParallel } from './in-parallel.ts'
-import { assertIsPhoto, assertStorageKey, isTimeForPhotos, PHOTOS_AT_ONCE } from './photo-files.ts'
+import { assertIsPhoto, assertStorageKey, isTimeForPhotos, PHOTOS_AT_ONCE, reportFailures } from './photo-files.ts'
 import type { SyncSession } from './session.ts'
 import type { TablePush } from './table-push.ts'
-
-const log = createLogger('Push')
 
 /** Answers whether all of them were sent. */
 export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Promise<boolean> {
   const { session } = push
   const there = await push.lookUp(rows)
+  const failures: unknown[] = []
+  const succeeds = async (work: Promise<void>) => {
+    try {
+      await work
+      return true
+    } catch (error) {
+      failures.push(error)
+      return false
+    }
+  }
   let isComplete = true
   await inParallel(rows, PHOTOS_AT_ONCE, async (row) => {
-    const isReady = row.deleted_at || (isTimeForPhotos(session) && (await attempt(row, () => sendFile(session, row))))
+    const isReady = row.deleted_at || (isTimeForPhotos(session) && (await succeeds(sendFile(session, row))))
     if (!isReady) {
       isComplete = false
       push.leave(row)
       return
     }
     const isThere = await push.sendOne(row, there)
-    if (isThere && row.deleted_at && there.has(row.id)) await attempt(row, () => removeFile(session, row))
+    if (isThere && row.deleted_at && there.has(row.id)) await succeeds(removeFile(session, row))
   })
+  reportFailures('Attachment files were not synchronised', failures)
   return isComplete
-}
-
-async function attempt(row: LocalSyncRecord, work: () => Promise<void>): Promise<boolean> {
-  try {
-    await work()
-    return true
-  } catch (error) {
-    const { message } = getSyncIssue(error)
-    log.warn('Attachment file was not synchronised', { attachmentId: row.id.slice(0, 8), error: message })
-    return false
-  }
 }
 
 async function sendFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {

@@ -14,6 +14,11 @@ import { findRows, TablePush } from './table-push.ts'
 const log = createLogger('Push')
 
 const BATCH_SIZE = 100
+/** Long texts, of which a hundred would hold up the main process. */
+const BATCH_SIZES: Partial<Record<SyncedTable, number>> = { entries: 50, syntheses: 10, monthly_syntheses: 10 }
+const BATCHES_AT_ONCE = 3
+/** A conversation is read in the order of the backend's times. Photos travel several at a time by themselves. */
+const ORDERED_TABLES: SyncedTable[] = ['chat_messages', 'entry_attachments']
 
 /** Only these have to do with images, and nothing else refers to them. */
 const PHOTO_TABLES: SyncedTable[] = ['entry_attachments', 'moment_attachments', 'thread_attachments']
@@ -67,22 +72,27 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
   const { journal } = session
   const unconfirmed = new Set<string>()
   const result: TablePushResult = { table, status: 'success', pushed: 0, errors: 0 }
-  try {
+  const batchSize = BATCH_SIZES[table] ?? BATCH_SIZE
+
+  /** Answers whether more can follow. */
+  async function sendBatch(rows: LocalSyncRecord[]): Promise<boolean> {
+    if (table === 'entry_attachments') {
+      if (await sendPhotos(push, rows)) return true
+      result.isWaitingForPhotos = true
+      return false
+    }
+    const isLink = PHOTO_TABLES.includes(table)
+    await push.send(isLink && arePhotosMissing ? await leaveWithoutPhoto(push, rows) : rows)
+    return true
+  }
+
+  async function sendBatches() {
     for (let isMore = true; isMore; ) {
-      const rows = await inJournal('claim local rows', table, journal.claimDirtyRowsForPush(table, BATCH_SIZE))
+      const rows = await inJournal('claim local rows', table, journal.claimDirtyRowsForPush(table, batchSize))
+      if (rows.length === 0) return
       for (const { id } of rows) unconfirmed.add(id)
-      isMore = rows.length === BATCH_SIZE
       try {
-        if (rows.length === 0) break
-        if (table === 'entry_attachments') {
-          if (await sendPhotos(push, rows)) continue
-          result.isWaitingForPhotos = true
-          isMore = false
-        } else if (arePhotosMissing && PHOTO_TABLES.includes(table)) {
-          await push.send(await leaveWithoutPhoto(push, rows))
-        } else {
-          await push.send(rows)
-        }
+        isMore = (await sendBatch(rows)) && rows.length === batchSize
       } finally {
         const confirmed = push.acknowledged.splice(0)
         if (confirmed.length > 0) {
@@ -92,16 +102,21 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
         result.pushed += confirmed.length
       }
     }
-  } catch (error) {
-    if (!isSchemaSyncError(error)) throw error
-    push.errors++
-    result.error = getSyncIssue(error)
-    log.error('Table push stopped after schema failure', {
-      table,
-      error: result.error.message,
-      code: result.error.code,
-    })
   }
+
+  // While one batch is on its way, the next ones are encrypted. Only messages have to arrive in their order.
+  const atOnce = ORDERED_TABLES.includes(table) ? 1 : BATCHES_AT_ONCE
+  const ends = await Promise.allSettled(Array.from({ length: atOnce }, sendBatches))
+  const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []))
+  for (const failure of failures) if (!isSchemaSyncError(failure)) throw failure
+  const [schemaError] = failures
+  if (schemaError) {
+    push.errors++
+    result.error = getSyncIssue(schemaError)
+    const { message, code } = result.error
+    log.error('Table push stopped after schema failure', { table, error: message, code })
+  }
+
   // Until here, so that no row is claimed twice for the same failure.
   if (unconfirmed.size > 0) {
     await inJournal('reset local rows', table, journal.resetToDirtyBatch(table, [...unconfirmed]))
