@@ -1,6 +1,6 @@
 import { BlockNoteViewRaw, FormattingToolbarController } from '@blocknote/react'
 import { useTheme } from 'next-themes'
-import { memo, type ReactNode } from 'react'
+import { type DragEvent, memo, type ReactNode } from 'react'
 import { EditorUiKitProvider } from '../../editor/controls/editor-ui-kit.tsx'
 import { LinkHoverPopover } from '../../editor/links/link-hover-popover.tsx'
 import type { ComposerKitEditor } from './composer-schema.ts'
@@ -18,7 +18,7 @@ interface ComposerSurfaceProps {
 export const ComposerSurface = memo(function ComposerSurface({ editor, editable, children }: ComposerSurfaceProps) {
   const { resolvedTheme } = useTheme()
   return (
-    <div className="journal-editor message-editor">
+    <div className="journal-editor message-editor" onDropCapture={refuseFiles}>
       <EditorUiKitProvider>
         <BlockNoteViewRaw
           editor={editor}
@@ -40,3 +40,10 @@ export const ComposerSurface = memo(function ComposerSurface({ editor, editable,
     </div>
   )
 })
+
+/** A message holds no files, and the browser would open one in place of the journal. */
+function refuseFiles(event: DragEvent) {
+  if (!event.dataTransfer.types.includes('Files')) return
+  event.preventDefault()
+  event.stopPropagation()
+}
