@@ -59,6 +59,8 @@ const composer = {
   /** Replaced to try slow and failing owners. */
   submit: async (_text: string): Promise<boolean> => true,
   set: (_text: string): void => {},
+  /** Ends a time in which the message can't be changed. */
+  allow: (): void => {},
   show({ inDialog = false, ...props }: Partial<OwnerProps> & { inDialog?: boolean } = {}) {
     const owner = <Owner key={++count} {...props} />
     root.render(
@@ -93,7 +95,9 @@ function Owner({
   const [model, setModel] = useState<ReflectModel>('deepseek-v4-1-flash')
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>('xhigh')
   composer.value = value
+  const [isReadOnly, setReadOnly] = useState(props.isReadOnly ?? false)
   composer.set = setValue
+  composer.allow = () => setReadOnly(false)
   composer.persona = personaId
   return (
     <ChatComposer
@@ -116,6 +120,7 @@ function Owner({
       isBusy={false}
       autoFocus
       {...props}
+      isReadOnly={isReadOnly}
     />
   )
 }

@@ -58,6 +58,14 @@ test('what is typed at once goes on in the editor, at its end', async () => {
   await quick.close()
 })
 
+test('one can write as soon as the owner allows it', async () => {
+  await show({ isReadOnly: true, value: 'Why' })
+  await page.evaluate('composer.allow()')
+  await page.locator('.bn-editor[contenteditable=true]').waitFor()
+  await type('?')
+  await expect.poll(read).toBe('Why?')
+})
+
 describe('a text that is shown again', () => {
   test('keeps each word, and each sign', async () => {
     for (const text of [

@@ -1,5 +1,15 @@
 import { ArrowUp, Square } from 'lucide-react'
-import { type FormEvent, type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from 'react'
+import {
+  type FocusEvent,
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import { normalizeReflectReasoningEffort } from '#shared/models.ts'
 import { REFLECTION_CONTEXT_LINK_PREFIX, stripReflectionContextLinks } from '#shared/reflection-context-links.ts'
@@ -75,8 +85,9 @@ export function ChatComposer({
     helpId,
   })
 
-  const { isSubmitting, submit } = useSubmission(focusEnd)
+  const { isSubmitting, submit } = useSubmission()
   const isEditable = !isReadOnly && !isSubmitting
+  const focus = useReturningFocus(isEditable, focusEnd)
   const isHeld = isBusy || !isEditable
   const usesSources = journalMemoryEnabled && isEditable
   const canMention = usesSources && !isBusy
@@ -91,6 +102,7 @@ export function ChatComposer({
     const written = readComposerMarkdown(editor)
     const message = (journalMemoryEnabled ? written : stripReflectionContextLinks(written)).trim()
     if (!message) return
+    focus.bringBack()
     void submit(async () => {
       setError(null)
       const problem = journalMemoryEnabled ? await findSourceProblem(message, reflectionId) : null
@@ -119,6 +131,7 @@ export function ChatComposer({
 
   return (
     <form
+      ref={focus.form}
       onSubmit={(event: FormEvent) => {
         event.preventDefault()
         if (event.target === event.currentTarget) send() // not for a form in a dialog that was opened from here
@@ -131,6 +144,8 @@ export function ChatComposer({
           Message
         </span>
         <div
+          onFocusCapture={focus.bringBack}
+          onBlurCapture={focus.letGo}
           onKeyDownCapture={(event: KeyboardEvent) =>
             editor && handleComposerKeyDown(event, { editor, suggestions: suggestions.current, send })
           }
@@ -199,29 +214,40 @@ export function ChatComposer({
   )
 }
 
-/** One message at a time. Afterwards one writes on, unless one has gone elsewhere meanwhile. */
-function useSubmission(focusEnd: () => void) {
+/** One message at a time. */
+function useSubmission() {
   const isRunning = useRef(false)
   const [isSubmitting, setSubmitting] = useState(false)
-  const isOver = useRef(false)
-
-  useEffect(() => {
-    if (isSubmitting || !isOver.current) return
-    isOver.current = false
-    if (document.activeElement === document.body) focusEnd()
-  }, [isSubmitting, focusEnd])
-
   const submit = async (run: () => Promise<void>) => {
     if (isRunning.current) return
     isRunning.current = true
     setSubmitting(true)
     await run().finally(() => {
       isRunning.current = false
-      isOver.current = true
       setSubmitting(false)
     })
   }
   return { isSubmitting, submit }
+}
+
+/** A text that can't be changed for a moment loses the focus, and gets it back if nothing else has taken it. */
+function useReturningFocus(isEditable: boolean, focusEnd: () => void) {
+  const form = useRef<HTMLFormElement>(null)
+  const isWanted = useRef(false)
+  useEffect(() => {
+    const [own, active] = [form.current, document.activeElement]
+    if (!isEditable || !isWanted.current || !own || !active) return
+    if (active.contains(own) || own.contains(active)) focusEnd()
+  }, [isEditable, focusEnd])
+  return {
+    form,
+    bringBack: () => {
+      isWanted.current = true
+    },
+    letGo: ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget) isWanted.current = false
+    },
+  }
 }
 
 /** Not every model offers every effort. */
