@@ -1,8 +1,10 @@
 /** The chapter of one month, told from its moments as the chapter writer would leave it. */
+
 import type { SynthesisRow } from '#db/records/chapters.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import { CitationRegistry } from '#main/chat-tools/citation-registry.ts'
 import { getSynthesisId } from '#main/db-ops/chapters.ts'
+import { SYNTHESIS_PROMPT_VERSION } from '#main/synthesis/chapter-prompt.ts'
 import type { ChapterDocument, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import { citationLink } from '#shared/citation-markers.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
@@ -64,7 +66,7 @@ export function tellMonth(key: MonthKey, told: ToldMoment[], chance: Chance): Sy
     coverage_start: `${key}-01`,
     coverage_end: new Date(Date.UTC(year, month, 0)).toISOString().slice(0, 10),
     is_stale: false,
-    prompt_version: 1,
+    prompt_version: SYNTHESIS_PROMPT_VERSION,
     model: 'made-up',
     generated_at: written,
     updated_at: written,

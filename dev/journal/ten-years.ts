@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
+import { SYNTHESIS_PROMPT_VERSION } from '#main/synthesis/chapter-prompt.ts'
 import { openCopy } from '../made-up-journal.ts'
 import { testDatabaseKeyHex } from '../test-user.ts'
 import { writeJournal } from './write.ts'
@@ -31,7 +32,7 @@ function removeOutdated() {
 }
 
 function fingerprint(): string {
-  const hash = createHash('sha256').update(JSON.stringify([MIGRATIONS, SPEED_INDEXES]))
+  const hash = createHash('sha256').update(JSON.stringify([MIGRATIONS, SPEED_INDEXES, SYNTHESIS_PROMPT_VERSION]))
   const sources = readdirSync(import.meta.dirname)
     .filter((name) => !name.endsWith('.test.ts'))
     .sort()

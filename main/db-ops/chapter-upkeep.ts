@@ -60,23 +60,23 @@ export async function findUnreadableChapters(): Promise<string[]> {
 
 /** For a month that changed while its chapter was written. */
 export function markSynthesisStaleIfExists({ key }: SynthesisPeriod): void {
-  markStale([key])
+  const now = writeTime()
+  const months = db().transaction(() => markSynthesesStaleForEntryDatesInTransaction([`${key}-01`], now))()
+  notifyLocalWrite('stale chapter', months)
 }
 
 /** Answers how many were written for an older prompt. */
-export function markSynthesesStaleForPromptVersion(version: number): number {
+export async function markSynthesesStaleForPromptVersion(version: number): Promise<number> {
   const keys = db()
     .prepare<[number], MonthKey>(`
       select period_key from syntheses
       where period_kind = 'month' and is_stale = 0 and prompt_version < ? and deleted_at is null`)
     .pluck()
     .all(version)
-  if (keys.length > 0) markStale(keys)
+  for (const key of keys) {
+    if (!isDatabaseOpen()) break
+    markSynthesisStaleIfExists({ kind: 'month', key })
+    await nextTurn() // each is written anew with all that it was made from
+  }
   return keys.length
-}
-
-function markStale(keys: MonthKey[]) {
-  const days = keys.map((key) => getMonthDateBounds(key).fromDate)
-  const months = db().transaction(() => markSynthesesStaleForEntryDatesInTransaction(days, writeTime()))()
-  notifyLocalWrite('stale chapters', months)
 }

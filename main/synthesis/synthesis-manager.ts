@@ -190,11 +190,11 @@ export class SynthesisManager {
     const isSynced = (await getSyncManager()?.ensureSyncedBeforeSynthesis()) ?? false
     if (!isSynced || !this.#userId || !this.#canUseAI()) return false
     backfillLegacyMonthlySyntheses(this.#userId)
-    if (markSynthesesStaleForPromptVersion(SYNTHESIS_PROMPT_VERSION)) {
+    if ((await markSynthesesStaleForPromptVersion(SYNTHESIS_PROMPT_VERSION)) > 0) {
       log.info('Marked syntheses stale for a newer prompt version', { version: SYNTHESIS_PROMPT_VERSION })
     }
-    this.#isPrepared = true
-    return true
+    this.#isPrepared = this.#canUseAI() // it may have been stopped meanwhile
+    return this.#isPrepared
   }
 
   /** Has the turn of the AI work, and gives it back. Never rejects. */
