@@ -13,6 +13,7 @@ import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceSt
 import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { clearDEK, setDEK } from '../crypto/held-key.ts'
 import { db, getCurrentUserId, isDatabaseInitialized } from '../db/connection.ts'
+import { getImageSource } from '../db-ops/analysis-jobs.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
@@ -190,4 +191,25 @@ test('what arrives after a lock is not stored, and the day goes on when the jour
   setDEK(testDek())
   await isQuiet()
   expect(kindsOf('2026-03-01')).toEqual(['done'])
+})
+
+test('a thread that no model will describe goes without, and nothing waits for it', async () => {
+  const entry_id = finishedDay('2026-03-01', FIRST, SECOND)
+  const image = addRow('entry_attachments', { entry_id, storage_key: 'k' })
+  refuse('thread_update', 'Piano')
+  await start()
+  await isQuiet()
+  const profiled = () => rows("select name from threads where summary <> '' order by name").flat()
+  await vi.waitFor(() => expect(profiled()).toEqual(['Ana']), 10_000)
+  await vi.waitFor(() => expect(askedFor('thread_update', 'Piano')).toHaveLength(4), 10_000)
+  await sleep(100)
+  expect([kindsOf('2026-03-01'), manager.getPauseReason()]).toEqual([['done'], null])
+  expect(getImageSource(image)).not.toBeNull()
+
+  service.reset()
+  manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
+  await isQuiet()
+  expect(askedFor('thread_update', 'Piano')).toHaveLength(0)
+  manager.scheduleFinishedEntry(finishedDay('2026-03-03', 'I played the piano all day.'))
+  await vi.waitFor(() => expect(profiled()).toEqual(['Ana', 'Piano']), 20_000)
 })
