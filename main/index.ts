@@ -1,10 +1,14 @@
 /** The main process. It owns the journal, its keys and everything that leaves this machine. */
 
+import { setFlagsFromString } from 'node:v8'
 import { errorPlace } from '#services/logging/error-message.ts'
 import { logFilesIn } from '#services/logging/log-file.ts'
 import { configureLogger, createLogger, getLoggerConfig } from '#services/logging/logger.ts'
 import { startApplication } from './lifecycle/start.ts'
 import { getLogsDir } from './paths.ts'
+
+// Node.js takes all the memory that there is before it looks for what can be freed, and this program runs all day.
+setFlagsFromString('--heap-growing-percent=50')
 
 // The terminal may be closed while the last words are being saved; what is printed then is lost, and nothing else.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})

@@ -276,6 +276,7 @@ export class AnalysisQueue {
     const moments = `${count} ${pluralize(count, 'moment', 'moments')}`
     const duration = formatHumanDuration(Date.now() - entry.startedAt)
     log.info(`Entry ${this.#label(entry)} complete · ${moments} · ${duration}`)
+    entry.checkpoint = null // years of days would fill the memory
   }
 
   #label = (entry: QueuedEntry) => `${this.#entries.indexOf(entry) + 1}/${this.#entries.length}`
@@ -326,8 +327,8 @@ export class AnalysisQueue {
       await this.#ask(controller.signal, (options) => resolveAnalysisBatch(batch, options, this.#batchEvents))
     } catch (error) {
       // A reopened day, or a pause that has emptied the queue.
-      if (!run.aborted && !controller.signal.aborted)
-        log.warn('Analysis batch ended early', getAiErrorDiagnostics(error))
+      const isExpected = run.aborted || controller.signal.aborted
+      if (!isExpected) log.warn('Analysis batch ended early', getAiErrorDiagnostics(error))
     }
     if (run.aborted) return
     for (const entry of this.#entries) if (entry.phase === 'linking') this.#settle(entry)
