@@ -37,12 +37,12 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
       return isSent
     }
     try {
-      const { messageId } = rewind.state
+      const { messageId, previousDraft } = rewind.state
       const { id } = await rewind.commit({ messageId, draft: prompt, model: settings.model })
       setError(null)
-      setText('')
       clearError()
       void answer(id)
+      setTimeout(() => setText(previousDraft)) // once the composer has emptied itself
       return true
     } catch {
       setError(NOT_COMMITTED)
@@ -96,25 +96,27 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
 function useFirstPrompt(
   reflectionId: string,
   send: (text: string) => Promise<boolean>,
-  giveBack: (text: string) => void,
+  setText: (change: (text: string) => string) => void,
 ) {
-  const isUnsent = useRef(false)
-  const sent = useCallback(() => {
-    if (isUnsent.current) saveNewChatDraft('')
-    isUnsent.current = false
-  }, [])
+  const isGivenBack = useRef(false)
 
   useEffect(() => {
     const prompt = takeFirstPrompt(reflectionId)
     if (prompt === undefined) return
-    isUnsent.current = true
-    void send(prompt).then((isSent) => (isSent ? sent() : giveBack(prompt)))
-  }, [reflectionId, send, giveBack, sent])
+    void send(prompt).then((isSent) => {
+      if (isSent) return saveNewChatDraft('')
+      isGivenBack.current = true
+      setText((written) => [prompt, written].filter(Boolean).join(' '))
+    })
+  }, [reflectionId, send, setText])
 
   return {
-    sent,
-    changed: (text: string) => {
-      if (isUnsent.current) saveNewChatDraft(text)
+    sent() {
+      if (isGivenBack.current) saveNewChatDraft('')
+      isGivenBack.current = false
+    },
+    changed(text: string) {
+      if (isGivenBack.current) saveNewChatDraft(text)
     },
   }
 }

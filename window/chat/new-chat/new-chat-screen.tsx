@@ -1,6 +1,6 @@
 import { useNavigate } from '@tanstack/react-router'
 import { format } from 'date-fns'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { type DayKey, parseDayKey } from '#shared/day-key.ts'
 import {
   DEFAULT_REFLECT_REASONING_EFFORT,
@@ -84,26 +84,30 @@ export function NewChatScreen() {
 /** What is typed here is kept in the journal until it is sent. */
 function useKeptDraft() {
   const [text, setText] = useState('')
-  const hasWritten = useRef(false)
+  const latest = useRef(text)
   const isSent = useRef(false)
+  const write = useCallback((next: string) => {
+    latest.current = next
+    setText(next)
+    // Sent, it is kept until the reflection has stored it, and the composer that empties itself says nothing about it.
+    if (!isSent.current) saveNewChatDraft(next)
+  }, [])
+
   useEffect(() => {
+    let isAwaited = true
     readNewChatDraft().then(
-      (kept) => hasWritten.current || setText(kept),
+      (kept) => isAwaited && kept && write([kept, latest.current].filter(Boolean).join(' ')),
       () => {},
     )
-  }, [])
-  return {
-    text,
-    write: (next: string) => {
-      hasWritten.current = true
-      setText(next)
-      // Sent, it is kept until the reflection has stored it, and the composer that empties itself says nothing about it.
-      if (!isSent.current) saveNewChatDraft(next)
-    },
-    noteSent: () => {
-      isSent.current = true
-    },
+    return () => {
+      isAwaited = false
+    }
+  }, [write])
+
+  const noteSent = () => {
+    isSent.current = true
   }
+  return { text, write, noteSent }
 }
 
 export interface NewEntryChat {

@@ -132,3 +132,35 @@ test('the first prompt of a reflection is kept until it is stored', async () => 
   expect(await screen.result.writing.submit('Where was I then?')).toBe(true)
   expect(kept()).toEqual(['Where was I then?', ''])
 })
+
+test('a prompt is written anew, and what stood in the composer comes back', async () => {
+  const rewound = {
+    ...{ messageId: '1', originalContent: 'Where was I?', messageKind: 'message' as const, draft: 'Where was I?' },
+    ...{ previousDraft: 'Half a thought', entryDate: null, hiddenMessageIds: ['1'] },
+  }
+  const { bridge, screen } = await openSession({
+    'db:chatMessages:stageRewind': () => rewound,
+    'db:chatMessages:updateRewindDraft': () => {},
+    'db:chatMessages:commitRewind': (_chat, _message, draft) => row('3', 'user', draft),
+  })
+  const writing = () => screen.result.writing
+  await screen.result.sendMessage('Where was I?')
+  bridge.notify('chat:turn:update', answered)
+  await vi.waitFor(() => expect(screen.result.status).toBe('idle'))
+  writing().change('Half a thought')
+  await vi.waitFor(() => expect(writing().value).toBe('Half a thought'))
+  await writing().takeBack('1')
+  expect(bridge.callsOf('db:chatMessages:stageRewind')).toEqual([['c', '1', 'Half a thought']])
+
+  for (const text of ['Where', 'Where were', 'Where were we?']) writing().change(text)
+  await vi.waitFor(() => expect(writing().value).toBe('Where were we?'))
+  expect(await writing().submit('Where were we?')).toBe(true)
+  const written = bridge.calls.map(([channel, ...args]) => `${channel.split(':')[2]} ${args[2]}`)
+  expect(written.filter((call) => /RewindDraft|commitRewind/.test(call))).toEqual([
+    'updateRewindDraft Where',
+    'updateRewindDraft Where were',
+    'updateRewindDraft Where were we?',
+    'commitRewind Where were we?',
+  ])
+  await vi.waitFor(() => expect(writing().value).toBe('Half a thought'))
+})
