@@ -1,5 +1,5 @@
 import { Ellipsis, ListTree, Maximize2 } from 'lucide-react'
-import { memo, type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ReflectReasoningEffort } from '#shared/models.ts'
 import {
@@ -15,14 +15,12 @@ import { cn } from '../../ui/cn.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { ChatComposer } from '../composer/chat-composer.tsx'
-import { ChatMessage } from '../messages/chat-message.tsx'
 import { RewoundMessageBanner } from '../rewind/rewound-message-banner.tsx'
-import { MessageList, ScrollToLatestButton } from '../scroller/message-list.tsx'
-import { MessageScroller } from '../scroller/message-scroller.ts'
-import type { ChatViewMessage } from '../session/chat-messages.ts'
-import { type ChatSession, type ChatSessionError, useChatSession } from '../session/use-chat-session.ts'
-import { ChatErrorBanner } from './chat-error-banner.tsx'
+import { ScrollToLatestButton } from '../scroller/message-list.tsx'
+import { useMessageScroller } from '../scroller/use-message-scroller.ts'
+import { type ChatSession, useChatSession } from '../session/use-chat-session.ts'
 import { ChatSourcesPanel, SOURCES_PANEL_ID } from './chat-sources-panel.tsx'
+import { ConversationMessages } from './conversation-messages.tsx'
 import { ConversationOutline } from './conversation-outline.tsx'
 import { UnreadableChat } from './unreadable-chat.tsx'
 import { usePromptWriting } from './use-prompt-writing.ts'
@@ -73,11 +71,10 @@ export function ChatConversation(props: ChatConversationProps) {
 
   useSeenAnswer(reflectionId, messages, isActive)
   useHandedPrompt(props, session.answer)
-  const { scroller, noteSending } = useScroller(initialMessageId, session)
+  const { scroller, noteSending, dock } = useMessageScroller(initialMessageId, session.messages)
   const sources = useOverviewPanelState('reflect.overviewOpen')
   const closeSources = useSourcesToggle(presentation === 'page', sources)
   const isFloating = presentation === 'page' && sources.isOpen && sources.isDesktop
-  const dock = useDock(scroller)
 
   return (
     <div className="flex h-full flex-col">
@@ -92,7 +89,7 @@ export function ChatConversation(props: ChatConversationProps) {
           ) : session.isLoading || isStartMissing ? (
             <Spinner className="absolute inset-0 m-auto" />
           ) : (
-            <Messages
+            <ConversationMessages
               messages={messages}
               scroller={scroller}
               startAt={initialMessageId}
@@ -159,70 +156,6 @@ export function ChatConversation(props: ChatConversationProps) {
   )
 }
 
-interface MessagesProps {
-  messages: ChatViewMessage[]
-  scroller: MessageScroller
-  startAt: string | undefined
-  isBusy: boolean
-  rowClassName: string
-  /** Why a prompt got no answer, with what can be done about it. */
-  failure: ChatSessionError | null
-  onRetry: (() => void) | undefined
-  onDismiss: () => void
-  /** The prompt that can be taken back. */
-  rewindableId: string | undefined
-  onRewind: (messageId: string) => void
-  /** Why a prompt could not be written anew. */
-  writingFailure: string | null
-  onWritingRetry: (() => void) | undefined
-  onWritingDismiss: () => void
-}
-
-/** Not drawn again for the letters that are typed below it. */
-const Messages = memo(function Messages({ messages, failure, rewindableId, onRewind, ...props }: MessagesProps) {
-  const isFailureShown = messages.some(({ id }) => id === failure?.userMessageId)
-  const failureBanner = failure && (
-    <ChatErrorBanner message={failure.message} onRetry={props.onRetry} onDismiss={props.onDismiss} />
-  )
-  const hasFooter = Boolean((failure && !isFailureShown) || props.writingFailure)
-  return (
-    <MessageList
-      scroller={props.scroller}
-      messages={messages}
-      startAt={props.startAt}
-      isBusy={props.isBusy}
-      rowClassName={cn('mx-auto', props.rowClassName)}
-      footer={
-        hasFooter && (
-          <>
-            {!isFailureShown && failureBanner}
-            {props.writingFailure && (
-              <ChatErrorBanner
-                message={props.writingFailure}
-                onRetry={props.onWritingRetry}
-                onDismiss={props.onWritingRetry ? undefined : props.onWritingDismiss}
-              />
-            )}
-          </>
-        )
-      }
-    >
-      {({ id, role, content, citations, pending }) => (
-        <>
-          <ChatMessage
-            {...{ id, role, content, citations, pending }}
-            onCopy={copyText}
-            onRewind={id === rewindableId ? onRewind : undefined}
-          />
-          {id === failure?.userMessageId && failureBanner}
-        </>
-      )}
-    </MessageList>
-  )
-})
-
-const copyText = (text: string) => void navigator.clipboard.writeText(text).catch(() => {})
-
 function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
   return (
     <PeekDialogHeader>
@@ -251,41 +184,6 @@ function useHandedPrompt({ firstPrompt, onFirstPromptStarted }: ChatConversation
     onFirstPromptStarted?.()
     void answer(firstPrompt.messageId, firstPrompt.reasoningEffort)
   }, [firstPrompt, onFirstPromptStarted, answer])
-}
-
-function useScroller(initialMessageId: string | undefined, { status, messages }: ChatSession) {
-  const [scroller] = useState(() => new MessageScroller(initialMessageId))
-  const hasSent = useRef(false)
-  const isAnswering = status !== 'idle'
-  const promptId = messages.findLast(({ role }) => role === 'user')?.id
-
-  useEffect(() => {
-    if (initialMessageId) scroller.scrollToMessage(initialMessageId)
-  }, [scroller, initialMessageId])
-
-  useLayoutEffect(() => {
-    if (isAnswering && promptId) scroller.showAnswering(promptId, hasSent.current)
-  }, [scroller, isAnswering, promptId])
-
-  /** Whoever sends something wants to see it, wherever they were reading. */
-  const noteSending = () => {
-    hasSent.current = true
-    scroller.scrollToEnd(true)
-  }
-  return { scroller, noteSending }
-}
-
-function useDock(scroller: MessageScroller): RefObject<HTMLDivElement | null> {
-  const dock = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    const element = dock.current
-    if (!element) return
-    const observer = new ResizeObserver(() => scroller.setDockHeight(element.offsetHeight))
-    scroller.setDockHeight(element.offsetHeight)
-    observer.observe(element)
-    return () => observer.disconnect()
-  }, [scroller])
-  return dock
 }
 
 /** Puts the button of the sources into the title bar. Answers how the panel is closed. */

@@ -179,7 +179,7 @@ export class MessageScroller {
   }
 
   #isThere(place: Place): boolean {
-    return typeof place === 'string' || this.#find(place.messageId) !== null
+    return !this.#elements || typeof place === 'string' || this.#find(place.messageId) !== null
   }
 
   #letGo(): void {
