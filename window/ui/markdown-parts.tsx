@@ -5,7 +5,7 @@ import type { Components } from 'react-markdown'
 export const markdownParts: Components = {
   img: ({ alt }) => alt && <span className="text-ink-faint">{alt}</span>,
   table: ({ children }) => (
-    <div className="overflow-x-auto">
+    <div className="overflow-x-auto wrap-normal">
       <table>{children}</table>
     </div>
   ),

@@ -70,7 +70,7 @@ export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }:
     <div className="flow max-w-read text-read text-ink text-pretty wrap-anywhere">
       <CitedMarkdown content={content} citations={citations}>
         {(text) => (
-          <Markdown remarkPlugins={gfm} skipHtml components={replyParts}>
+          <Markdown remarkPlugins={gfm} components={replyParts}>
             {text}
           </Markdown>
         )}
