@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
+import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Kind } from '#dev/ai-proxy/kinds.ts'
 import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
@@ -9,6 +10,7 @@ import { testDek } from '#dev/test-user.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import type { EntrySchedulingStatus } from '#shared/analysis.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
+import { encryptedFieldsOf } from '#workers/sync/encrypted-fields.ts'
 import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
 import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { clearDEK, setDEK } from '../crypto/held-key.ts'
@@ -97,6 +99,12 @@ test('a first page becomes moments and threads, and every sentence stands in one
     ['Piano', 'INTEREST', 1],
   ])
   expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+
+  const sentInTheClear = SYNCED_TABLES.flatMap((table) => {
+    const fields = db().prepare<[], object>(`select * from ${table}`).all().flatMap(Object.entries)
+    return fields.filter(([column]) => !encryptedFieldsOf(table).includes(column))
+  })
+  expect(JSON.stringify(sentInTheClear)).not.toMatch(/Ana|piano|called/i)
 })
 
 test('a day that no model can read holds up no other, and is analysed when it can be', async () => {
