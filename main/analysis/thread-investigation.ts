@@ -49,13 +49,15 @@ const MAX_ROUNDS = 16
 
 const SUBMIT = 'submit_thread_plan'
 
+const { $schema: _, ...planParameters } = z.toJSONSchema(planSchema, { target: 'draft-7', io: 'input' })
+
 const submitTool: ChatTool = {
   type: 'function',
   function: {
     name: SUBMIT,
     description:
       'Finish the investigation with the complete plan of new threads: their identities and the moments that support them.',
-    parameters: z.toJSONSchema(planSchema, { target: 'draft-7', io: 'input' }) as Record<string, unknown>,
+    parameters: planParameters,
   },
 }
 
