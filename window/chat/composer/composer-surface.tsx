@@ -18,7 +18,7 @@ interface ComposerSurfaceProps {
 export const ComposerSurface = memo(function ComposerSurface({ editor, editable, children }: ComposerSurfaceProps) {
   const { resolvedTheme } = useTheme()
   return (
-    <div className="journal-editor message-editor" onDropCapture={refuseFiles}>
+    <div className="journal-editor message-editor @container" onDropCapture={refuseFiles}>
       <EditorUiKitProvider>
         <BlockNoteViewRaw
           editor={editor}

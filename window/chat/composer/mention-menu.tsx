@@ -80,7 +80,7 @@ export function MentionSuggestionList({
 }: SuggestionMenuProps<MentionSuggestion>) {
   const isLoaded = loadingState === 'loaded'
   return (
-    <EditorMenuPanel label="Journal sources" busy={!isLoaded} className="group/sources">
+    <EditorMenuPanel label="Journal sources" busy={!isLoaded} className="group/sources mr-2 max-w-[min(24rem,100cqw)]">
       {!isLoaded && <EditorMenuStatus>Searching…</EditorMenuStatus>}
       {isLoaded &&
         items.map((item, index) =>
