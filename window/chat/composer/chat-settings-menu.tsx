@@ -1,5 +1,5 @@
 import { SlidersHorizontal } from 'lucide-react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { memo, useEffect, useEffectEvent, useState } from 'react'
 import { getModelConfig, TINFOIL_REFLECT_MODELS } from '#shared/models.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 import { usePersonas } from '../../data/personas.ts'
@@ -27,8 +27,11 @@ interface ChatSettingsMenuProps extends ChatSettings {
   disabled: boolean
 }
 
-/** Each choice goes to the owner of the reflection, who also says when one could not be kept. */
-export function ChatSettingsMenu({ disabled, ...settings }: ChatSettingsMenuProps) {
+/**
+ * Each choice goes to the owner of the reflection, who also says when one could not be kept. Not drawn again with each letter
+ * of the message.
+ */
+export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...settings }: ChatSettingsMenuProps) {
   const { personaId, setPersona, journalMemoryEnabled, setJournalMemoryEnabled, model, reasoningEffort } = settings
   const [isManaging, setManaging] = useState(false)
   const [isSaving, setSaving] = useState(false)
@@ -110,7 +113,7 @@ export function ChatSettingsMenu({ disabled, ...settings }: ChatSettingsMenuProp
       />
     </>
   )
-}
+})
 
 /** A reflection whose persona was deleted goes on with the default one. */
 function useResetOfMissingPersona({ personaId, setPersona }: ChatSettings) {
