@@ -40,8 +40,9 @@ export function SceneGalleryEditor({ period, targetId, gallery, title, onClose }
     if (!version) return
     mutate({ period, targetId, expectedUpdatedAt: version, gallery: chosen }, { onSuccess: onClose })
   }
-  const add = ({ id, momentId }: ChapterImageCandidate) => setImages([...images, { attachmentId: id, momentId }])
-  const remove = (id: string) => setImages(images.filter(({ attachmentId }) => attachmentId !== id))
+  const add = ({ id, momentId }: ChapterImageCandidate) =>
+    setImages((chosen) => [...chosen, { attachmentId: id, momentId }])
+  const remove = (id: string) => setImages((chosen) => chosen.filter(({ attachmentId }) => attachmentId !== id))
 
   return (
     <Dialog open onOpenChange={() => isPending || onClose()}>

@@ -56,9 +56,13 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
   )
 
   return (
-    <div ref={block} className="mt-10">
+    <div ref={block}>
       {isCarousel ? (
-        <Carousel key={items.map(({ image }) => image.attachmentId).join()} aria-label={`Images for ${title}`}>
+        <Carousel
+          key={items.map(({ image }) => image.attachmentId).join()}
+          aria-label={`Images for ${title}`}
+          className="mt-10"
+        >
           <CarouselContent>
             {items.map((item, index) => (
               <CarouselItem key={item.image.attachmentId}>{imageOf(item, index, 'slide')}</CarouselItem>
@@ -68,19 +72,15 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
         </Carousel>
       ) : (
         <>
-          <div className={cn('grid gap-x-3 gap-y-6 empty:hidden', items.length > 1 && 'grid-cols-2')}>
-            {items.map((item, index) => (
-              <div
-                key={item.image.attachmentId}
-                className={cn('min-w-0', items.length === 3 && index === 0 && 'col-span-2')}
-              >
-                {imageOf(
-                  item,
-                  index,
-                  items.length === 1 ? 'alone' : items.length === 3 && index === 0 ? 'wide' : 'tile',
-                )}
-              </div>
-            ))}
+          <div className={cn('mt-10 grid gap-x-3 gap-y-6 empty:hidden', items.length > 1 && 'grid-cols-2')}>
+            {items.map((item, index) => {
+              const frame = frameInGrid(items.length, index)
+              return (
+                <div key={item.image.attachmentId} className={cn('min-w-0', frame === 'wide' && 'col-span-2')}>
+                  {imageOf(item, index, frame)}
+                </div>
+              )
+            })}
           </div>
           <div className="mt-3 flex empty:hidden">{editButton}</div>
         </>
@@ -98,11 +98,10 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
 
 type ImageFrame = 'alone' | 'wide' | 'tile' | 'slide'
 
-const frames: Record<ImageFrame, string> = {
-  alone: 'aspect-[4/3]',
-  wide: 'aspect-video',
-  tile: 'aspect-[4/3]',
-  slide: 'aspect-[4/3]',
+/** The first of three has a row of its own. */
+function frameInGrid(count: number, index: number): ImageFrame {
+  if (count === 1) return 'alone'
+  return count === 3 && index === 0 ? 'wide' : 'tile'
 }
 
 interface GalleryImageProps {
@@ -118,7 +117,7 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
   return (
     <figure>
       <div
-        className={cn('relative rounded-picture bg-well', frames[frame])}
+        className={cn('relative rounded-picture bg-well', frame === 'wide' ? 'aspect-video' : 'aspect-[4/3]')}
         style={frame === 'alone' && details ? ownShape(details) : undefined}
       >
         {details ? (
