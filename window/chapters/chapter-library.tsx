@@ -4,11 +4,10 @@ import type { SynthesisPeriod, SynthesisQueueState } from '#shared/synthesis.ts'
 import { useSynthesisStates } from '../data/chapters.ts'
 import { PageContainer } from '../frame/page/page-container.tsx'
 import { PageHeader } from '../frame/page/page-header.tsx'
-import { GatheringState } from '../memory/gathering-state.tsx'
+import { GatheringState, UnwrittenState } from '../memory/gathering-state.tsx'
 import { Button } from '../ui/button.tsx'
-import { Empty, EmptyAction, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
+import { FilterTabs } from '../ui/filter-tabs.tsx'
 import { SearchField } from '../ui/search-field.tsx'
-import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
 import { ChapterCoverCard } from './cover/cover-card.tsx'
 import {
   type ChapterFilter,
@@ -32,17 +31,10 @@ interface ChapterLibraryProps extends LibraryView {
   monthKeys: MonthKey[]
   isLoadingMonths: boolean
   queueState: SynthesisQueueState | undefined
-  onStartWriting: () => void
 }
 
 /** Every chapter as a book with its own cover. */
-export function ChapterLibrary({
-  monthKeys,
-  isLoadingMonths,
-  queueState,
-  onStartWriting,
-  ...view
-}: ChapterLibraryProps) {
+export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view }: ChapterLibraryProps) {
   const periods = monthKeys.map((key) => ({ kind: 'month', key }) as const)
   const states = useSynthesisStates(periods)
   const chapters = sortChapters(periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data)))
@@ -54,7 +46,12 @@ export function ChapterLibrary({
         <PageHeader title="Chapters" />
         {chapters.length > 0 && <ChapterLibraryGrid chapters={chapters} {...view} />}
         {chapters.length === 0 && isLoading && <GatheringState>Preparing your chapters…</GatheringState>}
-        {chapters.length === 0 && !isLoading && <NoChapters onStartWriting={onStartWriting} />}
+        {chapters.length === 0 && !isLoading && (
+          <UnwrittenState
+            title="Your library is waiting"
+            description="Your first Chapter will appear after a completed period is ready."
+          />
+        )}
       </PageContainer>
     </main>
   )
@@ -77,15 +74,7 @@ function ChapterLibraryGrid({
   return (
     <>
       <div className="mt-4 flex flex-wrap items-center justify-between gap-3">
-        <Tabs value={filter} onValueChange={onFilterChange}>
-          <TabsList aria-label="Filter chapters" className="-ml-3">
-            {chapterFilterTabs.map(([value, label]) => (
-              <TabsTrigger key={value} value={value}>
-                {label}
-              </TabsTrigger>
-            ))}
-          </TabsList>
-        </Tabs>
+        <FilterTabs label="Filter chapters" filters={chapterFilterTabs} value={filter} onValueChange={onFilterChange} />
         <ChapterSearch query={query} onSearchChange={onSearchChange} />
       </div>
       {found.length === 0 && <NothingFound query={query} onClear={() => onSearchChange('')} />}
@@ -137,25 +126,6 @@ function NothingFound({ query, onClear }: { query: string; onClear: () => void }
           Clear search
         </Button>
       )}
-    </div>
-  )
-}
-
-function NoChapters({ onStartWriting }: { onStartWriting: () => void }) {
-  return (
-    <div className="grid flex-1 place-items-center">
-      <Empty>
-        <EmptyHeader>
-          <EmptyMedia>
-            <img src="./illustrations/open-book.svg" alt="" />
-          </EmptyMedia>
-          <EmptyTitle>Your library is waiting</EmptyTitle>
-          <EmptyDescription>Your first Chapter will appear after a completed period is ready.</EmptyDescription>
-        </EmptyHeader>
-        <EmptyAction>
-          <Button onClick={onStartWriting}>Start writing</Button>
-        </EmptyAction>
-      </Empty>
     </div>
   )
 }

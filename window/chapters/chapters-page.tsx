@@ -1,5 +1,4 @@
 import { getRouteApi, useNavigate } from '@tanstack/react-router'
-import { toDayKey } from '#shared/day-key.ts'
 import { isCompletedMonth } from '#shared/month-key.ts'
 import { useSynthesisQueueState } from '../data/chapters.ts'
 import { useMomentMonthCounts } from '../data/moments.ts'
@@ -40,7 +39,6 @@ function Library() {
       onFilterChange={(chosen) => show({ filter: chosen === 'all' ? undefined : chosen }, true)}
       onSearchChange={(text) => show({ q: text || undefined }, true)}
       onOpen={({ key }) => show({ period: key }, false)}
-      onStartWriting={() => void navigate({ to: '/journal', search: { date: toDayKey(new Date()) } })}
     />
   )
 }

@@ -1,15 +1,12 @@
-import { useNavigate } from '@tanstack/react-router'
 import { type ReactNode, useMemo, useState } from 'react'
-import { toDayKey } from '#shared/day-key.ts'
 import type { ThreadType } from '#shared/memory-vocabulary.ts'
 import { sortThreadBrowseRows, type ThreadBrowseRow, threadDisplayName, useThreadBrowseList } from '../data/threads.ts'
 import { PageContainer } from '../frame/page/page-container.tsx'
 import { PageHeader } from '../frame/page/page-header.tsx'
 import { Button } from '../ui/button.tsx'
-import { Empty, EmptyAction, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
+import { FilterTabs } from '../ui/filter-tabs.tsx'
 import { SearchField } from '../ui/search-field.tsx'
-import { Tabs, TabsList, TabsTrigger } from '../ui/tabs.tsx'
-import { GatheringState } from './gathering-state.tsx'
+import { GatheringState, UnwrittenState } from './gathering-state.tsx'
 import { ThreadRow } from './thread-row.tsx'
 
 /** Every thread of the journal, the most connected first. */
@@ -25,7 +22,11 @@ export function ThreadsPage() {
   return (
     <Page>
       <PageHeader title="Threads" />
-      {threads.length > 0 ? <ThreadList threads={threads} /> : <NoThreads />}
+      {threads.length > 0 ? (
+        <ThreadList threads={threads} />
+      ) : (
+        <UnwrittenState title="No threads yet" description="Keep journaling and patterns will appear here." />
+      )}
     </Page>
   )
 }
@@ -63,21 +64,15 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
   return (
     <>
       <div className="mt-5 flex flex-wrap items-center justify-between gap-3">
-        <Tabs
+        <FilterTabs
+          label="Filter threads"
+          filters={threadTypeFilters}
           value={filter}
-          onValueChange={(chosen: ThreadFilter) => {
+          onValueChange={(chosen) => {
             setFilter(chosen)
             setShownCount(PAGE_SIZE)
           }}
-        >
-          <TabsList aria-label="Filter threads" className="-ml-3">
-            {threadTypeFilters.map(([type, label]) => (
-              <TabsTrigger key={type} value={type}>
-                {label}
-              </TabsTrigger>
-            ))}
-          </TabsList>
-        </Tabs>
+        />
         <SearchField
           label="Search threads"
           value={search}
@@ -111,27 +106,5 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
         </Button>
       )}
     </>
-  )
-}
-
-function NoThreads() {
-  const navigate = useNavigate()
-  return (
-    <div className="grid flex-1 place-items-center">
-      <Empty>
-        <EmptyHeader>
-          <EmptyMedia>
-            <img src="./illustrations/open-book.svg" alt="" />
-          </EmptyMedia>
-          <EmptyTitle>No threads yet</EmptyTitle>
-          <EmptyDescription>Keep journaling and patterns will appear here.</EmptyDescription>
-        </EmptyHeader>
-        <EmptyAction>
-          <Button onClick={() => void navigate({ to: '/journal', search: { date: toDayKey(new Date()) } })}>
-            Start writing
-          </Button>
-        </EmptyAction>
-      </Empty>
-    </div>
   )
 }
