@@ -21,7 +21,7 @@ import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
 import { finishPull } from './pull-progress.ts'
 import { applyPulledRecords } from './pulled-records.ts'
-import { claimDirtyRowsForPush, markSyncedBatch, resetToDirtyBatch } from './pushed-rows.ts'
+import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
 
 useTestJournal()
 
@@ -80,6 +80,7 @@ test('what this device sent comes back as no news, confirmed or not, and a corre
   write('a Up.')
   const [claimed] = claimDirtyRowsForPush('entries', 100)
   write('a Down.')
+  resetSyncingToDirty() // the next cycle begins
   await pullDay('a Up.', { id: claimed?.id })
   expect(shown(getEntryByDate(DAY)?.content)).toBe('Down.')
 
@@ -238,6 +239,7 @@ test('what this device can not read it keeps if it had it, and never pushes over
   setDirty.run(thread)
   expect(claimDirtyRowsForPush('threads', 10)).toEqual([expect.not.objectContaining({ name: null })])
   db().prepare(`update threads set name = 'Boats', sync_status = 'dirty' where id = ?`).run(thread)
+  resetSyncingToDirty()
   expect(claimDirtyRowsForPush('threads', 10)).toMatchObject([{ name: 'Boats', summary: null }])
 })
 
@@ -253,6 +255,16 @@ test('a push gives a day another time, which is no change for the page that show
   push('2099-02-01T00:00:00.000001+00:00')
   expect(getEntryByDate(DAY)?.sync_status).toBe('synced')
   expect(isUnchangedSince('entries', id, second)).toBe(true)
+})
+
+test('what is written while a push is on its way is sent after it, and does not pass for sent', () => {
+  write('a Up.')
+  const [{ id = '' } = {}] = claimDirtyRowsForPush('entries', 100)
+  write('a Up. | b Rain.')
+  expect(claimDirtyRowsForPush('entries', 100)).toEqual([]) // another batch of the same cycle
+  markSyncedBatch('entries', [{ id, serverUpdatedAt: LONG_AGO }])
+  expect(getEntryByDate(DAY)?.sync_status).toBe('dirty')
+  expect(claimDirtyRowsForPush('entries', 100)).toMatchObject([{ content: textOf('a Up. | b Rain.') }])
 })
 
 test('rows that could not be pushed are dirty again, but not those that were confirmed', () => {

@@ -11,8 +11,15 @@ import { keepMessageOrder } from '../db-ops/chat-messages.ts'
 import { noteNewTime } from '../db-ops/row-versions.ts'
 import { requireSyncTable } from './sync-store.ts'
 
+/**
+ * By id, from the claim until the answer. Several batches travel at once, and a row that is written again meanwhile stays
+ * behind: the answer to its first version would otherwise count for words that the backend never got.
+ */
+const underway = new Set<string>()
+
 /** What a cycle left behind that was interrupted. */
 export function resetSyncingToDirty(): void {
+  underway.clear()
   for (const table of SYNCED_TABLES) {
     db().prepare(`update ${table} set sync_status = 'dirty' where sync_status = 'syncing'`).run()
   }
@@ -27,10 +34,11 @@ export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalS
       : 'updated_at'
   return db().transaction(() => {
     const rows = db()
-      .prepare<[number], LocalSyncRecord>(
-        `select * from ${table} where sync_status = 'dirty' order by ${order} limit ?`,
-      )
-      .all(limit)
+      .prepare<[string, number], LocalSyncRecord>(`
+        select * from ${table} where sync_status = 'dirty' and id not in (select value from json_each(?))
+        order by ${order} limit ?`)
+      .all(JSON.stringify([...underway]), limit)
+    for (const { id } of rows) underway.add(id)
     const ids = JSON.stringify(rows.map(({ id }) => id))
     db().prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`).run(ids)
     if (table === 'entries') rememberPushedTexts(ids)
@@ -76,6 +84,7 @@ export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[])
   const update = db().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
   db().transaction(() => {
     for (const { id, serverUpdatedAt } of rows) {
+      underway.delete(id)
       const row = find.get(id)
       if (!row || row.sync_status === 'synced') continue
       const isWrittenSince = row.sync_status === 'dirty'
@@ -107,6 +116,7 @@ function confirmPushedText(entryId: string) {
 }
 
 export function resetToDirtyBatch(table: SyncedTable, ids: string[]): void {
+  for (const id of ids) underway.delete(id)
   db()
     .prepare(`
       update ${requireSyncTable(table)} set sync_status = 'dirty'
