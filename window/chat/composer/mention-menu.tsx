@@ -1,5 +1,5 @@
 import { SuggestionMenu } from '@blocknote/core/extensions'
-import { SuggestionMenuController, type SuggestionMenuProps } from '@blocknote/react'
+import { type FloatingUIOptions, SuggestionMenuController, type SuggestionMenuProps } from '@blocknote/react'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { useCallback, useEffect } from 'react'
@@ -55,6 +55,7 @@ export function MentionMenu({ reflectionId, contextEntryDate, onShown }: Mention
       triggerCharacter={TRIGGER}
       shouldOpen={shouldOpen}
       getItems={getItems}
+      floatingUIOptions={besideLine}
       suggestionMenuComponent={MentionSuggestionList}
       onItemClick={(item: MentionSuggestion) => {
         if (!('result' in item)) return
@@ -63,6 +64,33 @@ export function MentionMenu({ reflectionId, contextEntryDate, onShown }: Mention
       }}
     />
   )
+}
+
+const GAP = 10
+/** Of the longest list. */
+const MAX_HEIGHT = 320
+
+/** Below the line if any list has room there, so that it never changes sides while one types, and never wider than the message. */
+const besideLine: FloatingUIOptions = {
+  useFloatingOptions: {
+    middleware: [
+      {
+        name: 'besideLine',
+        fn({ x, y, rects, elements: { reference, floating } }) {
+          const line = reference.getBoundingClientRect()
+          const above = line.top - 2 * GAP
+          const below = window.innerHeight - line.bottom - 2 * GAP
+          const isBelow = below >= Math.min(above, MAX_HEIGHT)
+          floating.style.maxHeight = `${isBelow ? below : above}px`
+          const width = floating.offsetParent?.clientWidth ?? 0
+          return {
+            x: Math.max(Math.min(x, width - rects.floating.width), 0),
+            y: isBelow ? y + GAP : rects.reference.y - rects.floating.height - GAP,
+          }
+        },
+      },
+    ],
+  },
 }
 
 /** Inside a word, as in an address, "@" is only a sign. */
@@ -80,7 +108,7 @@ export function MentionSuggestionList({
 }: SuggestionMenuProps<MentionSuggestion>) {
   const isLoaded = loadingState === 'loaded'
   return (
-    <EditorMenuPanel label="Journal sources" busy={!isLoaded} className="group/sources mr-2 max-w-[min(24rem,100cqw)]">
+    <EditorMenuPanel label="Journal sources" busy={!isLoaded} className="group/sources max-w-[min(24rem,100cqw)]">
       {!isLoaded && <EditorMenuStatus>Searching…</EditorMenuStatus>}
       {isLoaded &&
         items.map((item, index) =>
