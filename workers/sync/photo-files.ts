@@ -20,8 +20,9 @@ const PHOTO_TIME_MS = 60_000
 const DAY_MS = 24 * 3600_000
 
 /** Nobody waits for photos while a journal is being updated. */
-export function isTimeForPhotos({ startedAt, mode }: SyncSession): boolean {
-  return mode === 'normal' && performance.now() - startedAt < PHOTO_TIME_MS
+export function isTimeForPhotos(session: SyncSession): boolean {
+  session.photosSince ??= performance.now()
+  return session.mode === 'normal' && performance.now() - session.photosSince < PHOTO_TIME_MS
 }
 
 type PhotoRow = Pick<AttachmentFileRecord, 'id'> & { storage_key?: unknown; metadata?: unknown }

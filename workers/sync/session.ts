@@ -20,6 +20,8 @@ export interface SyncSession extends Owner {
   attachmentsDir: string
   /** `performance.now()` when the cycle began. */
   startedAt: number
+  /** `performance.now()` when its first photo was about to travel. */
+  photosSince?: number
   /** Something that the backend holds has opened with this key. */
   isKeyProven: boolean
 }

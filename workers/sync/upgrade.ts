@@ -3,9 +3,11 @@
 import type { SyncTableConfig } from '#shared/sync-tables.ts'
 import { encryptedTables } from './encrypted-fields.ts'
 import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
+import { inParallel } from './in-parallel.ts'
 import { assertKeyOpensJournal, type SyncSession } from './session.ts'
 
 const PAGE_SIZE = 200
+const ROWS_AT_ONCE = 8
 const MAX_CONFLICT_RETRIES = 3
 
 export async function upgradeRemoteCiphertext(
@@ -16,12 +18,13 @@ export async function upgradeRemoteCiphertext(
   let processed = 0
   for (const isVerifying of [false, true]) {
     for (const table of encryptedTables) {
-      for await (const row of readRows(session, table)) {
-        if (!isVerifying) await renew(session, table, row)
-        else if (needsRenewal(prepareCiphertextMigration(table.name, row, session))) {
+      for await (const page of readPages(session, table)) {
+        if (!isVerifying) await inParallel(page, ROWS_AT_ONCE, (row) => renew(session, table, row))
+        else if (page.some((row) => needsRenewal(prepareCiphertextMigration(table.name, row, session)))) {
           throw new Error('Orvale update verification is incomplete')
         }
-        onProgress(++processed)
+        processed += page.length
+        onProgress(processed) // each one reaches every window
       }
     }
   }
@@ -29,13 +32,13 @@ export async function upgradeRemoteCiphertext(
 
 const needsRenewal = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
 
-async function* readRows({ client, userId }: SyncSession, table: SyncTableConfig) {
+async function* readPages({ client, userId }: SyncSession, table: SyncTableConfig) {
   for (let last: string | null = null; ; ) {
     const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
     const { data, error } = await (last ? rows.gt('id', last) : rows).order('id').limit(PAGE_SIZE).retry(false)
     if (error) throw new Error('Could not read records for Orvale update', { cause: error })
     const page = data as unknown as RemoteRow[]
-    yield* page
+    yield page
     last = page.at(-1)?.id ?? null
     if (page.length < PAGE_SIZE) return
   }
