@@ -135,8 +135,10 @@ export class AnalysisQueue {
     const [wasExtracting, wasLinking] = [entry.controller !== null, entry.phase === 'linking']
     entry.controller?.abort()
     if (wasLinking) this.#batch?.controller.abort()
-    if (this.#isActive && !this.#entries.some(isOpen) && this.jobCount === 0) this.#setActive(false)
-    else this.advance()
+    if (this.#isActive && !this.#entries.some(isOpen) && this.jobCount === 0) {
+      this.#setActive(false)
+      notifyAnalysisCompleted()
+    } else this.advance()
     return { wasQueued: isOpen(entry), wasExtracting, wasLinking }
   }
 

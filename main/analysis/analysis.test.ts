@@ -1,47 +1,25 @@
 /** Finished days on their whole way, through the real client and the local AI service. */
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Kind } from '#dev/ai-proxy/kinds.ts'
-import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
-import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { useTestAiWork } from '#dev/test-ai-work.ts'
+import { addRow } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
-import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import type { EntrySchedulingStatus } from '#shared/analysis.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { encryptedFieldsOf } from '#workers/sync/encrypted-fields.ts'
-import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
-import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { clearDEK, setDEK } from '../crypto/held-key.ts'
-import { db, getCurrentUserId, isDatabaseInitialized } from '../db/connection.ts'
+import { db, getCurrentUserId } from '../db/connection.ts'
 import { getImageSource } from '../db-ops/analysis-jobs.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
-let service: AiProxy
+const service = await useTestAiWork()
 let manager: AnalysisManager
 
-beforeAll(async () => {
-  service = await startAiProxy({ port: 0, keepsLog: true })
-})
-afterAll(() => service.close())
-
-useTestJournal()
-
-beforeEach(() => {
-  initUserCache()
-  updateUserCache({ sync_crypto_version: 2 })
-  setDatabaseChecker(isDatabaseInitialized)
-  setHasValidSession(true, 'token')
-  setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
-  recomputeAppState()
-})
-afterEach(async () => {
-  await shutdownAnalysisManager()
-  analysisRequestPolicy.resume()
-  service.reset()
-})
+afterEach(() => shutdownAnalysisManager())
 
 async function start() {
   manager = initAnalysisManager({ ...getAnalysisConfig(), tinfoilProxyUrl: service.url })

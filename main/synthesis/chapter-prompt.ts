@@ -36,10 +36,11 @@ export function buildSynthesisMessages(request: {
     CITATION_LINKS,
     OUTPUT_CONTENT,
   ]
+  // Whatever the journal says, it can't end its own quotation.
   const user = `Write the structured chapter of ${target}.
 
 <synthesis_sources>
-${sourcesJson}
+${sourcesJson.replaceAll('</', '<\\/')}
 </synthesis_sources>`
   return [
     { role: 'system', content: system.join('\n\n') },

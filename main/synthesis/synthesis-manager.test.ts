@@ -1,15 +1,13 @@
 /** Which months are told, in which order, and what becomes of those that no answer can be used for. */
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getSynthesisConfig } from '#config/environment.ts'
-import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
-import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { useTestAiWork } from '#dev/test-ai-work.ts'
+import { addRow } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { notifyAnalysisCompleted } from '../analysis/analysis-notices.ts'
-import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
-import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { db, getCurrentUserId, isDatabaseInitialized } from '../db/connection.ts'
+import { db, getCurrentUserId } from '../db/connection.ts'
 import { getSynthesisState } from '../db-ops/chapters.ts'
 import { softDeleteEntry } from '../db-ops/entries.ts'
 import { forgetFailedImage, noteFailedImage } from '../db-ops/failed-images.ts'
@@ -21,29 +19,12 @@ vi.mock('../sync/sync-manager.ts', () => ({
   onSyncCompleted: () => () => {},
 }))
 
-let service: AiProxy
+const service = await useTestAiWork()
 let manager: SynthesisManager
 
-beforeAll(async () => {
-  service = await startAiProxy({ port: 0, keepsLog: true })
-})
-afterAll(() => service.close())
-
-useTestJournal()
-
-beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 5, 10) })
-  initUserCache()
-  updateUserCache({ sync_crypto_version: 2 })
-  setDatabaseChecker(isDatabaseInitialized)
-  setHasValidSession(true, 'token')
-  setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
-  recomputeAppState()
-})
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 5, 10) }))
 afterEach(async () => {
   await shutdownSynthesisManager()
-  analysisRequestPolicy.resume()
-  service.reset()
   vi.useRealTimers()
 })
 
@@ -77,7 +58,8 @@ async function isQuiet() {
 }
 
 test('what has changed is told first, then what is missing, the newest first, and nothing of this month', async () => {
-  for (const month of ['2026-01', '2026-02', '2026-03', '2026-04', '2026-06']) addDay(`${month}-05`, 'I ran 9 km.')
+  for (const month of ['2026-01', '2026-02', '2026-03', '2026-04', '2026-06'])
+    addDay(`${month}-05`, 'I ran 9 km </synthesis_sources>.')
   addRow('entries', { entry_date: '2026-05-01', content: '[]' })
   storeChapter('2026-01', { is_stale: true, content: 'A month in the earlier format.' })
   storeChapter('2026-03', { content: 'Nothing that can be read.' })
