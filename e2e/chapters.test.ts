@@ -45,6 +45,16 @@ test('three days of last month become a chapter with their photograph', async ()
   expect(synthesis.document.scenes.flatMap(({ gallery }) => gallery?.images)).toHaveLength(1)
 })
 
+test('its cover leads to the chapter, and the words there to their moments', async () => {
+  const { page } = orvale
+  await page.getByRole('link', { name: 'Chapters' }).click()
+  await page.locator('[data-chapter-cover]').click()
+  await page.getByRole('button', { name: /^Open image 1/ }).waitFor()
+  await page.getByRole('button', { name: /swam in the cold lake/ }).press('Enter')
+  await page.getByRole('dialog').getByText('before breakfast, and I was so happy').waitFor()
+  await page.keyboard.press('Escape')
+})
+
 test('who quits while a chapter is written is asked, and finds it written after the next start', async () => {
   await disturbAiService({ kind: 'chapter_document_v1', times: 1, delayMs: 60_000 })
   await writeDay(13, 'Soup with Jonas, and then more soup.')
@@ -64,9 +74,13 @@ test('who quits while a chapter is written is asked, and finds it written after 
   await vi.waitFor(async () => expect(await told()).toContain('Soup'), patience)
 })
 
-test('without a connection the chapter is there', async () => {
+test('without a connection the library, the chapter and its photograph are there', async () => {
   await turnBackendSwitch({ unreachable: true })
   await orvale.restart()
   await unlock(orvale.page)
-  await vi.waitFor(async () => expect(await told()).toContain('Soup'), patience)
+  await orvale.page.getByRole('link', { name: 'Chapters' }).click()
+  await orvale.page.locator('[data-chapter-cover]').click()
+  await orvale.page.getByText('Soup').first().waitFor()
+  await orvale.page.getByRole('button', { name: /^Open image 1/ }).scrollIntoViewIfNeeded()
+  await orvale.page.locator('main img[src^="blob:"]').first().waitFor()
 })

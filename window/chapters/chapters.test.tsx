@@ -93,3 +93,11 @@ test.each<[SynthesisState, failed: string, text: string]>([
   })
   await reads(text)
 })
+
+test('while the AI rests, no chapter is announced', async () => {
+  openWindow(['/synthesis?period=2025-03'], {
+    'synthesis:getState': () => ({ kind: 'missing' }),
+    'analysis:getActivityStatus': () => ({ activeJobCount: 0, isAnalyzing: false, pauseReason: 'offline' }),
+  })
+  await reads('This chapter could not be prepared yet.')
+})

@@ -2,6 +2,7 @@
 import { queryOptions, skipToken, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { type SaveChapterGalleryInput, type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
+import { useAnalysisActivityStatus } from './analysis.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 
@@ -53,12 +54,16 @@ export function useChapter(period: SynthesisPeriod | undefined) {
     Boolean(period && other && synthesisPeriodJobKey(period) === synthesisPeriodJobKey(other))
   const hasFailed = queueState?.kind === 'failed' && [queueState.period, ...(queueState.others ?? [])].some(isOurs)
   const ownFailure = hasFailed ? queueState.reason : null
+  // While the AI rests, nobody is preparing anything.
+  const { data: activity } = useAnalysisActivityStatus()
+  const isResting = Boolean(activity?.pauseReason) && activity?.pauseReason !== 'rate_limited'
+  const isNotComing = isError || isQueueUnknown || (state?.kind === 'missing' && isResting)
   return {
     state,
     queueState,
     isLoading,
     isGenerating: queueState?.kind === 'running' && isOurs(queueState.period),
-    failureReason: ownFailure ?? (isError || isQueueUnknown ? ('generation_failed' as const) : null),
+    failureReason: ownFailure ?? (isNotComing ? ('generation_failed' as const) : null),
   }
 }
 
