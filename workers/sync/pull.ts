@@ -13,7 +13,7 @@ import {
 import { SYNC_TABLES, type SyncTableConfig } from '#shared/sync-tables.ts'
 import { isCycleFatalLocalError, isCycleFatalRemoteError } from './errors.ts'
 import type { RemoteRow } from './field-encryption.ts'
-import { toLocalSyncRecord } from './pulled-row.ts'
+import { rowsAtOnce } from './rows-at-once.ts'
 import { assertKeyOpensJournal, type SyncSession } from './session.ts'
 
 const log = createLogger('Pull')
@@ -95,7 +95,7 @@ async function pullTable(
   let beforeWaiting: Position | null | undefined
 
   for await (const page of readPages(session, table, start)) {
-    const records = page.map((row) => toLocalSyncRecord(name, row, session))
+    const records = await readRows(session, name, page)
     if (records.some(({ unreadable }) => unreadable)) await assertKeyOpensJournal(session)
     const answer = await applyRecords(session, name, records)
     if (answer.waiting.length > 0) {
@@ -193,11 +193,7 @@ async function bringParents(session: SyncSession, table: SyncedTable, children: 
     if (error) throw error
     const rows = data as unknown as RemoteRow[]
     await bringParents(session, parent, rows)
-    await applyRecords(
-      session,
-      parent,
-      rows.map((row) => toLocalSyncRecord(parent, row, session)),
-    )
+    await applyRecords(session, parent, await readRows(session, parent, rows))
   }
 }
 
@@ -209,11 +205,18 @@ const PARENTS: Record<string, SyncedTable> = {
   chat_id: 'chats',
 }
 
+/** Most cycles bring nothing, and never load what it takes to read a row. */
+async function readRows(session: SyncSession, table: SyncedTable, rows: RemoteRow[]): Promise<PulledRecord[]> {
+  const { toLocalSyncRecord } = await import('./pulled-row.ts')
+  return rows.map((row) => toLocalSyncRecord(table, row, session))
+}
+
 async function applyRecords({ journal }: SyncSession, table: SyncedTable, records: PulledRecord[]) {
   const sum: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [] }
-  for (let index = 0; index < records.length; index += APPLY_SIZE) {
+  const size = rowsAtOnce(table, APPLY_SIZE)
+  for (let index = 0; index < records.length; index += size) {
     try {
-      const answer = await journal.applyPulledRecords(table, records.slice(index, index + APPLY_SIZE))
+      const answer = await journal.applyPulledRecords(table, records.slice(index, index + size))
       sum.applied += answer.applied
       sum.conflicts += answer.conflicts
       sum.waiting.push(...answer.waiting)

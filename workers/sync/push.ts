@@ -8,14 +8,13 @@ import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
 import { sendPhotos } from './photo-push.ts'
 import type { PulledTable } from './pull.ts'
+import { rowsAtOnce } from './rows-at-once.ts'
 import type { SyncSession } from './session.ts'
 import { findRows, TablePush } from './table-push.ts'
 
 const log = createLogger('Push')
 
 const BATCH_SIZE = 100
-/** Long texts, of which a hundred would hold up the main process. */
-const BATCH_SIZES: Partial<Record<SyncedTable, number>> = { entries: 50, syntheses: 10, monthly_syntheses: 10 }
 const BATCHES_AT_ONCE = 3
 /** A conversation is read in the order of the backend's times. Photos travel several at a time by themselves. */
 const ORDERED_TABLES: SyncedTable[] = ['chat_messages', 'entry_attachments']
@@ -72,7 +71,7 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
   const { journal } = session
   const unconfirmed = new Set<string>()
   const result: TablePushResult = { table, status: 'success', pushed: 0, errors: 0 }
-  const batchSize = BATCH_SIZES[table] ?? BATCH_SIZE
+  const batchSize = rowsAtOnce(table, BATCH_SIZE)
 
   /** Answers whether more can follow. */
   async function sendBatch(rows: LocalSyncRecord[]): Promise<boolean> {

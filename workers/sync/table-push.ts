@@ -11,7 +11,6 @@ import { OTHER_KEYS } from '#shared/sync-tables.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
 import { inParallel } from './in-parallel.ts'
 import { hasSeen, type Position } from './pull.ts'
-import { toRemoteSyncRecord } from './pushed-row.ts'
 import type { SyncSession } from './session.ts'
 
 const log = createLogger('Push')
@@ -82,9 +81,10 @@ export class TablePush {
   }
 
   async #replace(row: LocalSyncRecord, time: string) {
+    const encrypt = await this.#loadEncryption()
     const { data, error } = await this.session.client
       .from(this.table)
-      .update(toRemoteSyncRecord(this.table, row, this.session))
+      .update(encrypt(row))
       .eq('id', row.id)
       .eq('updated_at', time)
       .select('id,updated_at')
@@ -104,7 +104,7 @@ export class TablePush {
     })
     const [first] = added
     if (!first) return
-    const remote = added.map((row) => toRemoteSyncRecord(this.table, row, this.session))
+    const remote = added.map(await this.#loadEncryption())
     const { data, error } = await this.session.client.from(this.table).insert(remote).select('id,updated_at')
     if (!error) {
       for (const row of data) this.#confirm(row)
@@ -116,6 +116,12 @@ export class TablePush {
       await this.#add(added.slice(0, half))
       await this.#add(added.slice(half))
     }
+  }
+
+  /** Most cycles have nothing to send, and never load what it takes. */
+  async #loadEncryption() {
+    const { toRemoteSyncRecord } = await import('./pushed-row.ts')
+    return (row: LocalSyncRecord) => toRemoteSyncRecord(this.table, row, this.session)
   }
 
   #confirm({ id, updated_at }: Pick<LocalSyncRecord, 'id' | 'updated_at'>) {
