@@ -13,6 +13,7 @@ import { setDEK } from '#main/crypto/held-key.ts'
 import { closeDatabase, db, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
 import { getAllActiveAttachmentFileRecords } from '#main/db-ops/galleries.ts'
 import { getAttachmentsDir, getDbDir, getDbPath } from '#main/paths.ts'
+import { startSyncRun } from '#main/sync/sync-run.ts'
 import { countUnsyncedByTable } from '#main/sync/sync-store.ts'
 import { handleWorkerDbRequest } from '#main/sync/worker-bridge.ts'
 import type { LogLevel } from '#services/logging/config.ts'
@@ -57,13 +58,37 @@ async function step<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   return cycle.stepsLeft < 0 ? new Promise(() => {}) : answer
 }
 
+/** Over a slow line, pages with more rows than this don't arrive in time. */
+let longestPage = Number.POSITIVE_INFINITY
+/** All that has left this process, photos too. */
+let sent = ''
+const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
+
 const realFetch = globalThis.fetch
-globalThis.fetch = (...request) => step(() => realFetch(...request))
+globalThis.fetch = (...request) => {
+  const rows = Number(/[?&]limit=(\d+)/.exec(String(request[0]))?.[1] ?? 0)
+  if (rows > longestPage) throw new Error('Supabase request timed out after 60000ms')
+  sent += `${request[0]} ${toText(request[1]?.body)}`
+  return step(() => realFetch(...request))
+}
+
+function readInit(mode: SyncWorkerInit['mode']): SyncWorkerInit {
+  return {
+    mode,
+    userId: settings.userId,
+    accessToken: settings.accessToken,
+    encryptionKey: testDek().toString('hex'),
+    attachmentsDir: getAttachmentsDir(),
+    supabaseUrl: settings.backend.url,
+    supabasePublishableKey: settings.backend.publishableKey,
+  }
+}
 
 const device = {
   /** Opens the journal in this process's home, which a new one starts empty. */
   begin(given: DeviceSettings, home: string) {
     closeDatabase()
+    sent = ''
     process.env.HOME = process.env.USERPROFILE = home
     settings = given
     clockOffsetMs = given.clockOffsetMs
@@ -82,17 +107,15 @@ const device = {
     settings.clockOffsetMs = clockOffsetMs = offsetMs
   },
 
+  hasSent: (words: string) => sent.includes(words),
+
+  setLongestPage(rows: number) {
+    longestPage = rows
+  },
+
   /** Answers null when the cycle was killed, after so many requests to the journal and the backend. */
   async sync(mode: SyncWorkerInit['mode'] = 'normal', steps = Number.POSITIVE_INFINITY): Promise<SyncResult | null> {
-    const init: SyncWorkerInit = {
-      mode,
-      userId: settings.userId,
-      accessToken: settings.accessToken,
-      encryptionKey: testDek().toString('hex'),
-      attachmentsDir: getAttachmentsDir(),
-      supabaseUrl: settings.backend.url,
-      supabasePublishableKey: settings.backend.publishableKey,
-    }
+    const init = readInit(mode)
     const { journal, takeAnswer } = createJournalClient((request) => {
       const answer = async () => {
         await nextTurn()
@@ -109,6 +132,12 @@ const device = {
         ).then(resolve),
       )
     })
+  },
+
+  /** In a process of its own, as the program does it. */
+  async syncInWorker() {
+    const { end } = startSyncRun(readInit('normal'), () => {})
+    return end
   },
 
   countUnsynced: () => Object.fromEntries(Object.entries(countUnsyncedByTable()).filter(([, count]) => count > 0)),

@@ -85,6 +85,16 @@ export function sitDown(id: string) {
 }
 
 export const person = {
+  /** Writes a whole day at once, without a page. */
+  writeDay(day: string, ...sentences: string[]) {
+    const blocks = sentences.map((text) => ({ ...paragraph(text), content: [{ type: 'text', text, styles: {} }] }))
+    return upsertEntry({ entry_date: day, content: JSON.stringify(blocks) })?.id
+  },
+
+  saveDay: (day: string, content: string) => void upsertEntry({ entry_date: day, content }),
+
+  readDay: (day: string) => read(day)?.content ?? null,
+
   async open(day: string) {
     await person.leave()
     const autosave = new Autosave(day, journal)

@@ -1,0 +1,222 @@
+import { randomBytes } from 'node:crypto'
+import sodium from 'sodium-native'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { type Backend, startBackend } from '#dev/backend/server.ts'
+import { SWITCHES_OFF } from '#dev/backend/switches.ts'
+import { type Device, startDevice } from '#dev/devices/device.ts'
+import { signUp } from '#dev/test-account.ts'
+import { testDek } from '#dev/test-user.ts'
+import { UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+
+// What random lives hardly meet. `dev/devices/life.ts` has all the rest.
+
+let backend: Backend
+let laptop: Device
+let other: Device
+let userId: string
+
+beforeAll(async () => {
+  backend = await startBackend({ port: 0, print: () => {} })
+  ;[laptop, other] = await Promise.all([startDevice(), startDevice()])
+})
+afterAll(async () => {
+  for (const device of [laptop, other]) device.close()
+  await backend.close()
+})
+
+beforeEach(async () => {
+  const account = await signUp(backend)
+  userId = account.userId
+  const { url, publishableKey } = backend
+  for (const device of [laptop, other]) {
+    await device.begin({
+      userId,
+      accessToken: await account.signIn(),
+      backend: { url, publishableKey },
+      clockOffsetMs: 0,
+    })
+  }
+})
+afterEach(async () => {
+  Object.assign(backend.switches, SWITCHES_OFF)
+  await backend.sql('delete from gc_metadata')
+})
+
+const DAY = '2026-05-01'
+const NEXT_DAY = '2026-05-02'
+
+async function addPhoto(device: Device) {
+  await device.open(DAY)
+  await device.add('s1', 0, true)
+  await device.addPhoto('lake')
+  await device.save()
+}
+
+test('no written word and no photo leaves a device readable, and the other one has them all', async () => {
+  await addPhoto(laptop)
+  await laptop.finish()
+  await laptop.analyse(DAY, 'Gardening', 0.5)
+  await laptop.chat(0, 'Why was I sad?')
+  expect(await laptop.sync()).toMatchObject({ outcome: 'success' })
+  expect(await laptop.hasSent('OVAT')).toBe(true)
+  for (const words of ['photo lake', 'originalName', 'paragraph', 'Gardening', 'Why was I sad?']) {
+    expect(await laptop.hasSent(words)).toBe(false)
+  }
+
+  expect(await other.syncInWorker()).toMatchObject({ code: 0, result: { outcome: 'success' } })
+  expect(await other.missingPhotos()).toEqual([])
+  for (const table of ['entries', 'entry_attachments', 'moments', 'moment_embeddings', 'chat_messages'] as const) {
+    expect(await other.dump(table)).toEqual(await laptop.dump(table))
+    expect(await other.dump(table)).toHaveLength(1)
+  }
+})
+
+test('a photo that could not be sent arrives a cycle later, and its words at once', async () => {
+  await addPhoto(laptop)
+  Object.assign(backend.switches, { path: '/storage', failWith: 503 })
+  expect(await laptop.sync()).toMatchObject({ outcome: 'partial' })
+  await other.sync()
+  expect(await other.readDay(DAY)).toContain('s1')
+  expect(await other.dump('entry_attachments')).toEqual([])
+
+  Object.assign(backend.switches, SWITCHES_OFF)
+  expect(await laptop.sync()).toMatchObject({ outcome: 'success' })
+  await other.sync()
+  expect(await other.dump('entry_attachments')).toHaveLength(1)
+  expect(await other.missingPhotos()).toEqual([])
+})
+
+test('a photo that was deleted, synced and brought back shows on both', async () => {
+  await addPhoto(laptop)
+  const text = await laptop.readDay(DAY)
+  for (const device of [laptop, other]) await device.sync()
+  await laptop.open(DAY)
+  await laptop.cut(0.99, true)
+  await laptop.save()
+  expect(await laptop.readDay(DAY)).not.toContain('lake')
+  for (const device of [laptop, other]) await device.sync()
+  expect(await other.dump('entry_attachments')).toEqual([])
+
+  await laptop.leave()
+  await laptop.saveDay(DAY, String(text))
+  for (const device of [laptop, other]) await device.sync()
+  for (const device of [laptop, other]) {
+    expect(await device.dump('entry_attachments')).toHaveLength(1)
+    expect(await device.missingPhotos()).toEqual([])
+  }
+  expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toHaveLength(1)
+})
+
+test('a damaged text stops nothing, is not written over, and comes back from a device that has it', async () => {
+  await laptop.writeDay(DAY, 'First day')
+  await laptop.writeDay(NEXT_DAY, 'Second day')
+  await laptop.sync()
+  await damage(DAY)
+  expect(await other.sync()).toMatchObject({ outcome: 'success' })
+  expect(await other.readDay(DAY)).toBe(UNREADABLE_TEXT)
+  expect(await other.readDay(NEXT_DAY)).toContain('Second day')
+
+  const [before] = await readContent(DAY)
+  await other.sql(`update entries set is_finished = 1, sync_status = 'dirty' where entry_date = '${DAY}'`)
+  await other.sync()
+  expect(await readContent(DAY)).toEqual([before])
+
+  await laptop.sync()
+  await laptop.sync()
+  await other.sync()
+  expect(await other.readDay(DAY)).toContain('First day')
+})
+
+test('with a key that opens nothing, a device takes nothing and sends nothing', async () => {
+  await laptop.writeDay(DAY, 'First day')
+  await laptop.sync()
+  await damage(DAY)
+  await other.writeDay(NEXT_DAY, 'Under another key')
+  const result = await other.sync()
+  expect(result).toMatchObject({ outcome: 'failed', error: expect.stringContaining('opens with its key') })
+  expect(await readContent(NEXT_DAY)).toEqual([])
+})
+
+const readContent = (day: string) =>
+  backend.sql('select content from entries where user_id = $1 and entry_date = $2', [userId, day])
+
+async function damage(day: string) {
+  const content = `OV2:${randomBytes(80).toString('base64')}`
+  await backend.sql('update entries set content = $3 where user_id = $1 and entry_date = $2', [userId, day, content])
+}
+
+test('an update renews old ciphertext, also after it was interrupted, and gives no row another time', async () => {
+  const days = Array.from({ length: 5 }, (_, index) => `2026-06-0${index + 1}`)
+  for (const day of days) await laptop.writeDay(day, `Written on ${day}`)
+  await laptop.sync()
+  for (const day of days) {
+    const text = Buffer.from(String(await laptop.readDay(day)))
+    const nonce = randomBytes(24)
+    const box = Buffer.alloc(text.length + 16)
+    sodium.crypto_secretbox_easy(box, text, nonce, testDek())
+    await writeAsItWas(day, Buffer.concat([nonce, box]).toString('base64'))
+  }
+  const times = await readTimes()
+  expect(await laptop.sync('upgrade', 75)).toBeNull()
+  const renewed = async () =>
+    (await backend.sql(`select 1 from entries where user_id = $1 and content like 'OV2:%'`, [userId])).length
+  expect(await renewed()).toBeLessThan(5)
+  expect(await laptop.sync('upgrade')).toMatchObject({ outcome: 'success', upgradeVerified: true })
+  expect(await renewed()).toBe(5)
+  expect(await readTimes()).toEqual(times)
+  await other.sync()
+  expect(await other.dump('entries')).toEqual(await laptop.dump('entries'))
+})
+
+const readTimes = () => backend.sql('select id, updated_at from entries where user_id = $1 order by id', [userId])
+
+const writeAsItWas = (day: string, content: string) =>
+  backend.sql(
+    `update entries set content = $3 where user_id = $1 and entry_date = $2
+       and set_config('orvale.keep_updated_at', 'on', true) = 'on'`,
+    [userId, day, content],
+  )
+
+test('after a hundred days away nothing unsynced is lost, wherever the connection ends', async () => {
+  await laptop.writeDay(DAY, 'Deleted meanwhile')
+  await laptop.writeDay(NEXT_DAY, 'Known to both')
+  for (const device of [laptop, other]) await device.sync()
+  await laptop.deleteDay(DAY)
+  await laptop.sync()
+  await other.writeDay('2026-05-03', 'Written far away')
+
+  await backend.sql(
+    `update entries set deleted_at = deleted_at - interval '100 days', updated_at = updated_at - interval '100 days'
+    where user_id = $1 and deleted_at is not null and set_config('orvale.keep_updated_at', 'on', true) = 'on'`,
+    [userId],
+  )
+  await backend.sql(`select orvale_collect_garbage(interval '-1 second')`)
+  for (const steps of [20, 60, 100]) {
+    await other.sync('normal', steps)
+    expect(await other.readDay(NEXT_DAY)).toContain('Known to both')
+    expect(await other.readDay('2026-05-03')).toContain('Written far away')
+  }
+  expect(await other.sync()).toMatchObject({ outcome: 'success' })
+  expect(await other.readDay(DAY)).toBeNull()
+  await laptop.sync()
+  expect(await laptop.readDay('2026-05-03')).toContain('Written far away')
+})
+
+test('a backend that knows none of its days takes none from a journal', async () => {
+  await laptop.writeDay(DAY, 'First day')
+  await laptop.sync()
+  await laptop.sync()
+  await backend.sql('delete from entries where user_id = $1', [userId])
+  await backend.sql(`select orvale_collect_garbage(interval '-1 second')`)
+  expect(await laptop.sync()).toMatchObject({ outcome: 'failed', error: expect.stringContaining('none of the days') })
+  expect(await laptop.readDay(DAY)).toContain('First day')
+})
+
+test('over a slow line, rows come in smaller portions', async () => {
+  for (let day = 10; day < 30; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
+  await laptop.sync()
+  await other.setLongestPage(13)
+  expect(await other.sync()).toMatchObject({ outcome: 'success' })
+  await other.setLongestPage(Number.POSITIVE_INFINITY)
+  expect(await other.dump('entries')).toHaveLength(20)
+})

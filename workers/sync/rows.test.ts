@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { testDek } from '#dev/test-user.ts'
+import { encryptRecordFields } from './field-encryption.ts'
+import { toLocalSyncRecord } from './pulled-row.ts'
+import { toRemoteSyncRecord } from './pushed-row.ts'
+
+const owner = { userId: 'a user', dek: testDek() }
+const row = { id: 'a row', user_id: owner.userId, updated_at: '2026-05-01T00:00:00+00:00', deleted_at: null }
+
+test.each([
+  ['is not assessed yet', { enrichment_status: 'not_enriched' }, [null, null]],
+  ['has only the number of old', { importance: 0.5, enrichment_status: 'enriched' }, ['medium', 0.66]],
+  ['has only a category', { significance: 'high' }, ['high', 1]],
+  ['has a score', { significance_score: 0.5, significance: 'low' }, ['medium', 0.5]],
+  ['has nothing, though it was assessed', { enrichment_status: 'enriched' }, ['low', 0.33]],
+  ['has a score that is none', { significance_score: 1.5, significance: 'high' }, ['high', 1]],
+])('a pulled moment that %s', (_case, fields, expected) => {
+  const moment = {
+    ...row,
+    significance: null,
+    significance_score: null,
+    importance: null,
+    emotion_tags: null,
+    ...fields,
+  }
+  const { row: local } = toLocalSyncRecord('moments', encryptRecordFields('moments', moment, owner), owner)
+  expect([local.significance, local.significance_score]).toEqual(expected)
+  expect(local).not.toHaveProperty('importance')
+})
+
+test('what is no text on a device comes back as it was', () => {
+  const tie = { ...row, moment_id: 'm', thread_id: 't', entry_id: 'e', significance_score: 0.5, tags: ['beginning'] }
+  const vector = new Uint8Array(new Float32Array([0.25, 0.5]).buffer)
+  const embedding = { ...row, moment_id: 'm', model: 'a model', dimensions: 2, status: 'ready', vector }
+  for (const [table, local] of [
+    ['relations', tie],
+    ['moment_embeddings', embedding],
+  ] as const) {
+    const remote = toRemoteSyncRecord(table, local, owner)
+    expect(JSON.stringify(remote)).not.toMatch(/beginning|0\.5/)
+    const { user_id: _, ...expected } = local
+    const { row: pulled } = toLocalSyncRecord(table, { ...row, ...remote }, owner)
+    expect({ ...pulled, ...('vector' in pulled && { vector: new Uint8Array(pulled.vector as Buffer) }) }).toEqual(
+      expected,
+    )
+  }
+})
+
+test('a text that was moved to another row does not open there', () => {
+  const quote = encryptRecordFields('quotes', { ...row, moment_id: 'm', content: 'Mine' }, owner)
+  expect(toLocalSyncRecord('quotes', quote, owner).row.content).toBe('Mine')
+  const moved = toLocalSyncRecord('quotes', { ...quote, id: 'another row' }, owner)
+  expect(moved).toMatchObject({ unreadable: ['content'], row: { content: '' } })
+})
