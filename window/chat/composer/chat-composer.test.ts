@@ -153,6 +153,16 @@ describe('"@"', () => {
     await expect.poll(sent).toEqual([`(${link('a\\] b', 't1')}) why?`])
   })
 
+  test('searches only for the last of what is typed meanwhile', async () => {
+    await page.evaluate(`fakeBridge.answer({
+      'search:query': () => new Promise((resolve) => setTimeout(resolve, 500, { results: [], nextCursor: null })),
+    })`)
+    await type('@lake')
+    await sources().getByText('No matching sources.').waitFor()
+    const asked = await page.evaluate<{ term: string }[][]>(`fakeBridge.callsOf('search:query')`)
+    expect(new Set(asked.map(([search]) => search?.term))).toEqual(new Set(['', 'lake']))
+  })
+
   test('sends nothing while there is nothing to choose, and closes with Escape', async () => {
     await type('at noon @zz')
     await sources().getByText('No matching sources.').waitFor()

@@ -2,7 +2,7 @@ import { SuggestionMenu } from '@blocknote/core/extensions'
 import { type FloatingUIOptions, SuggestionMenuController, type SuggestionMenuProps } from '@blocknote/react'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { useCallback, useEffect } from 'react'
+import { useCallback, useEffect, useRef } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import {
   EditorMenuPanel,
@@ -40,10 +40,17 @@ export function MentionMenu({ reflectionId, contextEntryDate, onShown }: Mention
     [menu, onShown],
   )
 
+  // One search at a time, and then only for what is typed by now: some read the text of all days.
+  const running = useRef<Promise<unknown>>(undefined)
   const getItems = useCallback(
     async (query: string) => {
-      const suggestions = await searchMentionSources(query, reflectionId, contextEntryDate)
-      if (menu?.store.state?.query === query) onShown(suggestions)
+      const isCurrent = () => menu?.store.state?.query === query
+      await running.current
+      if (!isCurrent()) return []
+      const search = searchMentionSources(query, reflectionId, contextEntryDate)
+      running.current = search
+      const suggestions = await search
+      if (isCurrent()) onShown(suggestions)
       return suggestions
     },
     [menu, reflectionId, contextEntryDate, onShown],
