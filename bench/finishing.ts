@@ -5,6 +5,18 @@ import { unlock } from '#e2e/new-journal.ts'
 import { type Figure, median } from './figures.ts'
 
 const DAYS = 30
+const SEARCHES = [
+  'Jonas',
+  'garden',
+  'a walk by the sea',
+  'work',
+  'piano',
+  'xylophone',
+  'an old friend',
+  'sister',
+  'lake',
+  '',
+]
 
 /** Somebody writes on while thirty days, finished at once, are analysed in a journal of ten years. */
 export async function figures(): Promise<Figure[]> {
@@ -32,9 +44,7 @@ export async function figures(): Promise<Figure[]> {
       `(async () => ({ letters, answers, states: Object.values(await analysis.getEntrySchedulingStatuses(days)).map((one) => one.kind) }))()`,
     )
     if (states.some((state) => state !== 'done')) throw new Error(`Not all days are analysed: ${states}`)
-    for (const query of ['Jonas', 'garden', 'a walk by the sea', 'work', 'piano']) {
-      await page.evaluate(`search.query(${JSON.stringify({ query })})`).catch(() => {})
-    }
+    for (const term of SEARCHES) await page.evaluate(`search.query(${JSON.stringify({ term })})`)
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
     return [
       { what: 'a letter while thirty days are analysed', ms: median(letters), budget: 16 },

@@ -7,8 +7,10 @@ import { configureLogger, createLogger, getLoggerConfig } from '#services/loggin
 import { startApplication } from './lifecycle/start.ts'
 import { getLogsDir } from './paths.ts'
 
-// Node.js takes all the memory that there is before it looks for what can be freed, and this program runs all day.
+// Node.js takes all the memory that there is before it looks for what can be freed, and this program runs all day. The room
+// for new objects alone would grow to 32 MB.
 setFlagsFromString('--heap-growing-percent=50')
+setFlagsFromString('--semi-space-growth-factor=1')
 
 // The terminal may be closed while the last words are being saved; what is printed then is lost, and nothing else.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})

@@ -57,7 +57,6 @@ export async function matchExistingThreads(
   options: StageOptions,
 ): Promise<string[]> {
   const moment = { name, summary, description }
-  const questions = candidates.map(matchQuestion)
   const describe = (existing_threads: CatalogThread[]) =>
     JSON.stringify({ thread_identity_rules: THREAD_IDENTITY_GUIDANCE, existing_threads, moment })
   const fits = createRoom(moment, candidates)
@@ -71,7 +70,8 @@ export async function matchExistingThreads(
       end = start + Math.ceil((end - start) / 2)
     }
     const asked = candidates.slice(start, end)
-    const answers = await evaluateDecisions(everything ?? describe(asked), questions.slice(start, end), {
+    const questions = asked.map((thread, index) => matchQuestion(thread, start + index))
+    const answers = await evaluateDecisions(everything ?? describe(asked), questions, {
       ...options,
       model: DECISION_MODEL,
       timeout: STAGE_TIMEOUT_MS,
