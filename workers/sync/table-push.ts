@@ -82,13 +82,13 @@ export class TablePush {
 
   async #replace(row: LocalSyncRecord, time: string) {
     const encrypt = await this.#loadEncryption()
-    const { data, error } = await this.session.client
+    const { data, error, status } = await this.session.client
       .from(this.table)
       .update(encrypt(row))
       .eq('id', row.id)
       .eq('updated_at', time)
       .select('id,updated_at')
-    if (error) await this.#refused(row, error)
+    if (error) await this.#refused(row, error, status)
     else if (data[0]) this.#confirm(data[0])
     else this.leave(row)
   }
@@ -105,11 +105,11 @@ export class TablePush {
     const [first] = added
     if (!first) return
     const remote = added.map(await this.#loadEncryption())
-    const { data, error } = await this.session.client.from(this.table).insert(remote).select('id,updated_at')
+    const { data, error, status } = await this.session.client.from(this.table).insert(remote).select('id,updated_at')
     if (!error) {
       for (const row of data) this.#confirm(row)
     } else if (added.length === 1) {
-      await this.#refused(first, error)
+      await this.#refused(first, error, status)
     } else {
       if (!/timed out/i.test(error.message)) this.#throwIfGeneral(error)
       const half = Math.ceil(added.length / 2)
@@ -129,8 +129,9 @@ export class TablePush {
     this.acknowledged.push({ id, serverUpdatedAt: updated_at })
   }
 
-  async #refused(row: LocalSyncRecord, error: unknown) {
+  async #refused(row: LocalSyncRecord, error: unknown, status: number) {
     this.#throwIfGeneral(error)
+    if (status >= 500) throw error // the backend is in trouble, whichever row comes next
     const { code } = getSyncIssue(error)
     if (code === ALREADY_THERE) await this.#meetDouble(row)
     // A parent that was written only after its table was pushed comes with the next cycle.
