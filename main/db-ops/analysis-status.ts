@@ -2,7 +2,7 @@
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
 import { db } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
-import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { insertRow, notifyLocalWrite, tombstone, updateRow, writeTime } from './records.ts'
 
 type Status = EntryAnalysisRow['status']
 
@@ -12,6 +12,11 @@ export function findRunningAttempt(entryId: string): string | null {
   return attempt?.status === 'running' ? attempt.id : null
 }
 
+/**
+ * What was found already is gone on with. Without any moments this is a new attempt, even where an earlier one broke off:
+ * that may be another device's, which was shut over it and still ends it tomorrow, and only by their ids are two attempts
+ * told apart.
+ */
 export function markAnalysisRunning(entryId: string): void {
   changeStatus(entryId, ['idle', 'running', 'failed'], 'running')
 }
@@ -54,11 +59,23 @@ function changeStatus(entryId: string, from: Status[], status: Status, error: st
     const analysis = findAnalysis(entryId)
     if (analysis && !from.includes(analysis.status)) return false
     if (!analysis && status !== 'running') return false
-    if (analysis) updateRow('entry_analysis', analysis.id, { status, error }, writeTime())
-    else insertRow('entry_analysis', { entry_id: entryId, status, error }, writeTime())
+    const now = writeTime()
+    if (analysis && (status !== 'running' || hasWaitingMoments(entryId))) {
+      updateRow('entry_analysis', analysis.id, { status, error }, now)
+      return true
+    }
+    if (analysis) tombstone('entry_analysis', [analysis.id], now)
+    insertRow('entry_analysis', { entry_id: entryId, status, error }, now)
     return true
   })()
   if (isChanged) notifyLocalWrite('analysis status')
+}
+
+function hasWaitingMoments(entryId: string): boolean {
+  const waiting = db().prepare(`
+    select 1 from moments
+    where entry_id = ? and deleted_at is null and (discovery_status <> 'done' or linking_status <> 'done')`)
+  return waiting.get(entryId) !== undefined
 }
 
 function findAnalysis(entryId: string): Pick<EntryAnalysisRow, 'id' | 'status'> | undefined {

@@ -10,7 +10,7 @@ import { db, getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { invalidateEntryThreadSummaries } from './invalidation.ts'
 import { LEFT_TO_OTHERS } from './left-to-others.ts'
-import { deleteMomentsByEntryId } from './moments.ts'
+import { deleteMoments, deleteMomentsByEntryId } from './moments.ts'
 import { notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
 import { getThreadIdsWhere } from './relations.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
@@ -138,6 +138,23 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): Forgotten
   const threadsDeleted = deleteOrphanedThreads([...threadIds], now)
   const days = entries.map(({ entryDate }) => entryDate)
   return { ...forgotten, threadsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction(days, now) }
+}
+
+/**
+ * A step of sync: another device has taken back the analysis, or begun it anew. It could only delete what it knew of, and not
+ * what has been found here since.
+ */
+export function forgetUnsyncedMoments(entryId: string, now: string): void {
+  const ids = db()
+    .prepare<[string], string>(`
+      select id from moments where entry_id = ? and sync_status <> 'synced' and deleted_at is null`)
+    .pluck()
+    .all(entryId)
+  if (ids.length === 0) return
+  const threadIds = ids.flatMap((id) => getThreadIdsWhere('moment_id', id))
+  tombstoneBy('relations', 'moment_id', ids, now)
+  deleteMoments(ids, now)
+  deleteOrphanedThreads(threadIds, now)
 }
 
 /** An attempt that is still running finds its row gone and stores nothing. */

@@ -80,12 +80,18 @@ function softDeleteMomentsWhere(column: 'id' | 'entry_id', value: string, now: s
     .prepare<[string], string>(`select id from moments where ${column} = ? and deleted_at is null`)
     .pluck()
     .all(value)
+  const count = deleteMoments(ids, now)
+  if (count > 0) log.debug('Moments deleted', { [column]: value, count })
+  return count
+}
+
+/** A step of a deletion: these with all that hangs on them but their relations. */
+export function deleteMoments(ids: string[], now: string): number {
   if (ids.length === 0) return 0
   tombstone('moments', ids, now)
   softDeleteQuotesByMomentIds(ids, now)
   softDeleteMomentEmbeddings(ids, now)
   softDeleteMomentAttachmentLinksByMomentIds(ids, now)
   deletePinsByMomentIds(ids, now)
-  log.debug('Moments deleted', { [column]: value, count: ids.length })
   return ids.length
 }

@@ -9,7 +9,7 @@ import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
-import { forgetAnalyses, getEntryDateById } from '../db-ops/entry-analysis.ts'
+import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
 import { leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { tombstone, writeTime } from '../db-ops/records.ts'
@@ -45,6 +45,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     takeRecord(table, row)
     noteUnreadable(table, row.id, unreadable)
     if (local.sync_status === SYNC_STATUS.SYNCED) leaveWorkToItsDevice(table, row)
+    if (table === 'entry_analysis' && row.deleted_at) forgetUnsyncedMoments(String(row.entry_id), writeTime())
   }
   if (table === 'moments') renewEmbedding(local, row)
   return 'applied'

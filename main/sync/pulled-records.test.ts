@@ -7,6 +7,7 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { db } from '../db/connection.ts'
+import { findRunningAttempt, markAnalysisRunning } from '../db-ops/analysis-status.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import {
   getEntryByDate,
@@ -157,6 +158,26 @@ test('of two attempts to analyse a day, the one that the backend knows stays, an
   await pull('entry_analysis', { entry_id, status: 'running', version: 1, updated_at: LONG_AGO })
   const gone = { deleted_at: expect.any(String) }
   expect([rowOf('entry_analysis', attempt), rowOf('moments', moment)]).toMatchObject([gone, gone])
+})
+
+test('a laptop that was shut while it analysed a day does not double the moments of whoever took over', async () => {
+  const day = { entry_date: DAY, content: '[]', is_finished: true }
+  const entry_id = addRow('entries', day)
+  const shut = { entry_id, version: 1, status: 'running' as const }
+  await pull('entry_analysis', { ...shut, id: randomUUID(), updated_at: LONG_AGO })
+  const attempt = findRunningAttempt(entry_id)
+  markAnalysisRunning(entry_id)
+  expect(findRunningAttempt(entry_id)).not.toBe(attempt)
+
+  // And now the laptop, whose model has still answered.
+  db().exec('delete from entries')
+  addRow('entries', { ...day, id: entry_id })
+  const id = addRow('entry_analysis', { ...shut, sync_status: 'synced' })
+  addRow('moments', { entry_id, name: 'found late', sync_status: 'dirty' })
+  await pull('entry_analysis', { ...shut, id, deleted_at: SOON })
+  await pull('entry_analysis', { ...shut, status: 'done' })
+  await pull('moments', { entry_id, date: DAY, name: 'found' })
+  expect(db().prepare('select name from moments where deleted_at is null').pluck().all()).toEqual(['found'])
 })
 
 test('a day that another device analyses is left to it, but not one that comes back from here', async () => {
