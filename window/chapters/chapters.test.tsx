@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import type { AnalysisPauseReason } from '#shared/analysis.ts'
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { SynthesisPeriod, SynthesisState } from '#shared/synthesis.ts'
 import { openWindow } from '../testing/open-window.tsx'
@@ -82,22 +83,16 @@ test('while there is none, the library says whether one is coming', async () => 
   await reads('Your library is waiting')
 })
 
-test.each<[SynthesisState, failed: string, text: string]>([
-  [{ kind: 'missing' }, '2025-02', 'Preparing chapter…'],
-  [{ kind: 'missing' }, '2025-03', 'This chapter could not be prepared yet.'],
-  [{ kind: 'unavailable', reason: 'no_moments' }, '2025-02', 'This chapter is not available.'],
-])('a chapter that is %o while %s was refused', async (state, failed, text) => {
+test.each<[SynthesisState, failed: string, pauseReason: AnalysisPauseReason | null, text: string]>([
+  [{ kind: 'missing' }, '2025-02', null, 'Preparing chapter…'],
+  [{ kind: 'missing' }, '2025-02', 'offline', 'This chapter could not be prepared yet.'],
+  [{ kind: 'missing' }, '2025-03', null, 'This chapter could not be prepared yet.'],
+  [{ kind: 'unavailable', reason: 'no_moments' }, '2025-02', 'offline', 'This chapter is not available.'],
+])('a chapter that is %o while %s was refused, and the AI rests: %s', async (state, failed, pauseReason, text) => {
   openWindow(['/synthesis?period=2025-03'], {
+    'analysis:getActivityStatus': () => ({ activeJobCount: 0, isAnalyzing: false, pauseReason }),
     'synthesis:getState': () => state,
     'synthesis:getQueueState': () => ({ kind: 'failed', reason: 'generation_failed', period: month(failed) }),
   })
   await reads(text)
-})
-
-test('while the AI rests, no chapter is announced', async () => {
-  openWindow(['/synthesis?period=2025-03'], {
-    'synthesis:getState': () => ({ kind: 'missing' }),
-    'analysis:getActivityStatus': () => ({ activeJobCount: 0, isAnalyzing: false, pauseReason: 'offline' }),
-  })
-  await reads('This chapter could not be prepared yet.')
 })
