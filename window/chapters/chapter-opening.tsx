@@ -31,7 +31,9 @@ export function ChapterOpening({ document: { title, summary }, period }: Chapter
               id={titleId}
               className={cn(
                 'mt-1 font-book text-cover text-balance wrap-anywhere',
-                title.length > LONG_TITLE_LENGTH ? 'max-w-[28ch] text-[2.5rem]/[2.875rem]' : 'max-w-[20ch]',
+                title.length > LONG_TITLE_LENGTH
+                  ? 'max-w-[28ch] font-[340] text-[2.5rem]/[2.875rem] tracking-tight'
+                  : 'max-w-[20ch]',
               )}
             >
               {title}

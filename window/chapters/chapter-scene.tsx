@@ -86,7 +86,7 @@ function ChapterScene({ scene, period, sceneIndex, citations }: ChapterSceneProp
       return (
         <>
           {text('columns', 0, 2)}
-          <div className="mt-10 grid items-center gap-x-10 gap-y-8 @3xl:grid-cols-[1fr_1.2fr_1fr]">
+          <div className="mt-4 grid items-center gap-x-10 gap-y-8 @3xl:grid-cols-[1fr_1.2fr_1fr]">
             <div>{text('narrow', 2, 3)}</div>
             <PullQuote text={pullQuote} />
             <div>{text('narrow', 3)}</div>
