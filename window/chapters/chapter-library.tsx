@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { memo, useDeferredValue, useEffect, useRef, useState } from 'react'
 import type { MonthKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod, SynthesisQueueState } from '#shared/synthesis.ts'
 import { useSynthesisStates } from '../data/chapters.ts'
@@ -37,7 +37,10 @@ interface ChapterLibraryProps extends LibraryView {
 export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view }: ChapterLibraryProps) {
   const periods = monthKeys.map((key) => ({ kind: 'month', key }) as const)
   const states = useSynthesisStates(periods)
-  const chapters = sortChapters(periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data)))
+  // Over a hundred may arrive one by one; the covers are drawn when there is time between them.
+  const chapters = useDeferredValue(
+    sortChapters(periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data))),
+  )
   const isLoading = isLoadingMonths || states.some((state) => state.isLoading) || queueState?.kind === 'running'
 
   return (
@@ -60,7 +63,7 @@ export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view
 const PAGE_SIZE = 24
 const MAX_QUERY_LENGTH = 200
 
-function ChapterLibraryGrid({
+const ChapterLibraryGrid = memo(function ChapterLibraryGrid({
   chapters,
   filter,
   query,
@@ -90,7 +93,7 @@ function ChapterLibraryGrid({
       )}
     </>
   )
-}
+})
 
 /** Back to the first portion whenever the list is another one. */
 function useVisibleCount(list: string): [count: number, showMore: () => void] {

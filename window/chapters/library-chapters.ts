@@ -56,9 +56,10 @@ export function foldForSearch(text: string): string {
 }
 
 export function filterChapters(chapters: LibraryChapter[], filter: ChapterFilter, query: string): LibraryChapter[] {
-  const words = foldForSearch(query).split(/\s+/)
-  return chapters.filter(({ kind, title, periodLabel }) => {
-    if (filter !== 'all' && (filter === 'thread') !== (kind === 'thread')) return false
+  const ofKind = chapters.filter(({ kind }) => filter === 'all' || (filter === 'thread') === (kind === 'thread'))
+  if (!query.trim()) return ofKind
+  const words = foldForSearch(query).trim().split(/\s+/)
+  return ofKind.filter(({ kind, title, periodLabel }) => {
     const text = foldForSearch(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
     return words.every((word) => text.includes(word))
   })
