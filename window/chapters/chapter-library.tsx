@@ -1,4 +1,4 @@
-import { memo, useDeferredValue, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { MonthKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod, SynthesisQueueState } from '#shared/synthesis.ts'
 import { useSynthesisStates } from '../data/chapters.ts'
@@ -37,10 +37,7 @@ interface ChapterLibraryProps extends LibraryView {
 export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view }: ChapterLibraryProps) {
   const periods = monthKeys.map((key) => ({ kind: 'month', key }) as const)
   const states = useSynthesisStates(periods)
-  // Over a hundred may arrive one by one; the covers are drawn when there is time between them.
-  const chapters = useDeferredValue(
-    sortChapters(periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data))),
-  )
+  const chapters = sortChapters(periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data)))
   const isLoading = isLoadingMonths || states.some((state) => state.isLoading) || queueState?.kind === 'running'
 
   return (
@@ -63,7 +60,7 @@ export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view
 const PAGE_SIZE = 24
 const MAX_QUERY_LENGTH = 200
 
-const ChapterLibraryGrid = memo(function ChapterLibraryGrid({
+function ChapterLibraryGrid({
   chapters,
   filter,
   query,
@@ -93,7 +90,7 @@ const ChapterLibraryGrid = memo(function ChapterLibraryGrid({
       )}
     </>
   )
-})
+}
 
 /** Back to the first portion whenever the list is another one. */
 function useVisibleCount(list: string): [count: number, showMore: () => void] {

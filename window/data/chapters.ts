@@ -21,7 +21,28 @@ export function useSynthesisState(period: SynthesisPeriod | undefined) {
 
 /** One query a period, in the same order. */
 export function useSynthesisStates(periods: SynthesisPeriod[]) {
-  return useQueries({ queries: periods.map(synthesisStateQuery) })
+  const queries = periods.map((period) => ({
+    ...synthesisStateQuery(period),
+    queryFn: async () => {
+      const state = await synthesis.getState(period)
+      await nextShowing()
+      return state
+    },
+  }))
+  return useQueries({ queries })
+}
+
+let showing: Promise<void> | undefined
+
+/** Over a hundred answers come one by one. What arrives within a frame is shown at once, so the screen is not drawn for each. */
+function nextShowing(): Promise<void> {
+  showing ??= new Promise((resolve) => {
+    setTimeout(() => {
+      showing = undefined
+      resolve()
+    }, 16)
+  })
+  return showing
 }
 
 /** What the writing of chapters is doing now. */
