@@ -100,7 +100,8 @@ async function pullTable(
     const answer = await applyRecords(session, name, records)
     if (answer.waiting.length > 0) {
       const early = page.filter(({ id }) => answer.waiting.includes(id))
-      await bringParents(session, name, early)
+      // As many ids as an address can hold.
+      while (early.length > 0) await bringParents(session, name, early.splice(0, 100))
       const again = await applyRecords(
         session,
         name,
