@@ -5,9 +5,11 @@ import { SYNCED_TABLES } from '../records/synced-tables.ts'
  * Without them, reopening one entry of a ten-year journal scans every moment and relation several times over.
  */
 export const SPEED_INDEXES: readonly string[] = [
+  // Of earlier versions. Each index that holds a row makes its deletion slower.
+  'drop index if exists speed_moments_id_date',
+  'drop index if exists speed_relations_latest',
   'create index if not exists speed_moments_entry on moments (entry_id)',
   'create index if not exists speed_moments_date on moments (date)',
-  'create index if not exists speed_moments_id_date on moments (id, date, deleted_at)',
   'create index if not exists speed_relations_moment on relations (moment_id)',
   'create index if not exists speed_relations_entry on relations (entry_id)',
   'create index if not exists speed_relations_thread on relations (thread_id)',
@@ -29,7 +31,6 @@ export const SPEED_INDEXES: readonly string[] = [
     where deleted_at is null and enrichment_status = 'not_enriched'`,
   `create index if not exists speed_entry_attachments_unmatched on entry_attachments (entry_id)
     where deleted_at is null and analysis_status = 'not_analyzed'`,
-  'create index if not exists speed_relations_latest on relations (thread_id, updated_at, id) where deleted_at is null',
   'create index if not exists speed_chat_messages_chat on chat_messages (chat_id, updated_at, id)',
   // What is said in reflections, by whom it matters not: a search goes through all of it without touching the texts.
   `create index if not exists speed_chat_messages_said on chat_messages (chat_id, updated_at, id)

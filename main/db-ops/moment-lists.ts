@@ -94,10 +94,11 @@ export function getMomentMonthCounts(): MomentMonthCount[] {
 
 /** Reads the list of all moments and picks from it. For thousands of ids that is far quicker than to look up each. */
 export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
+  const wanted = new Set(ids)
   return db()
-    .prepare<[string], GraphMoment>(`
-      select id, name, date from moments where +id in (select value from json_each(?)) and deleted_at is null`)
-    .all(JSON.stringify(ids))
+    .prepare<[], GraphMoment>('select id, name, date from moments where deleted_at is null')
+    .all()
+    .filter(({ id }) => wanted.has(id))
 }
 
 /** A page, with what there is of the whole scope. */

@@ -6,24 +6,20 @@ import { type GraphThread, THREAD_ACTIVITY_WEEKS, type ThreadBrowseRow } from '#
 import { db } from '../db/connection.ts'
 
 /**
- * How many live moments each thread has, and the latest day of them. The moments are laid out first: to look each up by
- * its id, once for every relation, takes seven times as long.
+ * Every thread with its activity of the last weeks, in no order. The moments are laid out first: to look each up by its id,
+ * once for every relation, takes seven times as long.
  */
-const DEGREES = `
-  live_moments as materialized (select id as live_id, date from moments where deleted_at is null),
-  degrees as (
-    select thread_id, count(distinct moment_id) as degree, max(date) as latest
-    from relations join live_moments on live_id = moment_id
-    where deleted_at is null group by thread_id)`
-
-/** Every thread with its activity of the last weeks, in no order. */
 export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
   const firstDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (THREAD_ACTIVITY_WEEKS * 7 - 1))
   const span = { fromDate: toDayKey(firstDay), toDate: toDayKey(now) }
   const weeklyCounts = countMomentsByWeek(span)
   return db()
     .prepare<[], Omit<ThreadBrowseRow, 'activity'>>(`
-      with ${DEGREES}
+      with live_moments as materialized (select id as live_id, date from moments where deleted_at is null),
+      degrees as (
+        select thread_id, count(distinct moment_id) as degree, max(date) as latest
+        from relations join live_moments on live_id = moment_id
+        where deleted_at is null group by thread_id)
       select id, name, type, coalesce(degree, 0) as relation_count, latest as latest_mention_at
       from threads left join degrees on thread_id = id where deleted_at is null`)
     .all()
@@ -62,13 +58,16 @@ type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated
 
 /**
  * Threads of exactly this name. If there are none, those that mention it, and without a query all: first the strongest of
- * each type, then the second of each, and so on.
+ * each type, then the second of each, and so on. Their live moments are counted by leaving out the deleted ones, which are few.
  */
 export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
   const name = query.trim()
   const found = db()
     .prepare<object, FoundThread & { isNamed: 0 | 1; place: number }>(`
-      with ${DEGREES}
+      with degrees as (
+        select thread_id, count(distinct moment_id) as degree from relations
+        where deleted_at is null and moment_id not in (select id from moments where deleted_at is not null)
+        group by thread_id)
       select id, name, type, summary, coalesce(degree, 0) as degree, updated_at,
         @name <> '' and lower(trim(name)) = lower(@name) as isNamed,
         row_number() over (partition by type order by coalesce(degree, 0) desc, updated_at desc) as place

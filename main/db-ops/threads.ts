@@ -92,7 +92,9 @@ export function deleteOrphanedThreads(threadIds: string[], now: string): number 
     .prepare<[string], string>(`
       select id from threads
       where deleted_at is null and (sync_status <> 'synced' or id in (select value from json_each(?)))
-        and not exists (select 1 from relations where thread_id = threads.id and deleted_at is null)`)
+        and not exists (
+          select 1 from relations indexed by relations_thread_active_idx
+          where thread_id = threads.id and deleted_at is null)`)
     .pluck()
     .all(JSON.stringify(threadIds))
   if (orphans.length === 0) return 0
