@@ -2,7 +2,19 @@ import { build } from 'esbuild'
 import { build as buildWindow } from 'vite'
 import { buildIcons } from './window/icons.mjs'
 
-// Everything that Node.js runs is bundled, which halves each start; packages stay outside, for the sake of the native ones.
+// Everything that Node.js runs is bundled, which halves each start. Of the packages, only those with hundreds of files that every
+// start reads come along: the native ones can't, and the rest is loaded when it is needed.
+const bundled = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39)(\/|$)/
+const otherPackagesStayOutside = {
+  name: 'other-packages-stay-outside',
+  setup({ onResolve }) {
+    onResolve({ filter: /^[^./#]/ }, ({ path, importer, kind }) => {
+      const comesAlong = kind === 'entry-point' || bundled.test(path) || importer.includes('node_modules')
+      return comesAlong ? undefined : { path, external: true }
+    })
+  },
+}
+
 const programs = [
   'main/index.ts',
   'shell/spelling-program.ts',
@@ -22,7 +34,8 @@ await Promise.all([
     platform: 'node',
     format: 'esm',
     target: 'node20',
-    packages: 'external',
+    mainFields: ['module', 'main'],
+    plugins: [otherPackagesStayOutside],
     sourcemap: true,
     logLevel: 'warning',
   }),

@@ -3,7 +3,6 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
-import { startAiProxy } from './ai-proxy/server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { type Backend, startBackend } from './backend/server.ts'
 import type { Listening } from './listen.ts'
@@ -59,7 +58,9 @@ function readSettings(): ModelServer | null {
   }
 }
 
-function startAiService(readToken: Backend['readToken']) {
+/** Loaded only now: what it opens sealed requests with takes longer to load than the whole backend, for which the start waits. */
+async function startAiService(readToken: Backend['readToken']) {
+  const { startAiProxy } = await import('./ai-proxy/server.ts')
   console.log(tellWhoAnswers(modelServer))
   return startAiProxy({ readToken, modelServer, print: console.log, keepsLog: process.env.ORVALE_AI_TRACE === '1' })
 }
