@@ -1,8 +1,11 @@
 /** How far the analysis of an entry is. Its row also names the attempt, so that a result of an earlier one is known. */
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
+import type { DayKey } from '#shared/day-key.ts'
 import { db } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
-import { insertRow, notifyLocalWrite, tombstone, updateRow, writeTime } from './records.ts'
+import { forgetAnalyses } from './entry-analysis.ts'
+import { takeBackFromOthers, wasLeftToOthers } from './left-to-others.ts'
+import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
 
 type Status = EntryAnalysisRow['status']
 
@@ -13,9 +16,8 @@ export function findRunningAttempt(entryId: string): string | null {
 }
 
 /**
- * What was found already is gone on with. Without any moments this is a new attempt, even where an earlier one broke off:
- * that may be another device's, which was shut over it and still ends it tomorrow, and only by their ids are two attempts
- * told apart.
+ * This device goes on with the moments that it has found. Everything else begins anew, also what another device broke off: a
+ * laptop that was shut over a day may still end it tomorrow, and only by their ids are two attempts told apart.
  */
 export function markAnalysisRunning(entryId: string): void {
   changeStatus(entryId, ['idle', 'running', 'failed'], 'running')
@@ -53,29 +55,33 @@ export function completeAnalysis(entryId: string, now: string): void {
 
 /** Only of an entry that is still finished. A change from any other status than these does nothing. */
 function changeStatus(entryId: string, from: Status[], status: Status, error: string | null = null) {
-  const isChanged = db().transaction(() => {
-    const isFinished = db().prepare('select 1 from entries where id = ? and is_finished and deleted_at is null')
-    if (!isFinished.get(entryId)) return false
+  const staleMonths = db().transaction(() => {
+    const entryDate = db()
+      .prepare<[string], DayKey>('select entry_date from entries where id = ? and is_finished and deleted_at is null')
+      .pluck()
+      .get(entryId)
+    if (!entryDate) return null
     const analysis = findAnalysis(entryId)
-    if (analysis && !from.includes(analysis.status)) return false
-    if (!analysis && status !== 'running') return false
+    if (analysis && !from.includes(analysis.status)) return null
+    if (!analysis && status !== 'running') return null
     const now = writeTime()
-    if (analysis && (status !== 'running' || hasWaitingMoments(entryId))) {
+    if (analysis && (status !== 'running' || canGoOn(entryId))) {
       updateRow('entry_analysis', analysis.id, { status, error }, now)
-      return true
+      return []
     }
-    if (analysis) tombstone('entry_analysis', [analysis.id], now)
+    const months = analysis ? forgetAnalyses([{ entryId, entryDate }], now).staleMonths : []
+    takeBackFromOthers([entryId])
     insertRow('entry_analysis', { entry_id: entryId, status, error }, now)
-    return true
+    return months
   })()
-  if (isChanged) notifyLocalWrite('analysis status')
+  if (staleMonths) notifyLocalWrite('analysis status', staleMonths)
 }
 
-function hasWaitingMoments(entryId: string): boolean {
+function canGoOn(entryId: string): boolean {
   const waiting = db().prepare(`
     select 1 from moments
     where entry_id = ? and deleted_at is null and (discovery_status <> 'done' or linking_status <> 'done')`)
-  return waiting.get(entryId) !== undefined
+  return waiting.get(entryId) !== undefined && !wasLeftToOthers(entryId)
 }
 
 function findAnalysis(entryId: string): Pick<EntryAnalysisRow, 'id' | 'status'> | undefined {

@@ -23,3 +23,8 @@ export function takeBackFromOthers(ids: string[]): void {
 export function isLeftToOthers(id: string): boolean {
   return db().prepare(`select 1 where ? in ${LEFT_TO_OTHERS}`).get(id) !== undefined
 }
+
+/** Also when its time is over. */
+export function wasLeftToOthers(id: string): boolean {
+  return db().prepare('select 1 from left_to_others where id = ?').get(id) !== undefined
+}

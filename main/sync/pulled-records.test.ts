@@ -18,6 +18,7 @@ import {
 } from '../db-ops/entries.ts'
 import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
+import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
 import { finishPull } from './pull-progress.ts'
@@ -165,9 +166,11 @@ test('a laptop that was shut while it analysed a day does not double the moments
   const entry_id = addRow('entries', day)
   const shut = { entry_id, version: 1, status: 'running' as const }
   await pull('entry_analysis', { ...shut, id: randomUUID(), updated_at: LONG_AGO })
+  await pull('moments', { entry_id, date: DAY, name: 'found first', discovery_status: 'pending' })
   const attempt = findRunningAttempt(entry_id)
   markAnalysisRunning(entry_id)
   expect(findRunningAttempt(entry_id)).not.toBe(attempt)
+  expect(readAnalysisCheckpoint(entry_id)).toBeNull()
 
   // And now the laptop, whose model has still answered.
   db().exec('delete from entries')
