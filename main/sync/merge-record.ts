@@ -15,6 +15,7 @@ import { leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { tombstone, writeTime } from '../db-ops/records.ts'
 import { findDouble, giveId } from './doubles.ts'
 import { joinDay } from './joined-days.ts'
+import { hasSameValues, wasSentFromHere } from './pushed-rows.ts'
 import { lacksParent } from './references.ts'
 
 /** "known" changed nothing here. "waiting" refers to a row that has not come yet, and nothing of it is stored. */
@@ -80,6 +81,7 @@ function meetDouble(table: SyncedTable, double: string, row: LocalSyncRecord): L
 function givesWay(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord): boolean {
   if (table === 'entries') return !joinDay(local as unknown as EntryRow, row as unknown as EntryRow)
   if (table === 'moment_embeddings' && row.vector && !local.vector) return true
+  if (wasSentFromHere(row)) return hasSameValues(row, local)
   return Date.parse(row.updated_at) > Date.parse(local.updated_at)
 }
 

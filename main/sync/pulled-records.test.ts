@@ -18,6 +18,7 @@ import {
 } from '../db-ops/entries.ts'
 import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
+import { updateReflectionPersona } from '../db-ops/reflection-personas.ts'
 import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
@@ -88,6 +89,23 @@ test('what this device sent comes back as no news, confirmed or not, and a corre
 
   push(SOON)
   expect(await pullDay('a Down.', { id: claimed?.id, updated_at: SOON })).toMatchObject({ applied: 0, conflicts: 1 })
+})
+
+test('an earlier version that comes back unconfirmed replaces no later one of this device, whatever its time', async () => {
+  const id = randomUUID()
+  const persona = { id, name: 'Friend', instructions: 'Be kind.' }
+  addRow('reflection_personas', { ...persona, sync_status: 'dirty' })
+  claimDirtyRowsForPush('reflection_personas', 10)
+  updateReflectionPersona(id, { name: 'Friend', instructions: 'Be kind, and brief.' })
+  resetSyncingToDirty() // the answer was lost
+  await pull('reflection_personas', { ...persona, updated_at: SOON })
+  expect(rowOf('reflection_personas', id)).toMatchObject({ instructions: 'Be kind, and brief.', sync_status: 'dirty' })
+  await pull('reflection_personas', {
+    ...persona,
+    instructions: 'From elsewhere.',
+    updated_at: '2099-02-01T00:00:00+00:00',
+  })
+  expect(rowOf('reflection_personas', id)).toMatchObject({ instructions: 'From elsewhere.', sync_status: 'synced' })
 })
 
 test('a day that is synced gives way to any other version, whatever its time', async () => {

@@ -17,6 +17,22 @@ import { requireSyncTable } from './sync-store.ts'
  */
 const underway = new Set<string>()
 
+/**
+ * By id, what the backend has not confirmed. It can have arrived all the same, and then comes back with the backend's time,
+ * which may pass that of a later change here. Days remember this in the journal itself.
+ */
+const unconfirmed = new Map<string, LocalSyncRecord>()
+
+/** Whether a pulled row is no news but what this device sent itself. */
+export function wasSentFromHere(pulled: LocalSyncRecord): boolean {
+  const sent = unconfirmed.get(pulled.id)
+  return sent !== undefined && hasSameValues(pulled, sent)
+}
+
+export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row: LocalSyncRecord): boolean {
+  return Object.entries(pulled).every(([column, value]) => JSON.stringify(value) === JSON.stringify(row[column]))
+}
+
 /** What a cycle left behind that was interrupted. */
 export function resetSyncingToDirty(): void {
   underway.clear()
@@ -43,7 +59,9 @@ export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalS
     db().prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`).run(ids)
     if (table === 'entries') rememberPushedTexts(ids)
     const unreadable = getUnreadableFields(table, ids)
-    return rows.map((row) => withoutUnreadable(fromStored(row), unreadable.get(row.id) ?? []))
+    const claimed = rows.map((row) => withoutUnreadable(fromStored(row), unreadable.get(row.id) ?? []))
+    if (table !== 'entries') for (const row of claimed) unconfirmed.set(row.id, row)
+    return claimed
   })()
 }
 
@@ -85,6 +103,7 @@ export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[])
   db().transaction(() => {
     for (const { id, serverUpdatedAt } of rows) {
       underway.delete(id)
+      unconfirmed.delete(id)
       const row = find.get(id)
       if (!row || row.sync_status === 'synced') continue
       const isWrittenSince = row.sync_status === 'dirty'
