@@ -5,9 +5,9 @@ import { generateObject } from '#services/ai/structured-output.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { upsertSynthesis } from '../db-ops/chapters.ts'
-import { type ChapterGenerationOutput, createChapterDocumentGenerationSchema } from './chapter-answer.ts'
+import { createChapterDocumentGenerationSchema } from './chapter-answer.ts'
 import { buildSynthesisMessages, SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
-import { finalizeChapter } from './finalize-chapter.ts'
+import { type FinalizedChapter, finalizeChapter } from './finalize-chapter.ts'
 import { getMinimumSynthesisSceneCount, readMonthSources } from './month-sources.ts'
 
 const SYNTHESIS_MODEL = 'deepseek-v4-1-flash'
@@ -28,17 +28,16 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
   const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
   const sourcesJson = JSON.stringify(month.payload)
   const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
-  const read = (answer: ChapterGenerationOutput) => {
-    const chapter = finalizeChapter(answer, period, month)
-    if (!chapter) throw new Error('Synthesis returned an invalid chapter document')
-    return chapter
-  }
   const schema = createChapterDocumentGenerationSchema(minimumSceneCount)
   const llm = { ...service, model: SYNTHESIS_MODEL, reasoning_effort: 'high', signal } as const
-  const answer = await generateObject(messages, schema, 'chapter_document_v1', llm, read)
+  let chapter = null as FinalizedChapter | null
+  await generateObject(messages, schema, 'chapter_document_v1', llm, (answer) => {
+    chapter = finalizeChapter(answer, period, month)
+    if (!chapter) throw new Error('Synthesis returned an invalid chapter document')
+  })
   await nextTurn()
   signal.throwIfAborted()
-  const { document, citations } = read(answer)
+  const { document, citations } = chapter as FinalizedChapter
   const written = {
     document,
     sourceData: month.data,
