@@ -70,7 +70,7 @@ export type SynthesisQueueState =
 export interface ChapterImageCandidate {
   id: string
   momentId: string
-  momentTitle: string | null
+  momentTitle: string
   date: DayKey
   name: string
   mimeType: string

@@ -8,7 +8,7 @@ import { getMinimumSynthesisSceneCount, type MonthSources, monthSourcesOf } from
 const period = { kind: 'month', key: '2026-05' } as const
 const piano = { id: 'piano', name: 'Piano', summary: null, updatedAt: '' }
 const image = (id: string, momentId: string) => ({
-  ...{ id, momentId, momentTitle: null, date: '2026-05-01', name: '', mimeType: 'image/png', width: 1, height: 1 },
+  ...{ id, momentId, momentTitle: '', date: '2026-05-01', name: '', mimeType: 'image/png', width: 1, height: 1 },
 })
 const moment = (day: number, content: string, more: Partial<SynthesisMomentSource> = {}): SynthesisMomentSource => ({
   ...{ id: `m${day}`, entryId: `e${day}`, name: `Day ${day}`, summary: null, content, date: `2026-05-0${day}` },

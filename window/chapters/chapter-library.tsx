@@ -95,8 +95,8 @@ function ChapterLibraryGrid({
 /** Back to the first portion whenever the list is another one. */
 function useVisibleCount(list: string): [count: number, showMore: () => void] {
   const [shown, setShown] = useState({ list, count: PAGE_SIZE })
-  const count = shown.list === list ? shown.count : PAGE_SIZE
-  return [count, () => setShown({ list, count: count + PAGE_SIZE })]
+  if (shown.list !== list) setShown({ list, count: PAGE_SIZE })
+  return [shown.count, () => setShown({ list, count: shown.count + PAGE_SIZE })]
 }
 
 /** The address follows the words a moment later, so the field keeps them itself: none is lost when typing fast. */

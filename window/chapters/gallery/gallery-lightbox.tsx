@@ -41,7 +41,7 @@ function OpenImage({ item: { image, details }, index, count, onIndexChange }: Op
   return (
     <>
       <div className="grid gap-0.5 pr-8">
-        <DialogTitle>{details?.momentTitle || 'Chapter image'}</DialogTitle>
+        <DialogTitle>{details?.momentTitle ?? 'Chapter image'}</DialogTitle>
         <DialogDescription>{details ? formatShortDay(details.date) : 'Image from this chapter'}</DialogDescription>
       </div>
       <div className="h-[calc(100vh-13rem)] overflow-hidden rounded-picture">
@@ -50,7 +50,7 @@ function OpenImage({ item: { image, details }, index, count, onIndexChange }: Op
             key={image.attachmentId}
             eager
             attachmentId={image.attachmentId}
-            alt={details.name || (details.momentTitle ?? '')}
+            alt={details.name || details.momentTitle}
           />
         )}
       </div>

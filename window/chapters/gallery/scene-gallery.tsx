@@ -124,7 +124,7 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
           <>
             <LazyAttachmentImage
               attachmentId={image.attachmentId}
-              alt={details.name || (details.momentTitle ?? '')}
+              alt={details.name || details.momentTitle}
               isCropped={frame === 'wide' || frame === 'tile'}
             />
             <button
