@@ -138,11 +138,10 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
           <ImageNotice isLoading={isLoading} failure="Image unavailable. It may still be syncing." onRetry={onRetry} />
         )}
       </div>
-      {details && (
-        <figcaption className="mt-2 truncate text-ink-faint text-note">
-          {details.momentTitle} · {formatShortDay(details.date)}
-        </figcaption>
-      )}
+      {/* Its line is there from the start, so that nothing below moves. */}
+      <figcaption className="mt-2 h-4 truncate text-ink-faint text-note">
+        {details && `${details.momentTitle} · ${formatShortDay(details.date)}`}
+      </figcaption>
     </figure>
   )
 }

@@ -18,6 +18,14 @@ interface TableOfContentsRailProps {
   railClassName?: string
 }
 
+/** There may be more than fit. Only the list is scrolled: anything more would stop the page on its way to a section. */
+function keepInView(button: HTMLElement | null): void {
+  const list = button?.closest('[data-slot=outline-list]')
+  if (!button || !list) return
+  const [{ top, bottom }, frame] = [button.getBoundingClientRect(), list.getBoundingClientRect()]
+  list.scrollTop += Math.min(0, top - frame.top) + Math.max(0, bottom - frame.bottom)
+}
+
 /** A dash for each section of a long page; under the pointer the dashes open into the list of their names. */
 export function TableOfContentsRail({
   items,
@@ -31,8 +39,6 @@ export function TableOfContentsRail({
   const [pointedId, setPointedId] = useState<string>()
   if (items.length === 0) return null
 
-  /** There may be more than fit. */
-  const keepInView = (button: HTMLElement | null) => button?.scrollIntoView({ block: 'nearest' })
   const buttonOf = ({ id, label, ariaLabel }: OutlineItem) => ({
     type: 'button' as const,
     'aria-label': ariaLabel ?? `Go to ${label}`,
@@ -55,6 +61,7 @@ export function TableOfContentsRail({
       >
         <HoverCardTrigger asChild>
           <div
+            data-slot="outline-list"
             className={cn(
               'flex max-h-[60vh] w-8 flex-col overflow-y-auto transition-opacity [scrollbar-width:none]',
               isOpen && 'opacity-0',
@@ -79,7 +86,7 @@ export function TableOfContentsRail({
           </div>
         </HoverCardTrigger>
         <HoverCardContent side="right" sideOffset={-32} className="w-80 max-w-[calc(100vw-4rem)] p-1">
-          <ol className="max-h-[60vh] overflow-y-auto">
+          <ol data-slot="outline-list" className="max-h-[60vh] overflow-y-auto">
             {items.map((item) => (
               <li key={item.id}>
                 <button
