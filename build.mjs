@@ -17,6 +17,7 @@ const otherPackagesStayOutside = {
 
 const programs = [
   'main/index.ts',
+  'main/program.ts', // beside the one that loads it, since it finds everything else from there
   'shell/spelling-program.ts',
   'workers/analysis/index.ts',
   'workers/attachments/index.ts',
