@@ -4,7 +4,7 @@ import { notifyWindowsSoon } from '../ipc/notices.ts'
 
 const analysisCompleted = createEvent<void>('analysis-completed')
 
-/** No day waits any more, or none of its images: chapters may be written. */
+/** No day waits any more, or no image or thread of one: chapters may be written. */
 export const onAnalysisCompleted = analysisCompleted.on
 export const notifyAnalysisCompleted = () => analysisCompleted.emit()
 

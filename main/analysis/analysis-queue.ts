@@ -369,17 +369,20 @@ export class AnalysisQueue {
     const gained = this.#gained
     this.#gained = new Map()
     const refresh = this.#ask(run, async (options) => {
-      const { outdated } = await refreshThreadProfiles(gained, options)
+      const { count, outdated } = await refreshThreadProfiles(gained, options)
       if (outdated.length > 0) await refreshThreadProfiles(new Map(outdated.map((id) => [id, new Set()])), options)
+      return count
     })
     this.#profiles = refresh
       .catch((error) => {
         if (!run.aborted) log.warn('Thread summary refresh paused', getAiErrorDiagnostics(error))
+        return 0
       })
-      .then(() => {
+      .then((count) => {
         if (run.aborted) return
         this.#profiles = null
         if (this.#gained.size > 0) this.refreshProfiles()
+        else if (count > 0) notifyAnalysisCompleted()
       })
   }
 

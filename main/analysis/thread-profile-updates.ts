@@ -33,13 +33,13 @@ const MAX_THREAD_EVIDENCE_TOKENS = 20_000
 const MAX_THREAD_TEXT_TOKENS = 15_000
 
 /**
- * All threads whose profiles are due, and those that have just gained moments. Answers the threads that changed meanwhile: for
- * them it has to be asked again.
+ * All threads whose profiles are due, and those that have just gained moments. Answers how many these were, and which of them
+ * changed meanwhile: for them it has to be asked again.
  */
 export async function refreshThreadProfiles(
   gained: Map<string, Set<string>>,
   options: StageOptions,
-): Promise<{ outdated: string[] }> {
+): Promise<{ count: number; outdated: string[] }> {
   const due = [...new Set([...gained.keys(), ...findDueThreadProfiles()])]
   const batches = Array.from({ length: Math.ceil(due.length / THREAD_UPDATE_BATCH_SIZE) }, (_, index) =>
     due.slice(index * THREAD_UPDATE_BATCH_SIZE, (index + 1) * THREAD_UPDATE_BATCH_SIZE),
@@ -56,7 +56,7 @@ export async function refreshThreadProfiles(
   })
   options.signal.throwIfAborted()
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
-  return { outdated }
+  return { count: due.length, outdated }
 }
 
 /** In as many requests as their evidence needs. Threads without any are left out. */
