@@ -23,19 +23,23 @@ export interface AnalysisEntry {
   entryDate: DayKey
 }
 
+/** What this device can't read, another one may: it would lose its moments to an analysis of nothing. */
+const HAS_TEXT = `content is not null
+  and entries.id not in (select row_id from unreadable_fields where table_name = 'entries')`
+
 /**
  * Finished entries that wait for their analysis, oldest day first. One whose analysis broke off waits again; one whose
  * analysis failed does only when the user asks for it.
  */
 export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
   const isWaiting = `coalesce(status, 'idle') in ('idle', 'running') and entries.id not in ${LEFT_TO_OTHERS}`
-  return selectEntries(`is_finished and content is not null and ${isWaiting}`)
+  return selectEntries(`is_finished and ${HAS_TEXT} and ${isWaiting}`)
 }
 
 /** Analyses of an older kind, which the user may have redone. */
 export function getOutdatedAnalysisRows(among?: string[]): AnalysisEntry[] {
   const condition = `status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`
-  return selectEntries(`is_finished and content is not null and ${condition}`, among)
+  return selectEntries(`is_finished and ${HAS_TEXT} and ${condition}`, among)
 }
 
 /** Everything that a reset to drafts changes. */
@@ -75,7 +79,7 @@ export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntryS
     .prepare<[string], { id: string; day: DayKey; isFinished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
       select entries.id, entry_date as day, is_finished as isFinished, status from entries
       left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-      where entry_date in (select value from json_each(?)) and content is not null and entries.deleted_at is null`)
+      where entry_date in (select value from json_each(?)) and ${HAS_TEXT} and entries.deleted_at is null`)
     .all(JSON.stringify(days))
   // A draft waits for nothing, and the window asks about it after each save.
   const mayWait = entries.some(({ isFinished, status }) => isFinished === 1 && status !== 'done')

@@ -16,7 +16,7 @@ import {
   softDeleteEntry,
   upsertEntry,
 } from '../db-ops/entries.ts'
-import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
+import { getEntrySchedulingInfo, getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
 import { updateReflectionPersona } from '../db-ops/reflection-personas.ts'
 import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
@@ -283,6 +283,12 @@ test('what this device can not read it keeps if it had it, and never pushes over
   db().prepare(`update threads set name = 'Boats', sync_status = 'dirty' where id = ?`).run(thread)
   resetSyncingToDirty()
   expect(claimDirtyRowsForPush('threads', 10)).toMatchObject([{ name: 'Boats', summary: null }])
+})
+
+test('a day that this device can not read is analysed by one that can', async () => {
+  await pull('entries', { entry_date: DAY, content: UNREADABLE_TEXT, is_finished: true, word_count: 1 }, ['content'])
+  expect(getPendingAutoAnalysisEntries()).toEqual([])
+  expect(getEntrySchedulingInfo(DAY).entryId).toBeNull()
 })
 
 test('a push gives a day another time, which is no change for the page that shows it', () => {
