@@ -18,7 +18,7 @@ const SEARCHES = [
   '',
 ]
 
-/** Somebody writes on while thirty days, finished at once, are analysed in a journal of ten years. */
+/** Somebody writes on while thirty days, finished at once, are analysed in a journal of ten years. Bare is without them. */
 export async function figures(): Promise<Figure[]> {
   const orvale = new Application()
   try {
@@ -29,28 +29,45 @@ export async function figures(): Promise<Figure[]> {
     await page.locator('.bn-editor').click()
     await page.waitForTimeout(5000) // for the start to end
 
-    await page.evaluate(FINISH_DAYS)
     await page.evaluate(WATCH)
-    const isDone = () => page.evaluate<boolean>('analysis.getActivityStatus().then((status) => !status.isAnalyzing)')
-    for (let letter = 0; letter < 200 || !(await isDone()); letter++) {
-      await page.keyboard.press('abcde '[letter % 6] as string)
-      await page.waitForTimeout(80)
+    const write = async (isOver: (letter: number) => boolean | Promise<boolean>) => {
+      await page.evaluate('letters.length = answers.length = 0')
+      for (let letter = 0; !(await isOver(letter)); letter++) {
+        await page.keyboard.press('abcde '[letter % 6] as string)
+        await page.waitForTimeout(80)
+      }
+      return page.evaluate<Record<'letters' | 'answers', number[]>>('({ letters, answers })')
     }
-    const { letters, answers, states } = await page.evaluate<{
-      letters: number[]
-      answers: number[]
-      states: string[]
-    }>(
-      `(async () => ({ letters, answers, states: Object.values(await analysis.getEntrySchedulingStatuses(days)).map((one) => one.kind) }))()`,
+    const before = await write((letter) => letter === 100)
+    await page.evaluate(FINISH_DAYS)
+    const isQuiet = () => page.evaluate<boolean>('analysis.getActivityStatus().then((status) => !status.isAnalyzing)')
+    const { letters, answers } = await write(async (letter) => letter >= 200 && (await isQuiet()))
+    const states = await page.evaluate<string[]>(
+      `analysis.getEntrySchedulingStatuses(days).then((all) => Object.values(all).map(({ kind }) => kind))`,
     )
     if (states.some((state) => state !== 'done')) throw new Error(`Not all days are analysed: ${states}`)
     for (const term of SEARCHES) await page.evaluate(`search.query(${JSON.stringify({ term })})`)
     const memory = Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${orvale.processId}/status`, 'utf8'))?.[1]) / 1024
     return [
-      { what: 'a letter while thirty days are analysed', ms: median(letters), budget: 16 },
-      { what: 'the slowest of a hundred letters', ms: quantile(letters, 0.99), budget: 32 },
-      { what: 'an answer of the main process meanwhile', ms: median(answers), budget: 5 },
-      { what: 'the slowest of a thousand answers', ms: quantile(answers, 0.999), budget: 50 },
+      {
+        what: 'a letter while thirty days are analysed',
+        ms: median(letters),
+        budget: 16,
+        bare: median(before.letters),
+      },
+      {
+        what: 'the slowest of a hundred letters',
+        ms: quantile(letters, 0.99),
+        budget: 32,
+        bare: quantile(before.letters, 0.99),
+      },
+      { what: 'an answer of the main process meanwhile', ms: median(answers), budget: 5, bare: median(before.answers) },
+      {
+        what: 'the slowest of a thousand answers',
+        ms: quantile(answers, 0.999),
+        budget: 50,
+        bare: quantile(before.answers, 0.999),
+      },
       { what: 'memory of the main process afterwards', megabytes: memory, budget: 220 },
     ]
   } finally {
