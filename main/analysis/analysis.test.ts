@@ -7,6 +7,7 @@ import type { Kind } from '#dev/ai-proxy/kinds.ts'
 import { useTestAiWork } from '#dev/test-ai-work.ts'
 import { addRow } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
+import type { ChatCompletionRequest } from '#services/ai/chat-types.ts'
 import type { EntrySchedulingStatus } from '#shared/analysis.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { encryptedFieldsOf } from '#workers/sync/encrypted-fields.ts'
@@ -198,4 +199,19 @@ test('a thread that no model will describe goes without, and nothing waits for i
   expect(askedFor('thread_update', 'Piano')).toHaveLength(0)
   manager.scheduleFinishedEntry(finishedDay('2026-03-03', 'I played the piano all day.'))
   await vi.waitFor(() => expect(profiled()).toEqual(['Ana', 'Piano']), 20_000)
+})
+
+test('an investigation learns from its mistakes, and ends even if it never comes to a plan', async () => {
+  const earlier = finishedDay('2026-02-01', 'It rained.')
+  addRow('moments', { entry_id: earlier, content: 'It rained.', enrichment_status: 'enriched' })
+  addRow('entry_analysis', { entry_id: earlier, status: 'done', version: 7 })
+  finishedDay('2026-03-01', FIRST, SECOND)
+  const call = { id: 'c', type: 'function' as const, function: { name: 'find_moments', arguments: '{"limit": 0}' } }
+  service.disturb({ kind: 'investigation', toolCalls: [call] })
+  await start()
+  await isQuiet()
+  const requests = askedFor('investigation', 'piano').map(({ body }) => body as ChatCompletionRequest)
+  expect(JSON.stringify(requests[1]?.messages.at(-1))).toContain('Invalid arguments')
+  expect(requests.map(({ tools }) => tools?.length)).toEqual([...Array(15).fill(3), 1, 1])
+  expect([kindsOf('2026-03-01'), rows('select * from threads')]).toEqual([['done'], []])
 })

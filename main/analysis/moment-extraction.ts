@@ -2,6 +2,7 @@
  * The first stage: cuts one finished entry into moments and writes them. It shows the models no thread; threads are looked
  * for later, in several entries together.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { decidePredicate } from '#services/ai/decisions.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
@@ -47,6 +48,7 @@ export async function extractAndSaveMoments(
   const { signal } = options
   const moments = await extractEntryMoments(entry.content, options)
   const prepared = await prepare(describeExtraction(entry, moments), signal)
+  await nextTurn() // several entries may be ready at once
   signal.throwIfAborted()
   applyAnalysisMaterialization(entry.entryId, prepared, entry)
   return { momentCount: moments.length, checkpoint: readAnalysisCheckpoint(entry.entryId) }

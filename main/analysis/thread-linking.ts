@@ -2,6 +2,7 @@
  * The third stage: asks of each moment whether it is about one of the threads that exist, thread by thread. Each moment's
  * threads are stored at once, and with the last moment the entry's analysis is done.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type DecisionQuestion, evaluateDecisions, MAX_DECISION_QUESTIONS } from '#services/ai/decisions.ts'
 import { countTextTokens } from '#services/ai/token-count.ts'
 import { getModelSafeContextTokens } from '#shared/models.ts'
@@ -39,6 +40,7 @@ export async function linkEntry(
     const related = new Set(getThreadIdsWhere('moment_id', id))
     const candidates = catalog.filter((thread) => !related.has(thread.id))
     const threadIds = await matchExistingThreads(moment, candidates, options)
+    await nextTurn()
     options.signal.throwIfAborted()
     const shown = catalogKey(catalog)
     const result = saveStagedRelations({
