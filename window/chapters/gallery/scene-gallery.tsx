@@ -114,29 +114,37 @@ interface GalleryImageProps {
 }
 
 function GalleryImage({ item: { image, details }, number, frame, isLoading, onRetry, onOpen }: GalleryImageProps) {
+  const isCropped = frame === 'wide' || frame === 'tile'
   return (
     <figure>
-      <div
-        className={cn('relative rounded-picture bg-well', frame === 'wide' ? 'aspect-video' : 'aspect-[4/3]')}
-        style={frame === 'alone' && details ? ownShape(details) : undefined}
-      >
-        {details ? (
-          <>
-            <LazyAttachmentImage
-              attachmentId={image.attachmentId}
-              alt={details.name || details.momentTitle}
-              isCropped={frame === 'wide' || frame === 'tile'}
+      {/* The slides of a carousel are equally high, whatever the shape of their pictures. */}
+      <div className={cn(frame === 'slide' && 'flex aspect-[4/3] items-end')}>
+        <div
+          className={cn('relative w-full rounded-picture bg-well', frame === 'wide' ? 'aspect-video' : 'aspect-[4/3]')}
+          style={details && !isCropped ? ownShape(details) : undefined}
+        >
+          {details ? (
+            <>
+              <LazyAttachmentImage
+                attachmentId={image.attachmentId}
+                alt={details.name || details.momentTitle}
+                isCropped={isCropped}
+              />
+              <button
+                type="button"
+                aria-label={`Open image ${number}: ${details.momentTitle}`}
+                onClick={onOpen}
+                className="absolute inset-0 rounded-[inherit]"
+              />
+            </>
+          ) : (
+            <ImageNotice
+              isLoading={isLoading}
+              failure="Image unavailable. It may still be syncing."
+              onRetry={onRetry}
             />
-            <button
-              type="button"
-              aria-label={`Open image ${number}: ${details.momentTitle}`}
-              onClick={onOpen}
-              className="absolute inset-0 rounded-[inherit]"
-            />
-          </>
-        ) : (
-          <ImageNotice isLoading={isLoading} failure="Image unavailable. It may still be syncing." onRetry={onRetry} />
-        )}
+          )}
+        </div>
       </div>
       {/* Its line is there from the start, so that nothing below moves. */}
       <figcaption className="mt-2 h-4 truncate text-ink-faint text-note">
@@ -146,7 +154,7 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
   )
 }
 
-/** The shape of the picture itself, but never higher than 4:3 would be. */
+/** The shape of the picture itself, within a frame of 4:3. */
 function ownShape({ width, height }: { width: number; height: number }): CSSProperties {
   const ratio = width / height
   return { aspectRatio: ratio, width: `${Math.min(1, ratio / (4 / 3)) * 100}%` }
