@@ -13,9 +13,9 @@ export async function figures(): Promise<Figure[]> {
     await startWithTenYears(orvale)
     await unlock(orvale.page)
     return [
-      { what: 'library of ten years, first opened', ms: await openLibrary(orvale.page), budget: 500 },
       { what: 'a zoom step of the longest thread', ms: await zoomStep(orvale.page), budget: 16 },
       { what: 'slowest frame while months of photos scroll', ms: await slowestFrame(orvale.page), budget: 33 },
+      { what: 'library of ten years, first opened', ms: await openLibrary(orvale.page), budget: 500 },
     ]
   } finally {
     await orvale.end()
@@ -24,14 +24,12 @@ export async function figures(): Promise<Figure[]> {
 
 /** Until the first covers and the oldest chapter can be seen. */
 async function openLibrary(page: Page): Promise<number> {
-  const chapters = page.getByRole('link', { name: 'Chapters' })
-  await chapters.waitFor()
   const oldest = await page.evaluate<string>(
     'database.moments.getMonthCounts().then((months) => months.at(-1).monthKey)',
   )
   const name = new Date(`${oldest}-15`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
   const start = performance.now()
-  await chapters.click()
+  await page.getByRole('link', { name: 'Chapters' }).click()
   await page.locator('[data-chapter-cover]').nth(20).waitFor()
   await page.getByLabel('Search chapters').fill(name)
   await page.getByRole('button', { name: `Open ${name}` }).waitFor()
