@@ -36,13 +36,18 @@ const texts: Record<EntryAction, Record<'title' | 'description' | 'confirm' | 'p
   },
 }
 
-/** Asks before an action, runs it, and stays open with a word about it when it fails. */
-export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>) {
+/**
+ * Asks before an action, runs it, and stays open with a word about it when it fails. `writeOn` puts the cursor into the text:
+ * whoever reopens a day wants to change it.
+ */
+export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>, writeOn: () => void) {
   const [action, setAction] = useState<EntryAction | null>(null)
   const [isPending, setPending] = useState(false)
   const [hasFailed, setFailed] = useState(false)
+  const isReopened = useRef(false)
 
   const ask = useCallback((asked: EntryAction) => {
+    isReopened.current = false
     setFailed(false)
     setAction(asked)
   }, [])
@@ -52,6 +57,7 @@ export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>
     setPending(true)
     try {
       await run(action)
+      isReopened.current = action === 'edit-entry'
       setAction(null)
     } catch {
       setFailed(true)
@@ -67,6 +73,10 @@ export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>
       hasFailed={hasFailed}
       onConfirm={() => void confirm()}
       onClose={() => isPending || setAction(null)}
+      finalFocus={() => {
+        if (isReopened.current) writeOn()
+        return !isReopened.current
+      }}
     />
   )
   return { ask, isPending, dialog }
@@ -78,16 +88,18 @@ interface EntryActionDialogProps {
   hasFailed: boolean
   onConfirm: () => void
   onClose: () => void
+  /** Answers whether the focus goes back to where it was. */
+  finalFocus: () => boolean
 }
 
-function EntryActionDialog({ action, isPending, hasFailed, onConfirm, onClose }: EntryActionDialogProps) {
+function EntryActionDialog({ action, isPending, hasFailed, onConfirm, onClose, finalFocus }: EntryActionDialogProps) {
   const shown = useRef<EntryAction>('mark-finished') // while the dialog fades away
   if (action) shown.current = action
   const text = texts[shown.current]
 
   return (
     <AlertDialog open={action !== null} onOpenChange={(open) => open || onClose()}>
-      <AlertDialogContent>
+      <AlertDialogContent finalFocus={finalFocus}>
         <AlertDialogTitle>{text.title}</AlertDialogTitle>
         <AlertDialogDescription>{text.description}</AlertDialogDescription>
         {hasFailed && (

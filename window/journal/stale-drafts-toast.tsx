@@ -123,6 +123,7 @@ function ReminderLine({ onDismiss }: { onDismiss: () => void }) {
   return (
     <div
       role="status"
+      data-standing
       className="flex w-(--width) items-center gap-2 rounded-card bg-raised py-2 pr-2 pl-4 font-ui text-ui text-ink shadow-float"
     >
       <p className="min-w-0 flex-1 font-medium">

@@ -129,13 +129,13 @@ describe('keys', () => {
 
   test('a source is removed as a whole, from either side', async () => {
     await mention('a]')
-    await type('x')
+    await type('?')
     await press('ArrowLeft', 'Backspace')
-    await expect.poll(read).toBe('x')
+    await expect.poll(read).toBe('?')
     await press('Home')
     await mention('a]')
     await press('Home', 'Delete')
-    await expect.poll(read).toBe('x')
+    await expect.poll(read).toBe('?')
   })
 })
 
@@ -151,6 +151,13 @@ describe('"@"', () => {
     await type(') why?')
     await press('Enter')
     await expect.poll(sent).toEqual([`(${link('a\\] b', 't1')}) why?`])
+  })
+
+  test('is followed by a blank before the next word', async () => {
+    await mention('a]')
+    await type('why?')
+    await press('Enter')
+    await expect.poll(sent).toEqual([`${link('a\\] b', 't1')} why?`])
   })
 
   test('searches only for the last of what is typed meanwhile', async () => {

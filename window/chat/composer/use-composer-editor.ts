@@ -9,6 +9,7 @@ import { LeaveDialogExtension } from '../../editor/leave-dialog.ts'
 import { LongWordsExtension } from '../../editor/long-words.ts'
 import { putInFront, readComposerMarkdown, setComposerMarkdown } from './composer-markdown.ts'
 import { type ComposerKitEditor, composerEditorSchema } from './composer-schema.ts'
+import { GapBehindSourceExtension } from './gap-behind-source.ts'
 
 interface ComposerEditorOptions {
   plainField: RefObject<HTMLTextAreaElement | null>
@@ -57,7 +58,7 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
     placeholders: { default: placeholder, emptyDocument: placeholder },
     domAttributes: { editor: { 'aria-labelledby': labelId, 'aria-describedby': helpId } },
     animations: false,
-    extensions: [LongWordsExtension(), LeaveDialogExtension()],
+    extensions: [LongWordsExtension(), LeaveDialogExtension(), GapBehindSourceExtension()],
     // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
     pasteHandler: ({ defaultPasteHandler }) =>
       defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false }),

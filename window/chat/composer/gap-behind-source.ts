@@ -1,0 +1,23 @@
+import { createExtension } from '@blocknote/core'
+import { Plugin } from '@tiptap/pm/state'
+import { REFLECTION_MENTION } from './reflection-mention.tsx'
+
+/**
+ * A word typed right behind a source gets its blank by itself. Beside a day the message begins with one, where nobody thinks
+ * of typing a blank first.
+ */
+export const GapBehindSourceExtension = createExtension(() => ({
+  key: 'gap-behind-source',
+  prosemirrorPlugins: [
+    new Plugin({
+      props: {
+        handleTextInput(view, from, to, text) {
+          const before = view.state.doc.resolve(from).nodeBefore
+          if (before?.type.name !== REFLECTION_MENTION || !/^[\p{L}\p{N}]/u.test(text)) return false
+          view.dispatch(view.state.tr.insertText(` ${text}`, from, to).scrollIntoView())
+          return true
+        },
+      },
+    }),
+  ],
+}))
