@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { NO_CONNECTION } from '../state/no-connection.ts'
 
 /** Answers what to tell the user when it failed. */
 type Work = () => Promise<string | undefined>
@@ -26,7 +27,8 @@ export function useTask() {
   return { isRunning, error, setError, run }
 }
 
-/** The text of a failure, which the main process and the backend write for the user. */
+/** The text of a failure, which the main process and the backend write for the user. The browser doesn't. */
 export function messageOf(error: unknown, fallback: string): string {
-  return (error instanceof Error && error.message) || fallback
+  const message = (error instanceof Error && error.message) || fallback
+  return message === 'Failed to fetch' ? NO_CONNECTION : message
 }

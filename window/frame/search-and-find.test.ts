@@ -97,6 +97,20 @@ test('the arrows move through the results, on a tab through the tabs, and Enter 
   await expect.poll(() => page.url()).toContain('#/home')
 })
 
+test('whoever looks something up writes on where they were', async () => {
+  await page.evaluate(() => Object.assign(location, { hash: '#/journal' }))
+  const text = page.locator('.bn-editor')
+  await text.click()
+  const hasFocus = () => text.evaluate((element) => element === document.activeElement)
+  for (const shortcut of ['Control+k', 'Control+f']) {
+    await page.keyboard.press(shortcut)
+    await page.keyboard.type('kafe')
+    expect(await hasFocus()).toBe(false)
+    await page.keyboard.press('Escape')
+    await expect.poll(hasFocus).toBe(true)
+  }
+})
+
 test('a change of the journal makes what was found old', async () => {
   await page.keyboard.press('Control+k')
   await options().first().waitFor()

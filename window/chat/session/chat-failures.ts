@@ -1,7 +1,8 @@
+import { NO_CONNECTION } from '../../state/no-connection.ts'
+
 /** What went wrong in a reflection, in words for whoever talks in it. */
 export const NOT_SAVED = "We couldn't save your message. Please try again."
 export const NO_ANSWER = "Orvale couldn't respond just now. Please try again."
-const NO_CONNECTION = "We couldn't reach Orvale just now. Check your internet connection and try again."
 
 export function toChatErrorMessage(error: unknown): string {
   const message = error instanceof Error ? error.message : ''

@@ -20,6 +20,7 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
   const [requests, setRequests] = useState(0)
   const [{ matches, active }, setFound] = useState(NOTHING)
   const field = useRef<HTMLInputElement>(null)
+  const focusedBefore = useRef<Element>(null)
   const isShown = enabled && isOpen
   const hasQuery = query.trim() !== ''
 
@@ -29,6 +30,8 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
       const isShortcut = (event.metaKey || event.ctrlKey) && !event.altKey && event.key.toLowerCase() === 'f'
       if (!isShortcut || event.defaultPrevented) return
       event.preventDefault()
+      const focused = document.activeElement
+      if (focused !== field.current) focusedBefore.current = focused
       const selected = selectionAsFindQuery()
       if (selected) setQuery(selected)
       setOpen(true)
@@ -71,10 +74,16 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
     field.current?.focus()
   }
 
+  /** Whoever was writing writes on. */
+  const close = () => {
+    setOpen(false)
+    if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus({ preventScroll: true })
+  }
+
   const press = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || (event.key !== 'Escape' && event.key !== 'Enter')) return
     event.preventDefault()
-    if (event.key === 'Escape') setOpen(false)
+    if (event.key === 'Escape') close()
     else step(event.shiftKey ? -1 : 1)
   }
 
@@ -107,7 +116,7 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
       <BarButton label="Next result" disabled={matches.length === 0} onClick={() => step(1)}>
         <ChevronDown />
       </BarButton>
-      <BarButton label="Close find" onClick={() => setOpen(false)}>
+      <BarButton label="Close find" onClick={close}>
         <X />
       </BarButton>
     </search>,

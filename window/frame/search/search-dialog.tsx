@@ -55,6 +55,8 @@ export function SearchDialog({ open, onOpenChange }: SearchDialogProps) {
 /** Lives as long as the dialog shows, so that each search begins afresh. */
 function Search({ open, onOpenChange }: SearchDialogProps) {
   const field = useRef<HTMLInputElement>(null)
+  // At once, but after the dialog has noted who gets the focus back: an `autoFocus` would come before that.
+  useEffect(() => queueMicrotask(() => field.current?.focus()), [])
   const [query, setQuery] = useState('')
   const [tab, setTab] = useState(ALL)
   const search = resolveSearchState({ query, debounced: useDebounced(query.trim()), searchType: tab.value, open })
@@ -85,7 +87,6 @@ function Search({ open, onOpenChange }: SearchDialogProps) {
       <CommandInput
         ref={field}
         size="lg"
-        autoFocus
         value={query}
         onValueChange={setQuery}
         placeholder="Search your journal…"
