@@ -13,6 +13,7 @@ import {
 import { SYNC_TABLES, type SyncTableConfig } from '#shared/sync-tables.ts'
 import { isCycleFatalLocalError, isCycleFatalRemoteError } from './errors.ts'
 import type { RemoteRow } from './field-encryption.ts'
+import { pagesAhead } from './pages-ahead.ts'
 import { rowsAtOnce } from './rows-at-once.ts'
 import { assertKeyOpensJournal, type SyncSession } from './session.ts'
 
@@ -94,7 +95,9 @@ async function pullTable(
   /** The last row before the first that still waits for another. */
   let beforeWaiting: Position | null | undefined
 
-  for await (const page of readPages(session, table, start)) {
+  const read = (last: RemoteRow | null) =>
+    readPage(session, table, last ? { updatedAt: last.updated_at, id: last.id } : start)
+  for await (const page of pagesAhead(PAGE_SIZE, read)) {
     const records = await readRows(session, name, page)
     if (records.some(({ unreadable }) => unreadable)) await assertKeyOpensJournal(session)
     const answer = await applyRecords(session, name, records)
@@ -127,19 +130,6 @@ async function pullTable(
   const { pulled, conflicts, waiting } = result
   if (ids.size > 0) log.debug(`Pulled ${name}: ${pulled} records, ${conflicts} conflicts`, { waiting })
   return { result, seen, cursor, ids }
-}
-
-/** The next page is on its way while the journal takes the last one. */
-async function* readPages(session: SyncSession, table: SyncTableConfig, start: Position | null) {
-  let coming: Promise<RemoteRow[]> | null = readPage(session, table, start)
-  while (coming !== null) {
-    const page: RemoteRow[] = await coming
-    const last = page.at(-1)
-    coming =
-      last && page.length === PAGE_SIZE ? readPage(session, table, { updatedAt: last.updated_at, id: last.id }) : null
-    coming?.catch(() => {}) // thrown again once somebody waits for it
-    if (page.length > 0) yield page
-  }
 }
 
 /** Over a slow line, rows that don't arrive in time are asked for again in smaller portions. */

@@ -4,6 +4,7 @@ import type { SyncTableConfig } from '#shared/sync-tables.ts'
 import { encryptedTables } from './encrypted-fields.ts'
 import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
 import { inParallel } from './in-parallel.ts'
+import { pagesAhead } from './pages-ahead.ts'
 import { assertKeyOpensJournal, type SyncSession } from './session.ts'
 
 const PAGE_SIZE = 200
@@ -18,7 +19,8 @@ export async function upgradeRemoteCiphertext(
   let processed = 0
   for (const isVerifying of [false, true]) {
     for (const table of encryptedTables) {
-      for await (const page of readPages(session, table)) {
+      const read = (last: RemoteRow | null) => readPage(session, table, last)
+      for await (const page of pagesAhead(PAGE_SIZE, read)) {
         if (!isVerifying) await inParallel(page, ROWS_AT_ONCE, (row) => renew(session, table, row))
         else if (page.some((row) => needsRenewal(prepareCiphertextMigration(table.name, row, session)))) {
           throw new Error('Orvale update verification is incomplete')
@@ -32,16 +34,11 @@ export async function upgradeRemoteCiphertext(
 
 const needsRenewal = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
 
-async function* readPages({ client, userId }: SyncSession, table: SyncTableConfig) {
-  for (let last: string | null = null; ; ) {
-    const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
-    const { data, error } = await (last ? rows.gt('id', last) : rows).order('id').limit(PAGE_SIZE).retry(false)
-    if (error) throw new Error('Could not read records for Orvale update', { cause: error })
-    const page = data as unknown as RemoteRow[]
-    yield page
-    last = page.at(-1)?.id ?? null
-    if (page.length < PAGE_SIZE) return
-  }
+async function readPage({ client, userId }: SyncSession, table: SyncTableConfig, last: RemoteRow | null) {
+  const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+  const { data, error } = await (last ? rows.gt('id', last.id) : rows).order('id').limit(PAGE_SIZE).retry(false)
+  if (error) throw new Error('Could not read records for Orvale update', { cause: error })
+  return data as unknown as RemoteRow[]
 }
 
 /** Other devices may write the row meanwhile. Then it is read again. */
