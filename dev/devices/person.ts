@@ -35,8 +35,6 @@ interface Page {
 }
 
 let page: Page | null = null
-/** The text before something was last taken out of it. */
-let before: EntryBlock[] = []
 let userId = ''
 
 const read = (day: string) => getEntryByDate(day) as Entry | null
@@ -135,7 +133,6 @@ export const person = {
   cut(where: number, isWholeBlock: boolean): string[] {
     if (!page) return []
     show(page)
-    before = structuredClone(page.text)
     const block = pickFrom(page.text, where)
     if (!block) return []
     const content = block.content as unknown[] | undefined
@@ -144,12 +141,6 @@ export const person = {
       ? page.text.splice(page.text.indexOf(block), 1)
       : content.splice(Math.floor(where * content.length), 1)
     return write(page) ? sentencesIn(gone) : []
-  },
-
-  undoCut(): boolean {
-    if (!page) return false
-    page.text = before
-    return write(page)
   },
 
   async addPhoto(name: string): Promise<boolean> {
