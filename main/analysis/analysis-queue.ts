@@ -27,6 +27,7 @@ import { type AnalysisCheckpoint, readAnalysisCheckpoint } from '../db-ops/stage
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 import { type BatchEvents, resolveAnalysisBatch } from './batch.ts'
+import { measureCatalog } from './catalog-room.ts'
 import { extractAndSaveMoments } from './moment-extraction.ts'
 import { prepareMomentsInWorker } from './moment-preparation.ts'
 import { AnalysisStageError, formatHumanDuration, log, type StageName, type StageOptions } from './stages.ts'
@@ -231,6 +232,8 @@ export class AnalysisQueue {
     notifyAnalysisSchedulingChanged()
     try {
       await nextTurn() // many entries may only need to be taken up again
+      controller.signal.throwIfAborted()
+      await measureCatalog(getAnalysisThreadContext())
       controller.signal.throwIfAborted()
       if (isLeftToOthers(entry.entryId)) return this.#done(entry)
       markAnalysisRunning(entry.entryId)

@@ -2,6 +2,7 @@
  * How much room the threads take in a request. The catalog of a long journal has hundreds of thousands of tokens and goes
  * along with every moment, so each thread is counted only when it has changed.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { countTextTokens } from '#services/ai/token-count.ts'
 import type { CatalogThread } from '../db-ops/thread-catalog.ts'
 
@@ -21,6 +22,21 @@ export function measureThread(thread: CatalogThread, part: 'whole' | 'outline' =
   const shown = part === 'whole' ? thread : outlineOf(thread)
   size[part] ??= countTextTokens(JSON.stringify(JSON.stringify(shown)))
   return size[part]
+}
+
+const LONGEST_HOLD_MS = 10
+
+/** To be called while there is time: the first count of a long journal would hold the main process for too long in one piece. */
+export async function measureCatalog(catalog: CatalogThread[]): Promise<void> {
+  if (countBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
+  let heldSince = performance.now()
+  for (const thread of catalog) {
+    measureThread(thread, 'outline')
+    measureThread(thread)
+    if (performance.now() - heldSince < LONGEST_HOLD_MS) continue
+    await nextTurn()
+    heldSince = performance.now()
+  }
 }
 
 function isSameThread(one: CatalogThread, other: CatalogThread): boolean {

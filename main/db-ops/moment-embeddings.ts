@@ -42,17 +42,17 @@ export async function ensureMissingMomentEmbeddings(signal: AbortSignal): Promis
     written += reset
     return reset > 0
   })
-  let after: string | undefined = ''
+  let last: { date: string; id: string } | undefined = { date: '', id: '' }
   await inTurns(signal, () => {
-    const moments = readMomentsAfter(after ?? '')
+    const moments = last ? readMomentsAfter(last) : []
     const missing = moments.filter(({ hasRow }) => !hasRow)
     if (missing.length > 0) {
       const now = writeTime()
       db().transaction(() => missing.forEach(({ id }) => void createStaleMomentEmbedding(id, now)))()
     }
     written += missing.length
-    after = moments.at(-1)?.id
-    return after !== undefined
+    last = moments.at(-1)
+    return last !== undefined
   })
   return written
 }
@@ -71,12 +71,14 @@ function resetOutdatedRows(): number {
     .run({ ...CURRENT_EMBEDDING, now: writeTime() }).changes
 }
 
-function readMomentsAfter(id: string) {
+/** Each synchronisation asks for all of them, so this order is that of an index, which saves reading the moments themselves. */
+function readMomentsAfter(last: { date: string; id: string }) {
   return db()
-    .prepare<[string], { id: string; hasRow: 0 | 1 }>(`
-      select id, exists (select 1 from moment_embeddings where moment_id = moments.id and deleted_at is null) as hasRow
-      from moments where deleted_at is null and id > ? order by id limit ${ROWS_A_TURN}`)
-    .all(id)
+    .prepare<object, { date: string; id: string; hasRow: 0 | 1 }>(`
+      select date, id,
+        exists (select 1 from moment_embeddings where moment_id = moments.id and deleted_at is null) as hasRow
+      from moments where deleted_at is null and (date, id) > (@date, @id) order by date, id limit ${ROWS_A_TURN}`)
+    .all(last)
 }
 
 /** The moments that wait for a vector, oldest first; of one entry, or of all. Listed once for many requests. */
