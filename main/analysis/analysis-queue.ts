@@ -233,7 +233,7 @@ export class AnalysisQueue {
     try {
       await nextTurn() // many entries may only need to be taken up again
       controller.signal.throwIfAborted()
-      await measureCatalog(getAnalysisThreadContext())
+      await measureCatalog()
       controller.signal.throwIfAborted()
       if (isLeftToOthers(entry.entryId)) return this.#done(entry)
       markAnalysisRunning(entry.entryId)

@@ -4,7 +4,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { countTextTokens } from '#services/ai/token-count.ts'
-import type { CatalogThread } from '../db-ops/thread-catalog.ts'
+import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 
 interface Size {
   thread: CatalogThread
@@ -26,16 +26,27 @@ export function measureThread(thread: CatalogThread, part: 'whole' | 'outline' =
 
 const LONGEST_HOLD_MS = 10
 
+let measuring: Promise<void> | null = null
+
 /** To be called while there is time: the first count of a long journal would hold the main process for too long in one piece. */
-export async function measureCatalog(catalog: CatalogThread[]): Promise<void> {
+export function measureCatalog(): Promise<void> {
+  measuring ??= measureInTurns().finally(() => {
+    measuring = null
+  })
+  return measuring
+}
+
+async function measureInTurns() {
+  const catalog = getAnalysisThreadContext()
   if (countBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
-  let heldSince = performance.now()
+  let heldSince = 0
   for (const thread of catalog) {
+    if (performance.now() - heldSince > LONGEST_HOLD_MS) {
+      await nextTurn()
+      heldSince = performance.now()
+    }
     measureThread(thread, 'outline')
     measureThread(thread)
-    if (performance.now() - heldSince < LONGEST_HOLD_MS) continue
-    await nextTurn()
-    heldSince = performance.now()
   }
 }
 
