@@ -5,7 +5,7 @@
  */
 
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { copyFileSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { saveUserCache } from '#main/caches/user-cache.ts'
@@ -152,6 +152,8 @@ const device = {
       })
     return rows.map((row) => JSON.stringify(row))
   },
+
+  removePhotoFiles: () => rmSync(getAttachmentsDir(), { recursive: true }),
 
   missingPhotos(): string[] {
     const there = existsSync(getAttachmentsDir()) ? readdirSync(getAttachmentsDir()) : []

@@ -202,14 +202,28 @@ test('after a hundred days away nothing unsynced is lost, wherever the connectio
   expect(await laptop.readDay('2026-05-03')).toContain('Written far away')
 })
 
-test('a backend that knows none of its days takes none from a journal', async () => {
-  await laptop.writeDay(DAY, 'First day')
+test.each([
+  [3, 'gets them again', 'success', 3],
+  [12, 'is the wrong one', 'failed', 0],
+])('a backend that knows none of %i days takes none from a journal, and %s', async (count, _what, outcome, there) => {
+  for (let day = 10; day < 10 + count; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()
   await laptop.sync()
   await backend.sql('delete from entries where user_id = $1', [userId])
   await backend.sql(`select orvale_collect_garbage(interval '-1 second')`)
-  expect(await laptop.sync()).toMatchObject({ outcome: 'failed', error: expect.stringContaining('none of the days') })
-  expect(await laptop.readDay(DAY)).toContain('First day')
+  expect(await laptop.sync()).toMatchObject({ outcome })
+  expect(await laptop.dump('entries')).toHaveLength(count)
+  expect(await readTimes()).toHaveLength(there)
+})
+
+test('a photo that came back after its file was removed is sent again by whoever has it', async () => {
+  await addPhoto(laptop)
+  for (const device of [laptop, other]) await device.sync()
+  await backend.sql('delete from storage.objects where owner_id = $1', [userId])
+  await other.sql(`update entry_attachments set analysis_revision = 7, sync_status = 'dirty'`)
+  await other.removePhotoFiles()
+  for (const device of [other, laptop, other]) await device.sync()
+  expect(await other.missingPhotos()).toEqual([])
 })
 
 test('over a slow line, rows come in smaller portions', async () => {

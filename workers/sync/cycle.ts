@@ -6,7 +6,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { preflightPullSchema } from '#services/sync/preflight.ts'
 import { failedSyncResult, type SyncResult } from '#services/sync/worker-messages.ts'
 import { fetchGcMetadata, pullAfterAbsence, removeOldDeletions, wasAwayTooLong } from './forgotten-deletions.ts'
-import { downloadMissingPhotos, pruneOrphanedPhotos } from './photo-files.ts'
+import { exchangePhotos, pruneOrphanedPhotos } from './photo-files.ts'
 import { pullAllTables, resultsOf } from './pull.ts'
 import { pushAllTables } from './push.ts'
 import type { SyncSession } from './session.ts'
@@ -47,7 +47,7 @@ async function synchronise(session: SyncSession, onProgress: (processed: number)
   let arePhotosMissing = false
   if (mode === 'normal') {
     await attempt('Background attachment download pass failed', async () => {
-      arePhotosMissing = !(await downloadMissingPhotos(session))
+      arePhotosMissing = !(await exchangePhotos(session, pulled.get('entry_attachments')?.ids ?? new Set()))
     })
     if (outcome === 'success') await attempt('Attachment prune pass failed', () => pruneOrphanedPhotos(session))
   }

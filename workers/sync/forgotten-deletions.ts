@@ -67,38 +67,39 @@ export async function pullAfterAbsence(
 ): Promise<Map<SyncedTable, PulledTable>> {
   log.warn('Stale client detected; reading every table from its start', { gcEpoch: gc.gcEpoch })
   await preflightPullSchema(session.client, session.userId)
-  await assertBackendKnowsJournal(session)
+  const deletionLimit = await findDeletionLimit(session, gc)
   const tables = await pullAllTables(session, { cursorWatermark: gc.cursorWatermark, fromStart: true })
   if (resultsOf(tables).some(({ status }) => status !== 'success')) return tables
 
   for (const table of [...SYNCED_TABLES].reverse()) {
     const missing: string[] = []
     for await (const { id } of listSynced(session, table)) if (!tables.get(table)?.ids.has(id)) missing.push(id)
-    while (missing.length > 0) await session.journal.settleMissingRows(table, missing.splice(0, SETTLED), gc.gcEpoch)
+    while (missing.length > 0) await session.journal.settleMissingRows(table, missing.splice(0, SETTLED), deletionLimit)
   }
   for (const [table, { cursor }] of tables) if (cursor) await storeCursor(session, table, cursor)
   return tables
 }
 
-/** Another journal's backend, or an empty one, would have this device take all of its own for deleted. */
-async function assertBackendKnowsJournal(session: SyncSession): Promise<void> {
-  let days: string[] = []
-  const isAnyKnown = async () => {
-    const { data, error } = await session.client.from('entries').select('id').in('id', days).limit(1).retry(false)
+/** So few can all have been deleted on another device. */
+const FEW_DAYS = 10
+const NEVER = '0000-01-01T00:00:00.000Z'
+
+/**
+ * Up to when a row that is missing on the backend counts as deleted. Another journal's backend, or an empty one, would have
+ * this device take all of its days for deleted. Where they are so few that this can be true, they are pushed again instead:
+ * a deleted day may come back, but none is lost.
+ */
+async function findDeletionLimit(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
+  const days: string[] = []
+  for await (const { id, deleted_at } of listSynced(session, 'entries')) if (!deleted_at) days.push(id)
+  for (let index = 0; index < days.length; index += SETTLED) {
+    const some = days.slice(index, index + SETTLED)
+    const { data, error } = await session.client.from('entries').select('id').in('id', some).limit(1).retry(false)
     if (error) throw error
-    return data.length > 0
+    if (data.length > 0) return gcEpoch
   }
-  let hasDays = false
-  for await (const { id, deleted_at } of listSynced(session, 'entries')) {
-    if (deleted_at) continue
-    hasDays = true
-    days.push(id)
-    if (days.length < SETTLED) continue
-    if (await isAnyKnown()) return
-    days = []
-  }
-  if (!hasDays || (days.length > 0 && (await isAnyKnown()))) return
-  throw new Error('The backend holds none of the days of this journal')
+  if (days.length >= FEW_DAYS) throw new Error('The backend holds none of the days of this journal')
+  return days.length > 0 ? NEVER : gcEpoch
 }
 
 async function* listSynced({ journal }: SyncSession, table: SyncedTable) {

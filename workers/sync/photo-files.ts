@@ -3,7 +3,11 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { decryptAttachmentBytes, MAX_ATTACHMENT_ENVELOPE_BYTES } from '#services/attachments/envelope.ts'
-import { attachmentPath, writeAttachmentEnvelopeAtomically } from '#services/attachments/envelope-files.ts'
+import {
+  attachmentPath,
+  readAttachmentEnvelope,
+  writeAttachmentEnvelopeAtomically,
+} from '#services/attachments/envelope-files.ts'
 import { parseAttachmentMetadata } from '#services/attachments/metadata.ts'
 import { getSyncIssue } from '#services/backend/errors.ts'
 import { wipe } from '#services/crypto/sodium.ts'
@@ -35,7 +39,7 @@ export function assertStorageKey({ userId }: SyncSession, { id, storage_key }: P
 }
 
 /** Throws unless this is the photo that its row describes. */
-export function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, envelope: Buffer): void {
+function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, envelope: Buffer): void {
   if (envelope.length > MAX_ATTACHMENT_ENVELOPE_BYTES) throw new Error('Encrypted attachment is too large')
   const described = parseAttachmentMetadata(String(metadata))
   if (!described) throw new Error('Attachment metadata is invalid')
@@ -45,18 +49,24 @@ export function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, enve
   if (length !== described.bytes) throw new Error('Attachment size does not match authenticated metadata')
 }
 
-/** Answers whether there was time for all of them. */
-export async function downloadMissingPhotos(session: SyncSession): Promise<boolean> {
+/**
+ * Fetches the photos that are missing here, and answers whether there was time for all of them. Of those that others have
+ * just written about, it also gives the backend back what it lacks: one device can bring a photo back that another has
+ * deleted, and no longer have its file.
+ */
+export async function exchangePhotos(session: SyncSession, pulledIds: Set<string>): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()
   const present = new Set(await listFiles(session.attachmentsDir))
-  const missing = records.filter(({ id }) => !present.has(`${id}.ovat`))
+  const isPresent = ({ id }: AttachmentFileRecord) => present.has(`${id}.ovat`)
   let isComplete = true
   const failures: unknown[] = []
-  await inParallel(missing, PHOTOS_AT_ONCE, async (record) => {
-    if (isTimeForPhotos(session)) await downloadPhoto(session, record).catch((error) => failures.push(error))
-    else isComplete = false
+  const wanted = records.filter((record) => !isPresent(record) || pulledIds.has(record.id))
+  await inParallel(wanted, PHOTOS_AT_ONCE, async (record) => {
+    const carry = isPresent(record) ? sendPhoto : fetchPhoto
+    if (isTimeForPhotos(session)) await carry(session, record).catch((error) => failures.push(error))
+    else if (carry === fetchPhoto) isComplete = false
   })
-  reportFailures('Attachment download failed; core sync remains usable', failures)
+  reportFailures('Attachment files were not synchronised; core sync remains usable', failures)
   return isComplete
 }
 
@@ -65,7 +75,18 @@ export function reportFailures(what: string, failures: unknown[]): void {
   if (failures.length > 0) log.warn(what, { count: failures.length, firstError: getSyncIssue(failures[0]).message })
 }
 
-async function downloadPhoto(session: SyncSession, record: AttachmentFileRecord): Promise<void> {
+/** Unless the backend has it. */
+export async function sendPhoto(session: SyncSession, row: PhotoRow): Promise<void> {
+  const key = assertStorageKey(session, row)
+  if ((await session.files.exists(key)).data) return
+  const envelope = await readAttachmentEnvelope(attachmentPath(session.attachmentsDir, row.id))
+  if (!envelope) return // what is left of the image is its row, and that goes alone
+  assertIsPhoto(session, row, envelope)
+  const { error } = await session.files.upload(key, envelope, { contentType: 'application/octet-stream' })
+  if (error && !/already exists|duplicate/i.test(error.message)) throw error
+}
+
+async function fetchPhoto(session: SyncSession, record: AttachmentFileRecord): Promise<void> {
   const path = attachmentPath(session.attachmentsDir, record.id)
   const { data, error } = await session.files.download(assertStorageKey(session, record))
   if (error) throw error

@@ -3,10 +3,9 @@
  * row. Whatever keeps a file from being sent holds up nothing but its own row.
  */
 
-import { attachmentPath, readAttachmentEnvelope } from '#services/attachments/envelope-files.ts'
 import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
 import { inParallel } from './in-parallel.ts'
-import { assertIsPhoto, assertStorageKey, isTimeForPhotos, PHOTOS_AT_ONCE, reportFailures } from './photo-files.ts'
+import { assertStorageKey, isTimeForPhotos, PHOTOS_AT_ONCE, reportFailures, sendPhoto } from './photo-files.ts'
 import type { SyncSession } from './session.ts'
 import type { TablePush } from './table-push.ts'
 
@@ -26,7 +25,7 @@ export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Prom
   }
   let isComplete = true
   await inParallel(rows, PHOTOS_AT_ONCE, async (row) => {
-    const isReady = row.deleted_at || (isTimeForPhotos(session) && (await succeeds(sendFile(session, row))))
+    const isReady = row.deleted_at || (isTimeForPhotos(session) && (await succeeds(sendPhoto(session, row))))
     if (!isReady) {
       isComplete = false
       push.leave(row)
@@ -37,16 +36,6 @@ export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Prom
   })
   reportFailures('Attachment files were not synchronised', failures)
   return isComplete
-}
-
-async function sendFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
-  const key = assertStorageKey(session, row)
-  if ((await session.files.exists(key)).data) return
-  const envelope = await readAttachmentEnvelope(attachmentPath(session.attachmentsDir, row.id))
-  if (!envelope) return // what is left of the image is its row, and that goes alone
-  assertIsPhoto(session, row, envelope)
-  const { error } = await session.files.upload(key, envelope, { contentType: 'application/octet-stream' })
-  if (error && !/already exists|duplicate/i.test(error.message)) throw error
 }
 
 async function removeFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
