@@ -26,7 +26,7 @@ export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: numbe
     name: 'sync-worker',
     env: { LOG_LEVEL: loggerConfig.getConsoleLogLevel(), LOG_COLORS: String(loggerConfig.getColorsEnabled()) },
   })
-  setupWorkerBridge(worker)
+  const closeBridge = setupWorkerBridge(worker)
   let result = failedSyncResult('Process terminated unexpectedly')
   worker.onMessage((message) => {
     if (message.type === 'progress') onProgress(message.processed)
@@ -51,6 +51,9 @@ export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: numbe
     end,
     rowsDone,
     useToken: (accessToken) => void worker.postMessage({ type: 'token', accessToken }),
-    kill: () => worker.kill(),
+    kill: () => {
+      closeBridge()
+      worker.kill()
+    },
   }
 }

@@ -44,11 +44,16 @@ const operations: Operations = {
   getKeptAttachmentIds,
 }
 
-/** Before the worker gets its first message. */
-export function setupWorkerBridge(worker: WorkerProcess<ToSyncWorker, FromSyncWorker>): void {
+/** Before the worker gets its first message. Answers how to end it, before a worker is killed and the journal closed. */
+export function setupWorkerBridge(worker: WorkerProcess<ToSyncWorker, FromSyncWorker>): () => void {
+  let isOpen = true
   worker.onMessage((message) => {
-    if (message.type === 'db-request') void handleWorkerDbRequest(message).then((answer) => worker.postMessage(answer))
+    if (!isOpen || message.type !== 'db-request') return
+    void handleWorkerDbRequest(message).then((answer) => worker.postMessage(answer))
   })
+  return () => {
+    isOpen = false
+  }
 }
 
 export async function handleWorkerDbRequest({
