@@ -58,7 +58,7 @@ export function SettingsSidebar({ activeSection, onSelectSection, onBack }: Sett
     </div>
   )
   return (
-    <aside data-slot="sidebar" className="flex shrink-0 flex-col px-3 pb-3 lg:w-sidebar">
+    <aside data-slot="sidebar" className="flex shrink-0 flex-col px-3 pb-3 select-none lg:w-sidebar">
       {/* Under the title bar. */}
       <div className="h-11 shrink-0 max-lg:h-8" />
       <button type="button" onClick={onBack} className={sidebarRowClassName()}>

@@ -13,7 +13,14 @@ export function SearchField({ label, className, ...props }: SearchFieldProps) {
   return (
     <div className={cn('relative w-60', className)}>
       <Search className="pointer-events-none absolute top-1/2 left-2.5 -translate-y-1/2 text-ink-faint" />
-      <Input type="search" aria-label={label} placeholder={label} className="h-8 pl-8" {...props} />
+      <Input
+        type="search"
+        aria-label={label}
+        placeholder={label}
+        // The browser's own cross is bright blue.
+        className="h-8 pl-8 [&::-webkit-search-cancel-button]:opacity-60 [&::-webkit-search-cancel-button]:grayscale"
+        {...props}
+      />
     </div>
   )
 }

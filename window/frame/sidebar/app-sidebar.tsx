@@ -25,7 +25,7 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
       inert={!isOpen}
       aria-hidden={!isOpen}
       className={cn(
-        'shrink-0 overflow-hidden transition-[width] duration-(--time-move) max-lg:hidden',
+        'shrink-0 overflow-hidden select-none transition-[width] duration-(--time-move) max-lg:hidden',
         isOpen ? 'w-sidebar' : 'w-0',
         // The settings have a sidebar in the same place. Sliding, the two would push each other aside.
         currentPath === '/settings' && 'hidden',

@@ -45,7 +45,7 @@ export function TitleBar({
     <Bar
       style={overlay ? undefined : dragRegionStyle}
       className={cn(
-        'flex shrink-0 items-center',
+        'flex shrink-0 items-center select-none',
         overlay ? 'pointer-events-none absolute inset-x-0 top-0 z-20 h-7' : 'h-bar',
         !transparent && 'bg-page',
         needsMacTrafficLightInset && 'max-lg:pl-[84px]',
