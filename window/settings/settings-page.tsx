@@ -25,7 +25,7 @@ export function SettingsPage({ initialSection }: { initialSection: SettingsSecti
       <main
         // Each section begins at its top.
         key={section}
-        className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page max-lg:border-t lg:rounded-l-sheet lg:border-l"
+        className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page [scrollbar-gutter:stable] max-lg:border-t lg:rounded-l-sheet lg:border-l"
       >
         <div className="mx-auto max-w-page px-8 pt-[4.25rem] pb-24 max-lg:pt-8">
           <h2 className="font-book text-h1 text-ink">{settingsSectionTitle(section)}</h2>
