@@ -17,7 +17,9 @@ const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
 
 // The application may start while the database is being opened: its first question waits for that. Making the database, at
 // the very first start, can take longer than the application waits.
-const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY })
+const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY }, ignoreFailure)
+/** A short start may have ended, which `disconnect` tells of below. */
+const ignoreFailure = () => {}
 const onListening = existsSync(DATA) ? announce : undefined
 
 const modelServer = readSettings()
