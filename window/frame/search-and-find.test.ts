@@ -111,6 +111,24 @@ test('whoever looks something up writes on where they were', async () => {
   }
 })
 
+test('the second half of a double click reaches nothing that has opened under the pointer', async () => {
+  await page.evaluate(() => {
+    Object.assign(globalThis, { presses: 0 })
+    document.addEventListener('mousedown', () =>
+      Object.assign(globalThis, { presses: Reflect.get(globalThis, 'presses') + 1 }),
+    )
+  })
+  const presses = () => page.evaluate<number>('presses')
+  await page.keyboard.press('Control+k')
+  await options().nth(2).click()
+  await page.getByRole('dialog', { name: 'Moment details' }).waitFor()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  expect(await presses()).toBe(1)
+  await page.getByRole('heading', { name: 'Kafe' }).dblclick()
+  expect(await presses()).toBe(3)
+})
+
 test('a change of the journal makes what was found old', async () => {
   await page.keyboard.press('Control+k')
   await options().first().waitFor()
