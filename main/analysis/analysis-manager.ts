@@ -159,7 +159,7 @@ export class AnalysisManager {
   /** `queued` says that other work comes first. */
   scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
     const mayRun = this.#isReady && canUseAI()
-    const added = mayRun ? [...new Set(entryIds)].filter((entryId) => this.#enqueue(entryId)) : []
+    const added = mayRun ? this.#enqueue([...new Set(entryIds)]) : []
     notifyAnalysisSchedulingChanged()
     if (added.length === 0) return { scheduled: false, queued: false }
     const queued = this.#queue.jobCount > 0 || added.some((entryId) => this.#queue.positionOf(entryId) > 0)
@@ -168,13 +168,19 @@ export class AnalysisManager {
     return { scheduled: true, queued }
   }
 
-  /** Only a day that waits for its analysis is added. */
-  #enqueue(entryId: string): boolean {
-    const entryDate = getEntryDateById(entryId)
-    if (!entryDate) return false
-    const info = getEntrySchedulingInfo(entryDate)
-    const isWaiting = info.analysisStatus !== 'done' && info.analysisStatus !== 'failed'
-    return info.entryId === entryId && info.isFinished && isWaiting && this.#queue.add({ entryId, entryDate })
+  /** Only days that wait for their analysis are added. Where they stand is read for all at once: it takes a look at every day. */
+  #enqueue(entryIds: string[]): string[] {
+    const entries = entryIds.flatMap((entryId) => {
+      const entryDate = getEntryDateById(entryId)
+      return entryDate ? [{ entryId, entryDate }] : []
+    })
+    const infoOf = getEntrySchedulingInfos(entries.map(({ entryDate }) => entryDate))
+    const added = entries.filter((entry) => {
+      const info = infoOf(entry.entryDate)
+      const isWaiting = info.analysisStatus !== 'done' && info.analysisStatus !== 'failed'
+      return info.entryId === entry.entryId && info.isFinished && isWaiting && this.#queue.add(entry)
+    })
+    return added.map(({ entryId }) => entryId)
   }
 
   /** The entry was reopened or deleted, with all that was made of it. */
