@@ -57,7 +57,8 @@ export function SourceLinkButton({ kind, children, label, showIcon = false, onOp
       onClick={onOpen}
       onKeyDown={press}
       className={cn(
-        'cursor-pointer rounded-mark transition-colors hover:bg-pen-wash',
+        // Isolated, an Arabic source leaves the punctuation around it in its place.
+        'cursor-pointer rounded-mark transition-colors [unicode-bidi:isolate] hover:bg-pen-wash',
         showIcon ? 'font-medium text-link' : 'underline decoration-pen/45 decoration-[1.5px] underline-offset-[0.22em]',
       )}
     >
