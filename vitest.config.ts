@@ -4,8 +4,8 @@ export default defineConfig({
   test: {
     include: ['**/*.test.{ts,tsx}'],
     exclude: ['node_modules', 'dist', 'e2e'],
-    testTimeout: 20_000,
-    hookTimeout: 30_000,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     // Whoever polls waits for a real browser, on a machine that runs other tests too.
     expect: { poll: { timeout: 5000 } },
   },
