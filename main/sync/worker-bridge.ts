@@ -9,6 +9,7 @@ import type {
   ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
 import type { WorkerProcess } from '#shell/workers.ts'
+import { db } from '../db/connection.ts'
 import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds } from '../db-ops/galleries.ts'
 import { errorText } from '../error-text.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
@@ -72,5 +73,19 @@ export async function handleWorkerDbRequest({
 async function executeDbMethod(method: keyof SyncDatabase, args: unknown[]): Promise<unknown> {
   if (!Object.hasOwn(operations, method)) throw new Error(`Unknown worker DB method: ${method}`)
   const operation = operations[method] as (...args: unknown[]) => unknown
-  return operation(...args)
+  return withoutWaitingForDisk(() => operation(...args))
+}
+
+/**
+ * After a power cut the next cycle does its last steps again, so the window need not wait until the disk has each of them.
+ * SQLite keeps their order, and the user's next save takes them all along.
+ */
+function withoutWaitingForDisk<Result>(work: () => Result): Result {
+  const connection = db()
+  connection.pragma('synchronous = normal')
+  try {
+    return work()
+  } finally {
+    if (connection.open) connection.pragma('synchronous = full')
+  }
 }
