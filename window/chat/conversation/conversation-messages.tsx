@@ -70,4 +70,4 @@ export const ConversationMessages = memo(function ConversationMessages(props: Co
   )
 })
 
-const copyText = (text: string) => void navigator.clipboard.writeText(text).catch(() => {})
+const copyText = (text: string) => navigator.clipboard.writeText(text)

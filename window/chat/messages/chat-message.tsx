@@ -17,7 +17,7 @@ interface ChatMessageProps {
   content: string
   citations: ReflectionCitation[]
   pending?: boolean | undefined
-  onCopy: (text: string) => void
+  onCopy: (text: string) => Promise<void>
   onRewind?: ((id: string) => void) | undefined
 }
 

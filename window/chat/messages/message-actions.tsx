@@ -39,22 +39,29 @@ export function MessageActionButton({ label, icon: Icon, onClick }: MessageActio
   )
 }
 
-export function CopyMessageButton({ content, onCopy }: { content: () => string; onCopy: (text: string) => void }) {
+interface CopyMessageButtonProps {
+  content: () => string
+  onCopy: (text: string) => Promise<void>
+}
+
+/** Says so only when the text was copied. */
+export function CopyMessageButton({ content, onCopy }: CopyMessageButtonProps) {
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {
     if (!isCopied) return
     const timer = setTimeout(() => setCopied(false), COPIED_MS)
     return () => clearTimeout(timer)
   }, [isCopied])
-  const copy = () => {
-    onCopy(content())
-    setCopied(true)
-  }
+  const copy = () =>
+    onCopy(content()).then(
+      () => setCopied(true),
+      () => {}, // the button stays as it was
+    )
   return (
     <MessageActionButton
       label={isCopied ? 'Copied' : 'Copy as markdown'}
       icon={isCopied ? Check : Copy}
-      onClick={copy}
+      onClick={() => void copy()}
     />
   )
 }
