@@ -39,6 +39,11 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
   if (kept.length > 0) {
     takeRecord(table, row, { except: kept })
     markDirty(table, row)
+    noteUnreadable(
+      table,
+      row.id,
+      unreadable.filter((field) => !kept.includes(field)),
+    )
   } else if (local.sync_status !== SYNC_STATUS.SYNCED && !givesWay(table, local, row)) {
     return table === 'entries' || !present ? 'applied' : 'known'
   } else {

@@ -283,6 +283,10 @@ test('what this device can not read it keeps if it had it, and never pushes over
   db().prepare(`update threads set name = 'Boats', sync_status = 'dirty' where id = ?`).run(thread)
   resetSyncingToDirty()
   expect(claimDirtyRowsForPush('threads', 10)).toMatchObject([{ name: 'Boats', summary: null }])
+
+  resetSyncingToDirty()
+  await pull('threads', { id: thread, name: null, summary: null, updated_at: LONG_AGO }, ['name', 'summary'])
+  expect(claimDirtyRowsForPush('threads', 10)).toEqual([expect.not.objectContaining({ summary: null })])
 })
 
 test('a day that this device can not read is analysed by one that can', async () => {
