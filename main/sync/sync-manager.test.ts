@@ -28,7 +28,7 @@ vi.mock('../db/connection.ts', async (original) => ({
   isDatabaseOpen: () => true,
 }))
 vi.mock('./sync-run.ts', () => ({
-  startSyncRun({ mode, accessToken }: SyncWorkerInit, onProgress: (processed: number) => void) {
+  startSyncRun({ mode, userId, accessToken }: SyncWorkerInit, onProgress: (processed: number) => void) {
     let finish: (end: object) => void = () => {}
     let beginWithPhotos: (pulled: TablePullResult[]) => void = () => {}
     const rowsDone = new Promise<TablePullResult[]>((resolve) => {
@@ -52,7 +52,7 @@ vi.mock('./sync-run.ts', () => ({
     const useToken = (token: string) => {
       run.accessToken = token
     }
-    return { mode, end, rowsDone, kill, useToken }
+    return { mode, userId, end, rowsDone, kill, useToken }
   },
 }))
 
@@ -162,6 +162,13 @@ test('a running cycle gets each new token, and one that says it expired is begun
   })
   await latest().end({ ...FAILED, error: 'Remote access failed: JWT expired' })
   expect(runs).toHaveLength(2)
+})
+
+test('a running cycle never gets the token of another account', async () => {
+  const { accessToken } = latest()
+  getSessionTokenService().setSession(tokenOf('bea'))
+  manager.updateAccessToken(tokenOf('bea'))
+  expect(latest().accessToken).toBe(accessToken)
 })
 
 test.each<[string, SyncResult, string, boolean, boolean]>([

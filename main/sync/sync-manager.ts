@@ -90,7 +90,8 @@ export class SyncManager {
   /** A cycle can outlast the token that it began with. */
   updateAccessToken(accessToken: string): void {
     if (this.#credentials) this.#credentials.accessToken = accessToken
-    this.#run?.useToken(accessToken)
+    // Under another account the backend would show this cycle an empty journal, and deletions would count as sent.
+    if (getSessionTokenService().getUserId() === this.#run?.userId) this.#run.useToken(accessToken)
   }
 
   /** Before the journal is closed. A stopped manager can be initialised again. */

@@ -13,6 +13,7 @@ import { setupWorkerBridge } from './worker-bridge.ts'
 /** One cycle in a process of its own. */
 export interface SyncRun {
   readonly mode: SyncWorkerInit['mode']
+  readonly userId: string
   /** With the exit code. A worker that ends without a result has failed, whatever its code. */
   readonly end: Promise<{ result: SyncResult; code: number | null }>
   /** All rows have been exchanged, and only photos still travel. With what was pulled. */
@@ -48,6 +49,7 @@ export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: numbe
   worker.postMessage({ type: 'start', payload: init })
   return {
     mode: init.mode,
+    userId: init.userId,
     end,
     rowsDone,
     useToken: (accessToken) => void worker.postMessage({ type: 'token', accessToken }),
