@@ -68,7 +68,9 @@ async function synchronise(session: SyncSession, onProgress: (processed: number)
 /** Fills an empty journal. The first normal cycle goes on from there, and brings the photos. */
 async function restore(session: SyncSession): Promise<SyncResult> {
   await preflightPullSchema(session.client, session.userId)
-  const pullResults = resultsOf(await pullAllTables(session, { cursorWatermark: null }))
+  // Without it, the first normal cycle would take this device for one that was away too long, and read everything again.
+  const gc = await fetchGcMetadata(session)
+  const pullResults = resultsOf(await pullAllTables(session, { cursorWatermark: gc?.cursorWatermark ?? null }))
   const failedTables = pullResults.filter(({ status }) => status !== 'success').map(({ table }) => table)
   if (failedTables.length > 0) {
     log.warn('Full restoration pull was incomplete', { failedTables })
