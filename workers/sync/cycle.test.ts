@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import sodium from 'sodium-native'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
@@ -222,8 +222,40 @@ test('a photo that came back after its file was removed is sent again by whoever
   await backend.sql('delete from storage.objects where owner_id = $1', [userId])
   await other.sql(`update entry_attachments set analysis_revision = 7, sync_status = 'dirty'`)
   await other.removePhotoFiles()
-  for (const device of [other, laptop, other]) await device.sync()
+  await other.sync()
+  Object.assign(backend.switches, { path: '/storage', failWith: 503 })
+  await laptop.sync()
+  Object.assign(backend.switches, SWITCHES_OFF)
+  for (const device of [laptop, other]) await device.sync()
   expect(await other.missingPhotos()).toEqual([])
+})
+
+test('photos that can not be sent keep no others back', async () => {
+  await addPhoto(laptop)
+  const newer = await laptop.writeDay(NEXT_DAY, 'Second day')
+  await laptop.sql(
+    `insert into entry_attachments (id, entry_id, attachment_type, storage_key, metadata, updated_at)
+    select value, ?, 'image', 'elsewhere/' || value, '', '2026-05-02' from json_each(?)`,
+    newer,
+    JSON.stringify(Array.from({ length: 101 }, () => randomUUID())),
+  )
+  expect(await laptop.sync()).toMatchObject({ outcome: 'partial' })
+  expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toHaveLength(1)
+})
+
+test('a restored journal is not read a second time, however long some of it has been quiet', async () => {
+  await laptop.writeDay(DAY, 'First day')
+  await laptop.sync()
+  await backend.sql(
+    `update entries set updated_at = now() - interval '200 days'
+    where user_id = $1 and set_config('orvale.keep_updated_at', 'on', true) = 'on'`,
+    [userId],
+  )
+  await backend.sql('select orvale_collect_garbage()')
+  await other.sync('restore')
+  expect(await other.readDay(DAY)).toContain('First day')
+  const again = await other.sync()
+  expect(again?.pullResults?.[0]).toMatchObject({ status: 'success', pulled: 0, conflicts: 0 })
 })
 
 test('over a slow line, rows come in smaller portions', async () => {

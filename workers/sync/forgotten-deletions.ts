@@ -17,7 +17,7 @@ const log = createLogger('SyncWorker')
 const CLOCK_TOLERANCE_MS = 24 * 3600_000
 /** Rows that are listed or settled at once. */
 const LISTED = 2000
-const SETTLED = 100
+export const SETTLED = 100
 
 export interface RemoteGcMetadata {
   gcEpoch: string
@@ -101,6 +101,10 @@ async function findDeletionLimit(session: SyncSession, { gcEpoch }: RemoteGcMeta
   if (days.length >= FEW_DAYS) throw new Error('The backend holds none of the days of this journal')
   return days.length > 0 ? NEVER : gcEpoch
 }
+
+/** Synced rows that the backend lacks, or a part of them. */
+export const pushAgain = ({ journal }: SyncSession, table: SyncedTable, ids: string[]) =>
+  journal.settleMissingRows(table, ids, NEVER)
 
 async function* listSynced({ journal }: SyncSession, table: SyncedTable) {
   for (let last: string | null = null; ; ) {

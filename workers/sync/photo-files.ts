@@ -13,6 +13,7 @@ import { getSyncIssue } from '#services/backend/errors.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { AttachmentFileRecord } from '#services/sync/worker-messages.ts'
+import { pushAgain, SETTLED } from './forgotten-deletions.ts'
 import { inParallel } from './in-parallel.ts'
 import type { SyncSession } from './session.ts'
 
@@ -60,13 +61,20 @@ export async function exchangePhotos(session: SyncSession, pulledIds: Set<string
   const isPresent = ({ id }: AttachmentFileRecord) => present.has(`${id}.ovat`)
   let isComplete = true
   const failures: unknown[] = []
+  const unsent: string[] = []
   const wanted = records.filter((record) => !isPresent(record) || pulledIds.has(record.id))
   await inParallel(wanted, PHOTOS_AT_ONCE, async (record) => {
     const carry = isPresent(record) ? sendPhoto : fetchPhoto
-    if (isTimeForPhotos(session)) await carry(session, record).catch((error) => failures.push(error))
-    else if (carry === fetchPhoto) isComplete = false
+    if (isTimeForPhotos(session)) {
+      await carry(session, record).catch((error) => {
+        failures.push(error)
+        if (carry === sendPhoto) unsent.push(record.id)
+      })
+    } else if (carry === fetchPhoto) isComplete = false
   })
   reportFailures('Attachment files were not synchronised; core sync remains usable', failures)
+  // No later pull brings these rows again, so the next cycle has to push them like new ones.
+  while (unsent.length > 0) await pushAgain(session, 'entry_attachments', unsent.splice(0, SETTLED))
   return isComplete
 }
 

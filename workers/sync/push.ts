@@ -6,6 +6,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, TablePushResult } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
+import { isTimeForPhotos } from './photo-files.ts'
 import { sendPhotos } from './photo-push.ts'
 import type { PulledTable } from './pull.ts'
 import { rowsAtOnce } from './rows-at-once.ts'
@@ -78,7 +79,7 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
     if (table === 'entry_attachments') {
       if (await sendPhotos(push, rows)) return true
       result.isWaitingForPhotos = true
-      return false
+      return isTimeForPhotos(session) // some could not be sent, and that must not hold up older ones
     }
     const isLink = PHOTO_TABLES.includes(table)
     await push.send(isLink && arePhotosMissing ? await leaveWithoutPhoto(push, rows) : rows)
