@@ -20,7 +20,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       pickRandomDate: 1,
       upsert: 1,
       delete: 1,
-      markFinished: 2,
+      markFinished: 3,
       getStaleDrafts: 2,
       markManyFinished: 1,
       finishOldestUnfinished: 1,

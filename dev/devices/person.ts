@@ -46,7 +46,8 @@ const journal: Autosave['journal'] = {
   save: (day, content, grownFrom) =>
     later(() => upsertEntry({ entry_date: day, content, updated_at: grownFrom }) as Entry | null),
   read: (day) => later(() => read(day)),
-  setFinished: (id, _day, isFinished) => later(() => (isFinished ? markEntryFinished(id) : resetEntryAnalysis(id))),
+  setFinished: (id, _day, isFinished, updatedAt) =>
+    later(() => (isFinished ? markEntryFinished(id, updatedAt) : resetEntryAnalysis(id))),
   delete: (id) => later(() => softDeleteEntry(id)),
   importImage: ({ entryId, blockId, bytes, originalName }) => {
     const image = Buffer.from(bytes)

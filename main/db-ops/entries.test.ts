@@ -249,6 +249,7 @@ test('a draft that grew from another text than the stored one changes nothing', 
   }
   expect(getEntryByDate(DAY)).toEqual(first)
   expect(upsertEntry({ ...draft, updated_at: String(first?.updated_at) })).toMatchObject({ content: draft.content })
+  expect(() => markEntryFinished(String(first?.id), first?.updated_at)).toThrow(ENTRY_CHANGED)
   softDeleteEntry(String(first?.id))
   expect(() => upsertEntry({ ...draft, updated_at: String(first?.updated_at) })).toThrow(ENTRY_CHANGED)
   expect(upsertEntry({ ...draft, updated_at: null })).toMatchObject({ id: first?.id })

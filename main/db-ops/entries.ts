@@ -181,9 +181,11 @@ function requireDay(id: string): DayKey {
   return day
 }
 
-export function markEntryFinished(id: string): { success: true } {
+/** Refuses a day that others have written since that version: nobody has finished their words. */
+export function markEntryFinished(id: string, updatedAt?: string): { success: true } {
   const staleMonths = db().transaction(() => {
     requireDay(id)
+    if (updatedAt !== undefined && !isUnchangedSince('entries', id, updatedAt)) throw new Error(ENTRY_CHANGED)
     const now = writeTime()
     const staleMonths = forgetAnalysesOfDrafts([id], now)
     updateRow('entries', id, { is_finished: true }, now)

@@ -26,8 +26,8 @@ export interface EntryRequests {
   /** Null when an empty draft creates nothing. */
   'db:entries:upsert': (draft: EntryDraft) => EntryRow | null
   'db:entries:delete': (id: string) => EntryDeletion
-  /** False opens the entry for writing again. */
-  'db:entries:markFinished': (id: string, finished: boolean) => { success: true }
+  /** False opens the entry for writing again. `updatedAt` names the version that is to be finished. */
+  'db:entries:markFinished': (id: string, finished: boolean, updatedAt?: string) => { success: true }
   'db:entries:getStaleDrafts': (before: DayKey, updatedBefore: string) => StaleDraft[]
   'db:entries:markManyFinished': (ids: string[]) => EntriesFinished
   /** Development only. */

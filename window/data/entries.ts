@@ -72,12 +72,20 @@ export function useDeleteEntry() {
   })
 }
 
+interface FinishedMark {
+  entryId: string
+  dateKey: DayKey
+  isFinished: boolean
+  /** Of the version that is to be finished. */
+  updatedAt?: string
+}
+
 /** `isFinished` false opens the entry for writing again. */
 export function useMarkEntryFinished() {
   const cache = useQueryClient()
   return useMutation({
-    mutationFn: ({ entryId, isFinished }: { entryId: string; isFinished: boolean; dateKey: DayKey }) =>
-      entriesRepository.markFinished(entryId, isFinished),
+    mutationFn: ({ entryId, isFinished, updatedAt }: FinishedMark) =>
+      entriesRepository.markFinished(entryId, isFinished, updatedAt),
     onSuccess: (_answer, { entryId, isFinished, dateKey }) => {
       for (const queryKey of [queryKeys.entry.byDate(dateKey), queryKeys.entry.byId(entryId)]) {
         cache.setQueryData<Entry | null>(queryKey, (entry) => entry && { ...entry, is_finished: isFinished })

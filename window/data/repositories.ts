@@ -17,7 +17,8 @@ export const entriesRepository = {
     getDatabaseApi().entries.getImagePreviewsInRange(from, to),
   upsert: async (draft: EntryDraft) => getDatabaseApi().entries.upsert(draft),
   delete: async (id: string) => void (await getDatabaseApi().entries.delete(id)),
-  markFinished: async (id: string, isFinished: boolean) => getDatabaseApi().entries.markFinished(id, isFinished),
+  markFinished: async (id: string, isFinished: boolean, updatedAt?: string) =>
+    getDatabaseApi().entries.markFinished(id, isFinished, updatedAt),
   getStaleDrafts: async (beforeEntryDate: DayKey, updatedAtBefore: string) =>
     getDatabaseApi().entries.getStaleDrafts(beforeEntryDate, updatedAtBefore),
   markManyFinished: async (ids: string[]) => getDatabaseApi().entries.markManyFinished(ids),

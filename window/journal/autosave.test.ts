@@ -60,7 +60,11 @@ class Store implements Journal {
       return this.#write({ content })
     })
   read = () => this.#answer(() => this.entry)
-  setFinished = (_id: string, _day: string, is_finished: boolean) => this.#answer(() => this.#write({ is_finished }))
+  setFinished = (_id: string, _day: string, is_finished: boolean, updatedAt?: string) =>
+    this.#answer(() => {
+      if (updatedAt && updatedAt !== this.entry?.updated_at) throw new Error(ENTRY_CHANGED)
+      return this.#write({ is_finished })
+    })
   delete = () =>
     this.#answer(() => {
       this.entry = null
@@ -323,6 +327,19 @@ const STORIES: [name: string, story: Story, ending: string][] = [
       expect(page.isWritable).toBe(false)
     },
     'one',
+  ],
+  [
+    'finishing while another device adds words, which come onto the page first',
+    async ({ store, day, page }) => {
+      page.type('one')
+      const finished = day.finish()
+      await pass(7) // saved, and not yet finished
+      store.addElsewhere('two')
+      await Promise.all([finished, pass(50)])
+      expect(store.entry?.is_finished).toBe(true)
+      expect(page.words).toBe('one two')
+    },
+    'one two',
   ],
   [
     'finishing that fails',

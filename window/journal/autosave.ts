@@ -29,7 +29,8 @@ export interface Journal {
   /** `grownFrom` is the entry's `updated_at`, or null where there was none. Null when an empty text created no entry. */
   save(day: DayKey, content: string, grownFrom: string | null): Promise<Entry | null>
   read(day: DayKey): Promise<Entry | null>
-  setFinished(entryId: string, day: DayKey, isFinished: boolean): Promise<unknown>
+  /** Finishes only the version that `updatedAt` names. */
+  setFinished(entryId: string, day: DayKey, isFinished: boolean, updatedAt?: string): Promise<unknown>
   delete(entryId: string, day: DayKey): Promise<unknown>
   importImage(image: ImportImageAttachmentInput): Promise<ImportedImageAttachment>
 }
@@ -342,12 +343,20 @@ export class Autosave {
     this.#changed()
     try {
       await this.#uploadsEnd() // a finished entry takes no images
-      const entry = await this.saveNow()
-      await this.#setFinished(entry, true)
+      await this.#finishWhatIsShown()
     } finally {
       this.#isFinishing = false
       this.#changed()
     }
+  }
+
+  /** When the day is written elsewhere at this moment, the save that follows brings those words onto the page. */
+  async #finishWhatIsShown(): Promise<void> {
+    const entry = await this.saveNow()
+    await this.#setFinished(entry, true).catch((error) => {
+      if (error.message !== ENTRY_CHANGED) throw error
+      return this.#finishWhatIsShown()
+    })
   }
 
   async reopen(): Promise<void> {
@@ -358,7 +367,7 @@ export class Autosave {
   }
 
   async #setFinished(entry: Entry, isFinished: boolean): Promise<void> {
-    await this.journal.setFinished(entry.id, this.day, isFinished)
+    await this.journal.setFinished(entry.id, this.day, isFinished, isFinished ? entry.updated_at : undefined)
     this.#entry = { ...entry, is_finished: isFinished }
     this.#changed()
   }

@@ -105,7 +105,8 @@ function useJournal(): Journal {
         if (!isJournalOpen()) throw new Error('Not authenticated') // a locked journal answers as if it were empty
         return entry
       },
-      setFinished: (entryId, dateKey, isFinished) => markFinished({ entryId, dateKey, isFinished }),
+      setFinished: (entryId, dateKey, isFinished, updatedAt) =>
+        markFinished({ entryId, dateKey, isFinished, updatedAt }),
       async delete(entryId, day) {
         await remove(entryId)
         replaceEntry(cache, entryId, day, null) // also when the cache did not know which day it was

@@ -29,9 +29,9 @@ export function registerEntriesHandlers(): void {
     return deletion
   })
 
-  handle('db:entries:markFinished', { refusal: 'Entry not found' }, (id, finished) => {
+  handle('db:entries:markFinished', { refusal: 'Entry not found' }, (id, finished, updatedAt) => {
     if (finished) {
-      entries.markEntryFinished(id)
+      entries.markEntryFinished(id, updatedAt)
       getAnalysisManager()?.scheduleFinishedEntry(id)
     } else {
       entries.resetEntryAnalysis(id)
