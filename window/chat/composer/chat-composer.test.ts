@@ -229,6 +229,43 @@ describe('a message that can not be sent stays, with the reason', () => {
   })
 })
 
+describe('no letter is lost', () => {
+  test('that is typed while the last message is on its way, also when another field is to take it', async () => {
+    await page.evaluate(`composer.submit = () => new Promise((resolve) => (composer.answer = resolve))`)
+    await type('Why')
+    await press('Enter')
+    await type('And then')
+    await page.evaluate('composer.answer(true)')
+    await expect.poll(read).toBe('And then')
+
+    await press('Enter')
+    await type('On a ')
+    await show({ isReadOnly: true })
+    await type('new ')
+    await page.evaluate('composer.allow()')
+    await page.locator('.bn-editor[contenteditable=true]').waitFor()
+    await type('screen')
+    await expect.poll(read).toBe('On a new screen')
+  })
+
+  test('that is typed beside the message, unless something else takes it', async () => {
+    await type('Why')
+    await chip('Chat settings').focus()
+    await type(' ')
+    await page.getByRole('menuitem', { name: 'Model' }).waitFor()
+    await type('m')
+    await press('Escape')
+    await page.getByRole('menuitem').first().waitFor({ state: 'detached' })
+    await type('?')
+    await expect.poll(read).toBe('Why?')
+
+    await page.evaluate(`document.querySelector('main').append(document.createElement('input'))`)
+    await page.locator('main > input').focus()
+    await type('lake')
+    expect([await read(), await page.locator('main > input').inputValue()]).toEqual(['Why?', 'lake'])
+  })
+})
+
 test('Escape closes what was opened last, and only then the dialog around', async () => {
   await show({ inDialog: true, value: link('old', 't1') })
   const dialog = page.getByRole('dialog', { name: 'Chat' })

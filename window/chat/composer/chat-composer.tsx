@@ -24,6 +24,7 @@ import { MentionContext } from './mention-chip.tsx'
 import { MentionMenu } from './mention-menu.tsx'
 import type { MentionSuggestion } from './mention-search.ts'
 import { findSourceProblem } from './source-check.ts'
+import { useStrayLetters } from './stray-letters.ts'
 import { useComposerEditor } from './use-composer-editor.ts'
 
 export interface ChatComposerProps {
@@ -88,6 +89,7 @@ export function ChatComposer({
   const { isSubmitting, submit } = useSubmission()
   const isEditable = !isReadOnly && !isSubmitting
   const focus = useReturningFocus(isEditable, focusEnd)
+  useStrayLetters(focus.form, isEditable, focusEnd)
   const isHeld = isBusy || !isEditable
   const usesSources = journalMemoryEnabled && isEditable
   const canMention = usesSources && !isBusy

@@ -42,7 +42,8 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
       setError(null)
       clearError()
       void answer(id)
-      setTimeout(() => setText(previousDraft)) // once the composer has emptied itself
+      // Once the composer has emptied itself. By then one may have written on.
+      setTimeout(() => setText((written) => [previousDraft, written].filter(Boolean).join(' ')))
       return true
     } catch {
       setError(NOT_COMMITTED)

@@ -155,6 +155,7 @@ test('a prompt is written anew, and what stood in the composer comes back', asyn
   for (const text of ['Where', 'Where were', 'Where were we?']) writing().change(text)
   await vi.waitFor(() => expect(writing().value).toBe('Where were we?'))
   expect(await writing().submit('Where were we?')).toBe(true)
+  writing().change('about the lake') // typed while it was being sent
   const written = bridge.calls.map(([channel, ...args]) => `${channel.split(':')[2]} ${args[2]}`)
   expect(written.filter((call) => /RewindDraft|commitRewind/.test(call))).toEqual([
     'updateRewindDraft Where',
@@ -162,5 +163,5 @@ test('a prompt is written anew, and what stood in the composer comes back', asyn
     'updateRewindDraft Where were we?',
     'commitRewind Where were we?',
   ])
-  await vi.waitFor(() => expect(writing().value).toBe('Half a thought'))
+  await vi.waitFor(() => expect(writing().value).toBe('Half a thought about the lake'))
 })
