@@ -209,9 +209,9 @@ export class AnalysisManager {
     return scheduled ? { success: true, queued } : refuse('Could not queue this analysis. Please try again.')
   }
 
-  /** Ends a pause of all background work. */
+  /** Ends a pause of all background work. Where there is none, what runs goes on: people click twice. */
   retryPending(): void {
-    analysisRequestPolicy.resume()
+    if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
     void this.#admit()
   }
 

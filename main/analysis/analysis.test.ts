@@ -129,6 +129,17 @@ test('a service that is down is asked twice; later it goes on from there', async
   expect([extracted, askedFor('entry_extraction', 'piano').length]).toEqual([1, 0])
 })
 
+test('whoever clicks "Try again" twice disturbs nothing', async () => {
+  finishedDay('2026-03-01', FIRST, SECOND)
+  service.disturb({ kind: 'entry_extraction', times: 1, delayMs: 500 })
+  await start()
+  await vi.waitFor(() => expect(askedFor('entry_extraction', 'piano')).toHaveLength(1), 10_000)
+  manager.retryPending()
+  await isQuiet()
+  expect(kindsOf('2026-03-01')).toEqual(['done'])
+  expect(askedFor('entry_extraction', 'piano')).toHaveLength(1)
+})
+
 test('what changes elsewhere meanwhile throws no finished work away', async () => {
   const other = finishedDay('2026-02-01', 'The allotment needs water.')
   const allotment = addRow('threads', { name: 'Allotment', summary: 'A plot of land.' })

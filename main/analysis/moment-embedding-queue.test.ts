@@ -93,3 +93,12 @@ test('a service that fails twice is left alone until somebody asks to go on, and
   setServiceStatus(online)
   await until(() => expect(readyMoments()).toEqual(['Patient']))
 })
+
+test('two days that are ready in the same moment both get their vectors', async () => {
+  queue.initialize('user', 'token')
+  addMoment('First')
+  const other = addRow('entries', { entry_date: '2026-03-02' })
+  addRow('moments', { name: 'Second', entry_id: other })
+  for (const id of [entry_id, other]) queue.schedule(id)
+  await until(() => expect(readyMoments()).toEqual(['First', 'Second']))
+})

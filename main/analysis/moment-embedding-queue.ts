@@ -83,7 +83,11 @@ export class MomentEmbeddingQueue {
   }
 
   async #start(entryId?: string) {
-    if (this.#run || !this.canRun()) return
+    if (!this.canRun()) return
+    if (this.#run) {
+      this.#isScheduled = true // another one was asked for in the same moment, and may be for one day only
+      return
+    }
     const run = new AbortController()
     this.#run = run
     this.#isScheduled = false

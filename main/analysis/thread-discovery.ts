@@ -56,8 +56,8 @@ export function selectDiscoveryBatch(
     if (moments.length > 0) batch.push({ ...entry, moments })
     if (batch.length === MAX_DISCOVERY_ENTRIES) return batch
   }
-  const [oldest] = batch
-  return !extractionPending || (oldest && now - oldest.readyAt >= DISCOVERY_WAIT_MS) ? batch : []
+  const hasWaited = batch.some(({ readyAt }) => now - readyAt >= DISCOVERY_WAIT_MS)
+  return hasWaited || !extractionPending ? batch : []
 }
 
 const momentTokens = new WeakMap<StagedMoment, number>()
