@@ -1,5 +1,7 @@
 import { SYNCED_TABLES } from '../records/synced-tables.ts'
 
+export const FULL_TEXT_INDEXES = ['moments_fts', 'chats_fts', 'chat_messages_fts'] as const
+
 /**
  * Indexes that only make things quick, created after the migrations whenever they are missing; no version counts them.
  * Without them, reopening one entry of a ten-year journal scans every moment and relation several times over.
@@ -44,5 +46,10 @@ export const SPEED_INDEXES: readonly string[] = [
   ...SYNCED_TABLES.map(
     (table) =>
       `create index if not exists speed_${table}_deleted on ${table} (deleted_at) where deleted_at is not null`,
+  ),
+  // Left to itself, SQLite would merge the parts of an index in the middle of any write.
+  ...FULL_TEXT_INDEXES.map(
+    (index) => `insert into ${index} (${index}, rank)
+      select 'automerge', 0 where not exists (select 1 from ${index}_config where k = 'automerge')`,
   ),
 ]

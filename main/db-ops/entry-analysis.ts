@@ -33,28 +33,31 @@ const HAS_TEXT = `content is not null
  */
 export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
   const isWaiting = `coalesce(status, 'idle') in ('idle', 'running') and entries.id not in ${LEFT_TO_OTHERS}`
-  return selectEntries(`is_finished and ${HAS_TEXT} and ${isWaiting}`)
+  return selectEntries(`is_finished and ${isWaiting}`, { withText: true })
 }
 
 /** Analyses of an older kind, which the user may have redone. */
 export function getOutdatedAnalysisRows(among?: string[]): AnalysisEntry[] {
   const condition = `status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`
-  return selectEntries(`is_finished and ${HAS_TEXT} and ${condition}`, among)
+  return selectEntries(`is_finished and ${condition}`, { among, withText: true })
 }
 
 /** Everything that a reset to drafts changes. */
 export function getAnalysisResetEntries(among?: string[]): AnalysisEntry[] {
-  return selectEntries('is_finished or entry_analysis.id is not null', among)
+  return selectEntries('is_finished or entry_analysis.id is not null', { among })
 }
 
-function selectEntries(condition: string, among?: string[]): AnalysisEntry[] {
+/** Whether a day has a text is the last thing to ask, since its row is as long as that text. */
+function selectEntries(condition: string, { among, withText = false }: { among?: string[]; withText?: boolean } = {}) {
   return db()
     .prepare<{ among: string }, AnalysisEntry>(`
-      select entries.id as entryId, entry_date as entryDate from entries
-      left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-      where entries.deleted_at is null and (${condition})
-        ${among ? 'and entries.id in (select value from json_each(@among))' : ''}
-      order by entry_date`)
+      with chosen as materialized (
+        select entries.id as entryId, entry_date as entryDate from entries
+        left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
+        where entries.deleted_at is null and (${condition})
+          ${among ? 'and entries.id in (select value from json_each(@among))' : ''})
+      select chosen.* from chosen ${withText ? `join entries on entries.id = entryId where ${HAS_TEXT}` : ''}
+      order by entryDate`)
     .all({ among: JSON.stringify(among ?? []) })
 }
 

@@ -50,7 +50,8 @@ function describe(id: string, stored: string): AttachmentImageItem[] {
 export function getAllActiveAttachmentFileRecords(): AttachmentFileRecord[] {
   return db()
     .prepare<[], AttachmentFileRecord>(`
-      select entry_attachments.id, storage_key, metadata from entry_attachments join entries on entries.id = entry_id
+      with days as materialized (select id, entry_date from entries where deleted_at is null)
+      select entry_attachments.id, storage_key, metadata from entry_attachments left join days on days.id = entry_id
       where entry_attachments.deleted_at is null order by entry_date desc`)
     .all()
 }

@@ -20,6 +20,8 @@ export function openEncryptedDatabase(path: string, keyHex: string, options: Sql
     connection.pragma(options.readonly ? 'query_only = on' : 'journal_mode = wal')
     // In this mode SQLite would otherwise let a power cut take the last saves.
     connection.pragma('synchronous = full')
+    // The log is copied into the file a little at a time, since whoever writes the last of it has to wait for that.
+    connection.pragma('wal_autocheckpoint = 300')
     connection.pragma('user_version')
     return connection
   } catch (error) {

@@ -13,6 +13,7 @@ import { refreshServiceStatus, startServiceStatusMonitor } from '../app-state/se
 import { initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache } from '../caches/user-cache.ts'
 import { isDatabaseInitialized, lockDatabase } from '../db/connection.ts'
+import { keepFullTextMerged } from '../db-ops/full-text-upkeep.ts'
 import { desktop } from '../desktop.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
@@ -70,6 +71,7 @@ async function start(): Promise<void> {
   initOnboardingCache()
   setDatabaseChecker(isDatabaseInitialized)
   setupIpcHandlers()
+  keepFullTextMerged()
   initSyncManager(getSyncConfig())
   analysisRequestPolicy.setConnectionCheck(refreshServiceStatus)
   initAnalysisManager(getAnalysisConfig())
