@@ -10,6 +10,7 @@ export function MomentImageCarousel({ momentId }: { momentId: string }) {
     ...queryPresets.localListQuery,
     queryKey: queryKeys.moments.images(momentId),
     queryFn: () => window.attachments.getForMoment(momentId),
+    staleTime: 0, // photographs are matched later than the moment is written, and no change of a moment tells of it
   })
   const pictures = usePictures(images.map(({ id }) => id))
   if (pictures.some(({ status }) => status === 'loading')) return null

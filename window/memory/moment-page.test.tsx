@@ -45,6 +45,21 @@ test('words lead to the threads that the moment belongs to, and nowhere else', a
   await vi.waitFor(() => expect(address()).toBe('/thread/w'), 5000)
 })
 
+test('a photo that was found to belong to a moment shows when that is opened again', async () => {
+  const { find, bridge, router } = showMoment('The lake was still.')
+  await vi.waitFor(() => expect(bridge.callsOf('attachments:getForMoment')).toHaveLength(1), 5000)
+  await router.navigate({ to: '/threads' })
+  await find('Start writing')
+
+  // The matching of photographs changes no moment, so nothing tells the page of it.
+  bridge.answer({
+    'attachments:getForMoment': () => [{ id: 'p', name: 'lake.jpg', mimeType: 'image/jpeg', width: 4, height: 3 }],
+    'attachments:readImage': () => ({ status: 'available', bytes: new Uint8Array([1]), mimeType: 'image/jpeg' }),
+  })
+  await router.navigate({ to: '/moment/$momentId', params: { momentId: 'm' } })
+  await vi.waitFor(() => expect(document.querySelector('img[alt="lake.jpg"]')).not.toBeNull(), 5000)
+})
+
 test('threads stand by name whatever their letters, each once', () => {
   const relations = [relation('2', 'ben'), relation('1', 'Ana'), relation('3', null), relation('2', 'older name')]
   expect(linkedThreadsOf('m', relations).map(({ name }) => name)).toEqual([null, 'Ana', 'ben'])
