@@ -14,7 +14,6 @@ interface CalendarDayProps {
   today: Date
   data: CalendarDayData | undefined
   chatCount: number
-  isCheckingAnalysis: boolean
   showsPhotos: boolean
   /** The one day that the Tab key reaches. */
   isRoving: boolean
@@ -53,7 +52,7 @@ export const CalendarDay = memo(function CalendarDay({
         data-calendar-date={toDayKey(day)}
         data-entry-state={state}
         data-reflection-count={chatCount}
-        aria-label={`Open journal for ${nameOf(day, data, chatCount, props.isCheckingAnalysis)}`}
+        aria-label={`Open journal for ${nameOf(day, data, chatCount)}`}
         aria-current={isToday ? 'date' : undefined}
         disabled={day > today}
         tabIndex={tabIndex}
@@ -118,12 +117,12 @@ function ChatCount({ count, className }: { count: number; className: string }) {
 }
 
 /** What a screen reader says of a day. */
-function nameOf(day: Date, data: CalendarDayData | undefined, chatCount: number, isCheckingAnalysis: boolean): string {
+function nameOf(day: Date, data: CalendarDayData | undefined, chatCount: number): string {
   const parts = [format(day, 'EEEE, MMMM d, yyyy')]
   if (data) parts.push(data.entry.is_finished ? 'entry' : 'draft')
   if (chatCount > 0) parts.push(`${chatCount} ${pluralize(chatCount, 'chat', 'chats')}`)
   if (data) {
-    const { entry, photos, analysis } = data
+    const { entry, photos, analysis, isCheckingAnalysis } = data
     if (photos.length > 0) parts.push(`${photos.length} ${pluralize(photos.length, 'photo', 'photos')}`)
     if (entry.is_finished) parts.push(analysisLabel(analysis, isCheckingAnalysis).toLowerCase())
   }

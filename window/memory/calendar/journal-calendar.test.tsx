@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
+import { format } from 'date-fns'
 import { expect, test, vi } from 'vitest'
+import { toDayKey } from '#shared/day-key.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
 import { useAppStore } from '../../state/app-store.ts'
 import { openWindow } from '../../testing/open-window.tsx'
@@ -34,6 +36,22 @@ test('a day says what is known of it', async () => {
   expect(await state('Tuesday, March 5, 2024, draft')).toBe('draft')
   expect(await state('Wednesday, March 6, 2024, entry, analysis paused')).toBe('paused')
   expect(await state('Thursday, March 7, 2024')).toBe('empty')
+
+  const weeks = [...(await find('March 2024')).querySelectorAll('[role=row]')]
+  expect(weeks.map((week) => week.querySelectorAll('[role=gridcell]').length)).toEqual([7, 7, 7, 7, 7, 7])
+})
+
+test('a day far from the last ones says that its analysis is looked up', async () => {
+  const today = toDayKey(new Date())
+  useAppStore.getState().setJournalCalendarMonth(new Date(2024, 2, 1))
+  const { find, bridge } = openWindow(['/timeline'], {
+    'db:entries:getMetadataInRange': (from) => [entry(from < '2025' ? '2024-03-04' : today)],
+    'analysis:getEntrySchedulingStatuses': () => ({ '2024-03-04': { kind: 'done' } }),
+  })
+  await find('Open journal for Monday, March 4, 2024, entry, analysed')
+  bridge.answer({ 'analysis:getEntrySchedulingStatuses': () => new Promise(() => {}) })
+  ;(await find('Today')).click()
+  await find(`Open journal for ${format(new Date(), 'EEEE, MMMM d, yyyy')}, entry, checking analysis status…`)
 })
 
 test('the keyboard goes through the days, opens one, and comes back to its month', async () => {

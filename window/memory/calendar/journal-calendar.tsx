@@ -64,7 +64,7 @@ export function JournalCalendar({
   // Photos, and months that are still out of view, can wait until the scroll has had its frame.
   const before = useDeferredValue(index)
   const months = calendarRenderWindow(Math.abs(index - before) <= 1 ? before : index)
-  const { days, chatCounts, entries, chats, isCheckingAnalysis } = useCalendarDays(months)
+  const { days, chatCounts, entries, chats } = useCalendarDays(months)
   const photoRevision = useSyncCompletionCounter()
   const [focusedDay, setFocusedDay] = useState(isSameMonth(initialMonth, today) ? today : initialMonth)
   const rovingDay = isSameMonth(focusedDay, month) ? focusedDay : month
@@ -161,7 +161,6 @@ export function JournalCalendar({
             chatCounts={chatCounts}
             isCurrent={drawn === index}
             isBusy={drawn === index && (entries.isPending || chats.isPending)}
-            isCheckingAnalysis={isCheckingAnalysis}
             showsPhotos={drawn === before || drawn === restedMonth}
             photoRevision={photoRevision}
             rovingDay={drawn === index ? toDayKey(rovingDay) : undefined}

@@ -12,6 +12,8 @@ import { calendarMonthAt } from './months.ts'
 export interface CalendarDayData {
   entry: EntryMetadata
   analysis: EntrySchedulingStatus['kind'] | undefined
+  /** Where its analysis stands is still being looked up. */
+  isCheckingAnalysis: boolean
   photos: EntryAttachmentReference[]
 }
 
@@ -27,7 +29,11 @@ export function useCalendarDays(months: number[]) {
   const chats = useJournalChats(from, to, keepPrevious)
   const { data: previews } = useEntryImagePreviewsInRange(from, to, keepPrevious)
   const finished = useMemo(() => entries.data?.filter((entry) => entry.is_finished) ?? [], [entries.data])
-  const { data: statuses, isLoading: isCheckingAnalysis } = useEntrySchedulingByDates(
+  const {
+    data: statuses,
+    isLoading,
+    isPlaceholderData,
+  } = useEntrySchedulingByDates(
     finished.map(({ entry_date }) => entry_date),
     keepPrevious,
   )
@@ -37,17 +43,18 @@ export function useCalendarDays(months: number[]) {
   const days = useMemo(() => {
     const photosOf = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
     const found = entries.data?.map((entry) => {
-      const { entry_date } = entry
-      return [entry_date, { entry, analysis: statuses?.[entry_date]?.kind, photos: photosOf.get(entry.id) ?? [] }]
+      const analysis = statuses?.[entry.entry_date]?.kind
+      const isCheckingAnalysis = !analysis && entry.is_finished && (isLoading || isPlaceholderData)
+      return [entry.entry_date, { entry, analysis, isCheckingAnalysis, photos: photosOf.get(entry.id) ?? [] }]
     })
     last.current = replaceEqualDeep(last.current, Object.fromEntries(found ?? []))
     return last.current
-  }, [entries.data, previews, statuses])
+  }, [entries.data, previews, statuses, isLoading, isPlaceholderData])
 
   const chatCounts = useMemo(() => {
     const counts = new Map<DayKey, number>()
     for (const { date } of chats.data ?? []) counts.set(date, (counts.get(date) ?? 0) + 1)
     return counts
   }, [chats.data])
-  return { days, chatCounts, entries, chats, isCheckingAnalysis }
+  return { days, chatCounts, entries, chats }
 }
