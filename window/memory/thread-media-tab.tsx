@@ -1,8 +1,8 @@
 import { useQuery } from '@tanstack/react-query'
-import { format } from 'date-fns'
 import { type ReactNode, useMemo, useRef, useState } from 'react'
 import type { DatedAttachmentImageItem } from '#shared/attachments.ts'
 import { parseDayKey } from '#shared/day-key.ts'
+import { formatPeriodMonth } from '../chapters/month-names.ts'
 import { usePicture } from '../data/pictures.ts'
 import { queryKeys } from '../data/query-keys.ts'
 import { Button } from '../ui/button.tsx'
@@ -46,7 +46,7 @@ export function ThreadMediaTab({ threadId }: { threadId: string }) {
     <div className="grid gap-10">
       {months.map(([month, monthImages]) => (
         <section key={month} aria-label={month} className="@container">
-          <h2 className="font-book text-h3 text-ink">{format(parseDayKey(`${month}-01`) ?? 0, 'MMMM yyyy')}</h2>
+          <h2 className="font-book text-h3 text-ink">{formatPeriodMonth(month)}</h2>
           <div className="mt-3 grid grid-cols-2 gap-3 @md:grid-cols-3 @3xl:grid-cols-4">
             {monthImages.map((image) => (
               <ThreadMediaTile key={image.id} image={image} />
@@ -123,7 +123,9 @@ function ThreadMediaTile({ image }: { image: DatedAttachmentImageItem }) {
         <DialogContent className="right-0 left-0 mx-auto w-fit max-w-[calc(100vw-4rem)] translate-x-0 gap-3">
           <div className="grid gap-0.5 pr-8">
             <DialogTitle>{label}</DialogTitle>
-            <DialogDescription>{format(parseDayKey(date) ?? 0, 'MMMM d, yyyy')}</DialogDescription>
+            <DialogDescription>
+              {parseDayKey(date)?.toLocaleDateString(undefined, { dateStyle: 'long' })}
+            </DialogDescription>
           </div>
           <WholePicture image={image} label={label} preview={source} />
         </DialogContent>
