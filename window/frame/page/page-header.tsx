@@ -16,7 +16,9 @@ export function PageHeader({ title, subtitle, actions, titleBadge, className, hi
     <header className={cn('flex items-start justify-between gap-6', className)}>
       <div className="min-w-0">
         <div className="flex items-center gap-3">
-          <h1 className={hideTitle ? 'sr-only' : 'min-w-0 font-book text-h1 text-ink text-balance'}>{title}</h1>
+          <h1 className={hideTitle ? 'sr-only' : 'min-w-0 font-book text-h1 text-ink text-balance wrap-anywhere'}>
+            {title}
+          </h1>
           {titleBadge}
         </div>
         {subtitle && <p className="mt-1 text-label text-ink-faint">{subtitle}</p>}
