@@ -8,7 +8,7 @@ import { usePicture } from './pictures.ts'
 /** Photos that are read only when the test says so. */
 function holdBackPhotos() {
   const readings: { id: string; answer: (image: ImageAttachmentReadResult) => void }[] = []
-  installFakeBridge({
+  const { notify } = installFakeBridge({
     'attachments:readImage': (id) => new Promise((answer) => readings.push({ id, answer })),
   })
   const revoked = vi.spyOn(URL, 'revokeObjectURL')
@@ -17,7 +17,11 @@ function holdBackPhotos() {
     readings.splice(place, 1)[0]?.answer(image)
   }
   const isReading = (...ids: string[]) => vi.waitFor(() => expect(readings.map(({ id }) => id)).toEqual(ids))
-  return { finish, isReading, revoked }
+  const endSync = () => {
+    for (const status of ['syncing', 'idle'] as const)
+      notify('sync:status-changed', { status, lastSyncCompletedAt: null })
+  }
+  return { finish, isReading, revoked, endSync }
 }
 
 const photo = () => ({ status: 'available', bytes: new Uint8Array([1, 2, 3]), mimeType: 'image/png' }) as const
@@ -59,4 +63,17 @@ test('what was missing is read again after a sync', async () => {
   await isReading('y')
   finish('y')
   await vi.waitFor(() => expect([before.result?.status, after.result?.status]).toEqual(['available', 'available']))
+})
+
+test('a missing picture is read once, however many syncs end meanwhile', async () => {
+  const { finish, isReading, endSync } = holdBackPhotos()
+  const view = runHook(() => usePicture('z', 'whole'))
+  await isReading('z')
+  finish('z', { status: 'missing' })
+  await vi.waitFor(() => expect(view.result?.status).toBe('unavailable'))
+  endSync()
+  endSync()
+  await isReading('z')
+  finish('z')
+  await vi.waitFor(() => expect(view.result?.status).toBe('available'))
 })

@@ -70,8 +70,13 @@ const waiting: HeldPicture[] = []
 let reading = 0
 let stopListening: (() => void) | undefined
 
+/** What views show of them stays until there is an answer. */
 function readMissingAgain(): void {
-  waiting.push(...[...held.values()].filter(({ picture }) => picture === UNAVAILABLE))
+  for (const entry of held.values()) {
+    if (entry.picture !== UNAVAILABLE) continue
+    entry.picture = LOADING // another sync may end before its turn
+    waiting.push(entry)
+  }
   readWaiting()
 }
 
