@@ -13,8 +13,8 @@ test('images stand under their months, the latest first, in the language of the 
   })
   const { find } = openWindow(['/thread/t'], {
     'db:threads:getDetailById': () => ({
-      ...{ id: 't', name: 'The lake', type: 'INTEREST', summary: null, keyMoments: [] },
-      ...{ firstMomentDate: '2024-03-31', lastMomentDate: '2024-04-01' },
+      ...{ id: 't', name: 'The lake', type: 'INTEREST', summary: null, description: null, keyMoments: [] },
+      ...{ firstMomentDate: '2024-03-31', lastMomentDate: '2024-04-01', updated_at: '' },
     }),
     'attachments:getForThread': () => [image('a', '2024-03-31'), image('b', '2024-04-01')],
   })
