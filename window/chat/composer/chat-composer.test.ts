@@ -71,6 +71,7 @@ describe('a text that is shown again', () => {
     for (const text of [
       '<the lake> and x < y <br> <!-- why -->',
       'one\\\ntwo',
+      'one\\\n\\- two\\\n2\\. three\\\n\\## four',
       '# Title\n\n1. one\n2. two\n\nthe end',
       '> said\n\n---\n\n| a | b |',
       '![a picture](https://example.org/a.png) of it',
@@ -106,8 +107,10 @@ describe('keys', () => {
     await type('one')
     await press('Shift+Enter')
     await type('two')
+    await press('Shift+Enter')
+    await type('- three')
     await press('Enter')
-    await expect.poll(sent).toEqual(['one\\\ntwo'])
+    await expect.poll(sent).toEqual(['one\\\ntwo\\\n\\- three'])
     await expect.poll(read).toBe('')
 
     await type('- three')
@@ -115,7 +118,7 @@ describe('keys', () => {
     await type('four')
     expect(await sent()).toHaveLength(1)
     await press('Control+Enter')
-    await expect.poll(sent).toEqual(['one\\\ntwo', '* three\n* four'])
+    await expect.poll(sent).toEqual(['one\\\ntwo\\\n\\- three', '* three\n* four'])
     await type('on I write')
     await expect.poll(read).toBe('on I write')
   })

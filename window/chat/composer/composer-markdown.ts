@@ -6,9 +6,12 @@ type Blocks = (typeof composerEditorSchema.PartialBlock)[]
 
 /** Empty for a message of blanks. */
 export function readComposerMarkdown(editor: ComposerKitEditor): string {
-  const text = editor.blocksToMarkdownLossy(editor.document)
+  const text = editor.blocksToMarkdownLossy(editor.document).replace(BLOCK_SIGN_BEHIND_BREAK, '\\$&')
   return text.trim() && text
 }
+
+/** There these would begin a list, a heading or a quote, and leave the line break's own backslash behind in the text. */
+const BLOCK_SIGN_BEHIND_BREAK = /(?<=\\\n(?:\d+(?=[.)]))?)(?:[-+*>.)]|#+|[-=]+)(?=\s|$)/g
 
 /** Shows another text. It can't be undone: what was there belongs to another moment. */
 export function setComposerMarkdown(editor: ComposerKitEditor, text: string): void {
