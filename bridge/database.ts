@@ -76,6 +76,8 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
     chatMessages: requestsUnder('db:chatMessages:', {
       listByChatId: 2,
       append: 1,
+      getUnsent: 1,
+      saveUnsent: 2,
       deleteFrom: 3,
       getRewind: 1,
       stageRewind: 3,

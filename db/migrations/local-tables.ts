@@ -2,4 +2,7 @@
 export const LOCAL_TABLES: readonly string[] = [
   'create table if not exists own_words (word text primary key not null) without rowid',
   'create table if not exists new_chat_draft (text text not null)',
+  `create table if not exists unsent_messages (
+    reflection_id text primary key not null references chats(id) on delete cascade, text text not null
+  ) without rowid`,
 ]

@@ -54,6 +54,12 @@ export interface NewChatDraftRow {
   text: string
 }
 
+/** `unsent_messages`: what was typed in a reflection and not sent yet. */
+export interface UnsentMessageRow {
+  reflection_id: string
+  text: string
+}
+
 /** `change_logs`: the feed that tells the window what changed, written mostly by triggers. */
 export interface ChangeLogRow {
   /** Rises strictly; never used twice. */

@@ -16,6 +16,7 @@ import type {
   OwnWordRow,
   SyncStateRow,
   UnreadableFieldRow,
+  UnsentMessageRow,
   UnsyncedDayRow,
 } from './local-state.ts'
 import type {
@@ -64,6 +65,7 @@ export interface Tables {
   unreadable_fields: UnreadableFieldRow
   local_backfills: LocalBackfillRow
   new_chat_draft: NewChatDraftRow
+  unsent_messages: UnsentMessageRow
   own_words: OwnWordRow
   change_logs: ChangeLogRow
 }

@@ -10,6 +10,7 @@ import {
   listReflectionPersonas,
   resolveReflectionPersona,
 } from './reflection-personas.ts'
+import { readUnsentMessage, saveUnsentMessage } from './unsent-messages.ts'
 
 useTestJournal()
 
@@ -53,8 +54,10 @@ test('a deleted reflection takes everything with it, once', () => {
   const assistantMessageId = addRow('chat_messages', { chat_id, role: 'assistant' })
   addRow('pinned_items', { item_type: 'reflection', chat_id })
   markReflectionAnswerUnseen({ reflectionId: chat_id, assistantMessageId, createdAt: at(1) })
+  for (const text of ['Half', 'Half a thought']) saveUnsentMessage({ reflection_id: chat_id, text })
+  expect(readUnsentMessage(chat_id)).toBe('Half a thought')
   expect([softDeleteChat(chat_id), softDeleteChat(chat_id)]).toEqual([true, false])
-  expect(getReflectionAttention(chat_id)).toBeNull()
+  expect([getReflectionAttention(chat_id), readUnsentMessage(chat_id)]).toEqual([null, ''])
   for (const table of ['chats', 'chat_messages', 'pinned_items']) {
     const left = `select count(*) from ${table} where deleted_at is null or sync_status <> 'dirty'`
     expect(db().prepare(left).pluck().get(), table).toBe(0)

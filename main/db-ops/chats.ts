@@ -143,9 +143,11 @@ export function softDeleteChat(id: string): boolean {
 export function deleteChats(ids: string[], now: string): number {
   const count = tombstone('chats', ids, now)
   if (count === 0) return 0
-  db()
-    .prepare('delete from reflection_attention_state where reflection_id in (select value from json_each(?))')
-    .run(JSON.stringify(ids))
+  for (const table of ['reflection_attention_state', 'unsent_messages']) {
+    db()
+      .prepare(`delete from ${table} where reflection_id in (select value from json_each(?))`)
+      .run(JSON.stringify(ids))
+  }
   deletePinsByChatIds(ids, now)
   tombstoneBy('chat_messages', 'chat_id', ids, now)
   return count

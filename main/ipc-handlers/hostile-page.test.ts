@@ -65,6 +65,7 @@ function writeJournal(): string[] {
   const drafts = { original_content: SECRET, draft: SECRET, previous_draft: SECRET }
   addRow('own_words', { word: SECRET })
   addRow('new_chat_draft', { text: SECRET })
+  addRow('unsent_messages', { reflection_id: chat_id, text: SECRET })
   addRow('reflection_rewind_state', { reflection_id: chat_id, ...rewind, ...drafts })
   db().prepare("update entries set sync_status = 'dirty'").run()
   expect(tablesWithout(SECRET)).toEqual(WITHOUT_TEXT)

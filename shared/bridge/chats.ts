@@ -45,6 +45,9 @@ export interface ChatMessageRequests {
     content: string
     model?: ReflectModel | null
   }) => ChatMessageRow
+  /** What stands in the composer. */
+  'db:chatMessages:getUnsent': (chatId: string) => string
+  'db:chatMessages:saveUnsent': (chatId: string, text: string) => void
   /** Deletes this message and all later ones. */
   'db:chatMessages:deleteFrom': (
     chatId: string,

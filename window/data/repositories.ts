@@ -115,6 +115,8 @@ export const chatMessagesRepository = {
     toReflectionMessage(
       await getDatabaseApi().chatMessages.append({ chat_id: reflectionId, message_kind: 'message', ...message }),
     ),
+  getUnsent: async (chatId: string) => getDatabaseApi().chatMessages.getUnsent(chatId),
+  saveUnsent: async (chatId: string, text: string) => getDatabaseApi().chatMessages.saveUnsent(chatId, text),
 }
 
 interface NewEntryReflection {

@@ -125,6 +125,8 @@ function defaultAnswers(): FakeAnswers {
     'db:chats:saveNewChatDraft': () => {},
     'db:chatMessages:listByChatId': () => [],
     'db:chatMessages:getRewind': () => null,
+    'db:chatMessages:getUnsent': () => '',
+    'db:chatMessages:saveUnsent': () => {},
     'db:entryReflections:listByEntryId': () => [],
     'db:reflectionPersonas:list': () => [],
     'chat:turn:get': () => null,

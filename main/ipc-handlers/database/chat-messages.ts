@@ -3,10 +3,11 @@ import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
 import { getActiveUserId } from '../../db/connection.ts'
 import { appendMessage, deleteMessagesFrom, getMessagesByChatId } from '../../db-ops/chat-messages.ts'
 import * as rewind from '../../db-ops/reflection-rewind.ts'
+import { readUnsentMessage, saveUnsentMessage } from '../../db-ops/unsent-messages.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle, handleAlways } from '../../ipc/requests.ts'
 import { requireChat } from './chats.ts'
-import { chatMessageAppendSchema, messagePageSchema } from './schemas.ts'
+import { chatMessageAppendSchema, messagePageSchema, unsentTextSchema } from './schemas.ts'
 
 export function registerChatMessagesHandlers(): void {
   handle('db:chatMessages:listByChatId', { refusal: 'Chat not found' }, (chatId, page) =>
@@ -23,6 +24,12 @@ export function registerChatMessagesHandlers(): void {
     requireChat(chatId)
     if (rewind.getRewind(chatId)) throw new Error('Restore or send the pending rewind first')
     return appendMessage({ chatId, role, messageKind, content, model })
+  })
+
+  handle('db:chatMessages:getUnsent', { locked: '' }, (chatId) => readUnsentMessage(requireChat(chatId).id))
+  handle('db:chatMessages:saveUnsent', { refusal: 'Chat not found' }, (chatId, written) => {
+    const text = parseIpcPayload('db:chatMessages:saveUnsent', unsentTextSchema, written)
+    saveUnsentMessage({ reflection_id: requireChat(chatId).id, text })
   })
 
   // From here on a malformed request hears so first, whether the journal is locked or not: `requireUnlockedChat` guards it.

@@ -2,8 +2,8 @@ import type { ChatRecord } from '#shared/chats.ts'
 import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
 import * as chats from '../../db-ops/chats.ts'
 import { getOldestJournalReflectionDate, listJournalReflections } from '../../db-ops/journal-reflections.ts'
-import { readNewChatDraft, saveNewChatDraft } from '../../db-ops/new-chat-draft.ts'
 import { chooseReflectionPersonaId, isSelectableReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
+import { readNewChatDraft, saveNewChatDraft } from '../../db-ops/unsent-messages.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle } from '../../ipc/requests.ts'
 import {
@@ -13,7 +13,7 @@ import {
   chatPersonaUpdateSchema,
   chatRenameSchema,
   journalReflectionsRangeSchema,
-  newChatDraftSchema,
+  unsentTextSchema,
 } from './schemas.ts'
 
 const NOT_FOUND = { refusal: 'Chat not found' }
@@ -66,7 +66,7 @@ export function registerChatsHandlers(): void {
   })
   handle('db:chats:getNewChatDraft', { locked: '' }, readNewChatDraft)
   handle('db:chats:saveNewChatDraft', { refusal: 'No active user' }, (text) => {
-    saveNewChatDraft(parseIpcPayload('db:chats:saveNewChatDraft', newChatDraftSchema, text))
+    saveNewChatDraft(parseIpcPayload('db:chats:saveNewChatDraft', unsentTextSchema, text))
   })
 }
 

@@ -73,7 +73,7 @@ export const journalReflectionsRangeSchema = z
     return days >= 0 && days <= 366
   }, 'Journal range must be ordered and at most one year')
 
-export const newChatDraftSchema = z.string()
+export const unsentTextSchema = z.string()
 
 export const chatCreateSchema = z.strictObject({
   model,

@@ -1,5 +1,7 @@
 /** What stands in the composer of a reflection and where it goes: to the end, or in the place of the last prompt. */
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { chatMessagesRepository } from '../../data/repositories.ts'
+import { joinTexts, useKeptText } from '../kept-text.ts'
 import { saveNewChatDraft, takeFirstPrompt } from '../new-chat/first-prompt.ts'
 import { useChatRewind } from '../rewind/use-chat-rewind.ts'
 import type { ChatSession } from '../session/use-chat-session.ts'
@@ -11,7 +13,7 @@ const NOT_COMMITTED = "Couldn't send the edited prompt. Your original conversati
 export function usePromptWriting(reflectionId: string, session: ChatSession) {
   const { sendMessage, answer, clearError, settings, status } = session
   const rewind = useChatRewind(reflectionId)
-  const [text, setText] = useState('')
+  const { text, latest, show, write, keep, isFirstPrompt } = useUnsentText(reflectionId)
   const [error, setError] = useState<string | null>(null)
   /** Grows when the cursor is to go to the composer. */
   const [focusCount, setFocusCount] = useState(0)
@@ -21,19 +23,21 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
     (next: string) => {
       setError(null)
       clearError()
-      setText(next)
+      write(next)
       setFocusCount((count) => count + 1)
     },
-    [clearError],
+    [clearError, write],
   )
 
-  const first = useFirstPrompt(reflectionId, sendMessage, setText)
+  const giveBack = useCallback((prompt: string) => show(joinTexts(prompt, latest.current)), [show, latest])
+  useFirstPrompt({ reflectionId, send: sendMessage, giveBack, isFirstPrompt })
 
   const submit = async (prompt: string): Promise<boolean> => {
     if (isHeld) return false
     if (!rewind.state) {
       const isSent = await sendMessage(prompt)
-      if (isSent) first.sent()
+      if (isSent) keep('') // the composer that empties itself may be gone by now
+      if (isSent) isFirstPrompt.current = false
       return isSent
     }
     try {
@@ -43,7 +47,7 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
       clearError()
       void answer(id)
       // Once the composer has emptied itself. By then one may have written on.
-      setTimeout(() => setText((written) => [previousDraft, written].filter(Boolean).join(' ')))
+      setTimeout(() => write(joinTexts(previousDraft, latest.current)))
       return true
     } catch {
       setError(NOT_COMMITTED)
@@ -51,19 +55,17 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
     }
   }
 
-  const latestText = useRef(text)
-  latestText.current = text
   const { stage } = rewind
   const canTakeBack = !rewind.state && !isHeld && status === 'idle'
   const takeBack = useCallback(
     async (messageId: string) => {
       if (!canTakeBack) return
-      await stage({ messageId, previousDraft: latestText.current }).then(
+      await stage({ messageId, previousDraft: latest.current }).then(
         () => beginWith(''),
         () => setError(NOT_REWOUND),
       )
     },
-    [canTakeBack, stage, beginWith],
+    [canTakeBack, stage, beginWith, latest],
   )
 
   const restore = async () => {
@@ -75,11 +77,7 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
 
   return {
     value: rewind.state ? rewind.state.draft : text,
-    change: (next: string) => {
-      if (rewind.state) return rewind.updateDraft(next)
-      setText(next)
-      first.changed(next)
-    },
+    change: (next: string) => (rewind.state ? rewind.updateDraft(next) : write(next)),
     submit,
     /** The last prompt while it is being written anew. */
     rewound: rewind.state,
@@ -93,31 +91,37 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
   }
 }
 
-/** Sends what the reflection was begun with. If that can't be stored, it stands in the composer, and goes on being kept. */
-function useFirstPrompt(
-  reflectionId: string,
-  send: (text: string) => Promise<boolean>,
-  setText: (change: (text: string) => string) => void,
-) {
-  const isGivenBack = useRef(false)
+/** Whoever leaves in the middle of a thought finds it there again. */
+function useUnsentText(reflectionId: string) {
+  /** Whether it is what the reflection was to begin with, which is kept as what was typed for a new one. */
+  const isFirstPrompt = useRef(false)
+  const read = useCallback(() => chatMessagesRepository.getUnsent(reflectionId), [reflectionId])
+  const keep = useCallback(
+    (text: string) => {
+      if (isFirstPrompt.current) saveNewChatDraft(text)
+      else chatMessagesRepository.saveUnsent(reflectionId, text).catch(() => {}) // it is still on the screen
+    },
+    [reflectionId],
+  )
+  return { ...useKeptText(read, keep), keep, isFirstPrompt }
+}
 
+interface FirstPrompt {
+  reflectionId: string
+  send: (text: string) => Promise<boolean>
+  giveBack: (prompt: string) => void
+  isFirstPrompt: RefObject<boolean>
+}
+
+/** Sends what the reflection was begun with. If that can't be stored, it stands in the composer, and goes on being kept. */
+function useFirstPrompt({ reflectionId, send, giveBack, isFirstPrompt }: FirstPrompt): void {
   useEffect(() => {
     const prompt = takeFirstPrompt(reflectionId)
     if (prompt === undefined) return
     void send(prompt).then((isSent) => {
       if (isSent) return saveNewChatDraft('')
-      isGivenBack.current = true
-      setText((written) => [prompt, written].filter(Boolean).join(' '))
+      isFirstPrompt.current = true
+      giveBack(prompt)
     })
-  }, [reflectionId, send, setText])
-
-  return {
-    sent() {
-      if (isGivenBack.current) saveNewChatDraft('')
-      isGivenBack.current = false
-    },
-    changed(text: string) {
-      if (isGivenBack.current) saveNewChatDraft(text)
-    },
-  }
+  }, [reflectionId, send, giveBack, isFirstPrompt])
 }

@@ -23,6 +23,7 @@ import {
 } from '../chat-preferences.ts'
 import type { ChatSettings } from '../chat-settings.ts'
 import { ChatComposer } from '../composer/chat-composer.tsx'
+import { useKeptText } from '../kept-text.ts'
 import { ChatPrivacyDialog } from '../privacy/chat-privacy-dialog.tsx'
 import { readNewChatDraft, saveNewChatDraft, stashFirstPrompt } from './first-prompt.ts'
 
@@ -83,27 +84,12 @@ export function NewChatScreen() {
 
 /** What is typed here is kept in the journal until it is sent. */
 function useKeptDraft() {
-  const [text, setText] = useState('')
-  const latest = useRef(text)
   const isSent = useRef(false)
-  const write = useCallback((next: string) => {
-    latest.current = next
-    setText(next)
+  const save = useCallback((text: string) => {
     // Sent, it is kept until the reflection has stored it, and the composer that empties itself says nothing about it.
-    if (!isSent.current) saveNewChatDraft(next)
+    if (!isSent.current) saveNewChatDraft(text)
   }, [])
-
-  useEffect(() => {
-    let isAwaited = true
-    readNewChatDraft().then(
-      (kept) => isAwaited && kept && write([kept, latest.current].filter(Boolean).join(' ')),
-      () => {},
-    )
-    return () => {
-      isAwaited = false
-    }
-  }, [write])
-
+  const { text, write } = useKeptText(readNewChatDraft, save)
   const noteSent = () => {
     isSent.current = true
   }

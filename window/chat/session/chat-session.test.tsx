@@ -133,6 +133,22 @@ test('the first prompt of a reflection is kept until it is stored', async () => 
   expect(kept()).toEqual(['Where was I then?', ''])
 })
 
+test('what was not sent stands there again when the reflection is opened again', async () => {
+  let unsent = 'Half a thought'
+  const { screen } = await openSession({
+    'db:chatMessages:getUnsent': () => unsent,
+    'db:chatMessages:saveUnsent': (_chat, text) => {
+      unsent = text
+    },
+  })
+  const { writing } = screen.result
+  await vi.waitFor(() => expect(screen.result.writing.value).toBe('Half a thought'))
+  writing.change('A whole thought')
+  await vi.waitFor(() => expect(unsent).toBe('A whole thought'))
+  expect(await screen.result.writing.submit('A whole thought')).toBe(true)
+  await vi.waitFor(() => expect(unsent).toBe(''))
+})
+
 test('a prompt is written anew, and what stood in the composer comes back', async () => {
   const rewound = {
     ...{ messageId: '1', originalContent: 'Where was I?', messageKind: 'message' as const, draft: 'Where was I?' },
