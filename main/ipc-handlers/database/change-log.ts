@@ -2,7 +2,8 @@ import { consumeChangeMoments, pruneProcessedChangeMoments } from '../../db-ops/
 import { handle } from '../../ipc/requests.ts'
 
 export function registerChangeMomentsHandlers(): void {
-  handle('db:changeMoments:consume', (limit) => consumeChangeMoments(limit))
+  // A reply that ends behind the lock screen is written all the same, and its notice makes the window ask.
+  handle('db:changeMoments:consume', { locked: [] }, (limit) => consumeChangeMoments(limit))
   handle('db:changeMoments:prune', (olderThanMinutes) => {
     pruneProcessedChangeMoments(olderThanMinutes)
     return { success: true }

@@ -10,6 +10,7 @@ import { answerRequest } from '../../ipc/requests.ts'
 import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { registerAnalysisHandlers } from '../analysis.ts'
 import { registerSyncManagerHandlers } from '../sync.ts'
+import { registerChangeMomentsHandlers } from './change-log.ts'
 import { registerEntriesHandlers } from './entries.ts'
 import { registerEntryAnalysisHandlers } from './entry-analysis.ts'
 import { registerEntryReflectionsHandlers } from './entry-reflections.ts'
@@ -27,6 +28,7 @@ let analysis: AnalysisManager
 
 beforeAll(() => {
   registerAnalysisHandlers()
+  registerChangeMomentsHandlers()
   registerEntriesHandlers()
   registerEntryAnalysisHandlers()
   registerEntryReflectionsHandlers()
@@ -74,6 +76,7 @@ test.each([
     await expect(ask(channel, {})).rejects.toThrow(refusal)
   }
   await expect(ask('db:entries:markManyFinished', ['any'])).rejects.toThrow(NO_OPEN_JOURNAL)
+  await expect(ask('db:changeMoments:consume')).resolves.toEqual([])
 })
 
 test('a finished day is handed to the analysis; a reopened or deleted one is taken from it, with its replies', async () => {
