@@ -27,6 +27,7 @@ import {
   resetAllAnalysesToDrafts,
   resetOutdatedAnalyses,
 } from './entry-analysis.ts'
+import { leaveToOthers } from './left-to-others.ts'
 
 const DAY = '2026-03-01'
 const EARLIER = '2026-01-01T00:00:00.000Z'
@@ -154,6 +155,7 @@ test('analyses of an older kind are taken back, and their entries can be analyse
   const [first, second] = [addAnalysedDay(DAY, [thread]), addAnalysedDay('2026-03-02', [thread])]
   addRow('entry_analysis', { entry_id: addRow('entries', { entry_date: '2026-03-03' }), status: 'done', version: 1 })
   expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ analysisStatus: 'done', pendingCountBefore: 0 })
+  leaveToOthers(first) // as after a first sync
   expect(await resetOutdatedAnalyses()).toMatchObject({
     entryIds: [first, second],
     momentsDeleted: 2,

@@ -9,7 +9,7 @@ import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db, getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { invalidateEntryThreadSummaries } from './invalidation.ts'
-import { LEFT_TO_OTHERS } from './left-to-others.ts'
+import { LEFT_TO_OTHERS, takeBackFromOthers } from './left-to-others.ts'
 import { deleteMoments, deleteMomentsByEntryId } from './moments.ts'
 import { notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
 import { getThreadIdsWhere } from './relations.ts'
@@ -211,6 +211,7 @@ async function resetAnalyses(
       const now = writeTime()
       const { staleMonths, ...deleted } = db().transaction(() => {
         if (toDrafts) for (const { entryId } of entries) updateRow('entries', entryId, { is_finished: false }, now)
+        takeBackFromOthers(entries.map(({ entryId }) => entryId)) // who analysed them before will not do it again
         return forgetAnalyses(entries, now)
       })()
       entryIds.push(...entries.map(({ entryId }) => entryId))
