@@ -29,6 +29,9 @@ import { DerivedAnalysisQueue } from './derived-analysis-queue.ts'
 import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
 import { log } from './stages.ts'
 
+/** What no event tells of: another device has had its hour for a day, or a sync left gaps that matter only to others. */
+const INTERVAL_MS = 60_000
+
 const UNAVAILABLE = 'Analysis is unavailable right now. Please try again when services are available.'
 
 /** Whether background work may ask the service now. */
@@ -104,7 +107,9 @@ export class AnalysisManager {
       if (canUseAI()) void this.#admit()
       else this.#pause()
     }
+    const timer = setInterval(() => void this.#admit(), INTERVAL_MS).unref()
     this.#subscriptions = [
+      () => clearInterval(timer),
       onAppStateChanged(followAvailability),
       analysisRequestPolicy.onChanged(followAvailability),
       aiWorkCoordinator.onChanged(() => this.#queue.advance()),
