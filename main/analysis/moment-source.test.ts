@@ -20,6 +20,11 @@ test.each([
   ['no half links', 'See [A. B](https://a.b) and `c. d`. Then', ['See [A. B](https://a.b) and `c. d`.', 'Then']],
   ['a full stop within bold words', 'He **left. Ana stayed.** Fine.', ['He **left.', 'Ana stayed.**', 'Fine.']],
   ['HTML as a whole', 'One. <b>Two.</b> Three.', ['One. <b>Two.</b> Three.']],
+  [
+    'a table as a whole',
+    'Two. Plans.\n\n| When | What |\n| - | - |\n| Noon | Ran. Ate. |',
+    ['Two.', 'Plans.', '| When | What |\n| - | - |\n| Noon | Ran. Ate. |'],
+  ],
   ['no backslash of a line break', 'Today:\\\n- ran\\\n- slept', ['Today:', '- ran', '- slept']],
   ['a backslash that was written', 'On C:\\\n\nThen', ['On C:\\', 'Then']],
   ['nothing', ' \n', []],

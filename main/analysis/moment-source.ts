@@ -139,12 +139,17 @@ function readPage(markdown: string): Page {
       // With its line's start, so that it keeps its marker and its place among other items.
       for (const item of block.children)
         spans.push({ ...spanOf(item), start: startOfLine(markdown, spanOf(item).start) })
-    } else if (block.type === 'paragraph') spans.push(...cutIntoSentences(markdown, spanOf(block), inline))
-    else spans.push(spanOf(block))
+    } else if (block.type === 'paragraph' && !isTable(markdown, spanOf(block))) {
+      spans.push(...cutIntoSentences(markdown, spanOf(block), inline))
+    } else spans.push(spanOf(block))
   }
   page.units = toUnits(markdown, addWhatIsLeft(markdown, spans))
   return page
 }
+
+/** The parser knows no tables and takes one for a paragraph. Its second line tells it. */
+const isTable = (markdown: string, { start, end }: Span) =>
+  /^\|.*\r?\n[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*(?:\r?\n|$)/.test(markdown.slice(start, end))
 
 interface InlineSpans {
   styles: StyleSpan[]

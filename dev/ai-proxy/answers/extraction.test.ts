@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { describe } from '../reading/telling.ts'
 import { answerExtraction } from './extraction.ts'
 
 /** Numbers the lines of a page as the program numbers its sentences and list items. */
@@ -88,6 +89,11 @@ test.each([
   ['我今天很累，早早睡了。', '你今天很累，早早睡了。'],
 ])('tells the writer: %s', (page, summary) => {
   expect(extract(page)[0]?.summary).toBe(summary)
+})
+
+test('tells a table by its cells', () => {
+  const table = '| When    | What            |\n| ------- | --------------- |\n| Morning | Ran with Jonas. |'
+  expect(describe(table)).toEqual({ name: 'Ran with Jonas', summary: 'Morning, Ran with Jonas.' })
 })
 
 // Each once held the service up for seconds, or ended in an error.

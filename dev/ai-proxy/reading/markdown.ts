@@ -1,6 +1,8 @@
 /** The words of a piece of Markdown as a reader sees them, without the signs around them. */
 export const plainText = (markdown: string) =>
   markdown
+    .replace(/^\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*$\n?/gm, '')
+    .replace(/^\|(.*)\|[ \t]*$/gm, (_row, cells: string) => wordsOfRow(cells))
     .replace(/^[ \t]*(?:[-*_][ \t]*){3,}$/gm, '')
     .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
     .replace(/^[ \t]*(?:#{1,6}|>|[-*+]|\d+[.)])[ \t]+(?:\[[ xX]\][ \t]+)?/gm, '')
@@ -8,6 +10,11 @@ export const plainText = (markdown: string) =>
     .replace(/(?<![\p{L}\p{N}])[*_]|[*_](?![\p{L}\p{N}])/gu, '')
     .replace(/\\(?=[^\p{L}\p{N}\s])/gu, '')
     .trim()
+
+const wordsOfRow = (cells: string) => {
+  const words = cells.split('|').map((cell) => cell.trim())
+  return words.filter(Boolean).join(', ')
+}
 
 /** A line that is bold from end to end is meant as one too. */
 export const isHeading = (markdown: string) => /^[ \t]*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$)/.test(markdown)
