@@ -6,6 +6,8 @@
 
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import files from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { saveUserCache } from '#main/caches/user-cache.ts'
@@ -43,6 +45,14 @@ Date.now = () => realNow() + clockOffsetMs
 globalThis.Date = new Proxy(RealDate, {
   construct: (target, args, self) => Reflect.construct(target, args.length > 0 ? args : [RealDate.now()], self),
 })
+
+/** Files go by the same clock: to one that is ahead, a photo just added would look old enough to be cleared away. */
+const { rename } = files
+files.rename = async (from, to) => {
+  await files.utimes(from, new Date(), new Date())
+  await rename(from, to)
+}
+syncBuiltinESMExports()
 
 /** What a killed cycle still asks for gets no answer. */
 const cycles = new AsyncLocalStorage<{ stepsLeft: number; end: () => void }>()

@@ -72,6 +72,11 @@ function write({ autosave, view, text }: Page): boolean {
 }
 
 const pickFrom = <Thing>(things: Thing[], where: number): Thing | undefined => things[Math.floor(where * things.length)]
+/** At this very moment. */
+function unlessDeletedElsewhere(error: Error) {
+  if (error.message !== 'Entry not found') throw error
+}
+
 const paragraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })
 
 const liveIds = (table: string) =>
@@ -170,12 +175,14 @@ export const person = {
   async finish(): Promise<string[] | null> {
     if (!page?.autosave.state.entry || page.autosave.state.entry.is_finished) return null
     const { autosave } = page
-    await autosave.finish()
+    await autosave.finish().catch(unlessDeletedElsewhere)
+    if (!autosave.state.entry?.is_finished) return null
     return sentencesIn(JSON.parse(autosave.state.entry?.content ?? '[]'))
   },
 
   async reopen() {
-    if (page?.autosave.state.entry?.is_finished) await page.autosave.reopen()
+    if (!page?.autosave.state.entry?.is_finished) return
+    await page.autosave.reopen().catch(unlessDeletedElsewhere)
   },
 
   /** Answers the sentences that went with the day. */
