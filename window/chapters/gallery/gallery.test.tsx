@@ -71,3 +71,29 @@ test('images are chosen against the chapter as it was when the editor opened', a
   const saved = { period: { kind: 'month', key: '2025-03' }, targetId: 'scene', expectedUpdatedAt: 'when opened' }
   expect(bridge.callsOf('synthesis:saveGallery')).toEqual([[{ ...saved, gallery: galleryOf('b', 'c') }]])
 })
+
+test('who has chosen another layout is back at the button, wherever that stands now', async () => {
+  vi.stubGlobal('IntersectionObserver', Sight)
+  const gallery = galleryOf('a', 'b')
+  const chapterOf = (shown: ChapterGallery) => ({
+    ...{ version: 1, title: 'March', summary: 'Rain.' },
+    scenes: [scene({ id: 'scene', sourceMomentIds: ['lake'], gallery: shown })],
+  })
+  const answer = (shown: ChapterGallery) => ({
+    'synthesis:getState': () =>
+      ({ kind: 'ready', synthesis: { document: chapterOf(shown), citations: [] } as unknown as Synthesis }) as const,
+  })
+  const { bridge, find } = openWindow(['/synthesis?period=2025-03'], {
+    ...answer(gallery),
+    'synthesis:getGalleryOptions': () => ({ updatedAt: 'now', images: ['a', 'b'].map(candidate) }),
+    'synthesis:saveGallery': () => bridge.answer(answer({ ...gallery, layout: 'carousel' })),
+  })
+  const opener = await find('Edit images')
+  opener.focus()
+  opener.click()
+  const save = await find('Save images')
+  await vi.waitFor(() => expect(save.getAttribute('aria-disabled')).not.toBe('true'), 5000)
+  save.click()
+  await find('Next')
+  await vi.waitFor(() => expect(window.document.activeElement?.textContent).toBe('Edit images'), 5000)
+})

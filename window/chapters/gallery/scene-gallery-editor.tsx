@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type RefObject, useState } from 'react'
 import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
 import type { ChapterImageCandidate, SynthesisPeriod } from '#shared/synthesis.ts'
 import { useSaveSceneGallery, useSceneGalleryOptions } from '../../data/chapters.ts'
@@ -26,10 +26,12 @@ interface SceneGalleryEditorProps {
   /** As it is shown. */
   gallery: ChapterGallery
   title: string
+  /** What opened the editor. Other images may have put another such button in its place. */
+  finalFocus: RefObject<HTMLElement | null>
   onClose: () => void
 }
 
-export function SceneGalleryEditor({ period, targetId, gallery, title, onClose }: SceneGalleryEditorProps) {
+export function SceneGalleryEditor({ period, targetId, gallery, title, finalFocus, onClose }: SceneGalleryEditorProps) {
   const [layout, setLayout] = useState(gallery.layout)
   const [images, setImages] = useState(gallery.images)
   const options = useSceneGalleryOptions(period, targetId, true)
@@ -46,7 +48,7 @@ export function SceneGalleryEditor({ period, targetId, gallery, title, onClose }
 
   return (
     <Dialog open onOpenChange={() => isPending || onClose()}>
-      <DialogContent className="max-w-2xl grid-rows-[auto_minmax(0,1fr)_auto] overflow-hidden">
+      <DialogContent finalFocus={finalFocus} className="max-w-2xl grid-rows-[auto_minmax(0,1fr)_auto] overflow-hidden">
         <DialogHeader>
           <DialogTitle>Edit images</DialogTitle>
           <DialogDescription>{title}. Choose up to 12 images from its source moments.</DialogDescription>

@@ -30,6 +30,7 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
   const [wasNear, setWasNear] = useState(false)
   if (isNear && !wasNear) setWasNear(true)
   const [isEditing, setEditing] = useState(false)
+  const editButton = useRef<HTMLButtonElement>(null)
   const [openIndex, setOpenIndex] = useState<number>()
 
   const options = useSceneGalleryOptions(period, targetId, wasNear || isEditing)
@@ -49,8 +50,14 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
       onOpen={() => setOpenIndex(index)}
     />
   )
-  const editButton = canEdit && (
-    <Button variant="ghost" size="sm" className="-mr-2.5 ml-auto text-ink-faint" onClick={() => setEditing(true)}>
+  const edit = canEdit && (
+    <Button
+      ref={editButton}
+      variant="ghost"
+      size="sm"
+      className="-mr-2.5 ml-auto text-ink-faint"
+      onClick={() => setEditing(true)}
+    >
       {items.length > 0 ? 'Edit images' : 'Add images'}
     </Button>
   )
@@ -68,7 +75,7 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
               <CarouselItem key={item.image.attachmentId}>{imageOf(item, index, 'slide')}</CarouselItem>
             ))}
           </CarouselContent>
-          <GalleryCarouselControls>{editButton}</GalleryCarouselControls>
+          <GalleryCarouselControls>{edit}</GalleryCarouselControls>
         </Carousel>
       ) : (
         <>
@@ -82,7 +89,7 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
               )
             })}
           </div>
-          <div className="mt-3 flex empty:hidden">{editButton}</div>
+          <div className="mt-3 flex empty:hidden">{edit}</div>
         </>
       )}
       {options.isError && items.length === 0 && (
@@ -91,7 +98,13 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
         </Button>
       )}
       <GalleryLightbox items={items} index={openIndex} onIndexChange={setOpenIndex} />
-      {isEditing && <SceneGalleryEditor {...{ period, targetId, gallery, title }} onClose={() => setEditing(false)} />}
+      {isEditing && (
+        <SceneGalleryEditor
+          {...{ period, targetId, gallery, title }}
+          finalFocus={editButton}
+          onClose={() => setEditing(false)}
+        />
+      )}
     </div>
   )
 }
