@@ -27,7 +27,8 @@ export function resolveChapterFigure(
   const value = normalized(figure.value)
   const evidence = normalized(figure.evidence ?? '')
   const isBorneOut = evidence !== '' && content.includes(evidence) && /\d/.test(value) && standsIn(evidence, value)
-  return isBorneOut ? { ...figure, value, evidence } : null
+  // Normalized, "…" has become three letters, and one figure that is too long would cost the whole chapter.
+  return (isBorneOut && chapterFigureSchema.safeParse({ ...figure, value, evidence }).data) || null
 }
 
 const labelOf = (text: string) => cutText(citationContentToPlainText(text).trim(), MAX_LABEL).trim()

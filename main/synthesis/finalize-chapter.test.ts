@@ -15,6 +15,8 @@ const moment = (day: number, content: string, more: Partial<SynthesisMomentSourc
   ...{ updatedAt: '', threads: [], images: [], ...more },
 })
 
+const BREATHS = ' On …'.repeat(97)
+
 /** Their keys are S1 to S4, and "Piano" is S5. */
 const month = (): MonthSources =>
   monthSourcesOf(period, [
@@ -23,7 +25,7 @@ const month = (): MonthSources =>
       images: [image('a', 'm1')],
     }),
     moment(2, 'I practised for 1.5 km of scales.', { threads: [piano], images: [image('a', 'm2'), image('b', 'm2')] }),
-    moment(3, 'Ran 12 km.', { threads: [piano] }),
+    moment(3, `Ran 12 km.${BREATHS}`, { threads: [piano] }),
     moment(4, 'Rain.'),
   ])
 
@@ -52,6 +54,7 @@ test.each([
   ['part of a number', figure('2', 'It took 12 hours', 'S1'), undefined],
   ['part of a decimal', figure('1', '1.5 km of scales', 'S2'), undefined],
   ['a sentence that nobody wrote', figure('12 km', 'Ran 12 km in the rain.', 'S3'), undefined],
+  ['a sentence that is too long once its dots stand apart', figure('12 km', `Ran 12 km.${BREATHS}`, 'S3'), undefined],
   ['a sentence of another day', figure('12 km', 'Ran 12 km.', 'S1'), undefined],
 ])('figures: %s', (_case, figures, kept) => {
   const { scenes } = tell([figures])
@@ -131,7 +134,9 @@ test('a chapter never lacks words', () => {
     'Chapter',
     long.slice(0, 899),
   ])
-  expect(tell([{ paragraphs: [' '] }]).scenes[0]?.paragraphs).toEqual(['Music.'])
+  expect(tell([{ paragraphs: [' '] }], { summary: 'Music,\0and rain.' }).scenes[0]?.paragraphs).toEqual([
+    'Music, and rain.',
+  ])
 })
 
 test.each([

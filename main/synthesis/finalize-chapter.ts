@@ -68,7 +68,7 @@ function textThatCites({ scenes }: ChapterDocument): string {
 
 /** Without places that cite, and no longer than that. */
 function bounded(text: string, length: number): string {
-  return cutText(citationContentToPlainText(text).trim(), length).trim()
+  return cutText(citationContentToPlainText(text.replaceAll('\0', ' ')).trim(), length).trim()
 }
 
 /** Writes one scene after another, since each image, each figure and the timeline stand only once in a chapter. */
