@@ -66,4 +66,4 @@ export const CalendarMonth = memo(function CalendarMonth(props: CalendarMonthPro
 
 /** A screen reader goes through a grid by its rows. */
 const weeksOf = (days: Date[]) =>
-  Array.from({ length: days.length / 7 }, (_, week) => days.slice(week * 7, week * 7 + 7))
+  Array.from({ length: Math.ceil(days.length / 7) }, (_, week) => days.slice(week * 7, week * 7 + 7))
