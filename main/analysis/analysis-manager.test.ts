@@ -3,7 +3,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
 import { useTestAiWork } from '#dev/test-ai-work.ts'
 import { addRow } from '#dev/test-journal.ts'
-import { getCurrentUserId } from '../db/connection.ts'
+import { setServiceStatus } from '../app-state/app-state.ts'
+import { getCurrentUserId, lockDatabase } from '../db/connection.ts'
 import { initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
 const sync = vi.hoisted(() => ({ isReady: false, isExchangingRows: () => false }))
@@ -32,4 +33,19 @@ test('a day that had to wait for a sync is analysed once enough of the journal h
   sync.isReady = true
   vi.advanceTimersByTime(60_000)
   await vi.waitFor(() => expect(status()).toBe('done'), 20_000)
+})
+
+test('a program that was started offline knows all the same where the days stand', () => {
+  const done = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
+  addRow('entry_analysis', { entry_id: done, status: 'done', version: 7 })
+  addRow('entries', { entry_date: '2026-03-02', content: '[]', is_finished: true })
+  setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
+  const manager = initAnalysisManager(getAnalysisConfig()) // nobody is told to it yet
+  const days = ['2026-03-01', '2026-03-02']
+  expect(manager.getEntrySchedulingStatuses(days)).toEqual({
+    '2026-03-01': { kind: 'done' },
+    '2026-03-02': { kind: 'unavailable', reason: 'offline' },
+  })
+  lockDatabase()
+  expect(manager.getEntrySchedulingStatuses(days)['2026-03-01']).toEqual({ kind: 'no_entry' })
 })

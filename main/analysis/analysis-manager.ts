@@ -12,6 +12,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import { refreshAiAccessToken } from '../ai/access-token.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
+import { isDatabaseInitialized } from '../db/connection.ts'
 import { forgetAnalysisFailure } from '../db-ops/analysis-status.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import {
@@ -244,10 +245,10 @@ export class AnalysisManager {
     return analysisRequestPolicy.reason ?? (analysisRequestPolicy.rateLimited ? 'rate_limited' : null)
   }
 
-  /** By the days as they were asked for, without blanks around them. */
+  /** By the days as they were asked for, without blanks around them. Also offline, when nobody has been taken over yet. */
   getEntrySchedulingStatuses(dayKeys: unknown[]): Record<DayKey, EntrySchedulingStatus> {
     const days = dayKeys.flatMap((day) => (typeof day === 'string' && day.trim()) || [])
-    if (this.#userId === null) return Object.fromEntries(days.map((day) => [day, { kind: 'no_entry' }]))
+    if (!isDatabaseInitialized()) return Object.fromEntries(days.map((day) => [day, { kind: 'no_entry' }]))
     const infoOf = getEntrySchedulingInfos(days)
     const pauseReason = this.getPauseReason()
     return Object.fromEntries(days.map((day) => [day, this.#statusOf(infoOf(day), pauseReason)]))

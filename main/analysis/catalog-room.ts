@@ -4,6 +4,8 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { countTextTokens } from '#services/ai/token-count.ts'
+import { db } from '../db/connection.ts'
+import type { Connection } from '../db/open-encrypted-database.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 
 interface Size {
@@ -12,13 +14,15 @@ interface Size {
   outline?: number
 }
 
-const counted = new Map<string, Size>()
+/** Gone with the connection, like everything that holds words of the journal. */
+const counted = new WeakMap<Connection, Map<string, Size>>()
 
 /** In tokens. A catalog travels as JSON within JSON, which escapes every quotation mark. */
 export function measureThread(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
-  const known = counted.get(thread.id)
+  const sizes = counted.get(db()) ?? new Map<string, Size>()
+  const known = sizes.get(thread.id)
   const size = known && isSameThread(known.thread, thread) ? known : { thread }
-  counted.set(thread.id, size)
+  counted.set(db(), sizes.set(thread.id, size))
   const shown = part === 'whole' ? thread : outlineOf(thread)
   size[part] ??= countTextTokens(JSON.stringify(JSON.stringify(shown)))
   return size[part]
