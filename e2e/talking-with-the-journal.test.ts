@@ -107,3 +107,20 @@ test('an edited prompt outlives the program', async () => {
   await press('Restore message')
   await answers().getByText('liked it').waitFor()
 })
+
+test('a question beside a day is answered, also when the day is left at once', async () => {
+  const { page } = orvale
+  await page.evaluate(`location.hash = '#/journal'`)
+  await press('Entry chats')
+  await press('Add chat')
+  await ask(' Was it warm?')
+  await page.evaluate(`location.hash = '#/home'`)
+  const readNewest = () =>
+    page.evaluate(`(async () => {
+      const [chat] = await database.chats.list()
+      return database.chatMessages.listByChatId(chat.id)
+    })()`)
+  await expect
+    .poll(readNewest, { timeout: 10_000 })
+    .toMatchObject([{ content: expect.stringContaining('Was it warm?') }, { role: 'assistant' }])
+})

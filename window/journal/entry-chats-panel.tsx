@@ -1,8 +1,9 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ReflectReasoningEffort } from '#shared/models.ts'
 import { ChatConversation } from '../chat/conversation/chat-conversation.tsx'
 import { mentionEntry, type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
+import { startReply } from '../chat/session/start-reply.ts'
 import { useActiveTurnTracker } from '../chat/session/use-active-turns.ts'
 import { useCreateEntryChat, useEntryChats } from '../data/entry-chats.ts'
 import { useTitleBarChats } from '../frame/title-bar/title-bar-slots.tsx'
@@ -123,6 +124,14 @@ function useChatStart({ panelId, date, entryId, saveEntry, replaceTab }: ChatSta
   const [starting, setStarting] = useState<readonly string[]>([])
   const [firstPrompts, setFirstPrompts] = useState<ReadonlyMap<string, FirstPrompt>>(new Map())
 
+  const isShown = useRef(false)
+  useEffect(() => {
+    isShown.current = true
+    return () => {
+      isShown.current = false
+    }
+  }, [])
+
   const begin = async (draftId: string, written: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
     // The composer that sends lets go of the focus.
@@ -136,6 +145,11 @@ function useChatStart({ panelId, date, entryId, saveEntry, replaceTab }: ChatSta
       const isNameless = !entryId && settings.journalMemoryEnabled
       const prompt = isNameless ? `${mentionEntry(savedId, date)} ${written}` : written
       const { reflection, promptMessageId } = await createChat({ entryId: savedId, prompt, ...settings })
+      if (!isShown.current) {
+        // Whoever has left the day meanwhile left no view that would ask for the answer.
+        await startReply({ chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings })
+        return
+      }
       setFirstPrompts((prompts) => new Map(prompts).set(reflection.id, { messageId: promptMessageId, reasoningEffort }))
       replaceTab(draftId, reflection.id)
       if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())

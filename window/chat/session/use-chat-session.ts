@@ -7,11 +7,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { ReflectionCitation } from '#shared/citations.ts'
-import {
-  DEFAULT_REFLECT_REASONING_EFFORT,
-  normalizeReflectReasoningEffort,
-  type ReflectReasoningEffort,
-} from '#shared/models.ts'
+import { DEFAULT_REFLECT_REASONING_EFFORT, type ReflectReasoningEffort } from '#shared/models.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { addCachedMessage, refreshChat, useReflectionMessages } from '../../data/chats.ts'
 import { queryKeys } from '../../data/query-keys.ts'
@@ -19,6 +15,7 @@ import { chatMessagesRepository, type ReflectionMessageRecord } from '../../data
 import { readLastUsedReasoningEffort } from '../chat-preferences.ts'
 import { NO_ANSWER, NOT_SAVED, toChatErrorMessage } from './chat-failures.ts'
 import { type ChatViewMessage, RUNNING_REPLY_ID, toChatViewMessages } from './chat-messages.ts'
+import { startReply } from './start-reply.ts'
 import { useStoredChatSettings } from './use-stored-chat-settings.ts'
 
 export type ChatSessionStatus = 'idle' | 'submitted' | 'streaming'
@@ -79,16 +76,7 @@ export function useChatSession(chatId: string) {
       setError(null)
       setReply(awaitedReply)
       try {
-        const start = await reflect.startTurn({
-          streamId: `reflection-${chatId}-${Date.now().toString(36)}`,
-          reflectionId: chatId,
-          triggerUserMessageId: messageId,
-          model,
-          reasoningEffort: normalizeReflectReasoningEffort(model, effort),
-          enableTools: journalMemoryEnabled,
-        })
-        if (!start.success) throw new Error(start.error.message)
-        apply(start.turn)
+        apply(await startReply({ chatId, messageId, model, reasoningEffort: effort, journalMemoryEnabled }))
       } catch (failure) {
         setReply(noReply)
         setError({ message: toChatErrorMessage(failure), userMessageId: messageId })
