@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
@@ -266,6 +266,26 @@ test('a child that comes before its parent waits, and its threads are not swept 
   expect(await pull('relations', relation)).toMatchObject({ applied: 1 })
   await finishWholePull()
   expect(awaited()).toBeUndefined()
+})
+
+test('no turn of a long page waits for the disk, but what the user saves in between does', async () => {
+  const row = { updated_at: SOON, deleted_at: null, type: null, summary: null }
+  const page = Array.from({ length: 2000 }, () => ({ row: { ...row, id: randomUUID(), name: 'Sailing' } }))
+  const journal = db()
+  const isWaitingForDisk = () => journal.pragma('synchronous', { simple: true }) === 2
+  const turns: boolean[] = []
+  const { transaction } = journal
+  vi.spyOn(journal, 'transaction').mockImplementation((work) =>
+    transaction.call(journal, () => {
+      turns.push(isWaitingForDisk())
+      return work()
+    }),
+  )
+  const applied = applyPulledRecords('threads', page)
+  expect(isWaitingForDisk()).toBe(true)
+  await applied
+  expect(turns.length).toBeGreaterThan(1)
+  expect(turns).not.toContain(true)
 })
 
 test('what this device can not read it keeps if it had it, and never pushes over', async () => {

@@ -12,7 +12,7 @@ import { markSynthesesStaleByPullInTransaction, notifySynthesisWorkAvailable } f
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { mergeRecord } from './merge-record.ts'
 import { noteArrival } from './pull-progress.ts'
-import { requireSyncTable } from './sync-store.ts'
+import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
 
 /** A keystroke must not wait for much longer. */
 const TURN_MS = 12
@@ -27,7 +27,8 @@ export async function applyPulledRecords(table: SyncedTable, records: PulledReco
   const left = [...records]
   while (left.length > 0) {
     if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
-    const { applied, months } = db().transaction(() => applyForAWhile(table, left, result))()
+    const store = db().transaction(() => applyForAWhile(table, left, result))
+    const { applied, months } = withoutWaitingForDisk(store)
     if (months.length > 0) notifySynthesisWorkAvailable(months)
     if (applied.length > 0) notifyChangeLogsWritten()
     if (table === 'moments') await migratePulledMomentContent(applied)

@@ -49,3 +49,18 @@ function countUnsynced(connection: Connection, table: SyncedTable): number {
   const unsynced = `select count(*) from ${table} where sync_status in ('dirty', 'syncing')`
   return Number(connection.prepare(unsynced).pluck().get())
 }
+
+/**
+ * After a power cut the next cycle does its last steps again, so the window need not wait until the disk has each of them.
+ * SQLite keeps their order, and the user's next save takes them all along. Only for work that is done when it returns: what
+ * follows in later turns asks anew, since the user may save in between.
+ */
+export function withoutWaitingForDisk<Result>(work: () => Result): Result {
+  const connection = db()
+  connection.pragma('synchronous = normal')
+  try {
+    return work()
+  } finally {
+    if (connection.open) connection.pragma('synchronous = full')
+  }
+}

@@ -9,7 +9,6 @@ import type {
   ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
 import type { WorkerProcess } from '#shell/workers.ts'
-import { db } from '../db/connection.ts'
 import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds } from '../db-ops/galleries.ts'
 import { errorText } from '../error-text.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
@@ -18,6 +17,7 @@ import { garbageCollectLocal, listSyncedRows, settleMissingRows } from './garbag
 import { finishPull } from './pull-progress.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
+import { withoutWaitingForDisk } from './sync-store.ts'
 
 const log = createLogger('WorkerBridge')
 
@@ -74,18 +74,4 @@ async function executeDbMethod(method: keyof SyncDatabase, args: unknown[]): Pro
   if (!Object.hasOwn(operations, method)) throw new Error(`Unknown worker DB method: ${method}`)
   const operation = operations[method] as (...args: unknown[]) => unknown
   return withoutWaitingForDisk(() => operation(...args))
-}
-
-/**
- * After a power cut the next cycle does its last steps again, so the window need not wait until the disk has each of them.
- * SQLite keeps their order, and the user's next save takes them all along.
- */
-function withoutWaitingForDisk<Result>(work: () => Result): Result {
-  const connection = db()
-  connection.pragma('synchronous = normal')
-  try {
-    return work()
-  } finally {
-    if (connection.open) connection.pragma('synchronous = full')
-  }
 }
