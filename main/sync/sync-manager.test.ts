@@ -6,7 +6,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getSyncConfig } from '#config/environment.ts'
 import type { SyncResult, SyncWorkerInit, TablePullResult, TablePushResult } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
-import { getAppState, recomputeAppState, setDatabaseChecker, setServiceStatus } from '../app-state/app-state.ts'
+import {
+  getAppState,
+  recomputeAppState,
+  setDatabaseChecker,
+  setHasValidSession,
+  setServiceStatus,
+} from '../app-state/app-state.ts'
 import { initUserCache, loadUserCache, saveUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { clearDEK, setDEK } from '../crypto/held-key.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
@@ -245,11 +251,20 @@ test('the update ends when the line does, or when the user would rather write', 
   manager.continueOfflineDuringUpdate()
   expect([latest().isKilled, getAppState().appState]).toEqual([true, 'APP_UNLOCKED'])
   expect(await manager.forceSync()).toMatchObject({ success: false })
+  expect(manager.getStatus(), 'nothing is synced until the next unlock').toBe('partial')
 
   void manager.retryJournalUpdate()
   await pass(0)
   setServiceStatus({ ...online, isSupabaseAvailable: false })
   expect([latest().isKilled, getAppState().appState, manager.getStatus()]).toEqual([true, 'APP_UNLOCKED', 'idle'])
+})
+
+test('while the user has to sign in again, nothing passes for synced', async () => {
+  await latest().end(DONE)
+  setHasValidSession(false)
+  expect(manager.getStatus()).toBe('partial')
+  setHasValidSession(true, tokenOf('ann'))
+  expect(manager.getStatus()).toBe('idle')
 })
 
 test('nothing is sent for another account, without a key, or with a token that has expired', async () => {

@@ -345,7 +345,7 @@ export class SyncManager {
   getStatus(): SyncStatusPayload['status'] {
     if (this.#run) return 'syncing'
     if (this.#lastError) return 'error'
-    return this.#wasPartial ? 'partial' : 'idle'
+    return this.#wasPartial || isHeldUp(getAppState()) ? 'partial' : 'idle'
   }
 
   getLastSyncCompletedAt(): string | null {
@@ -360,6 +360,14 @@ export class SyncManager {
 
 const isSyncPossible = ({ appState, capabilities }: AppStateSnapshot) =>
   capabilities.canUseSync && (appState === 'APP_UNLOCKED' || appState === 'APP_UPDATING')
+
+/**
+ * Everything can be reached, and yet sync rests: after a postponed update, or until the user signs in again. Nobody may
+ * read then that all is synced.
+ */
+const isHeldUp = ({ appState, capabilities, availabilityReason }: AppStateSnapshot) =>
+  availabilityReason === 'ok' &&
+  (appState === 'APP_UNLOCKED_NEEDS_REAUTH' || (appState === 'APP_UNLOCKED' && !capabilities.canUseSync))
 
 function reportUpdate(status: Parameters<typeof setJournalUpdateState>[0], processed?: number) {
   setJournalUpdateState(status, processed)
