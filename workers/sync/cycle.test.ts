@@ -86,6 +86,29 @@ test('a photo that could not be sent arrives a cycle later, and its words at onc
   expect(await other.missingPhotos()).toEqual([])
 })
 
+test('the file of a deleted photo goes a cycle later when it could not go at once', async () => {
+  await addPhoto(laptop)
+  await laptop.sync()
+  await laptop.leave()
+  await laptop.deleteDay(DAY)
+  Object.assign(backend.switches, { path: '/storage', failWith: 503 })
+  await laptop.sync()
+  Object.assign(backend.switches, SWITCHES_OFF)
+  for (const device of [laptop, other, laptop]) await device.sync()
+  expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toEqual([])
+  expect(await laptop.countUnsynced()).toEqual({})
+})
+
+test('a photo that was deleted between the sending of its file and its row leaves no file behind', async () => {
+  await addPhoto(laptop)
+  await laptop.sync()
+  await backend.sql('delete from entry_attachments where user_id = $1', [userId])
+  await laptop.leave()
+  await laptop.deleteDay(DAY)
+  await laptop.sync()
+  expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toEqual([])
+})
+
 test('a photo that was deleted, synced and brought back shows on both', async () => {
   await addPhoto(laptop)
   const text = await laptop.readDay(DAY)

@@ -61,20 +61,19 @@ export async function exchangePhotos(session: SyncSession, pulledIds: Set<string
   const isPresent = ({ id }: AttachmentFileRecord) => present.has(`${id}.ovat`)
   let isComplete = true
   const failures: unknown[] = []
-  const unsent: string[] = []
   const wanted = records.filter((record) => !isPresent(record) || pulledIds.has(record.id))
   await inParallel(wanted, PHOTOS_AT_ONCE, async (record) => {
     const carry = isPresent(record) ? sendPhoto : fetchPhoto
     if (isTimeForPhotos(session)) {
       await carry(session, record).catch((error) => {
         failures.push(error)
-        if (carry === sendPhoto) unsent.push(record.id)
+        if (carry === sendPhoto) session.imagesToRepeat.push(record.id)
       })
     } else if (carry === fetchPhoto) isComplete = false
   })
   reportFailures('Attachment files were not synchronised; core sync remains usable', failures)
-  // No later pull brings these rows again, so the next cycle has to push them like new ones.
-  while (unsent.length > 0) await pushAgain(session, 'entry_attachments', unsent.splice(0, SETTLED))
+  const again = session.imagesToRepeat
+  while (again.length > 0) await pushAgain(session, 'entry_attachments', again.splice(0, SETTLED))
   return isComplete
 }
 

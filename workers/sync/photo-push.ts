@@ -32,7 +32,7 @@ export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Prom
       return
     }
     const isThere = await push.sendOne(row, there)
-    if (isThere && row.deleted_at && there.has(row.id)) await succeeds(removeFile(session, row))
+    if (isThere && row.deleted_at) await succeeds(removeFile(session, row))
   })
   reportFailures('Attachment files were not synchronised', failures)
   return isComplete
@@ -40,5 +40,7 @@ export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Prom
 
 async function removeFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
   const { error } = await session.files.remove([assertStorageKey(session, row)])
-  if (error && !/not found/i.test(error.message)) throw error
+  if (!error || /not found/i.test(error.message)) return
+  session.imagesToRepeat.push(row.id)
+  throw error
 }

@@ -22,6 +22,8 @@ export interface SyncSession extends Owner {
   startedAt: number
   /** `performance.now()` when its first photo was about to travel. */
   photosSince?: number
+  /** Images whose rows have travelled, while their files could not. No pull brings them again, so they are pushed anew. */
+  imagesToRepeat: string[]
   /** Something that the backend holds has opened with this key. */
   isKeyProven: boolean
 }
@@ -37,6 +39,7 @@ export function openSession(init: SyncWorkerInit, journal: Journal, accessToken:
     files: createBackendClient({ ...backend, timeoutMs: FILE_TIMEOUT_MS }).storage.from(ATTACHMENT_BUCKET),
     attachmentsDir: init.attachmentsDir,
     startedAt: performance.now(),
+    imagesToRepeat: [],
     isKeyProven: false,
   }
 }
