@@ -25,6 +25,9 @@ export const SPEED_INDEXES: readonly string[] = [
   // How a chapter stands lies behind its text and all that it was written from.
   `create index if not exists speed_syntheses_list
     on syntheses (period_kind, is_stale, period_key, id, updated_at, prompt_version) where deleted_at is null`,
+  // Asked for all the time while days are analysed.
+  `create index if not exists speed_entry_analysis_status on entry_analysis (status, version, entry_id)
+    where deleted_at is null`,
   // Each row holds three kilobytes of vector, which nobody reads who only looks for those of another model.
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,
@@ -47,9 +50,11 @@ export const SPEED_INDEXES: readonly string[] = [
     (table) =>
       `create index if not exists speed_${table}_deleted on ${table} (deleted_at) where deleted_at is not null`,
   ),
-  // Left to itself, SQLite would merge the parts of an index in the middle of any write.
+  // Left to itself, SQLite would merge the segments of an index in the middle of any write. Merged sixteen at a time, each
+  // word is written again less often.
   ...FULL_TEXT_INDEXES.map(
     (index) => `insert into ${index} (${index}, rank)
-      select 'automerge', 0 where not exists (select 1 from ${index}_config where k = 'automerge')`,
+      select * from (values ('automerge', 0), ('usermerge', 16), ('crisismerge', 500))
+      where column1 not in (select k from ${index}_config)`,
   ),
 ]

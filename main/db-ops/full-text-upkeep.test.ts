@@ -10,11 +10,11 @@ test('many small writes end in few segments, and every word is found', () => {
   const entry_id = addRow('entries', {})
   for (const word of words) addRow('moments', { entry_id, name: word })
   const countSegments = db().prepare<[], number>('select count(distinct segid) from moments_fts_idx').pluck()
-  const before = countSegments.get() as number
+  expect(countSegments.get()).toBeGreaterThan(100)
 
   for (let steps = 0; mergeSomeSegments(); steps++) expect(steps).toBeLessThan(1000)
 
-  expect(countSegments.get()).toBeLessThan(Math.min(before, 8))
+  expect(countSegments.get()).toBeLessThan(32)
   const find = db().prepare<[string], number>('select count(*) from moments_fts where moments_fts match ?').pluck()
   expect(words.filter((word) => find.get(word) !== 1)).toEqual([])
   db().exec("insert into moments_fts (moments_fts) values ('integrity-check')")
