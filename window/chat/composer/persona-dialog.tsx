@@ -1,5 +1,5 @@
 import { Check, Pencil, Plus, Trash2 } from 'lucide-react'
-import { type FormEvent, type ReactNode, useId, useState } from 'react'
+import { type FormEvent, type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react'
 import {
   REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH,
   REFLECTION_PERSONA_NAME_MAX_LENGTH,
@@ -22,10 +22,18 @@ interface PersonaDialogProps {
 
 /** The user's personas: to choose one for a reflection, and to look after them. */
 export function PersonaDialog({ open, onOpenChange, ...props }: PersonaDialogProps) {
+  const hasUnsaved = useRef(false)
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
+    <Dialog
+      open={open}
+      onOpenChange={(isOpen, { reason, cancel }) => {
+        // A press that misses the dialog would take a page of instructions with it.
+        if (reason === 'outside-press' && hasUnsaved.current) cancel()
+        else onOpenChange(isOpen)
+      }}
+    >
       <DialogContent className="max-w-lg">
-        <Personas {...props} onClose={() => onOpenChange(false)} />
+        <Personas {...props} hasUnsaved={hasUnsaved} onClose={() => onOpenChange(false)} />
       </DialogContent>
     </Dialog>
   )
@@ -35,11 +43,12 @@ type View =
   { name: 'list' } | { name: 'form'; persona?: ReflectionPersona } | { name: 'deletion'; persona: ReflectionPersona }
 
 interface PersonasProps extends Omit<PersonaDialogProps, 'open' | 'onOpenChange'> {
+  hasUnsaved: RefObject<boolean>
   onClose: () => void
 }
 
 /** Lives as long as the dialog shows, so that each opening begins with the list. */
-function Personas({ selectedPersonaId, onPersonaChange, onCreated, onClose }: PersonasProps) {
+function Personas({ selectedPersonaId, onPersonaChange, onCreated, hasUnsaved, onClose }: PersonasProps) {
   const [view, setView] = useState<View>({ name: 'list' })
   const showList = () => setView({ name: 'list' })
   if (view.name === 'deletion') return <PersonaDeletion persona={view.persona} onDone={showList} />
@@ -47,6 +56,7 @@ function Personas({ selectedPersonaId, onPersonaChange, onCreated, onClose }: Pe
     return (
       <PersonaForm
         persona={view.persona}
+        hasUnsaved={hasUnsaved}
         onBack={showList}
         onSaved={(createdId) => {
           if (!createdId) return showList()
@@ -133,17 +143,26 @@ const RowButton = ({ label, onClick, children }: { label: string; onClick: () =>
 interface PersonaFormProps {
   /** None for a new one. */
   persona: ReflectionPersona | undefined
+  hasUnsaved: RefObject<boolean>
   onBack: () => void
   onSaved: (createdId?: string) => void
 }
 
-function PersonaForm({ persona, onBack, onSaved }: PersonaFormProps) {
+function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps) {
   const id = useId()
   const [name, setName] = useState(persona?.name ?? '')
   const [instructions, setInstructions] = useState(persona?.instructions ?? '')
   const create = useCreatePersona()
   const update = useUpdatePersona()
   const { error, isRunning, run } = useAttempt('Couldn’t save this persona. Please try again.')
+
+  const isChanged = name !== (persona?.name ?? '') || instructions !== (persona?.instructions ?? '')
+  useEffect(() => {
+    hasUnsaved.current = isChanged
+    return () => {
+      hasUnsaved.current = false
+    }
+  }, [hasUnsaved, isChanged])
 
   const texts = { name: name.trim(), instructions: instructions.trim() }
   const isValid =
