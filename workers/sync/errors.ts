@@ -34,3 +34,6 @@ export function isSchemaSyncError(error: unknown): boolean {
     /(column|relation).*does not exist|schema cache.*column|could not find.*column/is.test(message)
   )
 }
+
+/** Said by the backend's file store, and not by what this device found out about a file. */
+export const isStorageError = (error: unknown) => /^Storage/.test(String((error as { name?: unknown } | null)?.name))

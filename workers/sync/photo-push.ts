@@ -9,8 +9,8 @@ import { assertStorageKey, isTimeForPhotos, PHOTOS_AT_ONCE, reportFailures, send
 import type { SyncSession } from './session.ts'
 import type { TablePush } from './table-push.ts'
 
-/** Answers whether all of them were sent. */
-export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Promise<boolean> {
+/** Answers null when all of them were sent, and otherwise what went wrong, which is nothing if only the time was over. */
+export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Promise<unknown[] | null> {
   const { session } = push
   const there = await push.lookUp(rows)
   const failures: unknown[] = []
@@ -35,7 +35,7 @@ export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Prom
     if (isThere && row.deleted_at) await succeeds(removeFile(session, row))
   })
   reportFailures('Attachment files were not synchronised', failures)
-  return isComplete
+  return isComplete ? null : failures
 }
 
 async function removeFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {

@@ -5,7 +5,7 @@ import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, TablePushResult } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
-import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
+import { isCycleFatalRemoteError, isSchemaSyncError, isStorageError } from './errors.ts'
 import { isTimeForPhotos } from './photo-files.ts'
 import { sendPhotos } from './photo-push.ts'
 import type { PulledTable } from './pull.ts'
@@ -77,9 +77,11 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
   /** Answers whether more can follow. */
   async function sendBatch(rows: LocalSyncRecord[]): Promise<boolean> {
     if (table === 'entry_attachments') {
-      if (await sendPhotos(push, rows)) return true
+      const failures = await sendPhotos(push, rows)
+      if (!failures) return true
       result.isWaitingForPhotos = true
-      return isTimeForPhotos(session) // some could not be sent, and that must not hold up older ones
+      // A photo that has something wrong with it holds up no older ones. But where the backend fails, it would for all.
+      return isTimeForPhotos(session) && !failures.some(isStorageError)
     }
     const isLink = PHOTO_TABLES.includes(table)
     await push.send(isLink && arePhotosMissing ? await leaveWithoutPhoto(push, rows) : rows)
