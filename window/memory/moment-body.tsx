@@ -71,7 +71,7 @@ function ThreadChoice({ choice, onClose, onChoose }: ThreadChoiceProps) {
               onClose()
               onChoose(thread.id)
             }}
-            className="flex min-h-8 w-full items-center rounded-control px-2.5 py-1 text-left text-ui -outline-offset-2 hover:bg-hover"
+            className="flex min-h-8 w-full items-center rounded-control px-2.5 py-1 text-left text-ui wrap-anywhere -outline-offset-2 hover:bg-hover"
           >
             {threadDisplayName(thread)}
           </button>
