@@ -50,6 +50,13 @@ export function stripMomentThreadLinksFromMarkdown(markdown: string): string {
   return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, '$1')
 }
 
+/** The text as it was before it got its links, so that they can be made anew: with their words as they stood in it. */
+export function undoMomentThreadLinks(markdown: string): string {
+  return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, (_link, words: string) => unescaped(words))
+}
+
+const unescaped = (words: string) => words.replace(/\\([\\[\]*_`~])/g, '$1')
+
 /** These words as a link to threads. Without any thread they stay words. */
 export function createMomentThreadLink(words: string, threadIds: string[]): string {
   const href = createMomentThreadHref(threadIds)
@@ -70,5 +77,5 @@ export function isSameMomentText(one: string | null, other: string | null): bool
 
 /** The words of a link stay escaped when it goes. */
 function textBesidesLinks(markdown: string | null): string | null {
-  return markdown && stripMomentThreadLinksFromMarkdown(markdown).replace(/\\([\\[\]*_`~])/g, '$1')
+  return markdown && unescaped(stripMomentThreadLinksFromMarkdown(markdown))
 }

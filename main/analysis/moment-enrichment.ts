@@ -8,7 +8,7 @@ import { generateObject } from '#services/ai/structured-output.ts'
 import { validateMomentQuotes } from '#services/analysis/extraction-schemas.ts'
 import { constrainEnrichmentAnchors, enrichmentAnchorCandidates } from '#shared/enrichment-anchors.ts'
 import { GO_EMOTIONS, RELATION_TAGS } from '#shared/memory-vocabulary.ts'
-import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
+import { undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
 import type { Enrichment, EnrichmentSource, RelationAssessment } from '../db-ops/analysis-jobs.ts'
 import {
   HIGHEST_RELATION_SIGNIFICANCE,
@@ -47,7 +47,7 @@ type ShownMoment = Pick<EnrichmentSource, 'name' | 'summary' | 'content'>
 type ShownThread = Pick<EnrichmentSource['threads'][number], 'name' | 'type' | 'summary'> & { thread_key: string }
 
 export async function enrichMoment(source: EnrichmentSource, options: DerivedJobOptions): Promise<Enrichment> {
-  const text = stripMomentThreadLinksFromMarkdown(source.content ?? '')
+  const text = undoMomentThreadLinks(source.content ?? '')
   const moment = { name: source.name, summary: source.summary, content: text }
   const threads = source.threads.map(({ name, type, summary }, index) => {
     return { thread_key: `T${index + 1}`, name, type, summary }

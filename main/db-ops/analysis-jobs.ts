@@ -13,7 +13,7 @@ import {
   significanceScoreToLegacySignificance,
 } from '#shared/memory-vocabulary.ts'
 import { applyMaterializedMomentThreadAnnotationCandidates } from '#shared/moment-thread-annotations.ts'
-import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
+import { stripMomentThreadLinksFromMarkdown, undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
 import { db } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds } from './derived-attachments.ts'
 import { LEFT_TO_OTHERS } from './left-to-others.ts'
@@ -212,7 +212,7 @@ export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment
   const now = writeTime()
   const isWritten = db().transaction(() => {
     if (!isSameSource(source, getEnrichmentSource(source.id))) return false
-    const text = stripMomentThreadLinksFromMarkdown(source.content ?? '')
+    const text = undoMomentThreadLinks(source.content ?? '')
     const content = linkThreads(text, source, enrichment.annotations)
     writeRelations(source, enrichment.relations, now)
     const assessed = source.enrichment_scope === 'all' ? writeAssessment(source.id, text, enrichment, now) : {}

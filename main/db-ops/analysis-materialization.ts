@@ -202,7 +202,9 @@ function createMoment(
       date: place.entryDate,
       name: capitalized(moment.name),
       summary: moment.summary,
-      content: materializeMomentThreadAnnotations(moment.content, threadIdByKey),
+      // Without threads to mark, what looks like a marker is the writer's own.
+      content:
+        threadIdByKey.size > 0 ? materializeMomentThreadAnnotations(moment.content, threadIdByKey) : moment.content,
       description: moment.legacyDescription,
       significance: moment.significance,
       significance_score: normalizeMomentSignificanceScore(null, moment.significance),

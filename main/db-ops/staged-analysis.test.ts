@@ -6,7 +6,13 @@ import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import { applyAnalysisMaterialization } from './analysis-materialization.ts'
 import { findRunningAttempt, markAnalysesIdle, markAnalysisRunning } from './analysis-status.ts'
 import { resetEntryAnalysis } from './entries.ts'
-import { type AnalysisCheckpoint, readAnalysisCheckpoint, saveStagedRelations } from './staged-analysis.ts'
+import { softDeleteMoment } from './moments.ts'
+import {
+  type AnalysisCheckpoint,
+  completeWhenNothingWaits,
+  readAnalysisCheckpoint,
+  saveStagedRelations,
+} from './staged-analysis.ts'
 
 useTestJournal()
 
@@ -124,6 +130,25 @@ test('what waited before the program ended goes on, also without its checkpoint'
   expect(readAnalysisCheckpoint(entryId)).toEqual({ ...staged, readyAt: 0 })
   resetEntryAnalysis(entryId)
   expect(readAnalysisCheckpoint(entryId)).toBeNull()
+})
+
+test('a moment that is deleted while its day is analysed does not come back', () => {
+  const { entryId, extract } = beginDay('2026-03-01')
+  const [letter, run] = extract('A letter', 'A run').moments
+  softDeleteMoment(letter?.id ?? '')
+  expect(readAnalysisCheckpoint(entryId)?.moments).toEqual([run])
+  expect(completeWhenNothingWaits(entryId)).toBe(false)
+  softDeleteMoment(run?.id ?? '')
+  expect(readAnalysisCheckpoint(entryId)).toBeNull()
+  expect(completeWhenNothingWaits(entryId)).toBe(true)
+  expect(statusOf(entryId)).toEqual(['done', 7])
+})
+
+test('signs that the writer typed are no markers', () => {
+  const { entryId, attempt } = beginDay('2026-03-01')
+  const content = 'Ana, see `[[T1]]` and `[[T2|there]]`.'
+  applyAnalysisMaterialization(entryId, payload([moment('A note', { content })]), attempt)
+  expect(rows('select content from moments')).toEqual([[content]])
 })
 
 test('a payload with threads, renames, older moments and images is written as a whole', () => {

@@ -60,6 +60,20 @@ interface Attempt {
 
 /** Null when no moment of the entry as it is now waits for its threads. */
 export function readAnalysisCheckpoint(entryId: string): AnalysisCheckpoint | null {
+  const staged = readStagedAnalysis(entryId)
+  return staged?.moments.some(isWaiting) ? staged : null
+}
+
+/** Answers whether the analysis is done because the user has deleted every moment that still waited. */
+export function completeWhenNothingWaits(entryId: string): boolean {
+  const staged = readStagedAnalysis(entryId)
+  if (!staged || staged.moments.some(isWaiting)) return false
+  db().transaction(() => completeAnalysis(entryId, writeTime()))()
+  notifyLocalWrite('staged analysis')
+  return true
+}
+
+function readStagedAnalysis(entryId: string): AnalysisCheckpoint | null {
   const checkpoint = db()
     .prepare<[string], AnalysisCheckpointRow>('select * from analysis_checkpoints where entry_id = ?')
     .get(entryId)
@@ -90,8 +104,7 @@ function readListedMoments(checkpoint: AnalysisCheckpointRow, attempt: Attempt, 
   const read = db().prepare<[string, string], StagedMoment>(`
     select ${STAGED_MOMENT} from moments where id = ? and entry_id = ? and deleted_at is null`)
   const ids: string[] = JSON.parse(checkpoint.moment_ids)
-  const moments = ids.map((id) => read.get(id, checkpoint.entry_id))
-  if (!moments.every((moment) => moment !== undefined)) return null
+  const moments = ids.flatMap((id) => read.get(id, checkpoint.entry_id) ?? []) // the user may have deleted some
   if (isOlder) {
     db()
       .prepare('update analysis_checkpoints set entry_revision = ? where entry_id = ?')
