@@ -253,6 +253,20 @@ test('a photo that came back after its file was removed is sent again by whoever
   expect(await other.missingPhotos()).toEqual([])
 })
 
+test('a photo that its day still shows is not cleared away, whatever became of its row', async () => {
+  await addPhoto(laptop)
+  for (const device of [laptop, other]) await device.sync()
+  // As a page there does it that has the photo's row, and not yet the text with the photo.
+  await other.sql(`update entry_attachments set deleted_at = updated_at, sync_status = 'dirty'`)
+  for (const device of [other, laptop]) await device.sync()
+  await laptop.setClock(3 * 24 * 3600_000)
+  await laptop.sync()
+  await other.removePhotoFiles()
+  await other.sql(`update entry_attachments set deleted_at = null, sync_status = 'dirty'`)
+  for (const device of [other, laptop, other]) await device.sync()
+  expect(await other.missingPhotos()).toEqual([])
+})
+
 test('photos that can not be sent keep no others back', async () => {
   await addPhoto(laptop)
   const newer = await laptop.writeDay(NEXT_DAY, 'Second day')
