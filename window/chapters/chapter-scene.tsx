@@ -127,7 +127,7 @@ function ChapterFigures({ figures }: { figures: Figures }) {
     // biome-ignore lint/a11y/useSemanticElements: these are no fields of a form.
     <div role="group" aria-label="Figures" className="mt-8 mb-9 flex flex-wrap justify-center gap-x-20 gap-y-8">
       {figures.items.map(({ value, label, sourceKey }) => (
-        <div key={`${sourceKey} ${label}`} className="max-w-60 text-center">
+        <div key={`${sourceKey} ${label}`} className="min-w-min max-w-60 text-center">
           <div className="font-book text-[3.25rem] font-light leading-none tracking-tight text-ink tabular-nums">
             {value}
           </div>
