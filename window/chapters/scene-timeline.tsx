@@ -47,8 +47,10 @@ function ChapterTimelineItemCard({ item, orientation, citations }: ChapterTimeli
       >
         {dayOfMonthText(item.date)}
       </time>
-      <span className="mt-3 block text-ui font-medium wrap-anywhere">{item.title}</span>
-      <span className="mt-1 block text-label text-ink-soft text-pretty wrap-anywhere">{item.text}</span>
+      <span className="mt-3 block text-ui font-medium wrap-anywhere [unicode-bidi:plaintext]">{item.title}</span>
+      <span className="mt-1 block text-label text-ink-soft text-pretty wrap-anywhere [unicode-bidi:plaintext]">
+        {item.text}
+      </span>
     </>
   )
   if (!moment) return content

@@ -42,7 +42,9 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
             “
           </span>
           <span className="min-w-0">
-            <span className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere">{quote}</span>
+            <span className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere [unicode-bidi:plaintext]">
+              {quote}
+            </span>
             <span className="mt-3 flex gap-2 pr-8 text-ink-faint text-label">
               <span className="truncate font-medium text-ink-soft">{title}</span>
               <time dateTime={moment.date ?? undefined} className="shrink-0">
