@@ -60,3 +60,16 @@ test('a day leads to a moment, its thread and another moment, and one step back 
   expect(orvale.page.url()).toBe(address)
   expect(await orvale.page.locator('.bn-editor').innerText()).toContain('Went running')
 })
+
+test('a name without a blank stays on its page', async () => {
+  const { page } = orvale
+  await page.getByRole('link', { name: 'Threads' }).click()
+  await button(/^Ana/).click()
+  await button('More thread actions').click()
+  await page.getByRole('menuitem', { name: 'Rename' }).click()
+  await page.getByLabel('Thread name').fill('Donaudampfschiff'.repeat(12))
+  await button('Save').click()
+  const heading = page.getByRole('heading', { name: /^Donau/ })
+  await heading.waitFor()
+  expect(await heading.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
+})
