@@ -58,16 +58,24 @@ export function getAllActiveAttachmentFileRecords(): AttachmentFileRecord[] {
 
 const UNDO_TIME_MS = 24 * 60 * 60 * 1000
 
-/**
- * Images whose files must stay: those that are there, those that an undo can bring back, and those that a text still shows.
- * Another device can have deleted such a row before it had the text, and brings it back once it reads that.
- */
+/** Images whose files must stay: those that are there, and those that an undo can bring back. */
 export function getKeptAttachmentIds(): string[] {
   const deletedAfter = new Date(Date.now() - UNDO_TIME_MS).toISOString()
   return db()
-    .prepare<[string], string>(`
-      select id from entry_attachments as image where deleted_at is null or deleted_at > ?
-        or exists (select 1 from entries where id = entry_id and deleted_at is null and instr(content, image.id) > 0)`)
+    .prepare<[string], string>('select id from entry_attachments where deleted_at is null or deleted_at > ?')
     .pluck()
     .all(deletedAfter)
+}
+
+/**
+ * Those among these images that a text still shows. Another device can have deleted such a row before it had the text, and
+ * brings it back once it reads that.
+ */
+export function getShownAttachmentIds(ids: string[]): string[] {
+  return db()
+    .prepare<[string], string>(`
+      select image.id from entry_attachments as image join entries on entries.id = entry_id and entries.deleted_at is null
+      where image.id in (select value from json_each(?)) and instr(content, image.id) > 0`)
+    .pluck()
+    .all(JSON.stringify(ids))
 }

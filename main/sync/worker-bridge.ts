@@ -9,7 +9,7 @@ import type {
   ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
 import type { WorkerProcess } from '#shell/workers.ts'
-import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds } from '../db-ops/galleries.ts'
+import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds, getShownAttachmentIds } from '../db-ops/galleries.ts'
 import { errorText } from '../error-text.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
 import { takeRemoteId } from './doubles.ts'
@@ -43,6 +43,7 @@ const operations: Operations = {
   settleMissingRows,
   getAllActiveAttachmentFileRecords,
   getKeptAttachmentIds,
+  getShownAttachmentIds,
 }
 
 /** Before the worker gets its first message. Answers how to end it, before a worker is killed and the journal closed. */

@@ -191,6 +191,8 @@ export interface SyncDatabase {
   getAllActiveAttachmentFileRecords(): AttachmentFileRecord[]
   /** Images whose files stay: the live ones, and those deleted within the last day, for undo. */
   getKeptAttachmentIds(): string[]
+  /** Those among these that a text still shows, whatever became of their rows. Their files stay too. */
+  getShownAttachmentIds(ids: string[]): string[]
 }
 
 /** More rows at once would hold up the main process for longer than a keystroke may wait. */

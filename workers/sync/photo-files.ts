@@ -102,18 +102,23 @@ async function fetchPhoto(session: SyncSession, record: AttachmentFileRecord): P
   await writeAttachmentEnvelopeAtomically(path, envelope)
 }
 
+const ID_LENGTH = 36
 const PHOTO_FILE = /^[0-9a-f-]{36}\.ovat$/i
+const nameOf = (id: string) => `${id}.ovat`
 
 /** A young file may belong to an image that is being added, and a deleted image may come back by an undo. */
 export async function pruneOrphanedPhotos({ attachmentsDir, journal }: SyncSession): Promise<void> {
   const names = (await listFiles(attachmentsDir)).filter((name) => PHOTO_FILE.test(name) || name.endsWith('.partial'))
-  const kept = new Set((await journal.getKeptAttachmentIds()).map((id) => `${id}.ovat`))
+  const kept = new Set((await journal.getKeptAttachmentIds()).map(nameOf))
+  const old: string[] = []
   for (const name of names) {
     if (kept.has(name)) continue
-    const path = join(attachmentsDir, name)
-    const { mtimeMs } = await stat(path)
-    if (Date.now() - mtimeMs > DAY_MS) await rm(path, { force: true })
+    const { mtimeMs } = await stat(join(attachmentsDir, name))
+    if (Date.now() - mtimeMs > DAY_MS) old.push(name)
   }
+  if (old.length === 0) return
+  const shown = (await journal.getShownAttachmentIds(old.map((name) => name.slice(0, ID_LENGTH)))).map(nameOf)
+  for (const name of old) if (!shown.includes(name)) await rm(join(attachmentsDir, name), { force: true })
 }
 
 async function listFiles(folder: string): Promise<string[]> {
