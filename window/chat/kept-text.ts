@@ -4,6 +4,8 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 export function useKeptText(read: () => Promise<string>, save: (text: string) => void) {
   const [text, setText] = useState('')
   const latest = useRef(text)
+  /** Saved before, what is typed at once would take the place of what was kept. */
+  const isRead = useRef(false)
   const show = useCallback((next: string) => {
     latest.current = next
     setText(next)
@@ -11,24 +13,28 @@ export function useKeptText(read: () => Promise<string>, save: (text: string) =>
   const write = useCallback(
     (next: string) => {
       show(next)
-      save(next)
+      if (isRead.current) save(next)
     },
     [show, save],
   )
 
   useEffect(() => {
-    let isAwaited = true
-    read().then(
-      (kept) => isAwaited && kept && write(joinTexts(kept, latest.current)),
-      () => {},
-    )
-    return () => {
-      isAwaited = false
+    let isShown = true
+    const join = (kept: string) => {
+      const whole = joinTexts(kept, latest.current)
+      // Whoever has left by now had typed it all the same.
+      if (latest.current) save(whole)
+      if (isShown) show(whole)
+      isRead.current = true
     }
-  }, [read, write])
+    read().then(join, () => join(''))
+    return () => {
+      isShown = false
+    }
+  }, [read, save, show])
 
   return { text, latest, show, write }
 }
 
-/** What comes back, before what was typed meanwhile. */
-export const joinTexts = (...texts: string[]) => texts.filter(Boolean).join(' ')
+/** What comes back stands before what was typed meanwhile. The editor ends each text with a line break. */
+export const joinTexts = (back: string, typed: string) => [back.trimEnd(), typed].filter(Boolean).join(' ')

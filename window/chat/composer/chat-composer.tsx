@@ -77,7 +77,7 @@ export function ChatComposer({
     setError(null)
     onValueChange(text)
   }
-  const { editor, focusEnd } = useComposerEditor({
+  const { editor, focusEnd, typeAtEnd } = useComposerEditor({
     plainField,
     value,
     onValueChange: change,
@@ -89,7 +89,7 @@ export function ChatComposer({
   const { isSubmitting, submit } = useSubmission()
   const isEditable = !isReadOnly && !isSubmitting
   const focus = useReturningFocus(isEditable, focusEnd)
-  useStrayLetters(focus.form, isEditable, focusEnd)
+  useStrayLetters({ composer: focus.form, isEditable, focusEnd, typeAtEnd })
   const isHeld = isBusy || !isEditable
   const usesSources = journalMemoryEnabled && isEditable
   const canMention = usesSources && !isBusy

@@ -10,7 +10,14 @@ let lastCaughtAt = 0
 /** Later nobody remembers them. */
 const PATIENCE_MS = 5000
 
-export function useStrayLetters(composer: RefObject<HTMLElement | null>, isEditable: boolean, focusEnd: () => void) {
+interface Composer {
+  composer: RefObject<HTMLElement | null>
+  isEditable: boolean
+  focusEnd: () => void
+  typeAtEnd: (text: string) => void
+}
+
+export function useStrayLetters({ composer, isEditable, focusEnd, typeAtEnd }: Composer) {
   useLayoutEffect(() => {
     const own = composer.current
     if (!own) return
@@ -27,12 +34,11 @@ export function useStrayLetters(composer: RefObject<HTMLElement | null>, isEdita
 
     const focused = document.activeElement
     if (isEditable && waiting && isNear(own, focused) && (own.contains(focused) || !takesLetters(focused))) {
-      focusEnd()
-      if (performance.now() - lastCaughtAt < PATIENCE_MS) document.execCommand('insertText', false, waiting)
+      if (performance.now() - lastCaughtAt < PATIENCE_MS) typeAtEnd(waiting)
       waiting = ''
     }
     return () => document.removeEventListener('keydown', listen)
-  }, [composer, isEditable, focusEnd])
+  }, [composer, isEditable, focusEnd, typeAtEnd])
 }
 
 function isLetter(event: KeyboardEvent): boolean {

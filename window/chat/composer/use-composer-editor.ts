@@ -30,6 +30,16 @@ export function useComposerEditor(options: ComposerEditorOptions) {
     else plainField.current?.focus()
   }, [editor, plainField])
 
+  const typeAtEnd = useCallback(
+    (text: string) => {
+      focusEnd()
+      // The editor would notice what is typed into the page a moment later, when it may be gone.
+      if (editor) editor.insertInlineContent(text, { updateSelection: true })
+      else document.execCommand('insertText', false, text)
+    },
+    [editor, focusEnd],
+  )
+
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
     const frame = requestAnimationFrame(() => {
@@ -48,7 +58,7 @@ export function useComposerEditor(options: ComposerEditorOptions) {
   }, [placeholder, labelId, helpId, plainField])
 
   useShownText(editor, value, onValueChange)
-  return { editor, focusEnd }
+  return { editor, focusEnd, typeAtEnd }
 }
 
 function createEditor(placeholder: string, labelId: string, helpId: string): ComposerKitEditor {

@@ -135,17 +135,22 @@ test('the first prompt of a reflection is kept until it is stored', async () => 
 
 test('what was not sent stands there again when the reflection is opened again', async () => {
   let unsent = 'Half a thought'
+  let answerRead = () => {}
   const { screen } = await openSession({
-    'db:chatMessages:getUnsent': () => unsent,
+    'db:chatMessages:getUnsent': () =>
+      new Promise((resolve) => {
+        answerRead = () => resolve(unsent)
+      }),
     'db:chatMessages:saveUnsent': (_chat, text) => {
       unsent = text
     },
   })
-  const { writing } = screen.result
-  await vi.waitFor(() => expect(screen.result.writing.value).toBe('Half a thought'))
-  writing.change('A whole thought')
-  await vi.waitFor(() => expect(unsent).toBe('A whole thought'))
-  expect(await screen.result.writing.submit('A whole thought')).toBe(true)
+  screen.result.writing.change('about the lake') // typed at once
+  expect(unsent).toBe('Half a thought')
+  answerRead()
+  await vi.waitFor(() => expect(unsent).toBe('Half a thought about the lake'))
+  expect(screen.result.writing.value).toBe(unsent)
+  expect(await screen.result.writing.submit(unsent)).toBe(true)
   await vi.waitFor(() => expect(unsent).toBe(''))
 })
 
