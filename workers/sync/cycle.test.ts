@@ -92,7 +92,10 @@ test('the file of a deleted photo goes a cycle later when it could not go at onc
   await laptop.leave()
   await laptop.deleteDay(DAY)
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
-  await laptop.sync()
+  const result = await laptop.sync()
+  expect(result?.pushResults?.[1], 'no progress, for which another cycle would follow at once').toMatchObject({
+    pushed: 0,
+  })
   Object.assign(backend.switches, SWITCHES_OFF)
   for (const device of [laptop, other, laptop]) await device.sync()
   expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toEqual([])

@@ -101,7 +101,8 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
           await inJournal('mark local rows synced', table, journal.markSyncedBatch(table, confirmed))
         }
         for (const { id } of confirmed) unconfirmed.delete(id)
-        result.pushed += confirmed.length
+        // Where photos wait and some are pushed, the next cycle follows at once, and for these that could go on for ever.
+        result.pushed += confirmed.filter(({ id }) => !session.imagesToRepeat.includes(id)).length
       }
     }
   }
