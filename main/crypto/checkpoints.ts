@@ -3,6 +3,8 @@
  * journal may be locked, or another account signed in. So each checks where it stands after every wait, before it changes
  * the cache or installs a key: the key row comes first, then the cache, then the key.
  */
+import { BackendUnreachableError } from '#services/backend/client.ts'
+import { getAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { getUnlockGeneration } from './held-key.ts'
@@ -22,6 +24,8 @@ export function assertOperationCurrent(generation: number, userId: string): void
 export function requireAccessToken(expectedUserId: string): string {
   const session = getSessionTokenService()
   const accessToken = session.getStoredAccessToken()
+  // Offline nobody is signed in.
+  if (!accessToken && !getAppState().capabilities.canUseAuth) throw new BackendUnreachableError()
   if (!accessToken) throw new Error('No active Supabase session')
   if (session.getUserId() !== expectedUserId) throw new Error('Authenticated account mismatch')
   return accessToken

@@ -12,6 +12,7 @@ import { deriveKEK } from '#services/crypto/keys.ts'
 import { randomBytes } from '#services/crypto/sodium.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 import type { RequestChannel, Requests } from '#shared/bridge/contract.ts'
+import { NO_CONNECTION } from '#shared/no-connection.ts'
 import { setServiceStatus } from '../app-state/app-state.ts'
 import { clearAllAppData, loadUserCache } from '../caches/user-cache.ts'
 import { answerRequest } from '../ipc/requests.ts'
@@ -305,6 +306,30 @@ test('the recovery phrase replaces a forgotten password, as often as needed', as
 
   expect(await ask('crypto:revokeRecoveryKey')).toEqual(OK)
   expect([await ask('crypto:hasRecoveryKey'), (await keyRow()).recovery_wrapped_dek]).toEqual([false, null])
+})
+
+test('without a connection nobody hears that the right password or phrase is wrong', async () => {
+  await restore()
+  await unlock(PASSWORD)
+  const { recoveryKey } = (await ask('crypto:generateRecoveryKey')) as { recoveryKey: string }
+  const change = (oldPassword: string) => ask('crypto:changePassword', { oldPassword, newPassword: 'new password' })
+  const reset = () => ask('crypto:resetPasswordWithRecoveryKey', { recoveryKey, newPassword: 'new password' })
+  const unreachable = { success: false, error: NO_CONNECTION }
+
+  goOffline()
+  expect(await change(PASSWORD)).toEqual(unreachable)
+  expect(await change('eight889')).toMatchObject({ error: 'Incorrect current password' })
+  expect(await reset()).toEqual(unreachable)
+  expect(await ask('crypto:regenerateRecoveryKey')).toEqual(unreachable)
+
+  // After a start without network nobody is signed in either.
+  getSessionTokenService().clear('signed_out')
+  setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
+  try {
+    expect(await reset()).toEqual(unreachable)
+  } finally {
+    setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
+  }
 })
 
 test('a device that remembers the password opens by itself, but never after it was locked', async () => {

@@ -6,7 +6,12 @@
  */
 import { z } from 'zod'
 import { getSupabaseConfig } from '#config/environment.ts'
-import { assertRemoteCryptoV2, type BackendClient, createBackendClient } from '#services/backend/client.ts'
+import {
+  assertRemoteCryptoV2,
+  type BackendClient,
+  createBackendClient,
+  requestFailure,
+} from '#services/backend/client.ts'
 import { looksLikeWrappedKey } from '#services/crypto/envelope.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
@@ -30,13 +35,13 @@ const UNIQUE_VIOLATION = '23505'
 
 /** Null when the account has no row. Also reads from a backend that doesn't take our envelopes yet. */
 export async function fetchUserKeysFromSupabase(userId: string, accessToken: string): Promise<UserKeysRecord | null> {
-  const { data, error } = await connect(accessToken)
+  const { data, error, status } = await connect(accessToken)
     .from('user_keys')
     .select('user_id, wrapped_dek, salt, recovery_wrapped_dek')
     .eq('user_id', userId)
     .retry(false)
     .maybeSingle()
-  if (error) throw new Error(error.message)
+  if (error) throw requestFailure({ error, status })
   if (!data) return null
   const row = userKeysRecord.safeParse(data)
   // What this device has cached may be all that still opens the journal, so nothing unreadable may take its place.
@@ -51,9 +56,9 @@ export async function insertUserKeysToSupabase(
   salt: string,
 ): Promise<void> {
   const client = await connectForWriting(accessToken)
-  const { error } = await client.from('user_keys').insert({ user_id: userId, wrapped_dek: wrappedDek, salt })
+  const { error, status } = await client.from('user_keys').insert({ user_id: userId, wrapped_dek: wrappedDek, salt })
   if (error?.code === UNIQUE_VIOLATION) throw new KeyRowExistsError(error.message)
-  if (error) throw new Error(error.message)
+  if (error) throw requestFailure({ error, status })
 }
 
 export async function updateUserKeysInSupabase(
@@ -62,8 +67,8 @@ export async function updateUserKeysInSupabase(
   changed: Partial<Omit<UserKeysRecord, 'user_id'>>,
 ): Promise<void> {
   const client = await connectForWriting(accessToken)
-  const { data, error } = await client.from('user_keys').update(changed).eq('user_id', userId).select('user_id')
-  if (error) throw new Error(error.message)
+  const { data, error, status } = await client.from('user_keys').update(changed).eq('user_id', userId).select('user_id')
+  if (error) throw requestFailure({ error, status })
   // Without a row, or without the right to change it, the backend reports success and changes nothing.
   if (data.length !== 1) throw new Error('Encryption keys could not be updated')
 }
@@ -80,12 +85,12 @@ export async function upgradePasswordWrapper(
   newWrapped: string,
 ): Promise<boolean> {
   const client = await connectForWriting(accessToken)
-  const { data, error } = await client
+  const { data, error, status } = await client
     .from('user_keys')
     .update({ wrapped_dek: newWrapped })
     .match({ user_id: userId, wrapped_dek: oldWrapped, salt })
     .select('user_id')
-  if (error) throw new Error(error.message)
+  if (error) throw requestFailure({ error, status })
   return data.length === 1
 }
 

@@ -1,5 +1,6 @@
 /** The key requests. Their failures are answered as a text for the person at the window instead of being thrown. */
 import { z } from 'zod'
+import { BackendUnreachableError } from '#services/backend/client.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
 import { UNLOCK_MODES } from '#shared/unlock-modes.ts'
@@ -141,7 +142,8 @@ async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<
 
 /** A refusal speaks for itself. Of everything else the log keeps the reason, and the window reads `answer`. */
 function failure(message: string, error: unknown, answer: string): Failure {
-  if (error instanceof KeyRequestRefused) return { success: false, error: error.message }
+  if (error instanceof KeyRequestRefused || error instanceof BackendUnreachableError)
+    return { success: false, error: error.message }
   log.error(message, { error: errorText(error) })
   return { success: false, error: answer }
 }

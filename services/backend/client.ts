@@ -6,6 +6,7 @@
  * request.
  */
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
+import { NO_CONNECTION } from '#shared/no-connection.ts'
 import { joinSignals, withSignalledBody } from '../abort.ts'
 
 export type BackendClient = SupabaseClient
@@ -38,11 +39,26 @@ export function createBackendClient(options: {
   })
 }
 
+/** No answer came at all: whoever waits should look at the connection, not at what they typed. */
+export class BackendUnreachableError extends Error {
+  override readonly name = 'BackendUnreachableError'
+
+  constructor() {
+    super(NO_CONNECTION)
+  }
+}
+
+/** What the library says of a failed request. */
+export function requestFailure({ error, status }: { error: { message: string }; status: number }): Error {
+  return status === 0 ? new BackendUnreachableError() : new Error(error.message)
+}
+
 /** Nothing may be written to a backend that doesn't know the envelopes: older devices would read them as garbage. */
 export async function assertRemoteCryptoV2(client: BackendClient): Promise<void> {
-  const { data, error } = await client
+  const { data, error, status } = await client
     .rpc('orvale_sync_format')
     .abortSignal(AbortSignal.timeout(FORMAT_CHECK_TIMEOUT_MS))
+  if (status === 0) throw new BackendUnreachableError()
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
 }
 

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { NO_CONNECTION } from '../state/no-connection.ts'
+import { NO_CONNECTION } from '#shared/no-connection.ts'
 
 /** Answers what to tell the user when it failed. */
 type Work = () => Promise<string | undefined>

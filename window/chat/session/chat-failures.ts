@@ -1,4 +1,4 @@
-import { NO_CONNECTION } from '../../state/no-connection.ts'
+import { NO_CONNECTION } from '#shared/no-connection.ts'
 
 /** What went wrong in a reflection, in words for whoever talks in it. */
 export const NOT_SAVED = "We couldn't save your message. Please try again."
