@@ -72,9 +72,9 @@ function write({ autosave, view, text }: Page): boolean {
 }
 
 const pickFrom = <Thing>(things: Thing[], where: number): Thing | undefined => things[Math.floor(where * things.length)]
-/** At this very moment. */
+/** At this very moment, and with nothing on the page that would bring the day back. */
 function unlessDeletedElsewhere(error: Error) {
-  if (error.message !== 'Entry not found') throw error
+  if (!['Entry not found', 'The journal entry could not be saved.'].includes(error.message)) throw error
 }
 
 const paragraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })

@@ -16,7 +16,7 @@ import {
   type StagedResult,
   saveStagedRelations,
 } from '../db-ops/staged-analysis.ts'
-import { type CatalogThread, catalogKey, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
+import { type CatalogThread, getAnalysisThreadContext, getThreadIdentities } from '../db-ops/thread-catalog.ts'
 import { countBytesUpTo, measureThread } from './catalog-room.ts'
 import { DECISION_MODEL, DECISION_THRESHOLD, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
@@ -37,16 +37,16 @@ export async function linkEntry(
     if (moment.linking_status === 'done') continue
 
     const catalog = getAnalysisThreadContext()
+    const identities = getThreadIdentities()
     const related = new Set(getThreadIdsWhere('moment_id', id))
     const candidates = catalog.filter((thread) => !related.has(thread.id))
     const threadIds = await matchExistingThreads(moment, candidates, options)
     await nextTurn()
     options.signal.throwIfAborted()
-    const shown = catalogKey(catalog)
     const result = saveStagedRelations({
       entries: [{ ...checkpoint, moments: [moment] }],
       links: threadIds.map((threadRef) => ({ momentId: id, threadRef, anchorText: null })),
-      inputsAreCurrent: () => catalogKey(getAnalysisThreadContext()) === shown,
+      inputsAreCurrent: () => getThreadIdentities() === identities,
     })
     onStored(result)
   }

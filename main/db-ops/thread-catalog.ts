@@ -32,8 +32,12 @@ function readLatestMoments(threadId: string): NonNullable<CatalogThread['evidenc
     .reverse()
 }
 
-/** Two catalogs with the same key name the same threads. What is told of them plays no part. */
-export function catalogKey(catalog: CatalogThread[]): string {
-  const identities = catalog.map(({ id, name, type }) => ({ id, name, type }))
-  return JSON.stringify(identities.sort((one, other) => (one.id < other.id ? -1 : 1)))
+/** Stays the same as long as the same threads exist, with the same names. What is told of them plays no part. */
+export function getThreadIdentities(): string {
+  return db()
+    .prepare<[], string>(`
+      select json_group_array(json_array(id, name, type)) from (
+        select id, name, type from threads where deleted_at is null order by id)`)
+    .pluck()
+    .get() as string
 }
