@@ -10,6 +10,7 @@ export const SPEED_INDEXES: readonly string[] = [
   // Of earlier versions. Each index that holds a row makes its deletion slower.
   'drop index if exists speed_moments_id_date',
   'drop index if exists speed_relations_latest',
+  'drop index if exists speed_entry_analysis_status',
   'create index if not exists speed_moments_entry on moments (entry_id)',
   'create index if not exists speed_moments_date on moments (date)',
   'create index if not exists speed_relations_moment on relations (moment_id)',
@@ -26,8 +27,10 @@ export const SPEED_INDEXES: readonly string[] = [
   `create index if not exists speed_syntheses_list
     on syntheses (period_kind, is_stale, period_key, id, updated_at, prompt_version) where deleted_at is null`,
   // Asked for all the time while days are analysed.
-  `create index if not exists speed_entry_analysis_status on entry_analysis (status, version, entry_id)
-    where deleted_at is null`,
+  `create index if not exists speed_entry_analysis_running on entry_analysis (entry_id)
+    where status = 'running' and deleted_at is null`,
+  `create index if not exists speed_entry_analysis_version on entry_analysis (version, entry_id)
+    where status = 'done' and deleted_at is null`,
   // Each row holds three kilobytes of vector, which nobody reads who only looks for those of another model.
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,
