@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { build } from 'esbuild'
+import { bundleProgram } from '../bundled-program.ts'
 import type { DeviceActions, DeviceSettings } from './device.test-program.ts'
 
 type Actions = Omit<DeviceActions, 'begin'>
@@ -20,21 +20,10 @@ export type Device = {
   close(): void
 }
 
-/** Bundled once, since devices are killed and started again all the time. */
-const program = join(import.meta.dirname, '../../dist/devices', `${process.pid}.js`)
-const isBuilt = build({
-  entryPoints: [join(import.meta.dirname, 'device.test-program.ts')],
-  outfile: program,
-  bundle: true,
-  platform: 'node',
-  format: 'esm',
-  packages: 'external',
-  sourcemap: 'inline',
-})
-process.on('exit', () => rmSync(program, { force: true }))
+const bundled = bundleProgram(join(import.meta.dirname, 'device.test-program.ts'))
 
 export async function startDevice(): Promise<Device> {
-  await isBuilt
+  const program = await bundled
   const waiting = new Map<number, { resolve: (result: never) => void; reject: (error: Error) => void }>()
   let asked = 0
   let child = await start()

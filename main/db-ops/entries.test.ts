@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { bundleProgram } from '#dev/bundled-program.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
 import { ENTRY_CHANGED } from '#shared/entries.ts'
@@ -216,10 +218,10 @@ test('the lists of days know which are there', () => {
 
 test('a process that is killed while it saves loses no save that it answered', async () => {
   closeDatabase()
+  const program = await bundleProgram(join(import.meta.dirname, 'saves.test-program.ts'))
   let saves = 0
   for (let kills = 0; kills < 12; kills++) {
-    const program = new URL('./saves.test-program.ts', import.meta.url).pathname
-    const child = spawn(process.execPath, ['--import', 'tsx', program, testDek().toString('hex'), String(saves)], {
+    const child = spawn(process.execPath, [program, testDek().toString('hex'), String(saves)], {
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     let answered = ''
