@@ -242,6 +242,27 @@ test.each([
   expect(items.join()).not.toMatch(/toggle heading|heading 4|code|audio|video|file/i)
 })
 
+test.each(['9:15', 'so :-)', 'yes / no', '2 / 3', 'a / ', '5 /6'])(
+  'a line that ends in "%s" stays as it is',
+  async (line) => {
+    await write([paragraph()])
+    for (const key of line) {
+      await page.keyboard.press(key)
+      await page.waitForTimeout(60) // for a menu to find what it would put there
+    }
+    await page.keyboard.press('Enter')
+    await page.keyboard.type('next')
+    expect(await read()).toEqual([line, 'next'])
+  },
+)
+
+test('a face is chosen by its name', async () => {
+  await write([paragraph()], 'so :smile')
+  await page.getByRole('option').first().waitFor()
+  await page.keyboard.press('Enter')
+  expect((await read())[0]).toMatch(/^so \p{Emoji} $/u)
+})
+
 test.each(['/divider\n', '/image\n', '---'])('after "%s" one writes on, and can undo everything', async (typed) => {
   await write([paragraph('before'), paragraph()])
   for (const key of typed) {

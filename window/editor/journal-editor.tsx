@@ -40,7 +40,7 @@ import { LongWordsExtension } from './long-words.ts'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { withoutNewerBlocks } from './newer-blocks.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
-import { SlashMenu } from './slash-menu.tsx'
+import { EmojiMenu, leaveEmptyMenu, SlashMenu } from './slash-menu.tsx'
 import { takeText } from './take-text.ts'
 import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './textless-blocks.ts'
 import { replacedSelectionKeys, TextlessSelectionExtension } from './textless-selection.ts'
@@ -236,6 +236,7 @@ const Surface = memo(function Surface({
       data-has-footer={Boolean(footer)}
       className={cn('journal-editor flex flex-col', className)}
       onDropCapture={takeDroppedFiles}
+      onKeyDownCapture={(event) => leaveEmptyMenu(editor, event)}
       onCopy={leaveAddressesHere}
       onCut={leaveAddressesHere}
     >
@@ -248,6 +249,7 @@ const Surface = memo(function Surface({
           linkToolbar={false}
           filePanel={false}
           slashMenu={false}
+          emojiPicker={false}
           sideMenu={false}
           tableHandles={false}
         >
@@ -256,6 +258,7 @@ const Surface = memo(function Surface({
           <SideMenuController sideMenu={JournalSideMenu} floatingUIOptions={besideFirstLine} />
           <FilePanelController filePanel={ImageFilePanel} />
           <SlashMenu />
+          <EmojiMenu />
           <TableHandles />
         </BlockNoteViewRaw>
       </EditorUiKitProvider>

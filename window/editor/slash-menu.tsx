@@ -1,20 +1,61 @@
-import { FilePanelExtension, filterSuggestionItems, getDefaultSlashMenuItems } from '@blocknote/core/extensions'
-import { type DefaultReactSuggestionItem, SuggestionMenuController } from '@blocknote/react'
+/** The menus that a character opens while one writes. */
+import {
+  FilePanelExtension,
+  filterSuggestionItems,
+  getDefaultSlashMenuItems,
+  SuggestionMenu,
+} from '@blocknote/core/extensions'
+import {
+  type DefaultReactSuggestionItem,
+  GridSuggestionMenuController,
+  SuggestionMenuController,
+} from '@blocknote/react'
 import type { Transaction } from '@tiptap/pm/state'
-import { useCallback } from 'react'
+import { type KeyboardEvent, useCallback } from 'react'
 import { slashItemIcons } from './controls/icons.tsx'
 import { type JournalKitEditor, useJournalKitEditor } from './schema.ts'
 import { placeTextlessBlocks, writeOnAfter } from './textless-blocks.ts'
 
 export function SlashMenu() {
   const editor = useJournalKitEditor()
-  const getItems = useCallback(async (query: string) => filterSuggestionItems(listItems(editor), query), [editor])
-  return <SuggestionMenuController triggerCharacter="/" shouldOpen={startsWord} getItems={getItems} />
+  const getItems = useCallback(
+    async (query: string) => {
+      if (!query.startsWith(' ')) return filterSuggestionItems(listItems(editor), query)
+      // "2 / 3" asks for no heading.
+      editor.getExtension(SuggestionMenu)?.closeMenu()
+      return []
+    },
+    [editor],
+  )
+  return <SuggestionMenuController triggerCharacter="/" shouldOpen={canTakeBlock} getItems={getItems} />
 }
 
-/** Inside a word, as in "and/or", a slash is only a slash. In a table there is no place for another block. */
+/** For a face as in ":smile". */
+export function EmojiMenu() {
+  return <GridSuggestionMenuController triggerCharacter=":" columns={10} minQueryLength={2} shouldOpen={startsWord} />
+}
+
+/**
+ * As long as a menu offers nothing, the keys that choose in it are those of the text again. Otherwise the line that ends in
+ * "yes / no" or ":-)" could not be ended.
+ */
+export function leaveEmptyMenu(editor: JournalKitEditor, event: KeyboardEvent): void {
+  const menu = editor.getExtension(SuggestionMenu)
+  const isChoosing = /^(Enter|ArrowUp|ArrowDown|PageUp|PageDown)$/.test(event.key) && !event.nativeEvent.isComposing
+  if (!isChoosing || !menu?.shown() || document.querySelector('[data-slot=editor-menu] [role=option]')) return
+  menu.closeMenu()
+  // The menu still listens at the text itself, so the key must not get there.
+  event.stopPropagation()
+  const view = editor.prosemirrorView
+  if (view.someProp('handleKeyDown', (handle) => handle(view, event.nativeEvent))) event.preventDefault()
+}
+
+/** In a table there is no place for another block. */
+const canTakeBlock = (step: Transaction) =>
+  !step.selection.$from.parent.type.isInGroup('tableContent') && startsWord(step)
+
+/** Inside a word, as in "and/or" or "9:15", the character is only itself. */
 function startsWord({ selection: { $from } }: Transaction): boolean {
-  if ($from.parent.type.isInGroup('tableContent')) return false
   const before = $from.parent.textBetween(0, $from.parentOffset, undefined, '\n')
   return before === '' || /[ \u00a0]$/.test(before)
 }
