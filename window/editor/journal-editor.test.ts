@@ -306,6 +306,16 @@ test('selecting all takes the photos at both ends along', async () => {
   expect(await read()).toEqual(['before', '[photo]', 'words', '[photo]', ''])
 })
 
+test.each([
+  ['On ', '3. May', ['On 3. May']],
+  ['', 'Dear <Ana>,\n**thank you**', ['Dear <Ana>,', 'thank you']],
+  ['', '# Trip\n\n- map\n- tent', ['Trip', 'map', 'tent']],
+])('behind "%s" the text "%s" is pasted without losing a word', async (before, text, day) => {
+  await write([paragraph()], before)
+  await paste({ text: { 'text/plain': text } })
+  expect(await read()).toEqual(day)
+})
+
 test('a word as long as a copied picture is pasted at once', async () => {
   await write([paragraph()])
   const before = Date.now()
