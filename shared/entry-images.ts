@@ -52,12 +52,13 @@ export function collectImageAddresses(blocks: EntryBlock[]): Set<unknown> {
   return new Set(images.map(({ props }) => props?.url))
 }
 
-/** A copy of the text without its images. What lies inside an image block goes with it. */
+/** A copy of the text without its images. What is indented under one stays: people write there, too. */
 export function stripImageBlocks(blocks: unknown[]): EntryBlock[] {
-  return blocks
-    .filter(isBlock)
-    .filter(({ type }) => type !== 'image')
-    .map((block) => (Array.isArray(block.children) ? { ...block, children: stripImageBlocks(block.children) } : block))
+  return blocks.filter(isBlock).flatMap((block) => {
+    const children = Array.isArray(block.children) ? stripImageBlocks(block.children) : undefined
+    if (block.type === 'image') return children ?? []
+    return children ? { ...block, children } : block
+  })
 }
 
 const isBlock = (value: unknown): value is EntryBlock => typeof value === 'object' && value !== null

@@ -12,11 +12,13 @@ useTestJournal()
 
 const text = (text: string, styles = {}) => ({ type: 'text', text, styles })
 const paragraph = (content: unknown, children: unknown[] = []) => ({ type: 'paragraph', props: {}, content, children })
-const image = { type: 'image', props: { url: 'orvale-attachment:x' }, children: [paragraph([text('Hidden')])] }
+const image = { type: 'image', props: { url: 'orvale-attachment:x' }, children: [] }
+const imageWithWords = { ...image, children: [paragraph([text('Under it')]), image] }
 
 test.each([
   ['no blocks', [], ''],
   ['only an image', [image], ''],
+  ['words under an image', [imageWithWords, paragraph([text('Below')])], 'Under it\n\nBelow'],
   ['words in bold', [paragraph([text('A '), text('bold', { bold: true }), text(' day')])], 'A **bold** day'],
   [
     'an image within a list',

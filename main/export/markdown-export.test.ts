@@ -89,6 +89,16 @@ test('an image that two days show is there once, and one whose file is gone leav
   expect(read('2024-03-07.md')).toContain('Image unavailable: cat')
 })
 
+test('what is written under an image is exported with it, also when the image is gone', async () => {
+  const photo = { ...image(createAttachmentUrl(PHOTO), 'sea'), children: [text('Waves')] }
+  const gone = { ...image(createAttachmentUrl(GONE), 'cat'), children: [text('She slept'), photo] }
+  gone.props = Object.assign(gone.props, { caption: 'Our cat' })
+  addImage(PHOTO, addDay('2024-03-05', gone))
+  await runExport()
+  expect(members()).toEqual(['2024-03-05.md', `attachments/${PHOTO}.jpg`])
+  expect(read('2024-03-05.md')).toMatch(/Image unavailable: cat.*Our cat.*She slept.*\(attachments\/1.*\.jpg\).*Waves/s)
+})
+
 test('a day that can not be read is left out and named; without any other there is nothing to save', async () => {
   for (const [entry_date, content] of [
     ['2024-03-05', 'My secret'],

@@ -51,22 +51,26 @@ export async function convertJournal(userId: string): Promise<ReadableJournal> {
 async function withImageFiles(blocks: EntryBlock[], journal: ReadableJournal): Promise<EntryBlock[]> {
   const prepared: EntryBlock[] = []
   for (const block of blocks) {
-    if (block.type === 'image') {
-      const url = await findImageFile(block.props?.url, journal)
-      prepared.push(url ? { ...block, props: { ...block.props, url } } : unavailableImageBlock(block))
-    } else if (Array.isArray(block.children)) {
-      prepared.push({ ...block, children: await withImageFiles(block.children, journal) })
-    } else {
-      prepared.push(block)
-    }
+    const readable = block.type === 'image' ? await withImageFile(block, journal) : block
+    // Words and further images can be indented under an image, too.
+    const { children } = block
+    prepared.push(
+      Array.isArray(children) ? { ...readable, children: await withImageFiles(children, journal) } : readable,
+    )
   }
   return prepared
 }
 
+async function withImageFile(block: EntryBlock, journal: ReadableJournal): Promise<EntryBlock> {
+  const url = await findImageFile(block.props?.url, journal)
+  return url ? { ...block, props: { ...block.props, url } } : unavailableImageBlock(block)
+}
+
 function unavailableImageBlock({ id, props }: EntryBlock): EntryBlock {
-  const name = typeof props?.name === 'string' ? props.name.trim() : ''
-  const text = name ? `[Image unavailable: ${name}]` : '[Image unavailable]'
-  return { id, type: 'paragraph', props: {}, content: [{ type: 'text', text, styles: {} }], children: [] }
+  const [name, caption] = [props?.name, props?.caption].map((text) => (typeof text === 'string' ? text.trim() : ''))
+  const note = name ? `[Image unavailable: ${name}]` : '[Image unavailable]'
+  const text = caption ? `${note}\n${caption}` : note
+  return { id, type: 'paragraph', props: {}, content: [{ type: 'text', text, styles: {} }] }
 }
 
 async function findImageFile(url: unknown, { images, missingAttachmentIds }: ReadableJournal): Promise<string | null> {

@@ -8,6 +8,7 @@ test.each([
   ['nothing', [], false],
   ['blanks', [paragraph(text(' \n'))], false],
   ['images and empty paragraphs', [{ type: 'image', props: {} }, paragraph()], false],
+  ['words under an image', [{ type: 'image', props: {}, children: [paragraph(text('here'))] }], true],
   ['an empty heading', [{ type: 'heading', content: [] }], true],
   ['only a link', [paragraph({ type: 'link', content: [text('here')] })], true],
   ['words under an empty paragraph', [{ ...paragraph(), children: [paragraph(text('here'))] }], true],
