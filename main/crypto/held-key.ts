@@ -12,9 +12,13 @@ let unlockGeneration = 0
 /** Counts the locks. Key requests note it when they begin, since what began before a lock must not unlock after it. */
 export const getUnlockGeneration = () => unlockGeneration
 
-/** Takes over the buffer without copying it: the caller neither wipes nor changes it any more. */
+/**
+ * Takes over the buffer without copying it: the caller neither wipes nor changes it any more. Of the same key, as after a
+ * new password, the first buffer stays. A second one would outlive the lock.
+ */
 export function setDEK(dek: Buffer): void {
-  currentDEK = dek
+  if (currentDEK?.equals(dek) && dek !== currentDEK) wipe(dek)
+  else currentDEK = dek
   recomputeAppState()
 }
 
