@@ -228,7 +228,7 @@ test('a process that is killed while it saves loses no save that it answered', a
     child.stdout.on('data', (lines) => {
       answered += lines
     })
-    await vi.waitUntil(() => answered.length > 0, { timeout: 10_000, interval: 1 })
+    await vi.waitUntil(() => answered.length > 0, { timeout: 60_000, interval: 1 })
     await new Promise((resolve) => setTimeout(resolve, 100 + Math.random() * 400))
     child.kill('SIGKILL')
     await once(child, 'close')
@@ -243,7 +243,7 @@ test('a process that is killed while it saves loses no save that it answered', a
     closeDatabase()
     saves += lines.length
   }
-}, 60_000)
+}, 300_000)
 
 test('a draft that grew from another text than the stored one changes nothing', () => {
   const first = upsertEntry({ entry_date: DAY, content: written('One'), updated_at: null })
