@@ -68,8 +68,8 @@ export function lockDatabase(): void {
 
 /**
  * Opens the cached user's journal and brings its schema up to date. After a failed migration the connection stays open
- * if asked to, so that the caller can look for unsynced rows. A file from a newer build is closed in any case: there is
- * nothing that this build could decide about it.
+ * if asked to, so that the caller can look for unsynced rows and have the file replaced. It is closed in any case when
+ * that would be wrong: a file from a newer build is not for this one to judge, and after a full disk the next try succeeds.
  */
 export function initDatabase({ preserveConnectionOnMigrationFailure = false } = {}): void {
   if (!isUnlocked()) throw new Error('Cannot initialize database - encryption not unlocked')
@@ -83,12 +83,20 @@ export function initDatabase({ preserveConnectionOnMigrationFailure = false } = 
   try {
     migrate(journal.connection)
   } catch (error) {
-    const connectionPreserved = preserveConnectionOnMigrationFailure && !(error instanceof MigrationCompatibilityError)
+    const isFileSound = error instanceof MigrationCompatibilityError || isOfTheMachine(error)
+    const connectionPreserved = preserveConnectionOnMigrationFailure && !isFileSound
     log.error('Database initialization failed', { ...describe(error), connectionPreserved })
     if (!connectionPreserved) closeDatabase()
     throw error
   }
   log.info('Database opened and migrated')
+}
+
+/** No room, no memory, no access: none of them says anything about the file. */
+function isOfTheMachine(error: unknown): boolean {
+  if (!(error instanceof Error)) return false
+  const { code, cause } = error as Error & { code?: unknown }
+  return /^SQLITE_(FULL|IOERR|NOMEM|BUSY|READONLY|CANTOPEN)/.test(String(code)) || isOfTheMachine(cause)
 }
 
 function openFile(): Connection {

@@ -13,17 +13,29 @@ import { getSessionTokenService } from '../session/session-tokens.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
 
 const outside = vi.hoisted(() => ({
+  isDiskFull: false,
   syncManager: null as null | { hasActiveSyncWorker: () => boolean; restoreBeforeUnlock: () => Promise<SyncResult> },
   preflight: async () => {},
 }))
 vi.mock('../sync/sync-manager.ts', () => ({ getSyncManager: () => outside.syncManager }))
 vi.mock('#services/sync/preflight.ts', () => ({ preflightPullSchema: () => outside.preflight() }))
+vi.mock('../db/open-encrypted-database.ts', async (original) => {
+  const { openEncryptedDatabase } = await original<typeof import('../db/open-encrypted-database.ts')>()
+  return {
+    openEncryptedDatabase: (path: string, key: string) => {
+      const connection = openEncryptedDatabase(path, key)
+      if (outside.isDiskFull) connection.pragma('max_page_count = 1') // no more than it has
+      return connection
+    },
+  }
+})
 
 let leaveHome: () => void
 
 beforeEach(() => {
   leaveHome = moveIntoTestHome()
   outside.syncManager = null
+  outside.isDiskFull = false
   outside.preflight = async () => {}
 })
 
@@ -35,12 +47,18 @@ afterEach(() => {
 
 const prepare = () => prepareDatabaseForUnlock(TEST_USER_ID)
 
+function openJournalOfVersion(version: number) {
+  mkdirSync(getDbDir(), { recursive: true })
+  const journal = openEncryptedDatabase(getDbPath(), testDatabaseKeyHex())
+  runMigrations(journal, MIGRATIONS.slice(0, version))
+  return journal
+}
+
 /** A file of version 18 that can't be migrated any further. */
 function leaveBrokenJournal({ unsynced = false } = {}) {
   mkdirSync(getAttachmentsDir(), { recursive: true })
   writeFileSync(join(getAttachmentsDir(), 'image.ovat'), 'bytes')
-  const journal = openEncryptedDatabase(getDbPath(), testDatabaseKeyHex())
-  runMigrations(journal, MIGRATIONS.slice(0, 18))
+  const journal = openJournalOfVersion(18)
   journal.exec(`
     drop trigger trg_settings_change_logs_au;
     insert into entries (id, entry_date, updated_at, sync_status)
@@ -113,6 +131,21 @@ test.each([
   syncManagerThatPulls(PULLED)
   arrange()
   expect(await prepare()).toMatchObject({ success: false, reason })
+  expect(keptEntries()).toEqual(['day'])
+})
+
+test('a full disk is no reason to replace a journal', async () => {
+  const journal = openJournalOfVersion(18)
+  journal.exec(
+    "insert into entries (id, entry_date, updated_at, sync_status) values ('day', '2024-01-01', '2024', 'synced')",
+  )
+  journal.close()
+  signIn()
+  syncManagerThatPulls(PULLED)
+  outside.isDiskFull = true
+  expect(await prepare()).toMatchObject({ reason: 'database_open_failed', recoveryStarted: false })
+  outside.isDiskFull = false
+  expect(await prepare()).toEqual({ success: true, restored: false })
   expect(keptEntries()).toEqual(['day'])
 })
 
