@@ -35,9 +35,13 @@ function keepReplacedKeys(present: UserCache, remoteKeys: UserKeysRecord): UserC
   return [...replaced_keys, { wrapped_dek, salt, recovery_wrapped_dek }]
 }
 
-/** The keys that are cached now have opened the journal. */
+/** The keys that are cached now have opened the journal. A full disk only puts this off. */
 export function forgetReplacedKeys(): void {
-  if (loadUserCache()?.replaced_keys) updateUserCache({ replaced_keys: undefined })
+  try {
+    if (loadUserCache()?.replaced_keys) updateUserCache({ replaced_keys: undefined })
+  } catch (error) {
+    log.warn('Replaced keys could not be forgotten', { error: String(error) })
+  }
 }
 
 /** After sign-in on a device without a cache. False when the account has no keys yet. */

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sodium from 'sodium-native'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
 import { SWITCHES_OFF } from '#dev/backend/switches.ts'
 import { signUp as signUpAt, type TestAccount } from '#dev/test-account.ts'
@@ -131,6 +131,7 @@ async function putKeyRow({ user_id, wrapped_dek, salt, recovery_wrapped_dek }: R
 
 const WRONG = { success: false, error: 'Incorrect password' }
 const OK = { success: true }
+const NEW_PHRASE = { success: true, recoveryKey: expect.any(String) }
 
 test('a new account gets a wrapped key on the backend and holds its own', async () => {
   expect(firstRow.wrapped_dek).toMatch(/^OV2:[A-Za-z0-9+/]{96}$/)
@@ -253,6 +254,9 @@ test('keys that the backend replaces stay on this device until the new ones have
   expect(loadUserCache()).toMatchObject({ salt: wrong, replaced_keys: [replaced] })
   await putKeyRow(firstRow)
   expect(await unlock(PASSWORD)).toEqual(OK)
+  mkdirSync(`${getUserCachePath()}.new`)
+  forgetReplacedKeys() // not while the disk is full, but the journal opens
+  rmSync(`${getUserCachePath()}.new`, { recursive: true })
   forgetReplacedKeys()
   expect(loadUserCache()).toMatchObject(replaced)
   expect(loadUserCache()?.replaced_keys).toBeUndefined()
@@ -330,6 +334,54 @@ test('without a connection nobody hears that the right password or phrase is wro
   } finally {
     setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
   }
+})
+
+test('a new phrase or password counts when only the answer to it was lost', async () => {
+  await restore()
+  await unlock(PASSWORD)
+  const reach = globalThis.fetch
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+    const answer = await reach(input, init)
+    if (init?.method === 'PATCH') throw new TypeError('fetch failed')
+    return answer
+  })
+  onTestFinished(() => void vi.mocked(globalThis.fetch).mockRestore())
+  expect(await ask('crypto:generateRecoveryKey')).toMatchObject(NEW_PHRASE)
+  expect(await ask('crypto:changePassword', { oldPassword: PASSWORD, newPassword: 'new password' })).toEqual(OK)
+  expect(loadUserCache()).toMatchObject(await keyRow())
+})
+
+test('a new phrase is told even when the device can no longer write', async () => {
+  await restore()
+  await unlock(PASSWORD)
+  mkdirSync(`${getUserCachePath()}.new`)
+  expect(await ask('crypto:generateRecoveryKey')).toMatchObject(NEW_PHRASE)
+})
+
+test('a phrase that is made on another device counts here at once, and the one before it no more', async () => {
+  const behind = useNewDevice()
+  await restore()
+  await unlock(PASSWORD)
+  const earlier = (await ask('crypto:generateRecoveryKey')) as { recoveryKey: string }
+  useNewDevice()
+  await restore()
+  await unlock(PASSWORD)
+  const { recoveryKey } = (await ask('crypto:regenerateRecoveryKey')) as { recoveryKey: string }
+
+  moveTo(behind)
+  const reset = (phrase: string) =>
+    ask('crypto:resetPasswordWithRecoveryKey', { recoveryKey: phrase, newPassword: 'new password' })
+  expect(await reset(earlier.recoveryKey)).toMatchObject({ success: false })
+  expect(await reset(recoveryKey)).toEqual(OK)
+})
+
+test('no second copy of the key outlives the lock', async () => {
+  await restore()
+  await unlock(PASSWORD)
+  const key = getDEK()
+  await ask('crypto:changePassword', { oldPassword: PASSWORD, newPassword: 'new password' })
+  await ask('crypto:lock')
+  expect(key).toEqual(Buffer.alloc(32))
 })
 
 test('a device that remembers the password opens by itself, but never after it was locked', async () => {

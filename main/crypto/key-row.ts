@@ -4,6 +4,7 @@
  *
  * Nothing is repeated here: a person waits for each answer, and the callers know what to do without one.
  */
+import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { getSupabaseConfig } from '#config/environment.ts'
 import {
@@ -68,7 +69,12 @@ export async function updateUserKeysInSupabase(
 ): Promise<void> {
   const client = await connectForWriting(accessToken)
   const { data, error, status } = await client.from('user_keys').update(changed).eq('user_id', userId).select('user_id')
-  if (error) throw requestFailure({ error, status })
+  if (error) {
+    // Perhaps only the answer was lost. Whoever then goes by the old phrase has one that opens nothing any more.
+    const row = await fetchUserKeysFromSupabase(userId, accessToken).catch(() => null)
+    if (row && isDeepStrictEqual({ ...row, ...changed }, row)) return
+    throw requestFailure({ error, status })
+  }
   // Without a row, or without the right to change it, the backend reports success and changes nothing.
   if (data.length !== 1) throw new Error('Encryption keys could not be updated')
 }

@@ -1,7 +1,11 @@
+import { createLogger } from '#services/logging/logger.ts'
 import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
+import { errorText } from '../error-text.ts'
 import { KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { generateRecoveryKeyAndWrap } from './held-key.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'
+
+const log = createLogger('CryptoIPC')
 
 export function hasRecoveryKey(): boolean {
   return Boolean(loadUserCache()?.recovery_wrapped_dek)
@@ -24,7 +28,12 @@ export async function revokeRecoveryKey(): Promise<void> {
 async function replaceRecoveryWrapper(userId: string, accessToken: string, recovery_wrapped_dek: string | null) {
   await updateUserKeysInSupabase(userId, accessToken, { recovery_wrapped_dek })
   requireAccessToken(userId)
-  updateUserCache({ recovery_wrapped_dek })
+  try {
+    updateUserCache({ recovery_wrapped_dek })
+  } catch (error) {
+    // On a full disk, too, the new phrase has to be told: the one before it opens nothing any more.
+    log.warn('The recovery key could not be cached', { error: errorText(error) })
+  }
 }
 
 function cachedUser(): string {

@@ -98,6 +98,8 @@ export function registerCryptoHandlers(): void {
     try {
       const schema = cryptoResetPasswordWithRecoveryKeySchema
       const { recoveryKey, newPassword } = parseIpcPayload('crypto:resetPasswordWithRecoveryKey', schema, reset)
+      // Another device may have made a new phrase. The one before it must not come back to life here.
+      await refreshExistingKeyMaterial(true)
       await resetPasswordWithRecoveryKey(recoveryKey, newPassword)
       return { success: true }
     } catch (error) {

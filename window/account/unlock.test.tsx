@@ -59,6 +59,22 @@ test('two quick presses try a password once, and a wrong one is told', async () 
   expect(bridge.callsOf('db:init')).toEqual([])
 })
 
+test('a recovery phrase from another device can be used once a password was refused', async () => {
+  let hasPhrase = false
+  const { screen } = lock({
+    'crypto:hasRecoveryKey': () => hasPhrase,
+    'crypto:unlock': () => {
+      hasPhrase = true // with the keys that were fetched for it
+      return { success: false, error: 'Incorrect password' }
+    },
+  })
+  await screen.reads('Without a recovery key, a lost encryption password cannot be recovered.')
+  await screen.type('Encryption password', 'forgotten')
+  await screen.press('Unlock journal')
+  await screen.press('Use your recovery key')
+  await screen.reads('Recover your journal')
+})
+
 test('the first unlock on a device brings the keys there, and needs the backend for it', async () => {
   let hasKeys = false
   const answers: FakeAnswers = {

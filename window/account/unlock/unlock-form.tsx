@@ -71,6 +71,8 @@ export function UnlockForm({ userId, email, onSuccess, availabilityMode }: Unloc
         email={email}
         onSuccess={onSuccess}
         onRecover={canRecover ? () => setView('recovery') : undefined}
+        // The attempt has brought the keys anew, and with them perhaps a phrase that another device has made.
+        onRefused={async () => setCanRecover(await hasRecoveryKey())}
       />
     </>
   )
@@ -113,9 +115,10 @@ function Preparing() {
 interface PasswordUnlockProps extends Pick<UnlockFormProps, 'userId' | 'email' | 'onSuccess'> {
   /** Absent without a recovery phrase. */
   onRecover: (() => void) | undefined
+  onRefused: () => void
 }
 
-function PasswordUnlock({ userId, email, onSuccess, onRecover }: PasswordUnlockProps) {
+function PasswordUnlock({ userId, email, onSuccess, onRecover, onRefused }: PasswordUnlockProps) {
   const { unlockEncryption } = useEncryptionActions()
   const [password, setPassword] = useState('')
   const { isRunning, error, setError, run } = useTask()
@@ -130,6 +133,7 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover }: PasswordUnlockP
         // Ready to be typed over.
         field.current?.focus()
         field.current?.select()
+        onRefused()
         return unlocked.error || 'Orvale could not unlock your journal.'
       }
       await onSuccess()
