@@ -8,9 +8,9 @@ import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
-import { writeTime } from '../db-ops/records.ts'
+import { tombstone, writeTime } from '../db-ops/records.ts'
 import { requireGcEpoch } from './cursors.ts'
-import { getReferencesTo } from './references.ts'
+import { getReferencesFrom, getReferencesTo } from './references.ts'
 import { requireSyncTable } from './sync-store.ts'
 
 /** A new analysis of ten years leaves a hundred thousand, and the window is served in between. */
@@ -79,6 +79,27 @@ export function settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: st
       db()
         .prepare('delete from unsynced_days where entry_id in (select value from json_each(?))')
         .run(JSON.stringify(left))
+    }
+  })()
+  notifyChangeLogsWritten()
+}
+
+/**
+ * The backend lacks what this row refers to. If that was deleted, long enough ago to be forgotten there, nobody can reach the
+ * row any more, and it goes too. Otherwise the backend gets it again.
+ */
+export function settleOrphan(table: SyncedTable, id: string): void {
+  db().transaction(() => {
+    const now = writeTime()
+    for (const { column, parent } of getReferencesFrom(requireSyncTable(table))) {
+      const parentId = `(select ${column} from ${table} where id = ?)`
+      const isGone = db().prepare(`select 1 from ${parent} where id = ${parentId} and deleted_at is not null`).get(id)
+      if (isGone) return tombstone(table, [id], now)
+      db()
+        .prepare(
+          `update ${parent} set sync_status = 'dirty', updated_at = ? where id = ${parentId} and sync_status = 'synced'`,
+        )
+        .run(now, id)
     }
   })()
   notifyChangeLogsWritten()

@@ -32,12 +32,13 @@ function getReferences(): Reference[] {
   return references
 }
 
+export const getReferencesFrom = (table: SyncedTable) => getReferences().filter((other) => other.table === table)
 export const getReferencesTo = (parent: SyncedTable) => getReferences().filter((other) => other.parent === parent)
 
 /** Whether a pulled row names one that is not here yet. */
 export function lacksParent(table: SyncedTable, row: LocalSyncRecord): boolean {
-  return getReferences().some((reference) => {
-    const id = reference.table === table ? row[reference.column] : null
-    return id && !db().prepare(`select 1 from ${reference.parent} where id = ?`).get(id)
+  return getReferencesFrom(table).some(({ column, parent }) => {
+    const id = row[column]
+    return id && !db().prepare(`select 1 from ${parent} where id = ?`).get(id)
   })
 }

@@ -13,7 +13,7 @@ import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds, getShownAttach
 import { errorText } from '../error-text.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
 import { takeRemoteId } from './doubles.ts'
-import { garbageCollectLocal, listSyncedRows, settleMissingRows } from './garbage.ts'
+import { garbageCollectLocal, listSyncedRows, settleMissingRows, settleOrphan } from './garbage.ts'
 import { finishPull } from './pull-progress.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
@@ -41,6 +41,7 @@ const operations: Operations = {
   takeRemoteId,
   listSyncedRows,
   settleMissingRows,
+  settleOrphan,
   getAllActiveAttachmentFileRecords,
   getKeptAttachmentIds,
   getShownAttachmentIds,

@@ -228,6 +228,21 @@ test('after a hundred days away nothing unsynced is lost, wherever the connectio
   expect(await laptop.readDay('2026-05-03')).toContain('Written far away')
 })
 
+test('what was said in a reflection that was deleted elsewhere and forgotten there keeps no journal unsynced', async () => {
+  await laptop.chat(0, 'Why was I sad?')
+  for (const device of [laptop, other]) await device.sync()
+  await laptop.deleteFrom('chats', 0)
+  for (const device of [laptop, other]) await device.sync()
+  // As it is after a cycle that broke off between the deletion's arrival and the sending of what had been said here.
+  await other.sql(`update chat_messages set deleted_at = null, sync_status = 'dirty'`)
+
+  await backend.sql('delete from chat_messages where user_id = $1', [userId])
+  await backend.sql('delete from chats where user_id = $1', [userId])
+  for (let cycle = 0; cycle < 3; cycle++) await other.sync()
+  expect(await other.countUnsynced()).toEqual({})
+  expect(await other.dump('chat_messages')).toEqual([])
+})
+
 test.each([
   [3, 'gets them again', 'success', 3],
   [12, 'is the wrong one', 'failed', 0],
