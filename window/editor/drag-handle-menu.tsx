@@ -17,6 +17,7 @@ import { useJournalKitEditor } from './schema.ts'
 
 /** What can be done with the block beside the handle, or with all selected blocks when it is one of them. */
 export function DragHandleMenu() {
+  const editor = useJournalKitEditor()
   const { drag_handle: names } = useDictionary()
   return (
     <DropdownMenuContent
@@ -25,6 +26,8 @@ export function DragHandleMenu() {
       align="start"
       sideOffset={8}
       className={editorMenuSize}
+      // The handle goes with its block. One writes on, or takes the deletion back.
+      finalFocus={() => editor.domElement}
     >
       <TargetMarks />
       <RemoveBlockItem>{names.delete_menuitem}</RemoveBlockItem>

@@ -324,6 +324,32 @@ test('a word as long as a copied picture is pasted at once', async () => {
   expect((await read())[0]).toHaveLength(100_022)
 })
 
+test('after a block was deleted by its menu, and after no link was made, the keys are those of the text', async () => {
+  await write([paragraph('one'), paragraph('two'), paragraph('three')])
+  await page.getByText('two').hover()
+  await page.getByRole('button', { name: 'Open block menu' }).click()
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await expect.poll(read).toEqual(['one', 'three'])
+  await page.locator('.bn-editor:focus').waitFor()
+  await page.keyboard.press('Control+z')
+  expect(await read()).toEqual(['one', 'two', 'three'])
+
+  await page.getByText('one').dblclick()
+  await page.getByRole('button', { name: 'Create link' }).click()
+  await page.keyboard.press('Escape')
+  await page.locator('.bn-editor:focus').waitFor()
+})
+
+test('a table that is pasted behind words comes after them', async () => {
+  await write([paragraph('Plan:')])
+  await paste({ text: { 'text/html': '<table><tr><td>a</td></tr></table>' } })
+  const day = await page.evaluate<EntryBlock[]>(() => Reflect.get(window, 'journalEditor').handle.getContent())
+  expect(day.slice(0, 2).map(({ type, children }) => [type, children?.length])).toEqual([
+    ['paragraph', 0],
+    ['table', 0],
+  ])
+})
+
 test('a link is made from selected text and changed where the pointer rests on it', async () => {
   const links = async () =>
     (await page.locator('.bn-editor a').evaluateAll((all) => all.map((a) => a.getAttribute('href')))).join()

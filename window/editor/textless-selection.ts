@@ -61,7 +61,7 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
           // Otherwise it would be pasted as what is nested in the paragraph with the cursor.
           transformCopied: (slice, { state }) =>
             state.selection instanceof AllSelection ? Slice.maxOpen(slice.content) : slice,
-          // What begins with an image would be nested in the paragraph behind whose words it is pasted.
+          // What begins with an image or a table would be nested in the paragraph behind whose words it is pasted.
           handlePaste({ state: { selection } }, _event, slice) {
             const { parent } = selection.$from
             if (
@@ -92,7 +92,7 @@ function allText(doc: Node): Selection {
 
 function startsTextless(node: Node | null): boolean {
   if (!node || node.isTextblock) return false
-  return node.isAtom || startsTextless(node.firstChild)
+  return node.isAtom || node.type.name === 'table' || startsTextless(node.firstChild)
 }
 
 /** The browser colours selected text, and leaves out what lies between. */

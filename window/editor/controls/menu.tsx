@@ -1,4 +1,4 @@
-import type { ComponentProps as KitProps } from '@blocknote/react'
+import { type ComponentProps as KitProps, useBlockNoteEditor } from '@blocknote/react'
 import { createContext, type PointerEvent, useContext } from 'react'
 import {
   DropdownMenu,
@@ -56,13 +56,18 @@ export function EditorMenuTrigger({ sub, children }: MenuProps['Trigger']) {
 }
 
 export function EditorMenuDropdown({ sub, children }: MenuProps['Dropdown']) {
+  const editor = useBlockNoteEditor()
   const { container, side, align } = useContext(MenuPlacement)
   return sub ? (
     <DropdownMenuSubContent container={container} className={editorMenuSize}>
       {children}
     </DropdownMenuSubContent>
   ) : (
-    <DropdownMenuContent {...{ container, side, align }} className={editorMenuSize}>
+    <DropdownMenuContent
+      {...{ container, side, align }}
+      className={editorMenuSize}
+      finalFocus={() => editor.domElement} // what opened the menu may be gone with a row
+    >
       {children}
     </DropdownMenuContent>
   )

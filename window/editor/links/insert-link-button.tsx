@@ -23,6 +23,7 @@ export function InsertLinkButton() {
 }
 
 function LinkButton(link: EditedLink) {
+  const editor = useJournalKitEditor()
   const { tooltip } = useDictionary().formatting_toolbar.link
   const { showSelection } = useExtension(ShowSelectionExtension)
   const container = usePortalElement()
@@ -38,7 +39,11 @@ function LinkButton(link: EditedLink) {
       <PopoverTrigger
         render={<EditorToolbarButton data-test="createLink" label={tooltip} mainTooltip={tooltip} icon={null} />}
       />
-      <PopoverContent container={container} className="w-96 max-w-[calc(100vw-1.25rem)] p-1.5">
+      <PopoverContent
+        container={container}
+        finalFocus={() => editor.domElement}
+        className="w-96 max-w-[calc(100vw-1.25rem)] p-1.5"
+      >
         <EditorLinkForm {...link} setToolbarOpen={setIsOpen} />
       </PopoverContent>
     </Popover>
