@@ -2,7 +2,7 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { chatMessagesRepository } from '../../data/repositories.ts'
 import { joinTexts, useKeptText } from '../kept-text.ts'
-import { saveNewChatDraft, takeFirstPrompt } from '../new-chat/first-prompt.ts'
+import { saveNewChatDraft, settleFirstPrompt, takeFirstPrompt } from '../new-chat/first-prompt.ts'
 import { useChatRewind } from '../rewind/use-chat-rewind.ts'
 import type { ChatSession } from '../session/use-chat-session.ts'
 
@@ -119,7 +119,8 @@ function useFirstPrompt({ reflectionId, send, giveBack, isFirstPrompt }: FirstPr
     const prompt = takeFirstPrompt(reflectionId)
     if (prompt === undefined) return
     void send(prompt).then((isSent) => {
-      if (isSent) return saveNewChatDraft('')
+      settleFirstPrompt(isSent)
+      if (isSent) return
       isFirstPrompt.current = true
       giveBack(prompt)
     })

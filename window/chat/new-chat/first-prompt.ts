@@ -6,8 +6,17 @@ import { chatsRepository } from '../../data/repositories.ts'
 
 let stashed: { reflectionId: string; text: string } | undefined
 
+/** Until the last one is stored, or given back. */
+let underway = Promise.resolve()
+let settle = () => {}
+const PATIENCE_MS = 3000
+
 export function stashFirstPrompt(reflectionId: string, text: string): void {
   stashed = { reflectionId, text }
+  underway = new Promise((resolve) => {
+    settle = resolve
+    setTimeout(resolve, PATIENCE_MS)
+  })
 }
 
 /** Answers it once, and only to its own reflection. */
@@ -18,7 +27,13 @@ export function takeFirstPrompt(reflectionId: string): string | undefined {
   return text
 }
 
-export const readNewChatDraft = chatsRepository.getNewChatDraft
+export function settleFirstPrompt(isStored: boolean): void {
+  if (isStored) saveNewChatDraft('')
+  settle()
+}
+
+/** Whoever begins the next reflection at once must not find the question there that has just been sent. */
+export const readNewChatDraft = () => underway.then(chatsRepository.getNewChatDraft)
 
 /** Requests arrive in the order in which they were sent, so the last text stays. */
 export function saveNewChatDraft(text: string): void {

@@ -5,7 +5,7 @@ import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
 import { runHook } from '../../testing/run-hook.tsx'
 import { usePromptWriting } from '../conversation/use-prompt-writing.ts'
-import { stashFirstPrompt } from '../new-chat/first-prompt.ts'
+import { readNewChatDraft, stashFirstPrompt } from '../new-chat/first-prompt.ts'
 import { useChatSession } from './use-chat-session.ts'
 
 const chat = { id: 'c', name: null, model: 'kimi-k3-1-pro', journal_memory_enabled: true } as ChatRow
@@ -131,6 +131,26 @@ test('the first prompt of a reflection is kept until it is stored', async () => 
   bridge.answer({ 'db:chatMessages:append': ({ content }) => row('1', 'user', content) })
   expect(await screen.result.writing.submit('Where was I then?')).toBe(true)
   expect(kept()).toEqual(['Where was I then?', ''])
+})
+
+test('a question on its way is no draft for the next reflection', async () => {
+  let draft = 'Where was I?'
+  let store = () => {}
+  stashFirstPrompt('c', draft)
+  const { screen } = await openSession({
+    'db:chats:getNewChatDraft': () => draft,
+    'db:chats:saveNewChatDraft': (text) => {
+      draft = text
+    },
+    'db:chatMessages:append': ({ content }) =>
+      new Promise((resolve) => {
+        store = () => resolve(row('1', 'user', content))
+      }),
+  })
+  const next = readNewChatDraft()
+  await vi.waitFor(() => expect(screen.result.status).toBe('submitted'))
+  store()
+  expect(await next).toBe('')
 })
 
 test('what was not sent stands there again when the reflection is opened again', async () => {
