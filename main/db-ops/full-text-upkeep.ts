@@ -9,8 +9,8 @@ import { onDatabaseChanged } from './change-notices.ts'
 
 /** Between two steps, for all else that waits. */
 const PAUSE_MS = 20
-/** Smaller steps can't keep up, and a step grows with the number of segments. */
-const PAGES_AT_ONCE = 64
+/** Takes some 10 ms. */
+const PAGES_AT_ONCE = 32
 
 let timer: NodeJS.Timeout | undefined
 
@@ -31,13 +31,12 @@ function schedule() {
   }, PAUSE_MS).unref()
 }
 
-/** Answers whether there may be more to merge. */
+/** Of one index at a time. Answers whether there may be more to merge. */
 export function mergeSomeSegments(): boolean {
   const countChanges = db().prepare<[], number>('select total_changes()').pluck()
-  const before = countChanges.get() as number
-  for (const index of FULL_TEXT_INDEXES) {
+  return FULL_TEXT_INDEXES.some((index) => {
+    const before = countChanges.get() as number
     db().prepare(`insert into ${index} (${index}, rank) values ('merge', ?)`).run(PAGES_AT_ONCE)
-  }
-  // The statements themselves count as a change each.
-  return (countChanges.get() as number) - before > FULL_TEXT_INDEXES.length
+    return (countChanges.get() as number) - before > 1 // the statement itself counts as a change
+  })
 }

@@ -14,8 +14,8 @@ import { mergeRecord } from './merge-record.ts'
 import { noteArrival } from './pull-progress.ts'
 import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
 
-/** A keystroke must not wait for much longer. */
-const TURN_MS = 12
+/** Storing what was done in this time takes up to four times as long again, and a keystroke waits for both. */
+const TURN_MS = 6
 
 /**
  * Stores as many at once as there is time for. If it fails half-way, what was stored is no news to the next cycle, which

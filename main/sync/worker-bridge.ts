@@ -1,5 +1,6 @@
 /** Answers what the sync worker asks of the journal's file. The worker itself never opens it. */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createLogger } from '#services/logging/logger.ts'
 import type {
   FromSyncWorker,
@@ -50,9 +51,15 @@ const operations: Operations = {
 /** Before the worker gets its first message. Answers how to end it, before a worker is killed and the journal closed. */
 export function setupWorkerBridge(worker: WorkerProcess<ToSyncWorker, FromSyncWorker>): () => void {
   let isOpen = true
+  let turn = Promise.resolve()
+  // Several can arrive together, and the window would wait for all of them.
+  async function answerInTurn(request: SyncDatabaseRequest) {
+    turn = turn.then(() => nextTurn())
+    await turn
+    if (isOpen) worker.postMessage(await handleWorkerDbRequest(request))
+  }
   worker.onMessage((message) => {
-    if (!isOpen || message.type !== 'db-request') return
-    void handleWorkerDbRequest(message).then((answer) => worker.postMessage(answer))
+    if (message.type === 'db-request') void answerInTurn(message)
   })
   return () => {
     isOpen = false
