@@ -14,6 +14,14 @@ export class KeyRequestRefused extends Error {
   override readonly name = 'KeyRequestRefused'
 }
 
+/** Says nothing about a password or phrase: neither was tried. */
+export class NoSessionError extends Error {
+  override readonly name = 'NoSessionError'
+  constructor() {
+    super('No active Supabase session')
+  }
+}
+
 export function assertOperationCurrent(generation: number, userId: string): void {
   if (generation !== getUnlockGeneration() || loadUserCache()?.user_id !== userId) {
     throw new Error('Journal operation cancelled')
@@ -26,7 +34,7 @@ export function requireAccessToken(expectedUserId: string): string {
   const accessToken = session.getStoredAccessToken()
   // Offline nobody is signed in.
   if (!accessToken && !getAppState().capabilities.canUseAuth) throw new BackendUnreachableError()
-  if (!accessToken) throw new Error('No active Supabase session')
+  if (!accessToken) throw new NoSessionError()
   if (session.getUserId() !== expectedUserId) throw new Error('Authenticated account mismatch')
   return accessToken
 }

@@ -312,7 +312,7 @@ test('the recovery phrase replaces a forgotten password, as often as needed', as
   expect([await ask('crypto:hasRecoveryKey'), (await keyRow()).recovery_wrapped_dek]).toEqual([false, null])
 })
 
-test('without a connection nobody hears that the right password or phrase is wrong', async () => {
+test('without a connection or session nobody hears that the right password or phrase is wrong', async () => {
   await restore()
   await unlock(PASSWORD)
   const { recoveryKey } = (await ask('crypto:generateRecoveryKey')) as { recoveryKey: string }
@@ -334,6 +334,8 @@ test('without a connection nobody hears that the right password or phrase is wro
   } finally {
     setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
   }
+  const signedOut = { success: false, error: 'Your session has expired. Please sign in again.' }
+  expect([await change(PASSWORD), await reset()]).toEqual([signedOut, signedOut])
 })
 
 test('a new phrase or password counts when only the answer to it was lost', async () => {

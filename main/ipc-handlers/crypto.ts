@@ -4,7 +4,7 @@ import { BackendUnreachableError } from '#services/backend/client.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
 import { UNLOCK_MODES } from '#shared/unlock-modes.ts'
-import { KeyRequestRefused } from '../crypto/checkpoints.ts'
+import { KeyRequestRefused, NoSessionError } from '../crypto/checkpoints.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
 import { refreshExistingKeyMaterial, restoreCacheFromRemote } from '../crypto/key-material.ts'
 import { changePassword, resetPasswordWithRecoveryKey } from '../crypto/password-change.ts'
@@ -77,7 +77,7 @@ export function registerCryptoHandlers(): void {
       await changePassword(oldPassword, newPassword)
       return { success: true }
     } catch (error) {
-      return failure('Password change failed', error, 'Incorrect current password')
+      return failure('Password change failed', error, unlessSignedOut(error, 'Incorrect current password'))
     }
   })
 
@@ -104,7 +104,7 @@ export function registerCryptoHandlers(): void {
       return { success: true }
     } catch (error) {
       // The window goes back to the phrase when it reads exactly this.
-      return failure('Reset password with recovery key failed', error, 'Invalid recovery key')
+      return failure('Reset password with recovery key failed', error, unlessSignedOut(error, 'Invalid recovery key'))
     }
   })
 
@@ -141,6 +141,9 @@ async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<
     return failure(message, error, errorText(error) || `Failed to ${verb} recovery key`)
   }
 }
+
+const unlessSignedOut = (error: unknown, verdict: string) =>
+  error instanceof NoSessionError ? 'Your session has expired. Please sign in again.' : verdict
 
 /** A refusal speaks for itself. Of everything else the log keeps the reason, and the window reads `answer`. */
 function failure(message: string, error: unknown, answer: string): Failure {
