@@ -83,7 +83,12 @@ export function DialogContent({
   const content = useRef<HTMLDivElement>(null)
   return (
     <BaseDialog.Portal>
-      <BaseDialog.Backdrop data-slot="dialog-overlay" className={cn(overlayClassName, overlay)} />
+      <BaseDialog.Backdrop
+        data-slot="dialog-overlay"
+        className={cn(overlayClassName, overlay)}
+        // A dialog that stays open for what is written in it keeps the cursor too.
+        onMouseDown={(event) => event.preventDefault()}
+      />
       <BaseDialog.Popup
         ref={content}
         data-slot="dialog-content"
