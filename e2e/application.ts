@@ -121,8 +121,14 @@ export class Application {
     return page
   }
 
-  /** Lets the program save and end by itself. */
-  quit(): Promise<void> {
+  /** Lets the program save and end by itself. While it analyses a day or writes a chapter it would ask back. */
+  async quit(): Promise<void> {
+    const patienceEnds = Date.now() + START_PATIENCE_MS
+    for (let calm = 0; calm < 2 && Date.now() < patienceEnds; ) {
+      const isWorking = await this.#page?.evaluate<boolean>(IS_WORKING).catch(() => false)
+      calm = isWorking ? 0 : calm + 1
+      await sleep(200) // a chapter is begun a moment after the last analysis
+    }
     return this.#stop('SIGTERM')
   }
 
@@ -157,6 +163,9 @@ export class Application {
     }
   }
 }
+
+const IS_WORKING = `Promise.all([analysis.getActivityStatus(), synthesis.getQueueState()])
+  .then(([{ isAnalyzing }, { kind }]) => isAnalyzing || kind === 'running')`
 
 interface Services {
   publishableKey: string
