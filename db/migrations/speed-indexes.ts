@@ -10,7 +10,6 @@ export const SPEED_INDEXES: readonly string[] = [
   // Of earlier versions. Each index that holds a row makes its deletion slower.
   'drop index if exists speed_moments_id_date',
   'drop index if exists speed_relations_latest',
-  'drop index if exists speed_entry_analysis_status',
   'create index if not exists speed_moments_entry on moments (entry_id)',
   'create index if not exists speed_moments_date on moments (date)',
   'create index if not exists speed_relations_moment on relations (moment_id)',

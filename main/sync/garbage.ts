@@ -5,7 +5,7 @@
  */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
-import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
+import { type LocalSyncRecord, NEVER } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { tombstone, writeTime } from '../db-ops/records.ts'
@@ -90,16 +90,14 @@ export function settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: st
  */
 export function settleOrphan(table: SyncedTable, id: string): void {
   db().transaction(() => {
-    const now = writeTime()
     for (const { column, parent } of getReferencesFrom(requireSyncTable(table))) {
-      const parentId = `(select ${column} from ${table} where id = ?)`
-      const isGone = db().prepare(`select 1 from ${parent} where id = ${parentId} and deleted_at is not null`).get(id)
-      if (isGone) return tombstone(table, [id], now)
-      db()
-        .prepare(
-          `update ${parent} set sync_status = 'dirty', updated_at = ? where id = ${parentId} and sync_status = 'synced'`,
+      const found = db()
+        .prepare<[string], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(
+          `select id, deleted_at from ${parent} where id = (select ${column} from ${table} where id = ?)`,
         )
-        .run(now, id)
+        .get(id)
+      if (found?.deleted_at) return tombstone(table, [id], writeTime())
+      if (found) settleMissingRows(parent, [found.id], NEVER)
     }
   })()
   notifyChangeLogsWritten()

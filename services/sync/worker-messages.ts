@@ -138,6 +138,9 @@ export interface SyncCursor {
 
 export const GC_META_KEY = '__gc_epoch__'
 
+/** The epoch of a backend that has forgotten no deletion: what is missing there was lost, and is pushed again. */
+export const NEVER = '0000-01-01T00:00:00.000Z'
+
 export interface SyncAcknowledgement {
   id: string
   /** The row's `updated_at` on the backend, exactly as the backend writes it. */

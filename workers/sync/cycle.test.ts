@@ -243,6 +243,18 @@ test('what was said in a reflection that was deleted elsewhere and forgotten the
   expect(await other.dump('chat_messages')).toEqual([])
 })
 
+test('a reflection that the backend has lost comes back with what is said in it next', async () => {
+  await laptop.chat(0, 'Why was I sad?')
+  await laptop.sync()
+  await laptop.sync()
+  await backend.sql('delete from chat_messages where user_id = $1', [userId])
+  await backend.sql('delete from chats where user_id = $1', [userId])
+  await laptop.chat(0.5, 'And happy?')
+  for (let cycle = 0; cycle < 2; cycle++) await laptop.sync()
+  expect(await laptop.countUnsynced()).toEqual({})
+  expect(await backend.sql('select id from chats where user_id = $1', [userId])).toHaveLength(1)
+})
+
 test.each([
   [3, 'gets them again', 'success', 3],
   [12, 'is the wrong one', 'failed', 0],

@@ -7,7 +7,7 @@ import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { preflightPullSchema } from '#services/sync/preflight.ts'
-import { GC_META_KEY } from '#services/sync/worker-messages.ts'
+import { GC_META_KEY, NEVER } from '#services/sync/worker-messages.ts'
 import { type PulledTable, pullAllTables, resultsOf, storeCursor } from './pull.ts'
 import type { SyncSession } from './session.ts'
 
@@ -82,7 +82,6 @@ export async function pullAfterAbsence(
 
 /** So few can all have been deleted on another device. */
 const FEW_DAYS = 10
-const NEVER = '0000-01-01T00:00:00.000Z'
 
 /**
  * Up to when a row that is missing on the backend counts as deleted. Another journal's backend, or an empty one, would have
