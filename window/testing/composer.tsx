@@ -4,6 +4,7 @@
  */
 import { QueryClientProvider } from '@tanstack/react-query'
 import { type ComponentProps, StrictMode, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import type { ReflectModel, ReflectReasoningEffort } from '#shared/models.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
@@ -63,7 +64,7 @@ const composer = {
   allow: (): void => {},
   show({ inDialog = false, ...props }: Partial<OwnerProps> & { inDialog?: boolean } = {}) {
     const owner = <Owner key={++count} {...props} />
-    root.render(
+    const page = (
       <StrictMode>
         <QueryClientProvider client={queryClient}>
           <WindowTheme>
@@ -78,8 +79,9 @@ const composer = {
             </main>
           </WindowTheme>
         </QueryClientProvider>
-      </StrictMode>,
+      </StrictMode>
     )
+    flushSync(() => root.render(page)) // whoever asked for it must not meet the one before
   },
 }
 

@@ -48,12 +48,12 @@ test('what is typed at once goes on in the editor, at its end', async () => {
         const field = document.querySelector('textarea')
         if (!field) return
         observer.disconnect()
-        document.execCommand('insertText', false, 'Why am')
+        document.execCommand('insertText', false, 'Why am ')
       }).observe(document, { childList: true, subtree: true })
     },
   })
   await quick.locator('.bn-editor').waitFor()
-  await quick.keyboard.type(' I tired?')
+  await quick.keyboard.type('I tired?')
   expect(await quick.evaluate('composer.value.trimEnd()')).toBe('Why am I tired?')
   await quick.close()
 })
@@ -77,6 +77,7 @@ describe('a text that is shown again', () => {
       '![a picture](https://example.org/a.png) of it',
       '**bold** *soft* [old](https://example.org/a\\(b\\)) link',
       `${link('a\\] \\<b> \\& \\_c\\_', 't1')} AT&amp;T`,
+      'To whom ',
     ]) {
       await page.evaluate((text) => Reflect.get(window, 'composer').set(text), text)
       await message().focus()
@@ -84,6 +85,8 @@ describe('a text that is shown again', () => {
       await type('!')
       await expect.poll(read).toBe(`${text}!`)
     }
+    await type(' ')
+    await expect.poll(() => page.evaluate('composer.value')).toBe('To whom ! \n')
   })
 
   test('leaves the cursor where it is, when only something comes in front', async () => {

@@ -7,7 +7,14 @@ type Blocks = (typeof composerEditorSchema.PartialBlock)[]
 /** Empty for a message of blanks. */
 export function readComposerMarkdown(editor: ComposerKitEditor): string {
   const text = editor.blocksToMarkdownLossy(editor.document).replace(BLOCK_SIGN_BEHIND_BREAK, '\\$&')
-  return text.trim() && text
+  return text.trim() && text.replace(/(?=\n?$)/, blanksAtEnd(editor))
+}
+
+/** The editor kit leaves them out, and the next word, typed when the message is shown again, would stick to the last one. */
+function blanksAtEnd(editor: ComposerKitEditor): string {
+  let last = editor.prosemirrorState.doc
+  while (last.lastChild) last = last.lastChild
+  return (last.marks.length === 0 && / +$/.exec(last.text ?? '')?.[0]) || ''
 }
 
 /** There these would begin a list, a heading or a quote, and leave the line break's own backslash behind in the text. */
@@ -25,7 +32,6 @@ export function setComposerMarkdown(editor: ComposerKitEditor, text: string): vo
 export function putInFront(editor: ComposerKitEditor, text: string): void {
   const [{ content } = {}] = toBlocks(editor, text)
   if (!Array.isArray(content)) return
-  const blank = text.endsWith(' ') ? [' '] : []
   editor.transact((change) => {
     change.setMeta('addToHistory', false)
     let start = 0
@@ -33,7 +39,7 @@ export function putInFront(editor: ComposerKitEditor, text: string): void {
       if (start === 0 && node.isTextblock) start = position + 1
       return start === 0
     })
-    change.insert(start, inlineContentToNodes([...content, ...blank], editor.pmSchema))
+    change.insert(start, inlineContentToNodes(content, editor.pmSchema))
   })
 }
 
@@ -52,8 +58,9 @@ function toBlocks(editor: ComposerKitEditor, text: string): Blocks {
 }
 
 /**
- * The editor kit drops what a message can't hold: words in angle brackets, which it takes for HTML, images, lines and
- * tables, with their signs. So it gets other characters in the place of these signs, and the words stay as they were typed.
+ * The editor kit drops the blanks at the end, and what a message can't hold: words in angle brackets, which it takes for HTML,
+ * images, lines and tables, with their signs. So it gets other characters in the place of these signs, and the words stay as
+ * they were typed.
  */
 const LITERAL = new RegExp(
   [
@@ -65,6 +72,7 @@ const LITERAL = new RegExp(
     String.raw`(?<=^ {0,3})[-=](?=[-=]*\s*$)`,
     String.raw`(?<=^ {0,3})[-*_](?=([ \t]*[-*_]){2,}\s*$)`,
     String.raw`(?<=^\s*[-*+] )\[(?=[ xX]\])`,
+    String.raw` (?=\s*(?![^]))`,
   ].join('|'),
   'gm',
 )
