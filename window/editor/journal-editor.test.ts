@@ -316,6 +316,27 @@ test.each([
   expect(await read()).toEqual(day)
 })
 
+test.each<Record<string, string>>([
+  { 'text/plain': '3. May\n\nrain' },
+  { 'text/html': '<p>3. May</p><p><b>rain</b></p>' },
+])('what is pasted into a table stays in its cell: %o', async (text) => {
+  await write([{ type: 'table', content: { type: 'tableContent', rows: [{ cells: ['On '] }] } }, paragraph()])
+  const cell = page.getByRole('cell')
+  await writeBehind(cell.locator('p'), '')
+  await paste({ text })
+  expect(await cell.innerText()).toBe('On 3. May\nrain')
+})
+
+test.each(['2 * 3 * 4', 'a _ b _ c', '2 ** 3 ** 4', 'a ~~ b ~~ c'])(
+  '"%s" is no style, typed or pasted',
+  async (sum) => {
+    await write([paragraph()], `${sum} `)
+    await paste({ text: { 'text/plain': sum } })
+    await page.keyboard.type(' is *so*')
+    expect(await read()).toEqual([`${sum} ${sum} is so`])
+  },
+)
+
 test('a word as long as a copied picture is pasted at once', async () => {
   await write([paragraph()])
   const before = Date.now()

@@ -2,6 +2,7 @@ import { BlockNoteSchema } from '@blocknote/core'
 import { useBlockNoteEditor } from '@blocknote/react'
 import { entryBlockSpecs } from '#shared/editor/block-schema.ts'
 import { journalImageBlock } from './images/image-block.tsx'
+import { textStyleSpecs } from './typed-styles.ts'
 
 export const journalEditorSchema = BlockNoteSchema.create({
   blockSpecs: {
@@ -9,6 +10,7 @@ export const journalEditorSchema = BlockNoteSchema.create({
     checkListItem: withNamedBox(entryBlockSpecs.checkListItem),
     image: journalImageBlock(),
   },
+  styleSpecs: textStyleSpecs,
 })
 
 /** A screen reader says of a box in a list what it stands beside. */

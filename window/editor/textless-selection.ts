@@ -90,8 +90,9 @@ function allText(doc: Node): Selection {
   return TextSelection.between(doc.resolve(0), doc.resolve(doc.content.size))
 }
 
+/** Words on their own are what comes into a table's cell. */
 function startsTextless(node: Node | null): boolean {
-  if (!node || node.isTextblock) return false
+  if (!node || node.isInline || node.isTextblock) return false
   return node.isAtom || node.type.name === 'table' || startsTextless(node.firstChild)
 }
 

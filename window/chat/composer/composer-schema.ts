@@ -1,5 +1,6 @@
 import { BlockNoteSchema, createHeadingBlockSpec, defaultBlockSpecs, defaultInlineContentSpecs } from '@blocknote/core'
 import { useBlockNoteEditor } from '@blocknote/react'
+import { textStyleSpecs } from '../../editor/typed-styles.ts'
 import { reflectionMention } from './reflection-mention.tsx'
 
 const { paragraph, bulletListItem, numberedListItem } = defaultBlockSpecs
@@ -13,6 +14,7 @@ export const composerEditorSchema = BlockNoteSchema.create({
     numberedListItem,
   },
   inlineContentSpecs: { ...defaultInlineContentSpecs, reflectionMention },
+  styleSpecs: textStyleSpecs,
 })
 
 export type ComposerKitEditor = typeof composerEditorSchema.BlockNoteEditor

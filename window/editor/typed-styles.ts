@@ -1,0 +1,33 @@
+import { defaultStyleSpecs } from '@blocknote/core'
+
+/**
+ * The styles of a text. The signs that make them while one types, such as "*", do so only right at a word, as in Markdown:
+ * the editor kit would turn "2 * 3 * 4" into a slanted 3 without its signs.
+ */
+export const textStyleSpecs: typeof defaultStyleSpecs = {
+  ...defaultStyleSpecs,
+  bold: typedAtWords(defaultStyleSpecs.bold),
+  italic: typedAtWords(defaultStyleSpecs.italic),
+  strike: typedAtWords(defaultStyleSpecs.strike),
+}
+
+function typedAtWords<Spec extends typeof defaultStyleSpecs.bold | typeof defaultStyleSpecs.strike>(spec: Spec): Spec {
+  const mark = spec.implementation.mark.extend({
+    addInputRules() {
+      return this.parent?.().map(atWords) ?? []
+    },
+    addPasteRules() {
+      return this.parent?.().map(atWords) ?? []
+    },
+  })
+  return { ...spec, implementation: { ...spec.implementation, mark } }
+}
+
+/** The kit's pattern begins with the blank before the first sign, and ends behind the last one. */
+function atWords<Rule extends { find: unknown }>(rule: Rule): Rule {
+  const { find } = rule
+  if (find instanceof RegExp) {
+    rule.find = new RegExp(`(?!\\s?[*_~]+\\s)${find.source}(?<!\\s[*_~]+)`, find.flags)
+  }
+  return rule
+}
