@@ -2,12 +2,15 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { MIGRATIONS } from '#db/migrations/all.ts'
+import { LOCAL_TABLES } from '#db/migrations/local-tables.ts'
 import { moveIntoTestHome, TEST_USER_ID, testDatabaseKeyHex } from '#dev/test-user.ts'
 import type { SyncResult } from '#services/sync/worker-messages.ts'
 import { clearDEK } from '../crypto/held-key.ts'
 import { closeDatabase, db, initDatabase, isDatabaseInitialized, isDatabaseOpen } from '../db/connection.ts'
 import { runMigrations } from '../db/migrate.ts'
 import { openEncryptedDatabase } from '../db/open-encrypted-database.ts'
+import { readOwnWords } from '../db-ops/own-words.ts'
+import { readUnsentMessage } from '../db-ops/unsent-messages.ts'
 import { getAttachmentsDir, getDatabaseRecoveryMarkerPath, getDbDir, getDbPath } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
@@ -55,7 +58,7 @@ function openJournalOfVersion(version: number) {
 }
 
 /** A file of version 18 that can't be migrated any further. */
-function leaveBrokenJournal({ unsynced = false } = {}) {
+function leaveBrokenJournal({ unsynced = false, typedHere = false } = {}) {
   mkdirSync(getAttachmentsDir(), { recursive: true })
   writeFileSync(join(getAttachmentsDir(), 'image.ovat'), 'bytes')
   const journal = openJournalOfVersion(18)
@@ -63,6 +66,12 @@ function leaveBrokenJournal({ unsynced = false } = {}) {
     drop trigger trg_settings_change_logs_au;
     insert into entries (id, entry_date, updated_at, sync_status)
       values ('day', '2024-01-01', '2024', '${unsynced ? 'dirty' : 'synced'}')`)
+  if (typedHere) {
+    for (const table of LOCAL_TABLES) journal.exec(table)
+    journal.exec(`
+      insert into chats (id, model, updated_at, sync_status) values ('chat', 'model', '2024', 'synced');
+      insert into own_words values ('Ada'); insert into unsent_messages values ('chat', 'Not sent yet')`)
+  }
   journal.close()
 }
 
@@ -150,7 +159,7 @@ test('a full disk is no reason to replace a journal', async () => {
 })
 
 test('a synced journal that can’t be migrated is pulled anew, however many tries that takes', async () => {
-  leaveBrokenJournal()
+  leaveBrokenJournal({ typedHere: true })
   signIn()
   syncManagerThatPulls({ success: false, outcome: 'partial' })
   expect(await prepare()).toEqual({
@@ -160,10 +169,12 @@ test('a synced journal that can’t be migrated is pulled anew, however many tri
     recoveryStarted: true,
   })
   expect(JSON.parse(readFileSync(getDatabaseRecoveryMarkerPath(), 'utf8'))).toMatchObject({ userId: TEST_USER_ID })
+  closeDatabase() // with the program
 
   syncManagerThatPulls(PULLED)
   expect(await prepare()).toEqual({ success: true, restored: true })
   expect(keptEntries()).toEqual(['pulled'])
+  expect([readOwnWords(), readUnsentMessage('chat')]).toEqual([['Ada'], 'Not sent yet'])
   expect([existsSync(getDatabaseRecoveryMarkerPath()), existsSync(getAttachmentsDir())]).toEqual([false, false])
 })
 

@@ -19,6 +19,7 @@ import { getAppDataPath, getDbDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { countUnsyncedByTableRaw } from '../sync/sync-store.ts'
+import { takeLocalTexts } from './local-texts.ts'
 import {
   type DatabaseRecoveryMarker,
   readDatabaseRecoveryMarker,
@@ -66,7 +67,7 @@ async function prepare(userId: string): Promise<DatabasePreparationResult> {
   }
 }
 
-/** The file on disk is what an earlier restore left: not worth opening. */
+/** The file on disk is what an earlier restore left: worth nothing but for its local texts. */
 async function continueRestore(userId: string, marker: DatabaseRecoveryMarker): Promise<DatabasePreparationResult> {
   if (marker.userId !== userId) {
     return failure('recovery_user_mismatch', ANOTHER_USER, true)
@@ -125,6 +126,7 @@ async function restoreFromRemote(userId: string, accessToken: string): Promise<D
   if (!isUnlocked()) return failure('database_open_failed', LOCKED, true)
   if (loadUserCache()?.user_id !== userId) return failure('recovery_user_mismatch', ANOTHER_USER, true)
 
+  const putLocalTextsBack = takeLocalTexts()
   try {
     closeDatabase()
     rmSync(requireSafeDatabaseDirectory(), { recursive: true, force: true })
@@ -133,6 +135,7 @@ async function restoreFromRemote(userId: string, accessToken: string): Promise<D
   }
   try {
     initDatabase()
+    putLocalTextsBack()
   } catch (error) {
     return failure('recovery_migration_failed', error, true)
   }

@@ -1,0 +1,46 @@
+/**
+ * What was typed here and lies nowhere else: words for the dictionary, and messages to the AI that were not sent yet. A
+ * journal that is pulled anew gets them back.
+ */
+
+import { createLogger } from '#services/logging/logger.ts'
+import { db, initDatabase, isDatabaseOpen } from '../db/connection.ts'
+import { tableExists } from '../db/schema.ts'
+import { errorText } from '../error-text.ts'
+
+const log = createLogger('DatabaseRecovery')
+
+const TABLES = ['own_words', 'new_chat_draft', 'unsent_messages', 'reflection_rewind_state']
+
+/** Answers how to put them into the next file. */
+export function takeLocalTexts(): () => void {
+  const taken: { table: string; row: object }[] = []
+  attempt(() => {
+    // After a restart this is what a broken off pull has left.
+    if (!isDatabaseOpen()) initDatabase()
+    for (const table of TABLES.filter((table) => tableExists(db(), table))) {
+      for (const row of db().prepare<[], object>(`select * from ${table}`).all()) taken.push({ table, row })
+    }
+  })
+  return () => {
+    // At once, so that they outlast a pull that is broken off again. Their reflections come with it.
+    db().pragma('foreign_keys = off')
+    for (const { table, row } of taken) attempt(() => insert(table, row))
+    db().pragma('foreign_keys = on')
+  }
+}
+
+function insert(table: string, row: object) {
+  const columns = Object.keys(row)
+  const values = columns.map((column) => `@${column}`)
+  db().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
+}
+
+/** Whatever can't be kept, nobody is left without a journal for it. */
+function attempt(action: () => void) {
+  try {
+    action()
+  } catch (error) {
+    log.warn('Local texts could not be kept', { error: errorText(error) })
+  }
+}
