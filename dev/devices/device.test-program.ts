@@ -5,11 +5,13 @@
  */
 
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync, truncateSync } from 'node:fs'
 import files from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
+import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { readImageAttachment } from '#main/attachments/reader.ts'
 import { saveUserCache } from '#main/caches/user-cache.ts'
 import { setDEK } from '#main/crypto/held-key.ts'
 import { closeDatabase, db, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
@@ -162,6 +164,19 @@ const device = {
       })
     return rows.map((row) => JSON.stringify(row))
   },
+
+  damagePhotoFiles() {
+    for (const name of readdirSync(getAttachmentsDir())) truncateSync(join(getAttachmentsDir(), name), 100)
+  },
+
+  /** Of each photo whether it can be shown, or why not. */
+  lookAtPhotos: () =>
+    Promise.all(
+      getAllActiveAttachmentFileRecords().map(async ({ id }) => {
+        const photo = await readImageAttachment(id).catch((error: Error) => error.message)
+        return typeof photo === 'string' ? photo : photo.status
+      }),
+    ),
 
   removePhotoFiles: () => rmSync(getAttachmentsDir(), { recursive: true }),
 

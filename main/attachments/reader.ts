@@ -5,6 +5,7 @@ import { wipe } from '#services/crypto/sodium.ts'
 import type { ImageAttachmentReadResult } from '#shared/attachments.ts'
 import { getDEK } from '../crypto/held-key.ts'
 import { db } from '../db/connection.ts'
+import { noteDamagedImage } from '../db-ops/damaged-images.ts'
 import { getAttachmentPath } from '../paths.ts'
 
 /** An image of the journal, decrypted. The caller owns the bytes, and wipes them where they don't go to a window. */
@@ -30,8 +31,16 @@ export function getImageMetadata(attachmentId: string): AttachmentMetadata | nul
 
 /** By what its row said, whether or not the row is still there. Answers null when the file is not on this device. */
 export async function openImageFile(attachmentId: string, metadata: AttachmentMetadata): Promise<Buffer | null> {
-  const envelope = await readAttachmentEnvelope(getAttachmentPath(attachmentId))
-  if (!envelope) return null
+  try {
+    const envelope = await readAttachmentEnvelope(getAttachmentPath(attachmentId))
+    return envelope && openEnvelope(envelope, metadata)
+  } catch (error) {
+    noteDamagedImage(attachmentId)
+    throw error
+  }
+}
+
+function openEnvelope(envelope: Buffer, metadata: AttachmentMetadata): Buffer {
   const image = decryptAttachmentBytes(envelope, getDEK())
   if (image.length === metadata.bytes) return image
   wipe(image)

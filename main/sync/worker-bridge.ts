@@ -10,6 +10,7 @@ import type {
   ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
 import type { WorkerProcess } from '#shell/workers.ts'
+import { takeDamagedImageIds } from '../db-ops/damaged-images.ts'
 import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds, getShownAttachmentIds } from '../db-ops/galleries.ts'
 import { errorText } from '../error-text.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
@@ -44,6 +45,7 @@ const operations: Operations = {
   settleMissingRows,
   settleOrphan,
   getAllActiveAttachmentFileRecords,
+  takeDamagedImageIds,
   getKeptAttachmentIds,
   getShownAttachmentIds,
 }

@@ -194,6 +194,8 @@ export interface SyncDatabase {
 
   /** The live images, newest day first. */
   getAllActiveAttachmentFileRecords(): AttachmentFileRecord[]
+  /** Images whose files here could not be opened since this was asked last. */
+  takeDamagedImageIds(): string[]
   /** Images whose files stay: the live ones, and those deleted within the last day, for undo. */
   getKeptAttachmentIds(): string[]
   /** Those among these that a text still shows, whatever became of their rows. Their files stay too. */

@@ -283,6 +283,21 @@ test('a photo that came back after its file was removed is sent again by whoever
   expect(await other.missingPhotos()).toEqual([])
 })
 
+test('a photo whose file is damaged on one device comes back from the backend once somebody looks at it', async () => {
+  await addPhoto(laptop)
+  for (const device of [laptop, other]) await device.sync()
+  await other.damagePhotoFiles()
+  expect(await other.lookAtPhotos()).toEqual(['Encrypted attachment failed authentication'])
+
+  Object.assign(backend.switches, { path: '/storage', failWith: 503 })
+  await other.sync()
+  expect(await other.missingPhotos(), 'nothing is thrown away before there is another').toEqual([])
+  Object.assign(backend.switches, SWITCHES_OFF)
+  await other.lookAtPhotos()
+  await other.sync()
+  expect(await other.lookAtPhotos()).toEqual(['available'])
+})
+
 test('a photo that its day still shows is not cleared away, whatever became of its row', async () => {
   await addPhoto(laptop)
   for (const device of [laptop, other]) await device.sync()

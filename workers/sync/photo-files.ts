@@ -51,14 +51,16 @@ function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, envelope: B
 }
 
 /**
- * Fetches the photos that are missing here, and answers whether there was time for all of them. Of those that others have
+ * Fetches the photos that are missing or damaged here, and answers whether there was time for all of them. Of those that others have
  * just written about, it also gives the backend back what it lacks: one device can bring a photo back that another has
  * deleted, and no longer have its file.
  */
 export async function exchangePhotos(session: SyncSession, pulledIds: Set<string>): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()
   const present = new Set(await listFiles(session.attachmentsDir))
-  const isPresent = ({ id }: AttachmentFileRecord) => present.has(`${id}.ovat`)
+  // A damaged one stays until a sound one takes its place.
+  for (const id of await session.journal.takeDamagedImageIds()) present.delete(nameOf(id))
+  const isPresent = ({ id }: AttachmentFileRecord) => present.has(nameOf(id))
   let isComplete = true
   const failures: unknown[] = []
   const wanted = records.filter((record) => !isPresent(record) || pulledIds.has(record.id))
