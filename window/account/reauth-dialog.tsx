@@ -12,9 +12,10 @@ import { REAUTH_OPEN_EVENT } from './open-reauth.ts'
 import { getBackendClient } from './session/backend-client.ts'
 import { messageOf, useTask } from './use-task.ts'
 
-/** Lets a user whose session has ended sign in again beside the open journal. */
+/** Lets a user whose session has ended sign in again beside the journal, open or locked. */
 export function ReauthDialog() {
   const user = useAppStore((store) => store.user)
+  const isLocked = useAppStore((store) => store.appState === 'APP_LOCKED')
   const [isOpen, setOpen] = useState(false)
   const form = useForm({ resolver: zodResolver(reauthSchema), defaultValues: { password: '' } })
   const { isRunning, error, setError, run } = useTask()
@@ -47,7 +48,11 @@ export function ReauthDialog() {
       <DialogContent className="max-w-sm">
         <DialogHeader>
           <DialogTitle>Sign in again</DialogTitle>
-          <DialogDescription>Your session expired. Sign in to resume sync and AI analysis.</DialogDescription>
+          <DialogDescription>
+            {isLocked
+              ? 'Your session expired. Sign in with the password of your account, not with your encryption password.'
+              : 'Your session expired. Sign in to resume sync and AI analysis.'}
+          </DialogDescription>
         </DialogHeader>
         <Form {...form}>
           <form noValidate onSubmit={form.handleSubmit(submit)} className="grid gap-4">

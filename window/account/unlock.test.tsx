@@ -2,9 +2,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { AutoUnlockResult } from '#shared/bridge/crypto.ts'
 import { useAppStore } from '../state/app-store.ts'
+import { accountId, installFakeBackend } from '../testing/fake-backend.ts'
 import { appStateSnapshot, FAKE_USER, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
 import { showScreen } from '../testing/show-screen.tsx'
 import { LockedScreen } from './locked-screen.tsx'
+import { ReauthDialog } from './reauth-dialog.tsx'
 
 vi.mock('./grainient/grainient.tsx', () => ({ Grainient: () => null }))
 
@@ -14,13 +16,13 @@ const brokenDatabase = (recoveryStarted: boolean): FakeAnswers => ({
   'db:init': () => ({ success: false, reason: 'recovery_pull_failed', error: 'The disk is full.', recoveryStarted }),
 })
 
-function lock(answers: FakeAnswers = {}, reachable = true) {
+function lock(answers: FakeAnswers = {}, reachable = true, screen = <LockedScreen />) {
   const bridge = installFakeBridge(answers)
   const snapshot = appStateSnapshot('APP_LOCKED')
   useAppStore
     .getState()
     .updateFromMainProcess({ ...snapshot, capabilities: { ...snapshot.capabilities, canUseAuth: reachable } })
-  return { bridge, screen: showScreen(<LockedScreen />) }
+  return { bridge, screen: showScreen(screen) }
 }
 
 beforeEach(() => vi.spyOn(console, 'error').mockReturnValue())
@@ -119,6 +121,30 @@ test('a phrase is judged by its number of words, and stays when the keys refuse 
   expect(bridge.callsOf('crypto:resetPasswordWithRecoveryKey')).toEqual([
     [{ recoveryKey: phrase, newPassword: 'new password' }],
   ])
+})
+
+test('whoever forgot the password after the session has ended signs in again, and the journal stays', async () => {
+  localStorage.clear()
+  installFakeBackend()
+  const screens = (
+    <>
+      <LockedScreen />
+      <ReauthDialog />
+    </>
+  )
+  const { bridge, screen } = lock({ 'crypto:unlock': refused('Incorrect password') }, true, screens)
+  useAppStore.setState({ user: { ...FAKE_USER, id: accountId(FAKE_USER.email) } })
+  await screen.type('Encryption password', 'forgotten')
+  await screen.press('Unlock journal')
+  await screen.reads('Your session has expired, so a password that was changed on another device')
+  await screen.press('Use your recovery key')
+  await screen.press('Sign in again')
+  await screen.reads(`Signing in as ${FAKE_USER.email}`)
+  await screen.type('Password', 'right password')
+  await screen.press('Sign in')
+  await vi.waitFor(() => screen.doesNotRead('Your session has expired'))
+  await screen.reads('Recover your journal')
+  expect(bridge.callsOf('app-state:clear-all-data')).toEqual([])
 })
 
 test.each<[string, FakeAnswers, string]>([

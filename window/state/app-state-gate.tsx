@@ -82,6 +82,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
       return (
         <FullBleed>
           <LockedScreen />
+          <ReauthDialog />
         </FullBleed>
       )
     case 'BLOCKED_REQUIRES_INTERNET':

@@ -8,6 +8,7 @@ import { PASSWORD_MIN_LENGTH } from '../account-schemas.ts'
 import { useEncryptionActions } from '../encryption-actions.ts'
 import { FormError, PasswordField, ScreenHeading, ScreenIcon, SubmitButton } from '../form-parts.tsx'
 import { useTask } from '../use-task.ts'
+import { SignInAgain } from './sign-in-again.tsx'
 
 const PHRASE_WORDS = 24
 
@@ -49,6 +50,10 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
     setError(undefined)
   }
 
+  const signInAgain = (
+    <SignInAgain>Your session has expired, and a new password can only be set while you are signed in.</SignInAgain>
+  )
+
   const backButton = (
     <Button variant="ghost" size="xl" disabled={isRunning} onClick={onBack}>
       <ArrowLeft />
@@ -85,6 +90,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
             />
           </div>
           <FormError>{error}</FormError>
+          {signInAgain}
           <div className="grid gap-2">
             <SubmitButton>Continue</SubmitButton>
             {backButton}
@@ -120,6 +126,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
           onChange={typeInto(setConfirmation)}
         />
         <FormError>{error}</FormError>
+        {signInAgain}
         <div className="mt-2 grid gap-2">
           <SubmitButton disabled={isRunning}>{isRunning ? 'Resetting…' : 'Reset password and unlock'}</SubmitButton>
           {backButton}

@@ -8,6 +8,7 @@ import { ExternalLink, websitePage } from '../external-link.tsx'
 import { FormError, PasswordField, ScreenHeading, SubmitButton } from '../form-parts.tsx'
 import { useTask } from '../use-task.ts'
 import { RecoveryReset } from './recovery-reset.tsx'
+import { SignInAgain } from './sign-in-again.tsx'
 
 interface UnlockFormProps {
   userId: string
@@ -158,6 +159,11 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover, onRefused }: Pass
           }}
         />
         <FormError>{error}</FormError>
+        {error && password && (
+          <SignInAgain>
+            Your session has expired, so a password that was changed on another device is not known here yet.
+          </SignInAgain>
+        )}
         <SubmitButton disabled={isRunning}>{isRunning ? 'Preparing your journal…' : 'Unlock journal'}</SubmitButton>
       </form>
       {onRecover && (
