@@ -8,7 +8,7 @@ import { PASSWORD_MIN_LENGTH } from '../account-schemas.ts'
 import { useEncryptionActions } from '../encryption-actions.ts'
 import { FormError, PasswordField, ScreenHeading, ScreenIcon, SubmitButton } from '../form-parts.tsx'
 import { useTask } from '../use-task.ts'
-import { SignInAgain } from './sign-in-again.tsx'
+import { SignInAgain, useSessionHasEnded } from './sign-in-again.tsx'
 
 const PHRASE_WORDS = 24
 
@@ -21,6 +21,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
   const [password, setPassword] = useState('')
   const [confirmation, setConfirmation] = useState('')
   const { isRunning, error, setError, run } = useTask()
+  const hasSessionEnded = useSessionHasEnded()
 
   function submitPhrase(event: FormEvent) {
     event.preventDefault()
@@ -128,7 +129,9 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
         <FormError>{error}</FormError>
         {signInAgain}
         <div className="mt-2 grid gap-2">
-          <SubmitButton disabled={isRunning}>{isRunning ? 'Resetting…' : 'Reset password and unlock'}</SubmitButton>
+          <SubmitButton disabled={isRunning || hasSessionEnded}>
+            {isRunning ? 'Resetting…' : 'Reset password and unlock'}
+          </SubmitButton>
           {backButton}
         </div>
       </form>

@@ -26,7 +26,7 @@ export function SignInAgain({ children }: { children: string }) {
 }
 
 /** Without a connection nobody can tell. */
-function useSessionHasEnded(): boolean {
+export function useSessionHasEnded(): boolean {
   const isBackendAtHand = useAppStore((store) => store.capabilities.canUseAuth)
   const [hasSession, setHasSession] = useState(true)
   useEffect(() => {
