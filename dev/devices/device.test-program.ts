@@ -70,8 +70,8 @@ async function step<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   return cycle.stepsLeft < 0 ? new Promise(() => {}) : answer
 }
 
-/** Over a slow line, pages with more rows than this don't arrive in time. */
-let longestPage = Number.POSITIVE_INFINITY
+/** Pages with more rows than this don't arrive, for this reason. */
+let longestPage = { rows: Number.POSITIVE_INFINITY, failure: '' }
 /** All that has left this process, photos too. */
 let sent = ''
 const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
@@ -79,7 +79,7 @@ const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body
 const realFetch = globalThis.fetch
 globalThis.fetch = (...request) => {
   const rows = Number(/[?&]limit=(\d+)/.exec(String(request[0]))?.[1] ?? 0)
-  if (rows > longestPage) throw new Error('Supabase request timed out after 60000ms')
+  if (rows > longestPage.rows) throw new Error(longestPage.failure)
   sent += `${request[0]} ${toText(request[1]?.body)}`
   return step(() => realFetch(...request))
 }
@@ -121,8 +121,8 @@ const device = {
 
   hasSent: (words: string) => sent.includes(words),
 
-  setLongestPage(rows: number) {
-    longestPage = rows
+  setLongestPage(rows = Number.POSITIVE_INFINITY, failure = '') {
+    longestPage = { rows, failure }
   },
 
   /** Answers null when the cycle was killed, after so many requests to the journal and the backend. */

@@ -340,11 +340,14 @@ test('a restored journal is not read a second time, however long some of it has 
   expect(again?.pullResults?.[0]).toMatchObject({ status: 'success', pulled: 0, conflicts: 0 })
 })
 
-test('over a slow line, rows come in smaller portions', async () => {
+test.each([
+  ['over a slow line', 'Supabase request timed out after 60000ms'],
+  ['with very long texts', 'The answer of the backend is too large'],
+])('%s, rows come in smaller portions', async (_case, failure) => {
   for (let day = 10; day < 30; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()
-  await other.setLongestPage(13)
+  await other.setLongestPage(13, failure)
   expect(await other.sync()).toMatchObject({ outcome: 'success' })
-  await other.setLongestPage(Number.POSITIVE_INFINITY)
+  await other.setLongestPage()
   expect(await other.dump('entries')).toHaveLength(20)
 })

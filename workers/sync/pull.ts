@@ -132,14 +132,14 @@ async function pullTable(
   return { result, seen, cursor, ids }
 }
 
-/** Over a slow line, rows that don't arrive in time are asked for again in smaller portions. */
+/** Rows that don't arrive in time, or are too long to come together, are asked for again in smaller portions. */
 async function readPage(session: SyncSession, table: SyncTableConfig, start: Position | null): Promise<RemoteRow[]> {
   const page: RemoteRow[] = []
   let position = start
   for (let size = PAGE_SIZE; page.length < PAGE_SIZE; ) {
     const wanted = Math.min(size, PAGE_SIZE - page.length)
     const { data, error } = await requestRows(session, table, position, wanted)
-    if (error && size > 1 && /timed out/i.test(error.message)) {
+    if (error && size > 1 && /timed out|too large/i.test(error.message)) {
       size = Math.ceil(size / 4)
       continue
     }
