@@ -7,6 +7,7 @@ import { appStateSnapshot, FAKE_USER, type FakeAnswers, installFakeBridge } from
 import { showScreen } from '../testing/show-screen.tsx'
 import { LockedScreen } from './locked-screen.tsx'
 import { ReauthDialog } from './reauth-dialog.tsx'
+import { getBackendClient } from './session/backend-client.ts'
 
 vi.mock('./grainient/grainient.tsx', () => ({ Grainient: () => null }))
 
@@ -25,7 +26,11 @@ function lock(answers: FakeAnswers = {}, reachable = true, screen = <LockedScree
   return { bridge, screen: showScreen(screen) }
 }
 
-beforeEach(() => vi.spyOn(console, 'error').mockReturnValue())
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  installFakeBackend()
+  await getBackendClient().signInWithPassword({ email: FAKE_USER.email, password: 'right password' })
+})
 
 const automatic = (reason: AutoUnlockResult['reason']): FakeAnswers => ({
   'crypto:autoUnlock': () => ({ success: false, tried: true, reason }) as AutoUnlockResult,
@@ -124,8 +129,7 @@ test('a phrase is judged by its number of words, and stays when the keys refuse 
 })
 
 test('whoever forgot the password after the session has ended signs in again, and the journal stays', async () => {
-  localStorage.clear()
-  installFakeBackend()
+  await getBackendClient().signOut({ scope: 'local' })
   const screens = (
     <>
       <LockedScreen />
