@@ -20,9 +20,15 @@ const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
     ...(entry_id ? [entry.byId(entry_id)] : []),
     ...[analysis.activityStatus(), analysis.entryStatusesRoot(), analysis.entrySchedulingRoot(), syntheses.root()],
   ],
-  moments: ({ entry_id }) => [...outdatedByMoments, ...(entry_id ? [threads.relationsByEntry(entry_id)] : [])],
+  moments: ({ entry_id }) => [
+    ...[...outdatedByMoments, pinned.list()],
+    ...(entry_id ? [threads.relationsByEntry(entry_id)] : []),
+  ],
   quotes: () => outdatedByMoments,
-  threads: () => [threads.root(), threads.relationsByEntryRoot(), graph.data(), moments.randomRoot()],
+  threads: () => [
+    ...[threads.root(), threads.relationsByEntryRoot(), graph.data(), moments.randomRoot()],
+    pinned.list(), // which shows their names
+  ],
   relations: ({ thread_id }) => [
     ...[threads.relationsByEntryRoot(), threads.mentionDatesRoot(), threads.list(), graph.data()],
     ...[moments.root(), moments.randomRoot()],

@@ -70,12 +70,12 @@ test.each<[string, ChangeLogRecord[], string[]]>([
       'chapter',
     ],
   ],
-  ['a moment', [change('moments', { entry_id: 'entry' })], [...memoryViews, 'threads of the entry']],
+  ['a moment', [change('moments', { entry_id: 'entry' })], [...memoryViews, 'threads of the entry', 'pins']],
   ['a quote', [change('quotes', { moment_id: 'moment' })], memoryViews],
   [
     'a renamed thread',
     [change('threads', { thread_id: 'thread' })],
-    ['memory', 'thread', 'threads', 'threads of the entry', 'threads of another entry'],
+    ['memory', 'thread', 'threads', 'threads of the entry', 'threads of another entry', 'pins'],
   ],
   [
     'a tie between moment and thread',
