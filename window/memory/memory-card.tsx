@@ -42,11 +42,9 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
             “
           </span>
           <span className="min-w-0">
-            <span className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere [unicode-bidi:plaintext]">
-              {quote}
-            </span>
+            <bdi className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere">{quote}</bdi>
             <span className="mt-3 flex gap-2 pr-8 text-ink-faint text-label">
-              <span className="truncate font-medium text-ink-soft">{title}</span>
+              <bdi className="truncate font-medium text-ink-soft">{title}</bdi>
               <time dateTime={moment.date ?? undefined} className="shrink-0">
                 {memoryRelativeDate(moment.date)}
               </time>

@@ -15,7 +15,7 @@ export function ThreadRow({ thread }: { thread: ThreadBrowseRow }) {
       className="flex w-full items-center gap-6 rounded-control px-3 py-2.5 text-left transition-colors hover:bg-hover"
     >
       <span className="min-w-0 flex-1">
-        <span className="line-clamp-2 font-book text-h3 text-ink wrap-anywhere">{threadDisplayName(thread)}</span>
+        <bdi className="line-clamp-2 font-book text-h3 text-ink wrap-anywhere">{threadDisplayName(thread)}</bdi>
         {thread.latestMentionAt && (
           <span className="text-label text-ink-faint">{formatRelativeDay(thread.latestMentionAt)}</span>
         )}

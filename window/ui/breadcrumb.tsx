@@ -19,7 +19,9 @@ export function BreadcrumbList({ className, ...props }: ComponentProps<'ol'>) {
 }
 
 export function BreadcrumbItem({ className, ...props }: ComponentProps<'li'>) {
-  return <li data-slot="breadcrumb-item" className={cn('truncate last:text-ink-soft', className)} {...props} />
+  return (
+    <li data-slot="breadcrumb-item" dir="auto" className={cn('truncate last:text-ink-soft', className)} {...props} />
+  )
 }
 
 export function BreadcrumbLink({ className, ...props }: useRender.ComponentProps<'a'> & Composable) {

@@ -31,7 +31,8 @@ export function CommandInput({
       <Search className={cn('text-ink-faint', look.icon)} />
       <BaseCommand.Input
         data-slot="command-input"
-        className={cn('h-full min-w-0 flex-1 bg-transparent text-ink outline-none', look.text, className)}
+        dir="auto"
+        className={cn('h-full min-w-0 flex-1 bg-transparent text-left text-ink outline-none', look.text, className)}
         {...props}
       />
     </div>

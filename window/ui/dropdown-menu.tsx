@@ -199,9 +199,9 @@ export function DropdownMenuSubTrigger({
       {children}
       <span className="ml-auto flex min-w-0 items-center gap-1 pl-4 text-label text-ink-faint">
         {selectedValue && (
-          <span className="truncate" title={selectedValue}>
+          <bdi className="truncate" title={selectedValue}>
             {selectedValue}
-          </span>
+          </bdi>
         )}
         <ChevronRight className="size-3.5" />
       </span>

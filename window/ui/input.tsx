@@ -6,6 +6,15 @@ export const fieldClassName =
 
 export function Input({ className, ...props }: ComponentProps<'input'>) {
   return (
-    <input data-slot="input" className={cn(fieldClassName, 'h-9 w-full px-3 focus:bg-raised', className)} {...props} />
+    <input
+      data-slot="input"
+      dir="auto"
+      className={cn(
+        fieldClassName,
+        'h-9 w-full px-3 text-left placeholder-shown:text-ellipsis focus:bg-raised',
+        className,
+      )}
+      {...props}
+    />
   )
 }

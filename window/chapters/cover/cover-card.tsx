@@ -27,7 +27,7 @@ export function ChapterCoverCard({ chapter, onOpen }: ChapterCoverCardProps) {
       >
         <ChapterCoverArt chapterId={id} />
         <span className="cover-text relative rounded-b-card px-4 pb-4">
-          <span
+          <bdi
             title={title}
             className={cn(
               'line-clamp-6 text-balance font-book wrap-anywhere',
@@ -35,7 +35,7 @@ export function ChapterCoverCard({ chapter, onOpen }: ChapterCoverCardProps) {
             )}
           >
             {title}
-          </span>
+          </bdi>
         </span>
       </span>
       <span className="mt-2.5 block text-ui font-medium text-ink">{periodLabel}</span>

@@ -182,7 +182,7 @@ function Thumbnail({ attachmentId }: { attachmentId: string | undefined }) {
 function ImageTexts({ details }: { details: ChapterImageCandidate | undefined }) {
   return (
     <span className="min-w-0 flex-1">
-      <span className="block truncate">{details?.momentTitle ?? 'Saved image'}</span>
+      <bdi className="block truncate">{details?.momentTitle ?? 'Saved image'}</bdi>
       {details && <span className="block text-ink-faint text-note">{formatShortDay(details.date)}</span>}
     </span>
   )

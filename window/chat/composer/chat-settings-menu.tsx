@@ -82,7 +82,7 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
               <DropdownMenuRadioGroup value={persona?.id} onValueChange={choosePersona}>
                 {personas.map(({ id, name }) => (
                   <DropdownMenuRadioItem key={id} value={id} closeOnClick>
-                    <span className="truncate">{name}</span>
+                    <bdi className="truncate">{name}</bdi>
                   </DropdownMenuRadioItem>
                 ))}
               </DropdownMenuRadioGroup>

@@ -60,7 +60,7 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
         className="inline-flex max-w-64 items-baseline rounded-mark align-bottom font-medium text-link hover:bg-pen-wash data-popup-open:bg-pen-wash"
       >
         <Icon aria-hidden className="mr-1 size-[0.9em] shrink-0 self-center" />
-        <span className="truncate">{title}</span>
+        <bdi className="truncate">{title}</bdi>
       </PopoverTrigger>
       <PopoverContent container={container} side="top" align="start" className="grid justify-items-start gap-2 p-3">
         {enabled && <Preview preview={preview} />}

@@ -148,9 +148,9 @@ function Source({ kind, title, date, dateLabel, isDraft, excerpt, query }: Menti
   return (
     <>
       <Icon aria-hidden className="translate-y-0.5 text-ink-faint" />
-      <span className={cn('truncate text-ui text-ink', !hasDate && !isDraft && 'col-span-2')}>
+      <bdi className={cn('truncate text-ui text-ink', !hasDate && !isDraft && 'col-span-2')}>
         <HighlightedText text={title} {...highlight} />
-      </span>
+      </bdi>
       {hasDate && dateLabel && (
         <time dateTime={date} className="text-note text-ink-faint tabular-nums">
           {dateLabel}
@@ -158,9 +158,9 @@ function Source({ kind, title, date, dateLabel, isDraft, excerpt, query }: Menti
       )}
       {isDraft && <span className="text-note text-ink-faint">Draft</span>}
       {excerpt && (
-        <span className="col-span-2 col-start-2 truncate text-label text-ink-faint">
+        <bdi className="col-span-2 col-start-2 truncate text-label text-ink-faint">
           <HighlightedText text={excerpt} {...highlight} />
-        </span>
+        </bdi>
       )}
     </>
   )

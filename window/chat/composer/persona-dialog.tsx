@@ -108,7 +108,7 @@ function PersonaList({ selectedId, onChoose, onShow }: PersonaListProps) {
                 className="flex h-10 min-w-0 flex-1 items-center gap-2.5 rounded-control px-2 text-left text-ui text-ink -outline-offset-2"
               >
                 <Check className={cn('shrink-0 text-pen', !isSelected && 'invisible')} />
-                <span className="truncate">{name}</span>
+                <bdi className="truncate">{name}</bdi>
               </button>
               {!builtIn && (
                 <>

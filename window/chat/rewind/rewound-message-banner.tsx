@@ -29,7 +29,7 @@ export function RewoundMessageBanner({ content, onRestore, isBusy = false }: Rew
         >
           <Undo2 className="size-4 shrink-0 text-ink-faint" />
           <span className="shrink-0 font-medium text-ink">Rewound message</span>
-          <span className="min-w-0 flex-1 truncate @max-md:invisible">{!isExpanded && text}</span>
+          <bdi className="min-w-0 flex-1 truncate @max-md:invisible">{!isExpanded && text}</bdi>
           <ChevronDown
             className={cn('size-3.5 shrink-0 text-ink-faint transition-transform', isExpanded && 'rotate-180')}
           />

@@ -132,7 +132,7 @@ export function OverviewItem({ children, label, onClick }: OverviewItemProps) {
         onClick={onClick}
         className="w-full rounded-control px-2 py-1.5 text-left text-ink-soft wrap-anywhere transition-colors hover:bg-hover hover:text-ink"
       >
-        {children}
+        <bdi className="block">{children}</bdi>
       </button>
     </li>
   )

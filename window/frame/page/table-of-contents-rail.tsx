@@ -92,6 +92,7 @@ export function TableOfContentsRail({
                 <button
                   {...buttonOf(item)}
                   title={item.label}
+                  dir="auto"
                   onPointerLeave={() => setPointedId(undefined)}
                   className={cn(
                     'block w-full truncate rounded-control px-2.5 py-1.5 text-left text-ui -outline-offset-2',

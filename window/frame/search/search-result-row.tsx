@@ -37,9 +37,9 @@ export const SearchResultRow = memo(function SearchResultRow({ item, query, show
       )}
     >
       {showIcon && <Icon className="translate-y-[3px]" />}
-      <span className="truncate font-medium">
+      <bdi className="truncate font-medium">
         <HighlightedText text={title} query={query} className={marker} />
-      </span>
+      </bdi>
       {day ? (
         <time dateTime={date} title={day} className="text-note text-ink-faint tabular-nums">
           {formatDateLabel(date, 'MMM d, yyyy')}
@@ -48,7 +48,7 @@ export const SearchResultRow = memo(function SearchResultRow({ item, query, show
         <span />
       )}
       {excerpt && (
-        <span
+        <bdi
           className={cn(
             'col-span-2 truncate text-ink-soft',
             showIcon && 'col-start-2',
@@ -56,7 +56,7 @@ export const SearchResultRow = memo(function SearchResultRow({ item, query, show
           )}
         >
           <HighlightedText text={excerpt} query={query} className={marker} />
-        </span>
+        </bdi>
       )}
     </CommandItem>
   )

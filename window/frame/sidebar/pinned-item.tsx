@@ -53,10 +53,10 @@ const PinnedItemContent = memo(function PinnedItemContent({
         onClick={() => onOpen(item)}
         className={cn(
           rowClassName,
-          'w-full -outline-offset-2 group-hover:bg-hover group-hover:pr-8 group-hover:text-ink',
+          'w-full -outline-offset-2 group-hover:bg-hover group-hover:pr-8 group-hover:text-ink group-has-[[aria-label]:focus-visible]:pr-8',
         )}
       >
-        <span className="truncate">{label}</span>
+        <bdi className="truncate">{label}</bdi>
       </button>
       <Tooltip>
         <TooltipTrigger asChild>
@@ -82,7 +82,7 @@ const rowClassName = 'flex h-8 items-center rounded-control px-2.5 text-left tex
 export function PinnedItemOverlay({ item }: { item: PinnedListItem }) {
   return (
     <div className={cn(rowClassName, 'cursor-grabbing bg-raised text-ink shadow-float')}>
-      <span className="truncate">{pinLabel(item)}</span>
+      <bdi className="truncate">{pinLabel(item)}</bdi>
     </div>
   )
 }

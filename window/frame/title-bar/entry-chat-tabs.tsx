@@ -11,6 +11,7 @@ import { noDragStyle } from './window-drag.ts'
 export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
   const { panelId, tabs, active, onSelect, onClose, onAdd, canAdd } = chats
 
+  const tabId = (id: string) => `${panelId}-tab-${id}`
   const press = (event: KeyboardEvent, index: number) => {
     const tab = tabs[index]
     const last = tabs.length - 1
@@ -25,21 +26,23 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
     event.preventDefault()
     if (next) {
       onSelect(next.id)
-      document.getElementById(`${panelId}-tab-${next.id}`)?.focus()
+      document.getElementById(tabId(next.id))?.focus()
     } else if (tab?.closable) onClose(tab.id)
   }
 
   return (
     <>
+      {/* The tabs stand beside the buttons that close them, which may not be part of a list of tabs. */}
       <div
         role="tablist"
         aria-label="Entry chats"
-        className="flex min-w-0 gap-4 overflow-x-auto [scrollbar-width:none]"
-      >
+        aria-owns={tabs.map(({ id }) => tabId(id)).join(' ')}
+        className="sr-only"
+      />
+      <div className="flex min-w-0 gap-4 overflow-x-auto [scrollbar-width:none]">
         {tabs.map(({ id, label, responding, closable }, index) => (
           <div
             key={id}
-            role="presentation"
             style={noDragStyle}
             className={cn(
               'group relative flex h-bar shrink-0 items-center gap-1',
@@ -50,7 +53,7 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
             <button
               type="button"
               role="tab"
-              id={`${panelId}-tab-${id}`}
+              id={tabId(id)}
               aria-controls={`${panelId}-content-${id}`}
               aria-selected={id === active}
               tabIndex={id === active ? 0 : -1}
@@ -60,7 +63,7 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
               className="flex max-w-36 items-center gap-1.5 rounded-mark text-label text-ink-faint -outline-offset-2 transition-colors hover:text-ink aria-selected:font-medium aria-selected:text-ink"
             >
               {responding && <Spinner aria-label="Responding" className="size-3.5" />}
-              <span className="truncate">{label}</span>
+              <bdi className="truncate">{label}</bdi>
             </button>
             <Tooltip>
               <TooltipTrigger asChild>

@@ -148,9 +148,9 @@ function Card({ card: { item, x, left, side, offset, opacity }, width, onMoment 
         style={{ left, width, height: CARD_HEIGHT, [near]: `calc(50% + ${offset}px)` }}
       >
         <span className="text-ink-faint text-note">{formatDayIndex(item.day)}</span>
-        <span className="line-clamp-2 text-balance font-book text-[0.9375rem] text-ink leading-5 wrap-anywhere">
+        <bdi className="line-clamp-2 text-balance font-book text-[0.9375rem] text-ink leading-5 wrap-anywhere">
           {item.title}
-        </span>
+        </bdi>
       </button>
     </div>
   )

@@ -16,7 +16,7 @@ export function TimelineMomentList({ items, onMoment }: TimelineMomentListProps)
             onClick={() => onMoment(id)}
             className="w-full rounded-control px-2.5 py-1.5 text-left -outline-offset-2 transition-colors hover:bg-hover"
           >
-            <span className="block font-book text-[0.9375rem] text-ink leading-5 wrap-anywhere">{title}</span>
+            <bdi className="block font-book text-[0.9375rem] text-ink leading-5 wrap-anywhere">{title}</bdi>
             {day !== null && <span className="text-ink-faint text-note">{formatDayIndex(day)}</span>}
           </button>
         </li>
