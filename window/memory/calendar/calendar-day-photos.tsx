@@ -2,6 +2,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import type { EntryAttachmentReference } from '#shared/entries.ts'
 import { usePicture } from '../../data/pictures.ts'
+import { cn } from '../../ui/cn.ts'
 
 interface CalendarDayPhotosProps {
   images: EntryAttachmentReference[]
@@ -11,6 +12,7 @@ interface CalendarDayPhotosProps {
   /** Whether pointer or keyboard can use the controls. */
   isReached: boolean
   label: string
+  pictureClassName: string | undefined
 }
 
 /** Lies over a day's button, which still gets every click beside the controls. */
@@ -20,6 +22,7 @@ export function CalendarDayPhotos({
   tabIndex,
   isReached,
   label,
+  pictureClassName,
 }: CalendarDayPhotosProps) {
   const [index, setIndex] = useState(0)
   const image = images[index] ?? images[0]
@@ -46,7 +49,7 @@ export function CalendarDayPhotos({
         <img
           src={source}
           alt={image?.name.trim() || 'Journal photo'}
-          className="size-full object-cover dark:brightness-90"
+          className={cn('size-full object-cover dark:brightness-90', pictureClassName)}
         />
       ) : (
         // Not a word as long as it loads: thirty of them would flicker.
@@ -58,7 +61,7 @@ export function CalendarDayPhotos({
         </span>
       )}
       {isCarousel && (
-        <div className="absolute inset-x-1.5 bottom-1.5 z-20 flex items-center justify-end gap-0.5 text-note text-white">
+        <div className="absolute inset-x-1.5 bottom-1.5 z-20 flex flex-wrap items-center justify-end gap-0.5 text-note text-white">
           {isReached && (
             <>
               <PhotoButton label="Previous photo" tabIndex={tabIndex} onClick={() => move(-1)}>
@@ -69,7 +72,10 @@ export function CalendarDayPhotos({
               </PhotoButton>
             </>
           )}
-          <span aria-live="polite" className="grid h-6 place-items-center rounded-full bg-black/55 px-2 tabular-nums">
+          <span
+            aria-live="polite"
+            className="grid h-6 place-items-center whitespace-nowrap rounded-full bg-black/55 px-2 tabular-nums"
+          >
             <span className="sr-only">{`Photo ${index + 1} of ${images.length}`}</span>
             <span aria-hidden>{`${index + 1} / ${images.length}`}</span>
           </span>

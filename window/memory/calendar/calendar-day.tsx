@@ -36,13 +36,15 @@ export const CalendarDay = memo(function CalendarDay({
   const isToday = isSameDay(day, today)
   const tabIndex = isRoving ? 0 : -1
   const [isPointed, setPointed] = useState(false)
+  // A day of another month steps back, all but its number.
+  const faint = props.isInMonth ? undefined : 'opacity-45'
 
   return (
     // biome-ignore lint/a11y/useSemanticElements: a table could not stretch its rows to the height of the page.
     // biome-ignore lint/a11y/useFocusableInteractive: the buttons inside are.
     <div
       role="gridcell"
-      className={cn('group/day relative isolate min-h-0 min-w-0 p-[3px]', !props.isInMonth && 'opacity-45')}
+      className="group/day relative isolate min-h-0 min-w-0 p-[3px]"
       onFocus={() => props.onFocus(day)}
       onPointerEnter={() => setPointed(true)}
       onPointerLeave={() => setPointed(false)}
@@ -67,18 +69,25 @@ export const CalendarDay = memo(function CalendarDay({
           className={numberClassName({
             state,
             isToday: isToday && props.isInMonth,
+            isInMonth: props.isInMonth,
             hasPhoto: props.showsPhotos,
             isFuture: day > today,
           })}
         >
-          {format(day, day.getDate() === 1 ? 'MMM d' : 'd')}
+          <span>
+            {day.getDate() === 1 && (
+              <span className={cn(props.showsPhotos && 'max-sm:hidden')}>{format(day, 'MMM ')}</span>
+            )}
+            {format(day, 'd')}
+          </span>
         </span>
         {chatCount > 0 && (
           <ChatCount
             count={chatCount}
             className={cn(
-              state === 'failed' || state === 'paused' ? 'right-6' : 'right-2.5',
-              props.showsPhotos ? 'text-white drop-shadow-[0_0_2px_rgb(0_0_0/0.8)]' : 'text-ink-faint',
+              state === 'failed' || state === 'paused' ? 'right-6' : 'right-1.5',
+              props.showsPhotos ? 'bg-black/55 text-white' : 'text-ink-faint',
+              faint,
             )}
           />
         )}
@@ -91,7 +100,9 @@ export const CalendarDay = memo(function CalendarDay({
             className="absolute top-3.5 right-3 size-2 rounded-full border-[1.5px] border-warning"
           />
         )}
-        {data && !props.showsPhotos && <Lines day={day} words={data.entry.word_count ?? 0} state={state} />}
+        {data && !props.showsPhotos && (
+          <Lines day={day} words={data.entry.word_count ?? 0} state={state} className={faint} />
+        )}
       </button>
       {props.showsPhotos && data && (
         <CalendarDayPhotos
@@ -100,6 +111,7 @@ export const CalendarDay = memo(function CalendarDay({
           availabilityRevision={props.photoRevision}
           tabIndex={tabIndex}
           isReached={isRoving || isPointed}
+          pictureClassName={faint}
           label={`Photos for ${format(day, 'MMMM d, yyyy')}`}
         />
       )}
@@ -109,7 +121,12 @@ export const CalendarDay = memo(function CalendarDay({
 
 function ChatCount({ count, className }: { count: number; className: string }) {
   return (
-    <span className={cn('absolute top-1.5 flex h-6 items-center gap-0.5 text-note tabular-nums', className)}>
+    <span
+      className={cn(
+        'absolute top-1.5 flex h-6 items-center gap-1 rounded-full px-1.5 text-note tabular-nums',
+        className,
+      )}
+    >
       <MessageCircle className="size-3" />
       {count > 1 && count}
     </span>
@@ -132,17 +149,18 @@ function nameOf(day: Date, data: CalendarDayData | undefined, chatCount: number)
 interface NumberLook {
   state: DayState
   isToday: boolean
+  isInMonth: boolean
   hasPhoto: boolean
   isFuture: boolean
 }
 
-function numberClassName({ state, isToday, hasPhoto, isFuture }: NumberLook): string {
+function numberClassName({ state, isToday, isInMonth, hasPhoto, isFuture }: NumberLook): string {
   const badge = '-m-0.5 grid h-6 min-w-6 place-items-center rounded-full px-1'
   const look = () => {
     if (isToday) return cn(badge, 'bg-pen font-semibold text-on-pen')
     if (hasPhoto) return cn(badge, 'bg-black/55 font-medium text-white')
-    if (isFuture) return 'text-ink-ghost'
-    return state === 'empty' ? 'text-ink-faint' : 'font-medium text-ink'
+    if (isFuture) return cn('text-ink-ghost', !isInMonth && 'opacity-45')
+    return state === 'empty' || !isInMonth ? 'text-ink-faint' : 'font-medium text-ink'
   }
   return cn('w-fit text-label tabular-nums', look())
 }
@@ -152,15 +170,22 @@ const MOST_LINES = 6
 /** From one line to the next, in pixels. */
 const LEADING = 8
 
+interface LinesProps {
+  day: Date
+  words: number
+  state: DayState
+  className: string | undefined
+}
+
 /** Wet ink for a draft. While the day is analysed, its last line breathes. */
-function Lines({ day, words, state }: { day: Date; words: number; state: DayState }) {
+function Lines({ day, words, state, className }: LinesProps) {
   const count = Math.max(1, Math.min(Math.ceil(words / WORDS_A_LINE), MOST_LINES))
   // Ragged like handwriting, and the same at every visit.
   const full = Array.from({ length: count - 1 }, (_, line) => 82 + ((day.getDate() * 7 + line * 5) % 18))
   const last = 28 + ((words * 7) % 45)
   const isBreathing = state === 'analysing' || state === 'queued'
   return (
-    <span aria-hidden className={cn('mt-3', state === 'draft' ? 'text-pen' : 'text-ink-ghost')}>
+    <span aria-hidden className={cn('mt-3', state === 'draft' ? 'text-pen' : 'text-ink-ghost', className)}>
       <Strokes lengths={isBreathing ? full : [...full, last]} />
       {isBreathing && <Strokes lengths={[last]} className="animate-wait" />}
     </span>
