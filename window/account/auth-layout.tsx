@@ -23,8 +23,11 @@ export function AuthColumns({ children, lines, action }: AuthColumnsProps) {
     <div className="grid h-full grid-rows-[minmax(0,1fr)] bg-page min-[900px]:grid-cols-[minmax(28rem,1.14fr)_0.86fr]">
       <div className="flex min-h-0 flex-col">
         <div className="flex h-14 shrink-0 items-center justify-end px-5">{action}</div>
-        <main className="flex min-h-0 flex-1 overflow-y-auto px-8 pb-14">
-          <div className="m-auto w-full max-w-form">{children}</div>
+        <main className="flex min-h-0 flex-1 overflow-y-auto px-6 pb-14 [scrollbar-gutter:stable_both-edges]">
+          <div className="m-auto w-full max-w-form">
+            {/* What went wrong takes no part in the centring, so that the fields keep their place. */}
+            <div className="has-[[data-slot=alert][data-variant=destructive]]:-mb-16">{children}</div>
+          </div>
         </main>
       </div>
       <AuthArtPanel advice={line} />

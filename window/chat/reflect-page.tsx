@@ -1,5 +1,5 @@
 import { getRouteApi, Navigate } from '@tanstack/react-router'
-import { useChat } from '../data/chats.ts'
+import { chatDisplayName, useChat } from '../data/chats.ts'
 import { useProvenMissing } from '../data/proven-missing.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { ChatConversation } from './conversation/chat-conversation.tsx'
@@ -10,13 +10,23 @@ const route = getRouteApi('/_app/reflect')
 
 export function ReflectPage() {
   const { id, messageId } = route.useSearch()
-  return id ? <StoredChat key={id} id={id} messageId={messageId} /> : <NewChatScreen />
+  return (
+    <main className="h-full">{id ? <StoredChat key={id} id={id} messageId={messageId} /> : <NewChatScreen />}</main>
+  )
 }
 
 function StoredChat({ id, messageId }: { id: string; messageId: string | undefined }) {
   const chat = useChat(id)
   const isGone = useProvenMissing(chat, chat.data === null)
-  if (chat.data) return <ChatConversation reflectionId={id} initialMessageId={messageId} />
+  if (chat.data) {
+    return (
+      <>
+        {/* The title bar shows it already. */}
+        <h1 className="sr-only">{chatDisplayName(chat.data)}</h1>
+        <ChatConversation reflectionId={id} initialMessageId={messageId} />
+      </>
+    )
+  }
   if (isGone) return <Navigate to="/reflect" search={{}} replace />
   if (chat.isError) return <UnreadableChat onRetry={() => void chat.refetch()} />
   return <Spinner className="absolute inset-0 m-auto" />

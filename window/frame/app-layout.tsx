@@ -71,7 +71,7 @@ function Frame() {
           ) : (
             <>
               <TitleBar isSidebarOpen={isSidebarOpen} onToggleSidebar={toggleSidebar} />
-              <div className="min-h-0 flex-1 overflow-y-auto">
+              <div className={cn('min-h-0 flex-1 overflow-y-auto', path !== '/home' && 'pt-(--notice-room)')}>
                 <Outlet />
               </div>
             </>

@@ -33,7 +33,7 @@ export function JournalSplitLayout({ children, ...titleBar }: JournalSplitLayout
       style={{ '--chats': chats ? columnWidth : '0px' } as React.CSSProperties}
     >
       <TitleBar {...titleBar} chatTabs={chats} />
-      <div className="min-h-0 flex-1">{children}</div>
+      <div className="min-h-0 flex-1 pt-(--notice-room)">{children}</div>
       {isSplit && <Boundary {...{ width, maximum, resize, setDragging }} panelId={chats.panelId} layout={root} />}
     </div>
   )

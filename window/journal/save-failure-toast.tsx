@@ -12,7 +12,7 @@ export function SaveFailureToast() {
   if (failure === null) return null
   const [title, description] = isCloseRefused ? [CLOSE_REFUSED, failure] : [failure]
   return (
-    <div className="fixed top-11 lg:top-6 left-1/2 lg:left-[calc(50%+var(--page-start,0px)/2)] z-[1000000000] -translate-x-1/2 [--width:min(28rem,calc(100vw-2rem))]">
+    <div className="fixed top-(--notice-top) left-1/2 lg:left-[calc(50%+var(--page-start,0px)/2)] z-[1000000000] -translate-x-1/2 [--width:min(28rem,calc(100vw-2rem))]">
       <ToastCard id="save-failure" kind="error" title={title} options={{ description, dismissible: false }} />
     </div>
   )

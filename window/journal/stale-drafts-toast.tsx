@@ -124,9 +124,9 @@ function ReminderLine({ onDismiss }: { onDismiss: () => void }) {
     <div
       role="status"
       data-standing
-      className="flex w-(--width) items-center gap-2 rounded-card bg-raised py-2 pr-2 pl-4 font-ui text-ui text-ink shadow-float"
+      className="flex w-max max-w-(--width) items-center gap-2 rounded-card bg-raised py-2 pr-2 pl-4 font-ui text-ui text-ink shadow-float"
     >
-      <p className="min-w-0 flex-1 font-medium">
+      <p className="mr-2 min-w-0 flex-1 font-medium">
         {pluralize(count, 'You have an unfinished entry', `You have ${count} unfinished entries`)}
       </p>
       <Button size="sm" variant="secondary" disabled={isFinishingDrafts} onClick={() => void finishStaleDrafts()}>

@@ -15,7 +15,7 @@ import { MemoryCard } from './memory-card.tsx'
  */
 export function HomePage() {
   return (
-    <main className="mx-auto grid max-w-page grid-cols-[minmax(0,1fr)] gap-10 px-8 pt-[max(1.5rem,calc((88vh-35.5rem)/2))] pb-16">
+    <main className="mx-auto grid max-w-page grid-cols-[minmax(0,1fr)] gap-10 px-8 pt-[max(1.5rem+var(--notice-room,0rem),(88vh-35.5rem)/2)] pb-16">
       <div>
         <Greeting />
         <OpenToday />

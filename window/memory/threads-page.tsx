@@ -63,7 +63,7 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
 
   return (
     <>
-      <div className="mt-5 flex flex-wrap items-center justify-between gap-3">
+      <div className="mt-4 flex flex-wrap items-center justify-between gap-3">
         <FilterTabs
           label="Filter threads"
           filters={threadTypeFilters}

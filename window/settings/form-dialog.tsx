@@ -50,7 +50,7 @@ export function FormDialog({
       onOpenChange={(isOpen) => isOpen || isBusy || onClose()}
       onOpenChangeComplete={(isOpen) => isOpen || onClosed?.()}
     >
-      <DialogContent>
+      <DialogContent className="max-w-lg">
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
           <DialogDescription>{description}</DialogDescription>

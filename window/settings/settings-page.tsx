@@ -20,12 +20,13 @@ export function SettingsPage({ initialSection }: { initialSection: SettingsSecti
   useEscape(goBack)
 
   return (
-    <div className="flex h-full max-lg:flex-col">
+    <div className="flex h-full max-lg:flex-col max-lg:pt-(--notice-room)">
+      <h1 className="sr-only">Settings</h1>
       <SettingsSidebar activeSection={section} onSelectSection={setSection} onBack={goBack} />
       <main
         // Each section begins at its top.
         key={section}
-        className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page [scrollbar-gutter:stable] max-lg:border-t lg:rounded-l-sheet lg:border-l"
+        className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page [scrollbar-gutter:stable] max-lg:border-t lg:rounded-l-sheet lg:border-l lg:pt-(--notice-room)"
       >
         <div className="mx-auto max-w-page px-8 pt-[4.25rem] pb-24 max-lg:pt-8">
           <h2 className="font-book text-h1 text-ink">{settingsSectionTitle(section)}</h2>

@@ -67,7 +67,7 @@ export function SettingsSidebar({ activeSection, onSelectSection, onBack }: Sett
       </button>
       <nav
         aria-label="Settings sections"
-        className="mt-5 flex gap-0.5 max-lg:mt-2 max-lg:overflow-x-auto max-lg:px-0.5 lg:flex-col"
+        className="mt-5 flex gap-0.5 max-lg:mt-2 max-lg:overflow-x-auto max-lg:px-0.5 max-lg:[scrollbar-width:none] lg:flex-col"
       >
         {list(settingsSections)}
         {globalThis.isDev && (

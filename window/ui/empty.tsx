@@ -25,11 +25,11 @@ export function EmptyMedia({
   return <div data-slot="empty-media" data-variant={variant} className={cn(media[variant], className)} {...props} />
 }
 
-export function EmptyTitle({ className, children, ...props }: ComponentProps<'h3'>) {
+export function EmptyTitle({ className, children, ...props }: ComponentProps<'h2'>) {
   return (
-    <h3 data-slot="empty-title" className={cn('mt-3 font-book text-h3 text-ink', className)} {...props}>
+    <h2 data-slot="empty-title" className={cn('mt-3 font-book text-h3 text-ink', className)} {...props}>
       {children}
-    </h3>
+    </h2>
   )
 }
 

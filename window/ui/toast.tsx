@@ -154,10 +154,9 @@ export function Toaster({ className, ...props }: ToasterProps) {
   return (
     <QueueArea
       theme={theme as ToasterProps['theme']}
-      // In a narrow window they stand under the title bar, whose controls they would cover. What stays for as long as nobody
-      // answers it lies under a dialog.
+      // The theme knows the place that covers least. What stays for as long as nobody answers it lies under a dialog.
       className={cn(
-        'max-lg:top-11! lg:left-[calc(50%+var(--page-start,0px)/2)]! has-[[data-front=true]_[data-standing]]:z-40!',
+        'top-(--notice-top)! lg:left-[calc(50%+var(--page-start,0px)/2)]! has-[[data-front=true]_[data-standing]]:z-40!',
         className,
       )}
       position="top-center"

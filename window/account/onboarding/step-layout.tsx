@@ -9,8 +9,8 @@ const stepHeight = 'min-h-104'
 
 export function OnboardingFrame({ children }: { children: ReactNode }) {
   return (
-    <div className="h-full overflow-y-auto bg-page">
-      <main className="flex min-h-full px-8 py-12">
+    <div className="h-full overflow-y-auto bg-page [scrollbar-gutter:stable_both-edges]">
+      <main className="flex min-h-full px-6 py-12">
         <div className={cn('m-auto w-full max-w-form', stepHeight)}>{children}</div>
       </main>
     </div>

@@ -77,10 +77,10 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
 /** The top row of a view shown in a peek; the children are its actions, at the right. */
 export function PeekDialogHeader({ onOpenFullPage, children }: { onOpenFullPage?: () => void; children?: ReactNode }) {
   return (
-    <header className="flex h-11 shrink-0 items-center gap-0.5 px-2">
+    <div className="flex h-11 shrink-0 items-center gap-0.5 px-2">
       {onOpenFullPage && <OpenFullPageButton onClick={onOpenFullPage} />}
       <div className="ml-auto flex items-center gap-0.5">{children}</div>
-    </header>
+    </div>
   )
 }
 

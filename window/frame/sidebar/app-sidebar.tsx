@@ -39,7 +39,7 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
       >
         {/* Under the title bar's controls. */}
         <div className="h-11 shrink-0" />
-        <SidebarNavList items={[...homeNavItems, ...journalNavItems]} currentPath={currentPath} />
+        <SidebarNavList label="Journal" items={[...homeNavItems, ...journalNavItems]} currentPath={currentPath} />
         <button type="button" onClick={onSearchOpen} className={cn(sidebarRowClassName(), 'mt-0.5 text-left')}>
           <Search />
           <span className="flex-1">Search</span>
@@ -56,9 +56,9 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
           <ShortcutHint>N</ShortcutHint>
         </Link>
         <SidebarGroup label="Memory">
-          <SidebarNavList items={memoryNavItems} currentPath={currentPath} />
+          <SidebarNavList label="Memory" items={memoryNavItems} currentPath={currentPath} />
         </SidebarGroup>
-        <ScrollArea className="-mx-3 mt-6 flex-1" viewportClassName="px-3">
+        <ScrollArea className="-mx-3 mt-5 flex-1" viewportClassName="px-3">
           <PinnedList />
         </ScrollArea>
         <SessionExpiredCard />

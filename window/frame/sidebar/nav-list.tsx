@@ -41,20 +41,27 @@ export const sidebarRowClassName = (isActive = false) =>
       : 'text-ink-soft hover:text-ink [&>svg]:text-ink-faint hover:[&>svg]:text-ink-soft',
   )
 
-export function SidebarNavList({ items, currentPath }: { items: SidebarNavItem[]; currentPath: string }) {
+interface SidebarNavListProps {
+  /** Read out for the list. */
+  label: string
+  items: SidebarNavItem[]
+  currentPath: string
+}
+
+export function SidebarNavList({ label, items, currentPath }: SidebarNavListProps) {
   return (
-    <nav aria-label="Journal" className="grid gap-0.5">
-      {items.map(({ label, to, icon: Icon, isActiveMatch }) => {
+    <nav aria-label={label} className="grid gap-0.5">
+      {items.map(({ label: name, to, icon: Icon, isActiveMatch }) => {
         const isActive = isActiveMatch(currentPath)
         return (
           <Link
-            key={label}
+            key={name}
             to={to}
             aria-current={isActive ? 'page' : undefined}
             className={sidebarRowClassName(isActive)}
           >
             <Icon />
-            {label}
+            {name}
           </Link>
         )
       })}

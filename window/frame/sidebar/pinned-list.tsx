@@ -37,7 +37,7 @@ export const PinnedList = memo(function PinnedList() {
         type="button"
         aria-expanded={isExpanded}
         onClick={() => setExpanded(!isExpanded)}
-        className="group flex w-full items-center gap-1 rounded-control px-2.5 pb-1 text-note font-medium text-ink-faint -outline-offset-2"
+        className="group flex h-6 w-full items-center gap-1 rounded-control px-2.5 text-note font-medium text-ink-faint -outline-offset-2"
       >
         Pinned
         <ChevronDown

@@ -86,7 +86,12 @@ export function YearHeatmap({
           {pointed?.dataset.day && <DayCard day={pointed.dataset.day}>{describe(pointed.dataset.day)}</DayCard>}
         </HoverCardContent>
       </HoverCard>
-      <dl className={cn('mt-3 flex flex-wrap gap-x-8 gap-y-1 text-label', figures.length > 2 && 'justify-between')}>
+      <dl
+        className={cn(
+          'mt-3 flex flex-wrap gap-x-8 gap-y-1 text-label',
+          figures.length > 2 && 'justify-between max-sm:grid max-sm:grid-cols-2',
+        )}
+      >
         {figures.map(([name, value]) => (
           <div key={name} className="flex items-baseline gap-1.5">
             <dt className="text-ink-faint">{name}</dt>
