@@ -2,6 +2,7 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   test: {
+    globalSetup: 'dev/temporary-folder.ts',
     include: ['e2e/**/*.test.ts'],
     // The local services have fixed addresses.
     fileParallelism: false,
