@@ -42,12 +42,12 @@ test('words lead to the threads that the moment belongs to, and nowhere else', a
 
   group.click()
   ;(await find('Untitled thread')).click()
-  await vi.waitFor(() => expect(address()).toBe('/thread/w'), 5000)
+  await vi.waitFor(() => expect(address()).toBe('/thread/w'))
 })
 
 test('a photo that was found to belong to a moment shows when that is opened again', async () => {
   const { find, bridge, router } = showMoment('The lake was still.')
-  await vi.waitFor(() => expect(bridge.callsOf('attachments:getForMoment')).toHaveLength(1), 5000)
+  await vi.waitFor(() => expect(bridge.callsOf('attachments:getForMoment')).toHaveLength(1))
   await router.navigate({ to: '/threads' })
   await find('Start writing')
 
@@ -57,7 +57,7 @@ test('a photo that was found to belong to a moment shows when that is opened aga
     'attachments:readImage': () => ({ status: 'available', bytes: new Uint8Array([1]), mimeType: 'image/jpeg' }),
   })
   await router.navigate({ to: '/moment/$momentId', params: { momentId: 'm' } })
-  await vi.waitFor(() => expect(document.querySelector('img[alt="lake.jpg"]')).not.toBeNull(), 5000)
+  await vi.waitFor(() => expect(document.querySelector('img[alt="lake.jpg"]')).not.toBeNull())
 })
 
 test('threads stand by name whatever their letters, each once', () => {

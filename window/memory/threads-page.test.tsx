@@ -18,7 +18,7 @@ test('threads are listed in portions, found by name, and filtered by type', asyn
     return vi.waitFor(() => expect([names().length, names()[0]]).toEqual([count, first]))
   }
   const search = async (words: string) => {
-    const field = (await vi.waitFor(() => document.querySelector('[type=search]'), 5000)) as HTMLInputElement
+    const field = (await vi.waitFor(() => document.querySelector('[type=search]'))) as HTMLInputElement
     Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, words)
     field.dispatchEvent(new Event('input', { bubbles: true }))
   }

@@ -61,7 +61,7 @@ test('the keyboard goes through the days, opens one, and comes back to its month
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
   }
   const isOn = (day: string) =>
-    vi.waitFor(() => expect((document.activeElement as HTMLElement).dataset.calendarDate).toBe(day), 5000)
+    vi.waitFor(() => expect((document.activeElement as HTMLElement).dataset.calendarDate).toBe(day))
 
   ;(await find('Open journal for Tuesday, March 31, 2026')).focus()
   for (const [key, day] of [
@@ -74,7 +74,7 @@ test('the keyboard goes through the days, opens one, and comes back to its month
     await isOn(day)
   }
   ;(document.activeElement as HTMLElement).click()
-  await vi.waitFor(() => expect(address()).toBe('/journal?date=2026-02-28'), 5000)
+  await vi.waitFor(() => expect(address()).toBe('/journal?date=2026-02-28'))
   void router.navigate({ to: '/timeline' })
-  await vi.waitFor(() => expect(document.querySelector('h1')?.textContent).toBe('February 2026'), 5000)
+  await vi.waitFor(() => expect(document.querySelector('h1')?.textContent).toBe('February 2026'))
 })
