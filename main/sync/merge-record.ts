@@ -8,6 +8,7 @@ import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 import { db } from '../db/connection.ts'
 import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
@@ -79,7 +80,17 @@ function meetDouble(table: SyncedTable, double: string, row: LocalSyncRecord): L
     return undefined
   }
   giveId(table, double, row.id)
+  if (table === 'settings') fillInSettings(row)
   return findRow(table, row.id)
+}
+
+/** On a new device somebody changed one setting before the others had come. What is still as usual was no choice. */
+function fillInSettings(row: LocalSyncRecord) {
+  const local = findRow('settings', row.id)
+  for (const [column, value] of Object.entries(DEFAULT_SETTINGS)) {
+    const isUsual = local?.[column] === (Array.isArray(value) ? JSON.stringify(value) : value)
+    if (isUsual && row[column]) db().prepare(`update settings set ${column} = ? where id = ?`).run(row[column], row.id)
+  }
 }
 
 /** Whether an unsynced row loses against the pulled one. Of a day, this joins both texts. */

@@ -19,6 +19,7 @@ import {
 import { getEntrySchedulingInfo, getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
 import { updateReflectionPersona } from '../db-ops/reflection-personas.ts'
+import { getSettings, upsertSettings } from '../db-ops/settings.ts'
 import { readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
@@ -168,6 +169,13 @@ test('the row here takes the id of its double there, with all that refers to it'
   expect(db().prepare('select id, first_day_of_week from settings').all()).toEqual([
     { id, first_day_of_week: 'sunday' },
   ])
+})
+
+test('a setting that is changed on a new device before the others have come takes none of them away', async () => {
+  upsertSettings({ first_day_of_week: 'monday' })
+  const elsewhere = { first_day_of_week: 'sunday', spellchecker_languages: '["de"]', display_name: 'Ada' } as const
+  await pull('settings', { ...elsewhere, updated_at: LONG_AGO })
+  expect(getSettings()).toEqual({ first_day_of_week: 'monday', spellchecker_languages: ['de'], display_name: 'Ada' })
 })
 
 test('of two attempts to analyse a day, the one that the backend knows stays, and nothing that the other found', async () => {
