@@ -73,6 +73,14 @@ export function createChangeLogInvalidator(cache: QueryClient) {
     invalidateChats(): void {
       invalidateUnder(cache, [queryKeys.reflections.root()])
     },
+    /** What another device has changed may leave no record, or come while lists of days are not read again. */
+    invalidateSynced(): void {
+      const { reflections, entryReflections, reflectionPersonas } = queryKeys
+      invalidateUnder(cache, [
+        ...[reflections.root(), reflections.messagesRoot(), entryReflections.root(), reflectionPersonas.list()],
+        ...[pinned.root(), entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()],
+      ])
+    },
     invalidateAnalysisScheduling(): void {
       invalidateUnder(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])
     },

@@ -1,11 +1,16 @@
 // @vitest-environment happy-dom
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ChangeLogRecord } from '#shared/change-log.ts'
+import type { ChatMessageRecord, EntryReflectionListItem } from '#shared/chats.ts'
+import type { PinnedListItem } from '#shared/pinned.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
 import { runHook } from '../testing/run-hook.tsx'
 import { createChangeLogInvalidator } from './change-log-invalidator.ts'
 import { useChangeLogWatcher } from './change-log-watcher.tsx'
+import { useReflectionMessages } from './chats.ts'
 import { useEntriesMetadataInRange } from './entries.ts'
+import { useEntryChats } from './entry-chats.ts'
+import { usePinnedList } from './pinned.ts'
 import { createQueryClient } from './query-client.ts'
 import { queryKeys } from './query-keys.ts'
 import { useThreadBrowseList } from './threads.ts'
@@ -194,4 +199,25 @@ test('a list is read again once, and a screen whose list did not change is not d
   await vi.waitFor(() => expect(screen.result.threads?.[1]?.name).toBe('Singing'))
   expect(screen.result.days).toBe(result.days)
   expect(screen.drawings).toBe(drawings + 1)
+})
+
+test('what another device said and named shows once it is synchronised', async () => {
+  const bridge = installFakeBridge()
+  const screen = runHook(() => {
+    useChangeLogWatcher()
+    return [
+      useReflectionMessages('chat').data?.length,
+      useEntryChats('entry').data?.[0]?.name,
+      usePinnedList().data?.length,
+    ]
+  })
+  await vi.waitFor(() => expect(screen.result).toEqual([0, undefined, 0]))
+
+  bridge.answer({
+    'db:chatMessages:listByChatId': () => [{ id: 'message' } as ChatMessageRecord],
+    'db:entryReflections:listByEntryId': () => [{ id: 'chat', name: 'The lake' } as EntryReflectionListItem],
+    'db:pinned:list': () => [{ id: 'pin' } as PinnedListItem],
+  })
+  bridge.notify('sync:status-changed', { status: 'idle', lastSyncCompletedAt: '2026-05-04T12:00:00.000Z' })
+  await vi.waitFor(() => expect(screen.result).toEqual([1, 'The lake', 1]))
 })

@@ -20,12 +20,12 @@ export function useChangeLogWatcher(): void {
 }
 
 function watchChangeLog(cache: QueryClient): () => void {
-  const { applyChanges, invalidateSearch, invalidateChats, invalidateAnalysisScheduling } =
+  const { applyChanges, invalidateSearch, invalidateChats, invalidateSynced, invalidateAnalysisScheduling } =
     createChangeLogInvalidator(cache)
   const stopNotices = [
     globalThis.analysis?.onSchedulingChanged?.(invalidateAnalysisScheduling),
     globalThis.reflect?.onAttentionChanged?.(invalidateChats),
-    onSyncCompleted(invalidateChats),
+    onSyncCompleted(invalidateSynced),
   ]
   let stopChanges: (() => void) | undefined
   let isStopped = false

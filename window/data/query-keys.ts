@@ -91,6 +91,7 @@ export const queryKeys = {
     attention: (id: string) => ['reflections', 'attention', id],
     byId: (id: string) => ['reflections', 'by-id', id],
     rewind: (id: string) => ['reflection-rewind', id],
+    messagesRoot: () => ['reflection-messages'],
     messages: (id: string) => ['reflection-messages', id],
   },
   reflectionPersonas: {
