@@ -85,7 +85,13 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       restoreRewind: 1,
       commitRewind: 4,
     }),
-    entryReflections: requestsUnder('db:entryReflections:', { listByEntryId: 1, create: 1, delete: 1 }),
+    entryReflections: requestsUnder('db:entryReflections:', {
+      listByEntryId: 1,
+      create: 1,
+      delete: 1,
+      listUnsent: 1,
+      saveUnsent: 1,
+    }),
     changeMoments: {
       consume: (options) => consumeChanges(options?.limit),
       prune: (options) => pruneChanges(options?.olderThanMinutes),

@@ -124,3 +124,17 @@ test('a question beside a day is answered, also when the day is left at once', a
     .poll(readNewest, { timeout: 10_000 })
     .toMatchObject([{ content: expect.stringContaining('Was it warm?') }, { role: 'assistant' }])
 })
+
+test('a question that was not sent waits beside its day', async () => {
+  const { page } = orvale
+  await page.evaluate(`location.hash = '#/journal'`)
+  await press('Entry chats')
+  await press('Add chat')
+  await composer().click()
+  await page.keyboard.type('And tomorrow')
+  await page.evaluate(`location.hash = '#/home'`)
+  await page.getByRole('button', { name: 'Entry chats' }).waitFor({ state: 'detached' })
+  await page.evaluate(`location.hash = '#/journal'`)
+  await press('Entry chats')
+  await composer().getByText('And tomorrow').waitFor()
+})

@@ -5,4 +5,7 @@ export const LOCAL_TABLES: readonly string[] = [
   `create table if not exists unsent_messages (
     reflection_id text primary key not null references chats(id) on delete cascade, text text not null
   ) without rowid`,
+  `create table if not exists unsent_questions (
+    entry_date text not null, draft_id text not null, text text not null, primary key (entry_date, draft_id)
+  )`,
 ]

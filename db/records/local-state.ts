@@ -60,6 +60,13 @@ export interface UnsentMessageRow {
   text: string
 }
 
+/** `unsent_questions`: what was typed to begin reflections beside a day and not sent yet, by the tab that it stands in. */
+export interface UnsentQuestionRow {
+  entry_date: string
+  draft_id: string
+  text: string
+}
+
 /** `change_logs`: the feed that tells the window what changed, written mostly by triggers. */
 export interface ChangeLogRow {
   /** Rises strictly; never used twice. */

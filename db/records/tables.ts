@@ -17,6 +17,7 @@ import type {
   SyncStateRow,
   UnreadableFieldRow,
   UnsentMessageRow,
+  UnsentQuestionRow,
   UnsyncedDayRow,
 } from './local-state.ts'
 import type {
@@ -66,6 +67,7 @@ export interface Tables {
   local_backfills: LocalBackfillRow
   new_chat_draft: NewChatDraftRow
   unsent_messages: UnsentMessageRow
+  unsent_questions: UnsentQuestionRow
   own_words: OwnWordRow
   change_logs: ChangeLogRow
 }

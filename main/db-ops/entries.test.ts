@@ -30,6 +30,7 @@ import {
   resetOutdatedAnalyses,
 } from './entry-analysis.ts'
 import { leaveToOthers } from './left-to-others.ts'
+import { listUnsentQuestions, saveUnsentQuestion } from './unsent-messages.ts'
 
 const DAY = '2026-03-01'
 const EARLIER = '2026-01-01T00:00:00.000Z'
@@ -123,6 +124,9 @@ test('a deleted day takes along all that hangs on it, and the threads that it al
   addAnalysedDay('2026-03-02', [shared])
   const before = counts()
   const id = addAnalysedDay(DAY, [own, shared])
+  for (const draft_id of ['draft-1', 'draft-0', 'draft-1'])
+    saveUnsentQuestion({ entry_date: DAY, draft_id, text: 'Half a thought' })
+  expect(listUnsentQuestions(DAY).map(({ draft_id }) => draft_id)).toEqual(['draft-1', 'draft-0'])
 
   const deleted = { relationsDeleted: 2, momentsDeleted: 2, analysisDeleted: 1, threadsDeleted: 1 }
   expect(softDeleteEntry(id)).toEqual({ success: true, ...deleted, entryReflectionsDeleted: 1 })
@@ -130,6 +134,7 @@ test('a deleted day takes along all that hangs on it, and the threads that it al
   expect(db().prepare('select name, summary from threads where deleted_at is null').raw().all()).toEqual([
     ['Shared', null],
   ])
+  expect(listUnsentQuestions(DAY)).toEqual([])
   expect(() => softDeleteEntry(id)).toThrow('Entry not found')
 })
 

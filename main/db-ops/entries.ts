@@ -28,6 +28,7 @@ import { softDeleteEntryReflectionsByEntryId } from './entry-reflections.ts'
 import { takeBackFromOthers } from './left-to-others.ts'
 import { deletePinsByEntryId } from './pinned.ts'
 import { insertRow, isUnchangedSince, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { deleteUnsentQuestions } from './unsent-messages.ts'
 
 const log = createLogger('DB:Entries')
 
@@ -154,6 +155,7 @@ export function softDeleteEntry(id: string): EntryDeletion {
     // Before the images go: they come back with a rewritten day, and then have to be matched again.
     const forgotten = forgetAnalyses([{ entryId: id, entryDate }], now)
     const entryReflectionsDeleted = softDeleteEntryReflectionsByEntryId(id, now)
+    deleteUnsentQuestions(entryDate)
     softDeleteAttachmentsByEntryId(id, now)
     return { ...forgotten, entryReflectionsDeleted }
   })()

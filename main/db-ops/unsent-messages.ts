@@ -1,5 +1,6 @@
 /** What was typed to the AI and not sent yet. It lies in the journal, where it is as safe as the answer would be. */
-import type { NewChatDraftRow, UnsentMessageRow } from '#db/records/local-state.ts'
+import type { NewChatDraftRow, UnsentMessageRow, UnsentQuestionRow } from '#db/records/local-state.ts'
+import type { DayKey } from '#shared/day-key.ts'
 import { db } from '../db/connection.ts'
 
 /** The question that is to begin a reflection. */
@@ -25,4 +26,23 @@ export function saveUnsentMessage(message: UnsentMessageRow): void {
     ? 'insert or replace into unsent_messages (reflection_id, text) values (@reflection_id, @text)'
     : 'delete from unsent_messages where reflection_id = @reflection_id'
   db().prepare<UnsentMessageRow>(statement).run(message)
+}
+
+/** Those that are to begin reflections beside a day, in the order in which they were begun. */
+export const listUnsentQuestions = (day: DayKey) =>
+  db()
+    .prepare<[string], UnsentQuestionRow>('select * from unsent_questions where entry_date = ? order by rowid')
+    .all(day)
+
+export function saveUnsentQuestion(question: UnsentQuestionRow): void {
+  const statement = question.text
+    ? `insert into unsent_questions values (@entry_date, @draft_id, @text)
+       on conflict (entry_date, draft_id) do update set text = excluded.text`
+    : 'delete from unsent_questions where entry_date = @entry_date and draft_id = @draft_id'
+  db().prepare<UnsentQuestionRow>(statement).run(question)
+}
+
+/** A step of the deletion of a day. */
+export function deleteUnsentQuestions(day: DayKey): void {
+  db().prepare('delete from unsent_questions where entry_date = ?').run(day)
 }

@@ -66,6 +66,7 @@ function writeJournal(): string[] {
   addRow('own_words', { word: SECRET })
   addRow('new_chat_draft', { text: SECRET })
   addRow('unsent_messages', { reflection_id: chat_id, text: SECRET })
+  addRow('unsent_questions', { entry_date: DAY, draft_id: 'draft-0', text: SECRET })
   addRow('reflection_rewind_state', { reflection_id: chat_id, ...rewind, ...drafts })
   db().prepare("update entries set sync_status = 'dirty'").run()
   expect(tablesWithout(SECRET)).toEqual(WITHOUT_TEXT)

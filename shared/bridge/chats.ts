@@ -1,3 +1,4 @@
+import type { UnsentQuestionRow } from '#db/records/local-state.ts'
 import type { ChatMessageRow, ChatRow, ReflectionPersonaRow } from '#db/records/reflections.ts'
 import type {
   ChatListItem,
@@ -77,6 +78,9 @@ export interface EntryReflectionRequests {
     prompt: string
   }) => { reflection: EntryReflectionListItem; promptMessageId: string }
   'db:entryReflections:delete': (id: string) => { success: boolean }
+  /** What stands in the composers of reflections that are yet to begin beside a day. */
+  'db:entryReflections:listUnsent': (day: DayKey) => UnsentQuestionRow[]
+  'db:entryReflections:saveUnsent': (question: UnsentQuestionRow) => void
 }
 
 /** Only personas that the user wrote; the built-in ones live in code. */

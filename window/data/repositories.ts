@@ -130,6 +130,9 @@ interface NewEntryReflection {
 export const entryReflectionsRepository = {
   listByEntryId: async (entryId: string) => getDatabaseApi().entryReflections.listByEntryId(entryId),
   create: async (reflection: NewEntryReflection) => getDatabaseApi().entryReflections.create(reflection),
+  listUnsent: async (day: DayKey) => getDatabaseApi().entryReflections.listUnsent(day),
+  saveUnsent: async (day: DayKey, draftId: string, text: string) =>
+    getDatabaseApi().entryReflections.saveUnsent({ entry_date: day, draft_id: draftId, text }),
 }
 
 interface PersonaText {

@@ -10,6 +10,7 @@ import { useTitleBarChats } from '../frame/title-bar/title-bar-slots.tsx'
 import { cn } from '../ui/cn.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { isDraftChatId, useEntryChatTabs } from './use-entry-chat-tabs.ts'
+import { useUnsentQuestions } from './use-unsent-questions.ts'
 
 interface FirstPrompt {
   messageId: string
@@ -29,11 +30,12 @@ interface EntryChatsPanelProps {
 /** The chats begun beside a day. Closed, they go on out of sight. */
 export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveEntry }: EntryChatsPanelProps) {
   const chats = useEntryChats(entryId)
-  const isLoading = isEntryLoading || (entryId !== undefined && chats.isLoading)
+  const { unsent, keep } = useUnsentQuestions(date)
+  const isLoading = isEntryLoading || (entryId !== undefined && chats.isLoading) || !unsent
   const chatIds = useMemo(() => chats.data?.map((chat) => chat.id), [chats.data])
-  const tabs = useEntryChatTabs(chatIds, isLoading)
+  const tabs = useEntryChatTabs({ chatIds, unsent, isLoading })
   const { ids, active } = tabs
-  const start = useChatStart({ panelId: id, date, entryId, saveEntry, replaceTab: tabs.replace })
+  const start = useChatStart({ panelId: id, date, entryId, saveEntry, keep, replaceTab: tabs.replace })
   const responding = useActiveTurnTracker(ids.filter((tab) => !isDraftChatId(tab)))
 
   // A tab is drawn when it is first looked at, and goes on from then.
@@ -95,6 +97,8 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
           {isDraftChatId(tab) && seen.has(tab) && (
             <NewEntryChatScreen
               entry={{ id: entryId, date, onSubmit: (prompt, choices) => start.begin(tab, prompt, choices) }}
+              written={unsent?.get(tab) ?? ''}
+              onWrite={(text) => keep(tab, text)}
             />
           )}
           {!isDraftChatId(tab) && (seen.has(tab) || start.firstPrompts.has(tab)) && (
@@ -115,11 +119,12 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
 
 interface ChatStart extends Pick<EntryChatsPanelProps, 'date' | 'entryId' | 'saveEntry'> {
   panelId: string
+  keep: (draftId: string, text: string) => void
   replaceTab: (draftId: string, chatId: string) => void
 }
 
 /** Turns a draft into a reflection in the same tab. Until its reply has begun the tab can't be closed. */
-function useChatStart({ panelId, date, entryId, saveEntry, replaceTab }: ChatStart) {
+function useChatStart({ panelId, date, entryId, saveEntry, keep, replaceTab }: ChatStart) {
   const { mutateAsync: createChat } = useCreateEntryChat()
   const [starting, setStarting] = useState<readonly string[]>([])
   const [firstPrompts, setFirstPrompts] = useState<ReadonlyMap<string, FirstPrompt>>(new Map())
@@ -145,6 +150,7 @@ function useChatStart({ panelId, date, entryId, saveEntry, replaceTab }: ChatSta
       const isNameless = !entryId && settings.journalMemoryEnabled
       const prompt = isNameless ? `${mentionEntry(savedId, date)} ${written}` : written
       const { reflection, promptMessageId } = await createChat({ entryId: savedId, prompt, ...settings })
+      keep(draftId, '')
       if (!isShown.current) {
         // Whoever has left the day meanwhile left no view that would ask for the answer.
         await startReply({ chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings })

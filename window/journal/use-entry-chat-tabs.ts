@@ -9,30 +9,41 @@ interface Tabs {
   active: string | undefined
 }
 
-/**
- * `chatIds` are those of the entry, the newest first; without them, as long as the day has not been saved, no tab is known to
- * be gone. The tabs begin with them, and later ones are not added by themselves.
- */
-export function useEntryChatTabs(chatIds: string[] | undefined, isLoading: boolean) {
+interface KnownChats {
+  /** Those of the entry, the newest first. As long as the day has not been saved there are none, and no tab is known to be gone. */
+  chatIds: string[] | undefined
+  /** What was written in drafts and not sent, by draft. */
+  unsent: ReadonlyMap<string, string> | undefined
+  isLoading: boolean
+}
+
+/** The tabs begin with all that is known. Later chats are not added by themselves. */
+export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
   const [tabs, setTabs] = useState<Tabs>()
   const drafts = useRef(0)
   if (!tabs && !isLoading) {
-    const ids = chatIds && chatIds.length > 0 ? chatIds : [FIRST_DRAFT_CHAT_ID]
-    setTabs({ ids, active: ids[0] })
+    const written = [...(unsent?.keys() ?? [])]
+    const known = [...(chatIds ?? []), ...written]
+    const ids = known.length > 0 ? known : [FIRST_DRAFT_CHAT_ID]
+    setTabs({ ids, active: written.at(-1) ?? ids[0] })
   }
 
   const ids = (tabs?.ids ?? []).filter((id) => isDraftChatId(id) || !chatIds || chatIds.includes(id))
   const active = ids.find((id) => id === tabs?.active) ?? ids.at(-1)
+  const select = (id: string) => setTabs({ ids: ids.includes(id) ? ids : [...ids, id], active: id })
 
   return {
     isReady: tabs !== undefined,
     ids,
     active,
-    select: (id: string) => setTabs({ ids: ids.includes(id) ? ids : [...ids, id], active: id }),
+    select,
+    /** What was written in a tab that is closed comes back first. */
     add: () => {
-      drafts.current += 1
-      const id = `draft-${drafts.current}`
-      setTabs({ ids: [...ids, id], active: id })
+      const closed = [...(unsent?.keys() ?? [])].findLast((id) => !ids.includes(id))
+      if (closed) return select(closed)
+      do drafts.current += 1
+      while (ids.includes(`draft-${drafts.current}`))
+      select(`draft-${drafts.current}`)
     },
     /** Answers the tab that is active then. */
     close: (id: string): string | undefined => {

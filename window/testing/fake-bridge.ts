@@ -128,6 +128,8 @@ function defaultAnswers(): FakeAnswers {
     'db:chatMessages:getUnsent': () => '',
     'db:chatMessages:saveUnsent': () => {},
     'db:entryReflections:listByEntryId': () => [],
+    'db:entryReflections:listUnsent': () => [],
+    'db:entryReflections:saveUnsent': () => {},
     'db:reflectionPersonas:list': () => [],
     'chat:turn:get': () => null,
     'chat:attention:get': () => null,

@@ -5,9 +5,10 @@ import {
   softDeleteEntryReflection,
 } from '../../db-ops/entry-reflections.ts'
 import { chooseReflectionPersonaId } from '../../db-ops/reflection-personas.ts'
+import { listUnsentQuestions, saveUnsentQuestion } from '../../db-ops/unsent-messages.ts'
 import { parseIpcPayload } from '../../ipc/payload.ts'
 import { handle } from '../../ipc/requests.ts'
-import { entryReflectionCreateSchema } from './schemas.ts'
+import { entryReflectionCreateSchema, unsentQuestionSchema } from './schemas.ts'
 
 export function registerEntryReflectionsHandlers(): void {
   handle('db:entryReflections:listByEntryId', { locked: [] }, (entryId) => {
@@ -27,5 +28,13 @@ export function registerEntryReflectionsHandlers(): void {
     const success = softDeleteEntryReflection(chatId)
     if (success) getReflectionTurnManager().abortTurn(chatId)
     return { success }
+  })
+
+  handle('db:entryReflections:listUnsent', { locked: [] }, (day) => {
+    if (typeof day !== 'string') throw new Error('Day must be a string')
+    return listUnsentQuestions(day)
+  })
+  handle('db:entryReflections:saveUnsent', { refusal: 'No active user' }, (question) => {
+    saveUnsentQuestion(parseIpcPayload('db:entryReflections:saveUnsent', unsentQuestionSchema, question))
   })
 }

@@ -103,6 +103,8 @@ export const chatMessageAppendSchema = z.strictObject({
   model: model.nullish(),
 })
 
+export const unsentQuestionSchema = z.strictObject({ entry_date: dayKey, draft_id: z.string(), text: z.string() })
+
 export const entryReflectionCreateSchema = z.strictObject({
   entry_id: uuid,
   model,

@@ -104,15 +104,23 @@ export interface NewEntryChat {
   onSubmit: (prompt: string, choices: NewChatChoices) => Promise<void>
 }
 
+interface NewEntryChatScreenProps {
+  entry: NewEntryChat
+  /** What stood here before. */
+  written: string
+  /** Told of each change, and of nothing as long as only the day stands here. */
+  onWrite: (text: string) => void
+}
+
 /** The same beside a day, which is the first source. */
-export function NewEntryChatScreen({ entry }: { entry: NewEntryChat }) {
+export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScreenProps) {
   const settings = useNewChatSettings()
-  const [text, setText] = useState('')
+  const [text, setText] = useState(written)
   const { submit, isSubmitting, error, clearError } = useSubmission((prompt) => entry.onSubmit(prompt, settings))
 
   const mention = entry.id && mentionEntry(entry.id, entry.date)
   useEffect(() => {
-    if (mention) setText((written) => (written ? `${mention} ${written}` : mention))
+    if (mention) setText((now) => (now.includes(mention) ? now : [mention, now].filter(Boolean).join(' ')))
   }, [mention])
 
   return (
@@ -128,6 +136,7 @@ export function NewEntryChatScreen({ entry }: { entry: NewEntryChat }) {
         value={text}
         onValueChange={(next) => {
           setText(next)
+          onWrite(next.trim() === mention ? '' : next)
           clearError()
         }}
         onSubmit={submit}
