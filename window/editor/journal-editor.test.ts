@@ -381,6 +381,9 @@ test('a link is made from selected text and changed where the pointer rests on i
   await address.fill(' example.org/map ')
   await address.press('Enter')
   await expect.poll(links).toBe('https://example.org/map')
+  await page.locator('.bn-editor:focus').waitFor()
+  await page.keyboard.type(' more')
+  expect(await page.locator('.bn-editor').innerText()).toBe('words more')
 
   await page.mouse.move(0, 0)
   await page.locator('.bn-editor a').hover()

@@ -1,11 +1,13 @@
 import { LinkToolbarExtension } from '@blocknote/core/extensions'
 import { useDictionary, useExtension, usePortalElement } from '@blocknote/react'
+import { TextSelection } from '@tiptap/pm/state'
 import { Check, ExternalLink, Unlink } from 'lucide-react'
 import { type ComponentProps, type KeyboardEvent, useState } from 'react'
 import { isTrustedExternalUrl } from '#config/external-links.ts'
 import { Button } from '../../ui/button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { EditorTextInput } from '../controls/text-input.tsx'
+import { useJournalKitEditor } from '../schema.ts'
 import { normalizeLinkUrl } from './link-address.ts'
 
 export interface EditedLink {
@@ -34,6 +36,7 @@ function LinkForm({
   setToolbarPositionFrozen,
   autoFocus = true,
 }: EditorLinkFormProps) {
+  const editor = useJournalKitEditor()
   const links = useExtension(LinkToolbarExtension)
   const names = useDictionary().link_toolbar
   const [typed, setTyped] = useState(url)
@@ -45,7 +48,11 @@ function LinkForm({
   }
   function confirm() {
     if (!address) return
-    links.editLink(address, text, range.from)
+    editor.transact((step) => {
+      links.editLink(address, text, range.from)
+      // Selected, the words would be replaced by what is typed next.
+      if (!step.selection.empty) step.setSelection(TextSelection.create(step.doc, range.to))
+    })
     close()
   }
   function confirmWithEnter(event: KeyboardEvent) {
