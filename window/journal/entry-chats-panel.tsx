@@ -32,7 +32,8 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
   const chats = useEntryChats(entryId)
   const { unsent, keep } = useUnsentQuestions(date)
   const isLoading = isEntryLoading || (entryId !== undefined && chats.isLoading) || !unsent
-  const chatIds = useMemo(() => chats.data?.map((chat) => chat.id), [chats.data])
+  // A day without an entry has none, also when it had some: it may be deleted elsewhere.
+  const chatIds = useMemo(() => (entryId ? chats.data?.map((chat) => chat.id) : []), [entryId, chats.data])
   const tabs = useEntryChatTabs({ chatIds, unsent, isLoading })
   const { ids, active } = tabs
   const start = useChatStart({ panelId: id, date, entryId, saveEntry, keep, replaceTab: tabs.replace })

@@ -10,7 +10,7 @@ interface Tabs {
 }
 
 interface KnownChats {
-  /** Those of the entry, the newest first. As long as the day has not been saved there are none, and no tab is known to be gone. */
+  /** Those of the entry, the newest first. As long as they are being read, no tab is known to be gone. */
   chatIds: string[] | undefined
   /** What was written in drafts and not sent, by draft. */
   unsent: ReadonlyMap<string, string> | undefined
