@@ -7,6 +7,7 @@ import { DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger } from 
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
 import { editorMenuSize } from './controls/menu.tsx'
 import { EditorToolbarButton } from './controls/toolbar.tsx'
+import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { useJournalKitEditor } from './schema.ts'
 import { hasTextSelected } from './selection.ts'
 
@@ -121,9 +122,10 @@ export function ColorStyleButton() {
   )
 }
 
-/** In the drag-handle menu, for the whole block. */
+/** In the drag-handle menu, for every block that it marks. */
 export function BlockColorsMenuItem() {
   const editor = useJournalKitEditor()
+  const { store: marked } = useExtension(MarkedBlocksExtension)
   const container = usePortalElement()
   const { colors_menuitem: label } = useDictionary().drag_handle
   const blockId = useExtensionState(SideMenuExtension, { selector: (menu) => menu?.block.id })
@@ -131,10 +133,18 @@ export function BlockColorsMenuItem() {
   if (!block) return null
 
   const props: Record<string, unknown> = block.props
-  const choice = (prop: 'textColor' | 'backgroundColor'): ColorChoice | undefined =>
-    prop in editor.schema.blockSchema[block.type].propSchema
-      ? { color: String(props[prop]), setColor: (color) => editor.updateBlock(block, { props: { [prop]: color } }) }
-      : undefined
+  const choice = (prop: 'textColor' | 'backgroundColor'): ColorChoice | undefined => {
+    const takesColor = ({ type }: typeof block) => prop in editor.schema.blockSchema[type].propSchema
+    if (!takesColor(block)) return undefined
+    const setColor = (color: EditorColor) =>
+      editor.transact(() => {
+        for (const id of marked.state) {
+          const target = editor.getBlock(id)
+          if (target && takesColor(target)) editor.updateBlock(target, { props: { [prop]: color } })
+        }
+      })
+    return { color: String(props[prop]), setColor }
+  }
   const text = choice('textColor')
   const background = choice('backgroundColor')
   if (!text && !background) return null

@@ -361,6 +361,18 @@ test('after a block was deleted by its menu, and after no link was made, the key
   await page.locator('.bn-editor:focus').waitFor()
 })
 
+test('a colour from the menu of a selected block is that of all selected ones', async () => {
+  await write([paragraph('one'), paragraph('two'), paragraph('three')])
+  await page.getByText('one').click()
+  await page.getByText('two').click({ modifiers: ['Shift'] })
+  await page.getByText('two').hover()
+  await page.getByRole('button', { name: 'Open block menu' }).click()
+  await page.getByRole('menuitem', { name: 'Colors' }).click()
+  await page.getByRole('button', { name: 'Background: Green' }).click()
+  const day = await page.evaluate<EntryBlock[]>(() => Reflect.get(window, 'journalEditor').handle.getContent())
+  expect(day.slice(0, 3).map(({ props }) => props?.backgroundColor)).toEqual(['green', 'green', 'default'])
+})
+
 test('a table that is pasted behind words comes after them', async () => {
   await write([paragraph('Plan:')])
   await paste({ text: { 'text/html': '<table><tr><td>a</td></tr></table>' } })

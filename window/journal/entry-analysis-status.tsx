@@ -48,7 +48,7 @@ export function EntryAnalysisStatus(props: EntryAnalysisStatusProps) {
       <div className="mt-2 flex flex-wrap gap-1.5 empty:hidden">
         <StatusActions {...props} isRetrying={retry.isPending} onRetry={() => entryId && retry.mutate(entryId)} />
       </div>
-      {retry.error && (
+      {retry.error && kind === 'failed' && (
         <p role="alert" className="mt-2 text-label text-danger">
           {retry.error.message || 'Couldn’t retry analysis.'}
         </p>
