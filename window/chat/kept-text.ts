@@ -33,7 +33,12 @@ export function useKeptText(read: () => Promise<string>, save: (text: string) =>
     }
   }, [read, save, show])
 
-  return { text, latest, show, write }
+  /** Once it has been changed elsewhere. */
+  const readAgain = useCallback(() => {
+    if (isRead.current) read().then(show, () => {})
+  }, [read, show])
+
+  return { text, latest, show, write, readAgain }
 }
 
 /** What comes back stands before what was typed meanwhile. The editor ends each text with a line break. */

@@ -91,6 +91,9 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
   }
 }
 
+/** The views of each reflection. A dialog can show one that also stands beside the day under it. */
+const openViews = new Map<string, Set<() => void>>()
+
 /** Whoever leaves in the middle of a thought finds it there again. */
 function useUnsentText(reflectionId: string) {
   /** Whether it is what the reflection was to begin with, which is kept as what was typed for a new one. */
@@ -103,7 +106,20 @@ function useUnsentText(reflectionId: string) {
     },
     [reflectionId],
   )
-  return { ...useKeptText(read, keep), keep, isFirstPrompt }
+  const kept = useKeptText(read, keep)
+
+  const { readAgain } = kept
+  useEffect(() => {
+    const views = openViews.get(reflectionId) ?? new Set()
+    const followOther = () => isFirstPrompt.current || readAgain()
+    openViews.set(reflectionId, views.add(followOther))
+    return () => {
+      views.delete(followOther)
+      for (const follow of views) follow()
+    }
+  }, [reflectionId, readAgain])
+
+  return { ...kept, keep, isFirstPrompt }
 }
 
 interface FirstPrompt {

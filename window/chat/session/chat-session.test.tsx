@@ -206,3 +206,19 @@ test('a prompt is written anew, and what stood in the composer comes back', asyn
   ])
   await vi.waitFor(() => expect(writing().value).toBe('Half a thought about the lake'))
 })
+
+test('what is written in a dialog over the same reflection stands there when the dialog is closed', async () => {
+  let kept = ''
+  const { screen } = await openSession({
+    'db:chatMessages:getUnsent': () => kept,
+    'db:chatMessages:saveUnsent': (_id, text) => {
+      kept = text
+    },
+  })
+  const dialog = runHook(() => usePromptWriting('c', useChatSession('c')))
+  await vi.waitFor(() => expect(dialog.result.isHeld).toBe(false))
+  dialog.result.change('Half a thought')
+  await vi.waitFor(() => expect(kept).toBe('Half a thought'))
+  dialog.close()
+  await vi.waitFor(() => expect(screen.result.writing.value).toBe('Half a thought'))
+})
