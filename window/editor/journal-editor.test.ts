@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
-import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
+import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
 
 // In a real browser: cursor, selection, clipboard and what comes into view are the browser's own business. React runs as
 // in development, where every view is put up twice.
@@ -43,7 +43,7 @@ async function read(): Promise<string[]> {
   return [...walkBlocks(day)].map(({ type, props, content }) => {
     if (type === 'image') return props?.url ? `[${props.name}]` : `${props?.name}?`
     if (type === 'divider') return '---'
-    return Array.isArray(content) ? content.map(({ text }) => text).join('') : `${type}`
+    return Array.isArray(content) ? textOf(content) : `${type}`
   })
 }
 
@@ -310,6 +310,8 @@ test.each([
   ['On ', '3. May', ['On 3. May']],
   ['', 'Dear <Ana>,\n**thank you**', ['Dear <Ana>,', 'thank you']],
   ['', '# Trip\n\n- map\n- tent', ['Trip', 'map', 'tent']],
+  ['', '```so it goes', ['```so it goes']],
+  ['', '# Mill\n\n![in the fog](https://example.org/mill.png)', ['Mill', 'in the fog']],
 ])('behind "%s" the text "%s" is pasted without losing a word', async (before, text, day) => {
   await write([paragraph()], before)
   await paste({ text: { 'text/plain': text } })
@@ -395,7 +397,7 @@ test('a link is made from selected text and changed where the pointer rests on i
   await expect.poll(links).toBe('https://example.org/map')
   await page.locator('.bn-editor:focus').waitFor()
   await page.keyboard.type(' more')
-  expect(await page.locator('.bn-editor').innerText()).toBe('words more')
+  expect(await read()).toEqual(['words more'])
 
   await page.mouse.move(0, 0)
   await page.locator('.bn-editor a').hover()

@@ -37,7 +37,7 @@ import { NO_SUPPORTED_IMAGE } from './images/upload.ts'
 import { LeaveDialogExtension } from './leave-dialog.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
 import { LongWordsExtension } from './long-words.ts'
-import { canReadAsMarkdown } from './markdown-paste.ts'
+import { canReadAsMarkdown, pasteImagesAsLinks } from './markdown-paste.ts'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { withoutNewerBlocks } from './newer-blocks.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
@@ -125,11 +125,11 @@ export function JournalEditor({
         },
         pasteHandler({ event, editor, defaultPasteHandler }) {
           if (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) return true
-          const isMarkdown = canReadAsMarkdown(editor, event.clipboardData?.getData('text/plain') ?? '')
-          const isHandled = defaultPasteHandler({
-            plainTextAsMarkdown: isMarkdown,
-            prioritizeMarkdownOverHTML: isMarkdown,
-          })
+          const text = event.clipboardData?.getData('text/plain') ?? ''
+          const isMarkdown = canReadAsMarkdown(editor, text)
+          const isHandled =
+            (isMarkdown && pasteImagesAsLinks(editor, text)) ||
+            defaultPasteHandler({ plainTextAsMarkdown: isMarkdown, prioritizeMarkdownOverHTML: isMarkdown })
           leaveTextlessBlock(editor)
           return isHandled
         },
