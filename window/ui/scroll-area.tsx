@@ -35,7 +35,8 @@ export function ScrollBar({ className, ...props }: Styled<BaseScrollArea.Scrollb
     <BaseScrollArea.Scrollbar
       data-slot="scroll-area-scrollbar"
       className={cn(
-        'flex touch-none p-0.5 opacity-0 transition-opacity select-none data-hovering:opacity-100 data-scrolling:opacity-100 data-[orientation=horizontal]:h-2 data-[orientation=horizontal]:flex-col data-[orientation=vertical]:w-2',
+        // Cut off, since the thumb is too long for a moment when what scrolls grows, and the page around would begin to scroll.
+        'flex touch-none overflow-hidden p-0.5 opacity-0 transition-opacity select-none data-hovering:opacity-100 data-scrolling:opacity-100 data-[orientation=horizontal]:h-2 data-[orientation=horizontal]:flex-col data-[orientation=vertical]:w-2',
         className,
       )}
       {...props}
