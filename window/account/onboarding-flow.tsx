@@ -56,7 +56,7 @@ export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
     <OnboardingFrame>
       {isLoading ? (
         <div className="grid min-h-72 place-items-center">
-          <Spinner />
+          <Spinner className="appear-late" />
         </div>
       ) : progress && !loadError ? (
         <CurrentStep progress={progress} preview={preview} onComplete={goOn} />

@@ -42,7 +42,7 @@ function Status({ isWaiting, children }: { isWaiting: boolean; children: ReactNo
   return (
     <div
       role="status"
-      className="flex flex-1 flex-col items-center justify-center gap-3 text-ui text-ink-soft transition-opacity delay-300 starting:opacity-0"
+      className="flex flex-1 flex-col items-center justify-center gap-3 text-ui text-ink-soft appear-late"
     >
       {isWaiting && <Spinner role="presentation" aria-hidden />}
       {children}

@@ -29,5 +29,5 @@ function StoredChat({ id, messageId }: { id: string; messageId: string | undefin
   }
   if (isGone) return <Navigate to="/reflect" search={{}} replace />
   if (chat.isError) return <UnreadableChat onRetry={() => void chat.refetch()} />
-  return <Spinner className="absolute inset-0 m-auto" />
+  return <Spinner className="absolute inset-0 m-auto appear-late" />
 }

@@ -94,7 +94,7 @@ function showCursor(): void {
 /** Most days are there before anyone could read this. */
 function Loading({ title }: { title: string }) {
   return (
-    <div role="status" className="mt-6 flex gap-3 text-ui transition-opacity delay-300 starting:opacity-0">
+    <div role="status" className="mt-6 flex gap-3 text-ui appear-late">
       <Spinner role="presentation" aria-hidden className="mt-0.5" />
       <div>
         <p className="text-ink">Loading entry...</p>

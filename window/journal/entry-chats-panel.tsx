@@ -82,7 +82,7 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
         !open && 'pointer-events-none translate-x-4 opacity-0',
       )}
     >
-      {!tabs.isReady && <Spinner aria-label="Loading chats" className="absolute inset-0 m-auto" />}
+      {!tabs.isReady && <Spinner aria-label="Loading chats" className="absolute inset-0 m-auto appear-late" />}
       {tabs.isReady && !active && (
         <p className="grid h-full place-items-center text-ui text-ink-soft">Start a new chat with +.</p>
       )}

@@ -16,10 +16,7 @@ import { Spinner } from '../ui/spinner.tsx'
 /** Most things are there before anyone could read this, so it comes late. */
 export function GatheringState({ children }: { children: ReactNode }) {
   return (
-    <div
-      role="status"
-      className="flex flex-1 items-center justify-center gap-2.5 text-ui text-ink-soft transition-opacity delay-300 starting:opacity-0"
-    >
+    <div role="status" className="flex flex-1 items-center justify-center gap-2.5 text-ui text-ink-soft appear-late">
       <Spinner role="presentation" aria-hidden /> {children}
     </div>
   )

@@ -6,6 +6,7 @@ import { formatPeriodMonth } from '../chapters/month-names.ts'
 import { usePicture } from '../data/pictures.ts'
 import { queryKeys } from '../data/query-keys.ts'
 import { Button } from '../ui/button.tsx'
+import { cn } from '../ui/cn.ts'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
 import { Spinner } from '../ui/spinner.tsx'
@@ -69,7 +70,10 @@ function groupByMonth(images: DatedAttachmentImageItem[]): [month: string, image
 
 function Notice({ role, children }: { role: 'status' | 'alert'; children: ReactNode }) {
   return (
-    <div role={role} className="flex items-center gap-2.5 text-ink-soft text-ui">
+    <div
+      role={role}
+      className={cn('flex items-center gap-2.5 text-ink-soft text-ui', role === 'status' && 'appear-late')}
+    >
       {children}
     </div>
   )
@@ -109,7 +113,7 @@ function ThreadMediaTile({ image }: { image: DatedAttachmentImageItem }) {
         onClick={() => setOpen(true)}
         className="group grid aspect-square place-items-center overflow-hidden rounded-picture bg-well text-ink-faint text-note"
       >
-        {status === 'loading' && <Spinner role="presentation" aria-hidden />}
+        {status === 'loading' && <Spinner role="presentation" aria-hidden className="appear-late" />}
         {status === 'unavailable' && 'Image unavailable'}
         {source && (
           <img

@@ -161,7 +161,7 @@ function History({ thread, active, ...timeline }: HistoryProps) {
           <p className="mt-1">Moments connected to this thread will appear here.</p>
         </div>
       ) : (
-        <p role="status" className="flex items-center gap-2.5">
+        <p role="status" className="flex items-center gap-2.5 appear-late">
           <Spinner role="presentation" aria-hidden /> Loading history…
         </p>
       )}

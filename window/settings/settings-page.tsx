@@ -21,7 +21,6 @@ export function SettingsPage({ initialSection }: { initialSection: SettingsSecti
 
   return (
     <div className="flex h-full max-lg:flex-col max-lg:pt-(--notice-room)">
-      <h1 className="sr-only">Settings</h1>
       <SettingsSidebar activeSection={section} onSelectSection={setSection} onBack={goBack} />
       <main
         // Each section begins at its top.
@@ -29,6 +28,7 @@ export function SettingsPage({ initialSection }: { initialSection: SettingsSecti
         className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page [scrollbar-gutter:stable] max-lg:border-t lg:rounded-l-sheet lg:border-l lg:pt-(--notice-room)"
       >
         <div className="mx-auto max-w-page px-8 pt-[4.25rem] pb-24 max-lg:pt-8">
+          <h1 className="sr-only">Settings</h1>
           <h2 className="font-book text-h1 text-ink">{settingsSectionTitle(section)}</h2>
           <SectionBody section={section} />
         </div>

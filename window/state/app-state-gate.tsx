@@ -125,11 +125,11 @@ function Waiting({ text }: { text?: string }) {
   return (
     <FullScreenFrame>
       {text ? (
-        <p role="status" className="flex items-center gap-3 text-ui text-ink-soft">
+        <p role="status" className="flex items-center gap-3 text-ui text-ink-soft appear-late">
           <Spinner role="presentation" aria-hidden /> {text}
         </p>
       ) : (
-        <Spinner className="size-5" />
+        <Spinner className="size-5 appear-late" />
       )}
     </FullScreenFrame>
   )

@@ -87,7 +87,7 @@ export function ChatConversation(props: ChatConversationProps) {
           {session.isUnreadable ? (
             <UnreadableChat onRetry={session.reload} />
           ) : session.isLoading || isStartMissing ? (
-            <Spinner className="absolute inset-0 m-auto" />
+            <Spinner className="absolute inset-0 m-auto appear-late" />
           ) : (
             <ConversationMessages
               messages={messages}

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react'
 import { Button } from '../../ui/button.tsx'
+import { cn } from '../../ui/cn.ts'
 import { Sheet, SheetContent, SheetDescription, SheetTitle } from '../../ui/sheet.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
@@ -149,7 +150,10 @@ interface OverviewLoadStateProps {
 export function OverviewLoadState({ label, pending, error, retry }: OverviewLoadStateProps) {
   if (!pending && !error) return null
   return (
-    <div role={error ? 'alert' : 'status'} className="flex min-h-7 items-center gap-2 text-label text-ink-soft">
+    <div
+      role={error ? 'alert' : 'status'}
+      className={cn('flex min-h-7 items-center gap-2 text-label text-ink-soft', pending && 'appear-late')}
+    >
       {pending && <Spinner role="presentation" aria-hidden />}
       <span className="flex-1">{pending ? `Loading ${label}…` : `Couldn’t load ${label}.`}</span>
       {error && (

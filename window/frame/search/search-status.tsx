@@ -19,7 +19,7 @@ export function SearchStatus({ search, isLoading, ...props }: SearchStatusProps)
   return (
     <div role="status" className="grid flex-1 place-items-center pb-6">
       {isLoading ? (
-        <p className="flex items-center gap-3 text-ink-soft">
+        <p className="flex items-center gap-3 text-ink-soft appear-late">
           <Spinner role="presentation" aria-hidden />
           {search.hasInput ? 'Searching your journal…' : 'Loading recent items…'}
         </p>

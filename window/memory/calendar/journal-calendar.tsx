@@ -110,7 +110,7 @@ export function JournalCalendar({
         </h1>
         <div className="flex items-center gap-1">
           {(entries.isFetching || chats.isFetching) && (
-            <Spinner aria-label="Loading journal" className="mr-2 transition-opacity delay-300 starting:opacity-0" />
+            <Spinner aria-label="Loading journal" className="mr-2 appear-late" />
           )}
           <Button variant="ghost" onClick={showToday}>
             Today
