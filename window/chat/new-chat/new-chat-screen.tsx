@@ -108,7 +108,7 @@ interface NewEntryChatScreenProps {
   entry: NewEntryChat
   /** What stood here before. */
   written: string
-  /** Told of each change, and of nothing as long as only the day stands here. */
+  /** Told of each change; of an empty text when only the day is left. */
   onWrite: (text: string) => void
 }
 
@@ -136,7 +136,7 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
         value={text}
         onValueChange={(next) => {
           setText(next)
-          onWrite(next.trim() === mention ? '' : next)
+          onWrite(next.replace(mention ?? '', '').trim() && next)
           clearError()
         }}
         onSubmit={submit}
