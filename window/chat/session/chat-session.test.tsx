@@ -2,6 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
+import { queryKeys } from '../../data/query-keys.ts'
 import { type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
 import { runHook } from '../../testing/run-hook.tsx'
 import { usePromptWriting } from '../conversation/use-prompt-writing.ts'
@@ -221,4 +222,14 @@ test('what is written in a dialog over the same reflection stands there when the
   await vi.waitFor(() => expect(kept).toBe('Half a thought'))
   dialog.close()
   await vi.waitFor(() => expect(screen.result.writing.value).toBe('Half a thought'))
+})
+
+test('a reflection that is read once more stays on the screen meanwhile', async () => {
+  const { bridge, screen } = await openSession()
+  await vi.waitFor(() => expect(screen.result.isReading).toBe(false))
+  bridge.answer({ 'db:chatMessages:listByChatId': () => new Promise(() => {}) })
+  void screen.cache.invalidateQueries({ queryKey: queryKeys.reflections.messagesRoot() })
+  await vi.waitFor(() => expect(screen.cache.isFetching()).toBe(1))
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(screen.result.isReading).toBe(false)
 })

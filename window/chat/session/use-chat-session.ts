@@ -48,6 +48,8 @@ export function useChatSession(chatId: string) {
   const fail = useCallback((failure: unknown) => setError({ message: toChatErrorMessage(failure) }), [])
   const { settings, chat } = useStoredChatSettings(chatId, { reasoningEffort, setReasoningEffort, onFailure: fail })
   const stored = useReflectionMessages(chatId)
+  const [isRead, setRead] = useState(false)
+  if (!isRead && !stored.isPending && !stored.isFetching) setRead(true)
   const { model, journalMemoryEnabled } = settings
 
   const endedStreamId = useRef<string>(undefined)
@@ -141,8 +143,8 @@ export function useChatSession(chatId: string) {
     stop: useCallback(() => void reflect.abortTurn(chatId).catch(() => {}), [chatId]),
     clearError: useCallback(() => setError(null), []),
     isLoading: chat.isPending || stored.isPending,
-    /** The beginning of a long reflection may still be missing. */
-    isReading: stored.isFetching,
+    /** For the first time: the beginning of a long reflection may still be missing. */
+    isReading: !isRead,
     /** There is no telling what was said, and so nothing to go on from. */
     isUnreadable: (chat.isError && !chat.data) || (stored.isError && !stored.data),
     reload: () => {
