@@ -8,9 +8,12 @@ import { Form } from '../ui/form.tsx'
 import { PasswordInput } from '../ui/password-input.tsx'
 import { reauthSchema } from './account-schemas.ts'
 import { FormEntry, FormError } from './form-parts.tsx'
+import { GoogleButton } from './google-button.tsx'
 import { REAUTH_OPEN_EVENT } from './open-reauth.ts'
 import { getBackendClient } from './session/backend-client.ts'
 import { messageOf, useTask } from './use-task.ts'
+
+const ANOTHER_ACCOUNT = 'This account does not match the journal on this device. Sign in with the original account.'
 
 /** Lets a user whose session has ended sign in again beside the journal, open or locked. */
 export function ReauthDialog() {
@@ -31,13 +34,21 @@ export function ReauthDialog() {
     return () => window.removeEventListener(REAUTH_OPEN_EVENT, open)
   }, [reset, setError])
 
+  // Whoever signs in with Google comes back by a link.
+  useEffect(() => {
+    const { subscription } = getBackendClient().onAuthStateChange((event, session) => {
+      if (event !== 'SIGNED_IN' || !session) return
+      if (session.user.id === user?.id) setOpen(false)
+      else setError(ANOTHER_ACCOUNT)
+    }).data
+    return () => subscription.unsubscribe()
+  }, [user?.id, setError])
+
   const submit = ({ password }: { password: string }) =>
     run(async () => {
       if (!user) return 'No user info available. Please restart the app.'
       try {
-        const failure = await signInAgain(user, password)
-        if (!failure) setOpen(false)
-        return failure
+        return await signInAgain(user, password)
       } catch (thrown) {
         return messageOf(thrown, 'Sign in failed')
       }
@@ -61,8 +72,14 @@ export function ReauthDialog() {
                 Signing in as <strong className="font-medium text-ink">{user.email}</strong>
               </p>
             )}
+            <GoogleButton disabled={isRunning} onStart={() => setError(undefined)} />
             <FormEntry name="password" label="Password">
-              <PasswordInput autoComplete="current-password" placeholder="Enter your password" tabToToggle={false} />
+              <PasswordInput
+                autoComplete="current-password"
+                placeholder="Enter your password"
+                tabToToggle={false}
+                autoFocus
+              />
             </FormEntry>
             <FormError>{error}</FormError>
             <DialogFooter>
@@ -88,5 +105,5 @@ async function signInAgain(owner: { id: string; email: string }, password: strin
   if (data.user.id === owner.id) return
   // The address now belongs to another account, which must never be given this journal.
   await backend.signOut({ scope: 'local' })
-  return 'This account does not match the journal on this device. Sign in with the original account.'
+  return ANOTHER_ACCOUNT
 }

@@ -144,6 +144,9 @@ test('whoever forgot the password after the session has ended signs in again, an
   await screen.press('Use your recovery key')
   await screen.press('Sign in again')
   await screen.reads(`Signing in as ${FAKE_USER.email}`)
+  // As a sign-in with Google comes back, which may have been another one's.
+  await getBackendClient().signInWithPassword({ email: 'eve@example.com', password: 'right password' })
+  await screen.reads('This account does not match the journal on this device.')
   await screen.type('Password', 'right password')
   await screen.press('Sign in')
   await vi.waitFor(() => screen.doesNotRead('Your session has expired'))
