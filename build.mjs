@@ -3,13 +3,14 @@ import { build as buildWindow } from 'vite'
 import { buildIcons } from './window/icons.mjs'
 
 // Everything that Node.js runs is bundled, which halves each start. Of the packages, only those with hundreds of files that every
-// start reads come along: the native ones can't, and the rest is loaded when it is needed.
-const bundled = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39)(\/|$)/
+// start or every analysed day reads come along: the native ones can't, and the rest is loaded when it is needed.
+const bundled = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39|happy-dom|@blocknote\/core)(\/|$)/
 const otherPackagesStayOutside = {
   name: 'other-packages-stay-outside',
   setup({ onResolve }) {
     onResolve({ filter: /^[^./#]/ }, ({ path, importer, kind }) => {
-      const comesAlong = kind === 'entry-point' || bundled.test(path) || importer.includes('node_modules')
+      const isWanted = kind === 'entry-point' || bundled.test(path) || importer.includes('node_modules')
+      const comesAlong = isWanted && path !== 'ws' // which loads modules of Node.js in a way that no bundle can
       return comesAlong ? undefined : { path, external: true }
     })
   },

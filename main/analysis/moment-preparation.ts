@@ -1,3 +1,4 @@
+import { constants, setPriority } from 'node:os'
 import type { PreparedMaterialization } from '#services/analysis/prepared-materialization.ts'
 import type { FromAnalysisWorker, ToAnalysisWorker } from '#services/analysis/worker-messages.ts'
 import { startWorker } from '#shell/workers.ts'
@@ -32,6 +33,8 @@ function askWorker(extraction: ToAnalysisWorker, signal?: AbortSignal): Promise<
     name: 'analysis-worker',
     output: 'drop',
   })
+  // Nobody waits for it, and the window and the main process need the processor meanwhile.
+  if (worker.pid !== undefined) setPriority(worker.pid, constants.priority.PRIORITY_BELOW_NORMAL)
   let timeout: NodeJS.Timeout | undefined
   const abort = new AbortController()
   const answer = new Promise<PreparedMaterialization>((resolve, reject) => {
