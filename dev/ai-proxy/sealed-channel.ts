@@ -1,5 +1,4 @@
-import { randomBytes } from 'node:crypto'
-import { KEM_DHKEM_X25519_HKDF_SHA256 } from '@panva/hpke-noble'
+import { randomBytes, type webcrypto } from 'node:crypto'
 import {
   bytesToHex,
   deriveResponseKeys,
@@ -11,7 +10,7 @@ import {
   Identity,
   RESPONSE_NONCE_LENGTH,
 } from 'ehbp'
-import { AEAD_AES_256_GCM, CipherSuite, encode, KDF_HKDF_SHA256 } from 'hpke'
+import { AEAD_AES_256_GCM, CipherSuite, encode, KDF_HKDF_SHA256, KEM_DHKEM_X25519_HKDF_SHA256 } from 'hpke'
 
 /**
  * The service's half of the encrypted bodies: opens what a client sealed for this service, and seals what goes back so that
@@ -34,7 +33,7 @@ export interface OpenedRequest {
 
 export async function openSealedChannel(): Promise<SealedChannel> {
   const identity = await Identity.generate()
-  // The platform's own cipher, which opens a large picture three times as fast as the one written in JavaScript.
+  const privateKey = identity.getPrivateKey() as webcrypto.CryptoKey // as all keys of the platform are
   const suite = new CipherSuite(KEM_DHKEM_X25519_HKDF_SHA256, KDF_HKDF_SHA256, AEAD_AES_256_GCM)
 
   return {
@@ -42,7 +41,7 @@ export async function openSealedChannel(): Promise<SealedChannel> {
 
     async open(encapsulatedKey, body) {
       const key = hexToBytes(encapsulatedKey)
-      const context = await suite.SetupRecipient(identity.getPrivateKey(), key, { info: encode(HPKE_REQUEST_INFO) })
+      const context = await suite.SetupRecipient(privateKey, key, { info: encode(HPKE_REQUEST_INFO) })
       const pieces: Uint8Array[] = []
       for (let at = 0; at < body.length; ) {
         const end = at + 4 + body.readUInt32BE(at)
