@@ -15,9 +15,9 @@ const TABLES = ['own_words', 'new_chat_draft', 'unsent_messages', 'reflection_re
 /** Answers how to put them into the next file. */
 export function takeLocalTexts(): () => void {
   const taken: { table: string; row: object }[] = []
+  // After a restart this is what a broken off pull has left, or still the file that can't be migrated.
+  if (!isDatabaseOpen()) attempt(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
   attempt(() => {
-    // After a restart this is what a broken off pull has left.
-    if (!isDatabaseOpen()) initDatabase()
     for (const table of TABLES.filter((table) => tableExists(db(), table))) {
       for (const row of db().prepare<[], object>(`select * from ${table}`).all()) taken.push({ table, row })
     }

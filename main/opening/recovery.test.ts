@@ -14,6 +14,7 @@ import { readUnsentMessage } from '../db-ops/unsent-messages.ts'
 import { getAttachmentsDir, getDatabaseRecoveryMarkerPath, getDbDir, getDbPath } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
+import { writeDatabaseRecoveryMarker } from './recovery-marker.ts'
 
 const outside = vi.hoisted(() => ({
   isDiskFull: false,
@@ -158,8 +159,12 @@ test('a full disk is no reason to replace a journal', async () => {
   expect(keptEntries()).toEqual(['day'])
 })
 
-test('a synced journal that can’t be migrated is pulled anew, however many tries that takes', async () => {
+test.each([
+  ['that can’t be migrated', () => {}],
+  ['that could not even be deleted', () => void writeDatabaseRecoveryMarker(TEST_USER_ID)],
+])('a synced journal %s is pulled anew, however many tries that takes', async (_case, arrange) => {
   leaveBrokenJournal({ typedHere: true })
+  arrange()
   signIn()
   syncManagerThatPulls({ success: false, outcome: 'partial' })
   expect(await prepare()).toEqual({
