@@ -53,7 +53,7 @@ export function SceneGalleryEditor({ period, targetId, gallery, title, finalFocu
           <DialogTitle>Edit images</DialogTitle>
           <DialogDescription>{title}. Choose up to 12 images from its source moments.</DialogDescription>
         </DialogHeader>
-        <div className="-mx-5 grid grid-cols-[minmax(0,1fr)] content-start gap-6 overflow-y-auto px-5 py-0.5">
+        <div className="-mx-5 -my-1 grid grid-cols-[minmax(0,1fr)] content-start gap-6 overflow-y-auto px-5 py-1.5">
           <div className="flex items-center justify-between gap-4">
             Layout
             <Select value={layout} items={layoutLabels} onValueChange={setLayout}>
