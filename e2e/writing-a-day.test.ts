@@ -52,7 +52,7 @@ test('an image from elsewhere stops no sentence', async () => {
   await press('Enter')
   await paste(orvale.page, [], { 'text/plain': '![map](https://example.org/map.png)' })
   await type('We had no map.')
-  await orvale.page.getByText('Images must be added through the encrypted upload flow').waitFor()
+  await text().getByRole('link', { name: 'map' }).waitFor()
   await isKept('From the ridge.\nWe had no map.')
   await expect.poll(() => text().locator('[data-content-type=image]').count()).toBe(1)
 })
