@@ -1,4 +1,5 @@
 /** New threads and known ones for a batch of entries. What happens to one entry holds up no other. */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
 import type { AnalysisCheckpoint, StagedResult } from '../db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
@@ -31,6 +32,8 @@ export async function resolveAnalysisBatch(
     .filter(({ moments }) => moments.length > 0)
   if (undiscovered.length > 0) {
     const entryIds = undiscovered.map(({ entryId }) => entryId)
+    await nextTurn() // whoever begins a batch has just ended another, or stored an entry
+    options.signal.throwIfAborted()
     try {
       events.onStored(entryIds, await discover(undiscovered, getAnalysisThreadContext(), options))
     } catch (error) {

@@ -4,6 +4,7 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { countTextTokens } from '#services/ai/token-count.ts'
+import { loadTokens } from '#services/ai/tokenizer.ts'
 import { db } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
@@ -43,6 +44,7 @@ export function measureCatalog(): Promise<void> {
 async function measureInTurns() {
   const catalog = getAnalysisThreadContext()
   if (countBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
+  await loadTokens()
   let heldSince = 0
   for (const thread of catalog) {
     if (performance.now() - heldSince > LONGEST_HOLD_MS) {

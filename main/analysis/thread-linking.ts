@@ -27,6 +27,7 @@ export async function linkEntry(
   onStored: (result: StagedResult) => void,
 ): Promise<void> {
   for (const { id } of entry.moments) {
+    await nextTurn() // what was stored before this has taken its time
     options.signal.throwIfAborted()
     const checkpoint = readAnalysisCheckpoint(entry.entryId)
     if (!checkpoint) return

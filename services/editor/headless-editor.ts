@@ -4,6 +4,7 @@
  * global `window` as the sign that they are in a browser.
  */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Window } from 'happy-dom'
 import type { orvaleEditorSchema } from '#shared/editor/block-schema.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
@@ -34,7 +35,9 @@ async function load() {
   const { BlockNoteEditor } = await import('@blocknote/core')
   const { orvaleEditorSchema } = await import('#shared/editor/block-schema.ts')
   const window = new Window()
-  return { window, editor: inDocumentOf(window, () => BlockNoteEditor.create({ schema: orvaleEditorSchema })) }
+  const editor = inDocumentOf(window, () => BlockNoteEditor.create({ schema: orvaleEditorSchema }))
+  await nextTurn() // the first conversion takes as long as all this
+  return { window, editor }
 }
 
 function inDocumentOf<Result>(window: Window, run: () => Result): Result {
@@ -48,4 +51,4 @@ function inDocumentOf<Result>(window: Window, run: () => Result): Result {
 }
 
 /** The document's nodes are freed only by a real turn of the event loop. Without it, years of days fill the memory. */
-const freeNodes = () => new Promise((resolve) => setImmediate(resolve))
+const freeNodes = () => nextTurn()
