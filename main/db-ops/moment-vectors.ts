@@ -2,8 +2,8 @@
  * The vectors of all moments, kept in memory while a journal is open, since reading them takes longer than anyone waits for
  * an answer. One signed byte a dimension is enough to rank by; the best are then compared exactly (`moment-search.ts`).
  *
- * Whoever writes a vector need not know of this. Temporary triggers note in a temporary table what to read again, and at
- * the beginning that is everything. Only `insert or replace` would get past them.
+ * Whoever writes a vector need not know of this. Temporary triggers note in a temporary table what to read again after all
+ * have been read once. Only `insert or replace` would get past them.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -19,7 +19,7 @@ const IS_SEARCHABLE = `
   and length(vector) = ${DIMENSIONS * Float32Array.BYTES_PER_ELEMENT}`
 
 /** How long the event loop may be held while vectors are read. */
-const TURN_MS = 12
+const TURN_MS = 6
 const ROWS_A_STEP = 50
 
 /** By row id of the moment, which SQLite gives without gaps. */
@@ -30,7 +30,13 @@ interface Block {
 }
 const MOMENTS_A_BLOCK = 1024
 
-const memories = new WeakMap<Connection, Block[]>()
+interface Memory {
+  blocks: Block[]
+  /** The last row of the table that was read; null once all were. */
+  lastRow: number | null
+}
+
+const memories = new WeakMap<Connection, Memory>()
 
 /**
  * Resolves once the vectors in memory are those of the file. Called as soon as a search becomes likely, so that the first
@@ -38,15 +44,18 @@ const memories = new WeakMap<Connection, Block[]>()
  */
 export async function loadMomentVectors(): Promise<void> {
   const connection = db()
-  let blocks = memories.get(connection)
-  if (!blocks) {
+  let memory = memories.get(connection)
+  if (!memory) {
     connection.transaction(() => connection.exec(NOTE_WHAT_CHANGES))()
-    blocks = []
-    memories.set(connection, blocks)
+    memory = { blocks: [], lastRow: 0 }
+    memories.set(connection, memory)
   }
   for (;;) {
     const turnEnds = performance.now() + TURN_MS
-    while (performance.now() < turnEnds) if (!readWhatChanged(connection, blocks)) return
+    while (performance.now() < turnEnds) {
+      if (memory.lastRow !== null) readNext(connection, memory, memory.lastRow)
+      else if (!readWhatChanged(connection, memory.blocks)) return
+    }
     await nextTurn()
     if (!connection.open) throw new Error(NO_OPEN_JOURNAL)
   }
@@ -59,9 +68,19 @@ const NOTE_WHAT_CHANGES = `
   create temp trigger changed_vectors_update after update of moment_id, vector, status, model, dimensions, deleted_at
     on main.moment_embeddings begin insert into changed_vectors values (old.moment_id), (new.moment_id); end;
   create temp trigger changed_vectors_delete after delete on main.moment_embeddings
-    begin insert into changed_vectors values (old.moment_id); end;
-  insert into changed_vectors
-    select moment_id from moment_embeddings where deleted_at is null and moment_id > '' order by +rowid;`
+    begin insert into changed_vectors values (old.moment_id); end;`
+
+/** In the order of the table, which is that of the file. */
+function readNext(connection: Connection, memory: Memory, lastRow: number) {
+  const rows = connection
+    .prepare<[number], { row: number; rowId: number | null; vector: Uint8Array | null }>(`
+      select moment_embeddings.rowid as row, moments.rowid as rowId, iif(${IS_SEARCHABLE}, vector, null) as vector
+      from moment_embeddings not indexed left join moments on moments.id = moment_id
+      where moment_embeddings.rowid > ? order by moment_embeddings.rowid limit ${ROWS_A_STEP}`)
+    .all(lastRow)
+  for (const { rowId, vector } of rows) if (rowId !== null && vector) remember(memory.blocks, rowId, vector)
+  memory.lastRow = rows.at(-1)?.row ?? null
+}
 
 /** Reads a few of them. Answers whether there were any. */
 function readWhatChanged(connection: Connection, blocks: Block[]): boolean {
@@ -105,7 +124,7 @@ function remember(blocks: Block[], rowId: number, stored: Uint8Array | null) {
 
 /** How near each of these moments is to a vector of unit length, from -1 to 1; NaN for one without a vector. */
 export function scoreMoments(rowIds: ArrayLike<number>, query: Float32Array): Float64Array {
-  const blocks = memories.get(db()) ?? []
+  const { blocks } = memories.get(db()) ?? { blocks: [] }
   const scores = new Float64Array(rowIds.length)
   for (let index = 0; index < rowIds.length; index++) {
     const rowId = rowIds[index] as number
