@@ -5,8 +5,8 @@ import { startWorker } from '#shell/workers.ts'
 
 const PROCESSING_TIMEOUT_MS = 600_000
 
-/** Each takes some 110 MB. */
-const MAX_WORKERS = 3
+/** Each takes some 110 MB and a processor. */
+const MAX_WORKERS = 2
 
 let running = 0
 const waiting: (() => void)[] = []
