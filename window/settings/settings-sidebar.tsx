@@ -42,7 +42,7 @@ interface SettingsSidebarProps {
 
 export function SettingsSidebar({ activeSection, onSelectSection, onBack }: SettingsSidebarProps) {
   const list = (sections: SectionRow[]) => (
-    <div className="flex gap-0.5 lg:flex-col">
+    <div className="flex gap-0.5 max-lg:flex-wrap lg:flex-col">
       {sections.map(({ key, label, icon: Icon }) => (
         <button
           key={key}
@@ -65,10 +65,7 @@ export function SettingsSidebar({ activeSection, onSelectSection, onBack }: Sett
         <ArrowLeft />
         Back to app
       </button>
-      <nav
-        aria-label="Settings sections"
-        className="mt-5 flex gap-0.5 max-lg:mt-2 max-lg:overflow-x-auto max-lg:px-0.5 max-lg:[scrollbar-width:none] lg:flex-col"
-      >
+      <nav aria-label="Settings sections" className="mt-5 flex gap-0.5 max-lg:mt-2 max-lg:flex-wrap lg:flex-col">
         {list(settingsSections)}
         {globalThis.isDev && (
           <div className="border-line max-lg:ml-2 max-lg:border-l max-lg:pl-2 lg:mt-3 lg:border-t lg:pt-3">

@@ -1,4 +1,4 @@
-import { format } from 'date-fns'
+import { format, getDayOfYear } from 'date-fns'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { memo, type PointerEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { type DayKey, parseDayKey } from '#shared/day-key.ts'
@@ -58,7 +58,7 @@ export function YearHeatmap({
           <ChevronRight />
         </YearButton>
       </div>
-      <div className="overflow-x-auto overflow-y-hidden">
+      <div ref={year === currentYear ? showToday : undefined} className="overflow-x-auto overflow-y-hidden">
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard, days are chosen in the calendar. */}
         <svg
           role="img"
@@ -101,6 +101,11 @@ export function YearHeatmap({
       </dl>
     </section>
   )
+}
+
+/** In a narrow window the year is wider than the page. */
+function showToday(view: HTMLElement | null): void {
+  if (view) view.scrollLeft = view.scrollWidth * (getDayOfYear(new Date()) / 365) - view.clientWidth / 2
 }
 
 interface YearButtonProps {
