@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../ui/cn.ts'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '../../ui/hover-card.tsx'
 
@@ -20,10 +20,11 @@ interface TableOfContentsRailProps {
 
 /** There may be more than fit. Only the list is scrolled: anything more would stop the page on its way to a section. */
 function keepInView(button: HTMLElement | null): void {
-  const list = button?.closest('[data-slot=outline-list]')
+  const list = button?.closest<HTMLElement>('[data-slot=outline-list]')
   if (!button || !list) return
   const [{ top, bottom }, frame] = [button.getBoundingClientRect(), list.getBoundingClientRect()]
-  list.scrollTop += Math.min(0, top - frame.top) + Math.max(0, bottom - frame.bottom)
+  const scale = frame.height / list.offsetHeight || 1 // a list that is just opening is still drawn smaller
+  list.scrollTop += (Math.min(0, top - frame.top) + Math.max(0, bottom - frame.bottom)) / scale
 }
 
 /** A dash for each section of a long page; under the pointer the dashes open into the list of their names. */
@@ -37,6 +38,11 @@ export function TableOfContentsRail({
 }: TableOfContentsRailProps) {
   const [isOpen, setOpen] = useState(false)
   const [pointedId, setPointedId] = useState<string>()
+  const rail = useRef<HTMLElement>(null)
+  // A long conversation grows at its beginning, which would push the active dash out of sight.
+  useLayoutEffect(() => {
+    if (items.length > 0) keepInView(rail.current?.querySelector<HTMLElement>('[aria-current]') ?? null)
+  }, [items.length])
   if (items.length === 0) return null
 
   const buttonOf = ({ id, label, ariaLabel }: OutlineItem) => ({
@@ -49,7 +55,7 @@ export function TableOfContentsRail({
   })
 
   return (
-    <nav aria-label={ariaLabel} className={className}>
+    <nav ref={rail} aria-label={ariaLabel} className={className}>
       <HoverCard
         open={isOpen}
         onOpenChange={(open) => {

@@ -62,7 +62,7 @@ export const CalendarDay = memo(function CalendarDay({
         onKeyDown={(event) => props.onKeyDown(event, day)}
         className={cn(
           'relative z-10 flex size-full flex-col overflow-hidden rounded-control p-2 text-left -outline-offset-1 transition-colors',
-          !props.showsPhotos && 'hover:bg-hover',
+          !props.showsPhotos && 'enabled:hover:bg-hover',
         )}
       >
         <span
