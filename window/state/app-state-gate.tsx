@@ -123,15 +123,17 @@ function FullBleed({ children }: { children: ReactNode }) {
 
 function Waiting({ text }: { text?: string }) {
   return (
-    <FullScreenFrame>
-      {text ? (
-        <p role="status" className="flex items-center gap-3 text-ui text-ink-soft appear-late">
-          <Spinner role="presentation" aria-hidden /> {text}
-        </p>
-      ) : (
-        <Spinner className="size-5 appear-late" />
-      )}
-    </FullScreenFrame>
+    <div className="appear-late">
+      <FullScreenFrame>
+        {text ? (
+          <p role="status" className="flex items-center gap-3 text-ui text-ink-soft">
+            <Spinner role="presentation" aria-hidden /> {text}
+          </p>
+        ) : (
+          <Spinner className="size-5" />
+        )}
+      </FullScreenFrame>
+    </div>
   )
 }
 
