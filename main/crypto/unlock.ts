@@ -23,15 +23,20 @@ import { pickProvider } from './unlock-providers.ts'
 
 const log = createLogger('CryptoIPC')
 
-export async function performUnlockWithPassword(password: string): Promise<void> {
-  const cache = loadUserCache()
-  if (!cache) {
-    throw new KeyRequestRefused('No local encryption keys. Sign in while online to unlock on this device.')
-  }
+/**
+ * To derive the key of a password takes half a second. Meanwhile the cached keys may be refreshed, and hardly ever turn out
+ * to have got another salt.
+ */
+export async function performUnlockWithPassword(password: string, refreshed?: Promise<void>): Promise<void> {
+  const { user_id, salt } = requireUserCache()
   const generation = getUnlockGeneration()
-  assertNoOtherAccount(cache.user_id)
+  assertNoOtherAccount(user_id)
 
-  await withPasswordKey(password, cache.salt, async (kek) => {
+  const isOutdated = await withPasswordKey(password, salt, async (kek) => {
+    await refreshed
+    assertOperationCurrent(generation, user_id)
+    const cache = requireUserCache()
+    if (cache.salt !== salt) return true
     const dek = unwrapDEK(kek, cache.wrapped_dek, cache.user_id, 'password')
     try {
       await upgradeLegacyWrapper(cache, kek, dek, generation)
@@ -45,7 +50,15 @@ export async function performUnlockWithPassword(password: string): Promise<void>
     // In the same breath, so that no lock comes between the key and the flag.
     allowAutomaticUnlock()
     if (getUnlockMode() === 'always_ask') clearRememberedPassword()
+    return false
   })
+  if (isOutdated) await performUnlockWithPassword(password)
+}
+
+function requireUserCache(): UserCache {
+  const cache = loadUserCache()
+  if (cache) return cache
+  throw new KeyRequestRefused('No local encryption keys. Sign in while online to unlock on this device.')
 }
 
 /** On a full disk the journal opens all the same, and the next start asks for the password once more. */

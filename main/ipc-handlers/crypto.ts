@@ -45,8 +45,7 @@ export function registerCryptoHandlers(): void {
   handleAlways('crypto:unlock', async (attempt) => {
     try {
       const { password, refreshFromRemote } = parseIpcPayload('crypto:unlock', cryptoUnlockSchema, attempt)
-      await refreshExistingKeyMaterial(refreshFromRemote)
-      await performUnlockWithPassword(password)
+      await performUnlockWithPassword(password, refreshExistingKeyMaterial(refreshFromRemote))
       return { success: true }
     } catch (error) {
       return failure('Unlock failed', error, 'Incorrect password')
