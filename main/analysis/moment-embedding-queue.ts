@@ -20,6 +20,9 @@ import { onSyncCompleted } from '../sync/sync-manager.ts'
 
 const log = createLogger('MomentEmbeddings')
 
+/** The first page of the journal, which has just been opened, asks the same main process. */
+const FIRST_RUN_AFTER_MS = 1000
+
 /**
  * Has the service turn moments into vectors, some at a time, so that they are found by meaning. What fails stays as it was
  * and is taken up by the next run; there is no timer, since everything that can help also starts one.
@@ -48,12 +51,13 @@ export class MomentEmbeddingQueue {
   start(): void {
     if (this.#subscriptions.length > 0) return
     const runOrEnd = () => (this.canRun() ? this.schedule() : this.#run?.abort())
+    const firstRun = setTimeout(() => this.schedule(), FIRST_RUN_AFTER_MS)
     this.#subscriptions = [
+      () => clearTimeout(firstRun),
       onAppStateChanged(runOrEnd),
       analysisRequestPolicy.onChanged(runOrEnd),
       onSyncCompleted(() => this.schedule()),
     ]
-    this.schedule()
   }
 
   /** Also forgets the user, so that it does nothing until it is initialised again. */
