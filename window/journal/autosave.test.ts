@@ -1,5 +1,5 @@
 /** Writing with hostile timing. Whatever happens, the journal ends with what the person sees on the page. */
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { IMAGE_REFUSALS } from '#shared/entry-images.ts'
@@ -540,6 +540,19 @@ test('someone who writes on without a pause is saved every five seconds, someone
   expect(store.saves).toBe(2)
   await pass(706)
   expect(store.saves).toBe(3)
+})
+
+test('a busy browser, whose timers wait as long as letters come, puts off no save', async () => {
+  const { store, page } = open()
+  const start = performance.now()
+  const clock = vi.spyOn(performance, 'now')
+  onTestFinished(() => clock.mockRestore())
+  for (let letter = 0; letter < 120; letter++) {
+    clock.mockReturnValue(start + letter * 100)
+    page.type(`${letter}`)
+  }
+  await pass(20)
+  expect(store.saves).toBeGreaterThan(1)
 })
 
 test.each(['[{', '{"pages":[]}'])(

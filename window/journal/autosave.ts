@@ -234,7 +234,8 @@ export class Autosave {
     clearTimeout(this.#timer)
     if (this.#deletion === null) {
       const wait = Math.min(PAUSE_MS, this.#unsavedSince + LONGEST_WAIT_MS - now)
-      this.#timer = setTimeout(() => this.#saveInBackground(), wait)
+      if (wait > 0) this.#timer = setTimeout(() => this.#saveInBackground(), wait)
+      else this.#saveInBackground() // a busy browser lets timers wait as long as letters come
     }
     this.#changed()
   }
