@@ -50,7 +50,7 @@ test('of three pasted images, those before the broken one stay', async () => {
 
 test('an image from elsewhere stops no sentence', async () => {
   await press('Enter')
-  await paste(orvale.page, [], { 'text/markdown': '![map](https://example.org/map.png)' })
+  await paste(orvale.page, [], { 'text/plain': '![map](https://example.org/map.png)' })
   await type('We had no map.')
   await text().getByRole('link', { name: 'map' }).waitFor()
   await isKept('From the ridge.\nWe had no map.')
