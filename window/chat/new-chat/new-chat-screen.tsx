@@ -119,8 +119,12 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
   const { submit, isSubmitting, error, clearError } = useSubmission((prompt) => entry.onSubmit(prompt, settings))
 
   const mention = entry.id && mentionEntry(entry.id, entry.date)
+  /** Once: whoever takes the day out again wants to ask without it. */
+  const added = useRef(written && mention)
   useEffect(() => {
-    if (mention) setText((now) => (now.includes(mention) ? now : [mention, now].filter(Boolean).join(' ')))
+    if (!mention || mention === added.current) return
+    added.current = mention
+    setText((now) => [mention, now].filter(Boolean).join(' '))
   }, [mention])
 
   return (
