@@ -1,11 +1,18 @@
-/** Small things that only this device keeps, in the journal because they speak of it. Created like the speed indexes. */
-export const LOCAL_TABLES: readonly string[] = [
-  'create table if not exists own_words (word text primary key not null) without rowid',
-  'create table if not exists new_chat_draft (text text not null)',
-  `create table if not exists unsent_messages (
+/**
+ * Small things that were typed on this device and lie nowhere else, in the journal because they speak of it. Created like the
+ * speed indexes; a journal that is pulled anew gets their rows back.
+ */
+const TABLES = {
+  own_words: '(word text primary key not null) without rowid',
+  new_chat_draft: '(text text not null)',
+  unsent_messages: `(
     reflection_id text primary key not null references chats(id) on delete cascade, text text not null
   ) without rowid`,
-  `create table if not exists unsent_questions (
+  unsent_questions: `(
     entry_date text not null, draft_id text not null, text text not null, primary key (entry_date, draft_id)
   )`,
-]
+}
+
+export const LOCAL_TABLE_NAMES = Object.keys(TABLES)
+
+export const LOCAL_TABLES = Object.entries(TABLES).map(([name, rows]) => `create table if not exists ${name} ${rows}`)

@@ -3,6 +3,7 @@
  * journal that is pulled anew gets them back.
  */
 
+import { LOCAL_TABLE_NAMES } from '#db/migrations/local-tables.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { db, initDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { tableExists } from '../db/schema.ts'
@@ -10,7 +11,7 @@ import { errorText } from '../error-text.ts'
 
 const log = createLogger('DatabaseRecovery')
 
-const TABLES = ['own_words', 'new_chat_draft', 'unsent_messages', 'reflection_rewind_state']
+const TABLES = [...LOCAL_TABLE_NAMES, 'reflection_rewind_state']
 
 /** Answers how to put them into the next file. */
 export function takeLocalTexts(): () => void {

@@ -71,7 +71,8 @@ function leaveBrokenJournal({ unsynced = false, typedHere = false } = {}) {
     for (const table of LOCAL_TABLES) journal.exec(table)
     journal.exec(`
       insert into chats (id, model, updated_at, sync_status) values ('chat', 'model', '2024', 'synced');
-      insert into own_words values ('Ada'); insert into unsent_messages values ('chat', 'Not sent yet')`)
+      insert into own_words values ('Ada'); insert into unsent_messages values ('chat', 'Not sent yet');
+      insert into unsent_questions values ('2024-01-01', 'tab', 'Why')`)
   }
   journal.close()
 }
@@ -180,6 +181,7 @@ test.each([
   expect(await prepare()).toEqual({ success: true, restored: true })
   expect(keptEntries()).toEqual(['pulled'])
   expect([readOwnWords(), readUnsentMessage('chat')]).toEqual([['Ada'], 'Not sent yet'])
+  expect(db().prepare('select text from unsent_questions').pluck().all()).toEqual(['Why'])
   expect([existsSync(getDatabaseRecoveryMarkerPath()), existsSync(getAttachmentsDir())]).toEqual([false, false])
 })
 
