@@ -98,26 +98,11 @@ async function pullTable(
   const read = (last: RemoteRow | null) =>
     readPage(session, table, last ? { updatedAt: last.updated_at, id: last.id } : start)
   for await (const page of pagesAhead(PAGE_SIZE, read)) {
-    const records = await readRows(session, name, page)
-    if (records.some(({ unreadable }) => unreadable)) await assertKeyOpensJournal(session)
-    const answer = await applyRecords(session, name, records)
-    if (answer.waiting.length > 0) {
-      const early = page.filter(({ id }) => answer.waiting.includes(id))
-      // As many ids as an address can hold.
-      while (early.length > 0) await bringParents(session, name, early.splice(0, 100))
-      const again = await applyRecords(
-        session,
-        name,
-        records.filter(({ row }) => answer.waiting.includes(row.id)),
-      )
-      answer.applied += again.applied
-      answer.conflicts += again.conflicts
-      answer.waiting = again.waiting
-    }
-    const waiting = new Set(answer.waiting)
+    const answer = await applyPage(session, name, page)
     result.pulled += answer.applied
     result.conflicts += answer.conflicts
-    result.waiting += waiting.size
+    result.waiting += answer.waiting.length
+    const waiting = new Set(answer.waiting)
     for (const { id, updated_at } of page) {
       if (waiting.has(id) && beforeWaiting === undefined) beforeWaiting = seen
       seen = { updatedAt: updated_at, id }
@@ -130,6 +115,29 @@ async function pullTable(
   const { pulled, conflicts, waiting } = result
   if (ids.size > 0) log.debug(`Pulled ${name}: ${pulled} records, ${conflicts} conflicts`, { waiting })
   return { result, seen, cursor, ids }
+}
+
+/** What waits for rows that are not here is tried once more, after these were brought. */
+async function applyPage(session: SyncSession, table: SyncedTable, page: RemoteRow[]): Promise<PulledApplyResult> {
+  const records = await readRows(session, table, page)
+  if (records.some(({ unreadable }) => unreadable)) await assertKeyOpensJournal(session)
+  const first = await applyRecords(session, table, records)
+  if (first.waiting.length === 0) return first
+
+  const early = new Set(first.waiting)
+  const children = page.filter(({ id }) => early.has(id))
+  // As many ids as an address can hold.
+  while (children.length > 0) await bringParents(session, table, children.splice(0, 100))
+  const again = await applyRecords(
+    session,
+    table,
+    records.filter(({ row }) => early.has(row.id)),
+  )
+  return {
+    applied: first.applied + again.applied,
+    conflicts: first.conflicts + again.conflicts,
+    waiting: again.waiting,
+  }
 }
 
 /** Rows that don't arrive in time, or are too long to come together, are asked for again in smaller portions. */
