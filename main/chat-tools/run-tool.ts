@@ -3,7 +3,7 @@ import type { AccessToken } from '#services/ai/chat-types.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { isAiBatchBlockingError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { errorText } from '../error-text.ts'
+import { errorText } from '#shared/error-text.ts'
 import { ToolArgumentError } from './arguments.ts'
 import { CitationRegistry } from './citation-registry.ts'
 import type { JournalToolName } from './definitions.ts'
@@ -82,7 +82,7 @@ export async function runTool(
     const durationMs = Math.round(performance.now() - startedAt)
     const details = { tool: name, durationMs, ...getAiErrorDiagnostics(error) }
     log.warn('AI memory tool failed; the model will receive an error result', details)
-    return refuse(`Tool failed: ${errorText(error) || 'unknown error'}`)
+    return refuse(`Tool failed: ${errorText(error, 'unknown error')}`)
   }
 }
 

@@ -9,6 +9,7 @@ import { ReflectionContextLimitError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { citationContentToPlainText, stripUnresolvedCitationMarkers } from '#shared/citation-markers.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
+import { errorText } from '#shared/error-text.ts'
 import { normalizeReflectReasoningEffort, resolveReflectModel } from '#shared/models.ts'
 import type {
   PersistedAssistantMessage,
@@ -212,7 +213,7 @@ export class ReflectionTurnManager {
     const failure: ReflectionTurnError = {
       kind: 'generic',
       code: error instanceof ReflectionContextLimitError ? 'context_too_large' : 'stream_failed',
-      message: error instanceof Error ? error.message : 'Streaming failed',
+      message: errorText(error, 'Streaming failed'),
       userMessageId,
     }
     log.error('Reflection turn failed', { streamId, reflectionId, code: failure.code, ...describe(error) })

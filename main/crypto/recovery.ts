@@ -1,6 +1,6 @@
 import { createLogger } from '#services/logging/logger.ts'
+import { errorText } from '#shared/error-text.ts'
 import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { errorText } from '../error-text.ts'
 import { KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { generateRecoveryKeyAndWrap } from './held-key.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'

@@ -5,7 +5,7 @@
 
 import { type Migration, MigrationApplyError, MigrationCompatibilityError } from '#db/migrations/migration.ts'
 import type { Logger } from '#services/logging/logger.ts'
-import { errorText } from '../error-text.ts'
+import { errorText } from '#shared/error-text.ts'
 import { MIGRATION_REPAIRS } from './migration-repairs.ts'
 import type { Connection } from './open-encrypted-database.ts'
 import { tableExists } from './schema.ts'

@@ -8,10 +8,10 @@ import { extensionForImageMimeType, parseAttachmentUrl } from '#shared/attachmen
 import type { DayKey } from '#shared/day-key.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { parseEntryContent } from '#shared/entry-images.ts'
+import { errorText } from '#shared/error-text.ts'
 import { getImageMetadata, openImageFile } from '../attachments/reader.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { getEntriesForMarkdownExport } from '../db-ops/entries.ts'
-import { errorText } from '../error-text.ts'
 
 const log = createLogger('MarkdownExport')
 

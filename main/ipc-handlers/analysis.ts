@@ -1,5 +1,6 @@
 import { isDev } from '#config/environment.ts'
 import type { AnalysisReset } from '#shared/bridge/analysis.ts'
+import { errorText } from '#shared/error-text.ts'
 import { type AnalysisManager, getAnalysisManager } from '../analysis/analysis-manager.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import {
@@ -43,7 +44,7 @@ export function registerAnalysisHandlers(): void {
     try {
       return manager.retryEntry(entryId.trim())
     } catch (error) {
-      return refuseRetry(messageOf(error) || 'Could not retry analysis.')
+      return refuseRetry(errorText(error, 'Could not retry analysis.'))
     }
   })
 
@@ -85,7 +86,7 @@ async function reset(
   try {
     return { success: true, resetCount: (await run()).entryIds.length }
   } catch (error) {
-    return refuseReset(messageOf(error) || refusals.failed)
+    return refuseReset(errorText(error, refusals.failed))
   }
 }
 
@@ -97,5 +98,3 @@ function managerOfActiveUser(): AnalysisManager | null {
   const manager = getAnalysisManager()
   return userId && manager?.getUserId() === userId ? manager : null
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : '')

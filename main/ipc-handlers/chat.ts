@@ -1,5 +1,6 @@
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { createLogger } from '#services/logging/logger.ts'
+import { errorText } from '#shared/error-text.ts'
 import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
 import { isExchangeOf, readReflectionContextSource } from '../chat/selected-context.ts'
 import { getReflectionTurnManager } from '../chat/turn-manager.ts'
@@ -29,7 +30,7 @@ export function registerChatHandlers(): void {
     try {
       return { success: true, turn: turns.startTurn(request) }
     } catch (error) {
-      const message = error instanceof Error ? error.message : 'Failed to start the chat reply'
+      const message = errorText(error, 'Failed to start the chat reply')
       log.error('Reflection turn could not start', {
         reflectionId: request.reflectionId,
         ...getAiErrorDiagnostics(error),

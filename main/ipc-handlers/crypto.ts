@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { BackendUnreachableError } from '#services/backend/client.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
+import { errorText } from '#shared/error-text.ts'
 import { UNLOCK_MODES } from '#shared/unlock-modes.ts'
 import { KeyRequestRefused, NoSessionError } from '../crypto/checkpoints.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
@@ -12,7 +13,6 @@ import { createRecoveryKey, hasRecoveryKey, revokeRecoveryKey } from '../crypto/
 import { setUpEncryption } from '../crypto/setup.ts'
 import { autoUnlock, lockJournal, performUnlockWithPassword } from '../crypto/unlock.ts'
 import { changeUnlockMode, getUnlockPreferences } from '../crypto/unlock-mode.ts'
-import { errorText } from '../error-text.ts'
 import { parseIpcPayload } from '../ipc/payload.ts'
 import { handleAlways, handleAlwaysWithWindow } from '../ipc/requests.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
@@ -38,7 +38,7 @@ export function registerCryptoHandlers(): void {
       await setUpEncryption(userId, email, password)
       return { success: true }
     } catch (error) {
-      return failure('Setup failed', error, errorText(error) || 'Setup failed')
+      return failure('Setup failed', error, errorText(error, 'Setup failed'))
     }
   })
 
@@ -58,7 +58,7 @@ export function registerCryptoHandlers(): void {
       const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, account)
       return (await restoreCacheFromRemote(userId, email)) ? { success: true } : { success: false, noKeys: true }
     } catch (error) {
-      return failure('Restore cache from remote failed', error, errorText(error) || 'Failed to restore cache')
+      return failure('Restore cache from remote failed', error, errorText(error, 'Failed to restore cache'))
     }
   })
 
@@ -89,7 +89,7 @@ export function registerCryptoHandlers(): void {
       await revokeRecoveryKey()
       return { success: true }
     } catch (error) {
-      return failure('Revoke recovery key failed', error, errorText(error) || 'Failed to revoke recovery key')
+      return failure('Revoke recovery key failed', error, errorText(error, 'Failed to revoke recovery key'))
     }
   })
 
@@ -126,7 +126,7 @@ export function registerCryptoHandlers(): void {
       await changeUnlockMode(mode, password)
       return { success: true }
     } catch (error) {
-      return failure('Set unlock mode failed', error, errorText(error) || 'Failed to set unlock mode')
+      return failure('Set unlock mode failed', error, errorText(error, 'Failed to set unlock mode'))
     }
   })
 }
@@ -137,7 +137,7 @@ async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<
     return { success: true, recoveryKey: await createRecoveryKey() }
   } catch (error) {
     const message = verb === 'generate' ? 'Generate recovery key failed' : 'Regenerate recovery key failed'
-    return failure(message, error, errorText(error) || `Failed to ${verb} recovery key`)
+    return failure(message, error, errorText(error, `Failed to ${verb} recovery key`))
   }
 }
 

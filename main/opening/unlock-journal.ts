@@ -1,4 +1,5 @@
 import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
+import { errorText } from '#shared/error-text.ts'
 import { recomputeAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { forgetReplacedKeys } from '../crypto/key-material.ts'
@@ -24,7 +25,7 @@ export async function prepareJournal(): Promise<DatabasePreparationResult> {
     recomputeAppState()
     return result
   } catch (error) {
-    return openFailed(error instanceof Error ? error.message : 'Failed to initialize database')
+    return openFailed(errorText(error, 'Failed to initialize database'))
   }
 }
 

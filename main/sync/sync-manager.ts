@@ -17,6 +17,7 @@ import {
   type TablePullResult,
 } from '#services/sync/worker-messages.ts'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
+import { errorText } from '#shared/error-text.ts'
 import type { SyncStatusPayload } from '#shared/sync-status.ts'
 import { getAppState, getStoredAccessToken, onAppStateChanged, recomputeAppState } from '../app-state/app-state.ts'
 import { setJournalUpdateState } from '../app-state/journal-update.ts'
@@ -24,7 +25,6 @@ import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { getDEKHex, isUnlocked } from '../crypto/held-key.ts'
 import { isDatabaseInitialized, isDatabaseOpen } from '../db/connection.ts'
 import { onLocalWrite } from '../db-ops/records.ts'
-import { errorText } from '../error-text.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getAttachmentsDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
@@ -222,7 +222,7 @@ export class SyncManager {
       })
     } catch (error) {
       log.error('Failed to start utility process', { error: errorText(error) })
-      this.#lastError = errorText(error) || 'Failed to start sync process'
+      this.#lastError = errorText(error, 'Failed to start sync process')
       this.#tellWindows()
       return failedSyncResult(this.#lastError)
     }

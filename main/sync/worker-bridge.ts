@@ -9,10 +9,10 @@ import type {
   SyncDatabaseRequest,
   ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
+import { errorText } from '#shared/error-text.ts'
 import type { WorkerProcess } from '#shell/workers.ts'
 import { takeDamagedImageIds } from '../db-ops/damaged-images.ts'
 import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds, getShownAttachmentIds } from '../db-ops/galleries.ts'
-import { errorText } from '../error-text.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
 import { takeRemoteId } from './doubles.ts'
 import { garbageCollectLocal, listSyncedRows, settleMissingRows, settleOrphan } from './garbage.ts'
@@ -77,7 +77,7 @@ export async function handleWorkerDbRequest({
     return { type: 'db-reply', requestId, result: await executeDbMethod(method, args) }
   } catch (error) {
     log.error(`Worker DB request failed: ${method}`, { error: errorText(error) })
-    return { type: 'db-error', requestId, error: errorText(error) || 'Unknown error' }
+    return { type: 'db-error', requestId, error: errorText(error, 'Unknown error') }
   }
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
+import { errorText } from '#shared/error-text.ts'
 import { addOwnWords, readOwnWords } from '../db-ops/own-words.ts'
-import { errorText } from '../error-text.ts'
 import { getOwnWordsPath } from '../paths.ts'
 import { applyOwnWords } from './spelling.ts'
 

@@ -1,10 +1,10 @@
 /** Spelling in the user's languages. The pages underline; here is what is right and what could have been meant. */
 import { createLogger } from '#services/logging/logger.ts'
+import { errorText } from '#shared/error-text.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { availableLanguages, createSpelling, type Spelling } from '#shell/spelling.ts'
 import { addOwnWords, readOwnWords } from '../db-ops/own-words.ts'
 import { desktop } from '../desktop.ts'
-import { errorText } from '../error-text.ts'
 import { notifyWindow } from '../ipc/notices.ts'
 
 const log = createLogger('Spellchecker')

@@ -1,6 +1,6 @@
 import { createLogger } from '#services/logging/logger.ts'
+import { errorText } from '#shared/error-text.ts'
 import { readSpellcheckerLanguages } from '../db-ops/settings.ts'
-import { errorText } from '../error-text.ts'
 import { applySpellcheckerLanguages } from './spelling.ts'
 
 const log = createLogger('Spellchecker')

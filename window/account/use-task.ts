@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { errorText } from '#shared/error-text.ts'
 import { NO_CONNECTION } from '#shared/no-connection.ts'
 
 /** Answers what to tell the user when it failed. */
@@ -29,6 +30,6 @@ export function useTask() {
 
 /** The text of a failure, which the main process and the backend write for the user. The browser doesn't. */
 export function messageOf(error: unknown, fallback: string): string {
-  const message = (error instanceof Error && error.message) || fallback
+  const message = errorText(error, fallback)
   return message === 'Failed to fetch' ? NO_CONNECTION : message
 }

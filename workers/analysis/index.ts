@@ -2,9 +2,11 @@
  * One process an entry: it gets what the models made of it and answers with what can be written into the journal. Loading
  * the editor and turning text into its blocks would hold up the main process.
  */
+
 import { validateExtractionResult } from '#services/analysis/extraction-schemas.ts'
 import type { FromAnalysisWorker, ToAnalysisWorker } from '#services/analysis/worker-messages.ts'
 import { openWorkerPort } from '#services/worker-port.ts'
+import { errorText } from '#shared/error-text.ts'
 import { prepareMaterialization } from './prepare-materialization.ts'
 
 const port = openWorkerPort<FromAnalysisWorker, ToAnalysisWorker>()
@@ -21,6 +23,6 @@ async function answerTo(extraction: ToAnalysisWorker): Promise<FromAnalysisWorke
   try {
     return { prepared: await prepareMaterialization(validateExtractionResult(extraction)) }
   } catch (error) {
-    return { error: error instanceof Error ? error.message : String(error) }
+    return { error: errorText(error) }
   }
 }

@@ -9,6 +9,7 @@ import type {
   ToAttachmentWorker,
 } from '#services/attachments/worker-messages.ts'
 import { openWorkerPort } from '#services/worker-port.ts'
+import { errorText } from '#shared/error-text.ts'
 import { normalizeAndEncryptAttachmentImage } from './normalize.ts'
 
 const port = openWorkerPort<FromAttachmentWorker, ToAttachmentWorker>()
@@ -26,6 +27,6 @@ async function answerTo(job: NormalizeImageJob): Promise<FromAttachmentWorker> {
   try {
     return { type: 'result', payload: await normalizeAndEncryptAttachmentImage(job) }
   } catch (error) {
-    return { type: 'error', error: error instanceof Error ? error.message : String(error) }
+    return { type: 'error', error: errorText(error) }
   }
 }

@@ -4,6 +4,7 @@ import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, TablePushResult } from '#services/sync/worker-messages.ts'
+import { pluralize } from '#shared/pluralize.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError, isStorageError } from './errors.ts'
 import { isTimeForPhotos } from './photo-files.ts'
@@ -127,7 +128,9 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
   result.errors = push.errors
   if (result.errors > 0) {
     result.status = 'failed'
-    result.error ??= { message: `${result.errors} record${result.errors === 1 ? '' : 's'} could not be pushed.` }
+    result.error ??= {
+      message: `${result.errors} ${pluralize(result.errors, 'record', 'records')} could not be pushed.`,
+    }
   }
   if (result.pushed > 0 || result.errors > 0) {
     log.debug(`Pushed ${table}: ${result.pushed} records, ${result.errors} errors`)

@@ -1,6 +1,8 @@
 /** Keeps the main process on the backend session that the window holds. */
+
 import type { AuthChangeEvent, Session } from '@supabase/auth-js'
 import type { SessionRefreshRequest } from '#shared/bridge/session.ts'
+import { errorText } from '#shared/error-text.ts'
 import { useAppStore } from '../../state/app-store.ts'
 import { getBackendClient } from './backend-client.ts'
 
@@ -61,6 +63,6 @@ async function refreshSession(): Promise<{ accessToken: string; userId: string }
     if (!data.session?.access_token) return { error: 'No Supabase session available to refresh' }
     return { accessToken: data.session.access_token, userId: data.session.user.id }
   } catch (error) {
-    return { error: error instanceof Error ? error.message : String(error) }
+    return { error: errorText(error) }
   }
 }
