@@ -6,9 +6,9 @@ export default defineConfig({
     setupFiles: 'dev/patience.ts',
     include: ['**/*.test.{ts,tsx}'],
     exclude: ['node_modules', 'dist', 'e2e'],
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    // Whoever polls waits for a real browser, on a machine that runs other tests too.
-    expect: { poll: { timeout: 5000 } },
+    setupFiles: ['dev/test-patience.ts'],
+    testTimeout: 90_000,
+    hookTimeout: 90_000,
+    expect: { poll: { timeout: 30_000 } },
   },
 })

@@ -51,7 +51,7 @@ test.each([
 ] as const)('the %s dies, and the window comes back', async (_case, accident, logged) => {
   const line = await orvale.page.context().newCDPSession(orvale.page)
   line.send(accident).catch(() => {})
-  await vi.waitFor(() => expect(orvale.readLog()).toContain(logged), 10_000)
+  await vi.waitFor(() => expect(orvale.readLog()).toContain(logged))
   await orvale.findWindow()
   await isUsable()
 })

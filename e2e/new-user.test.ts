@@ -41,7 +41,7 @@ async function tabTo(page: Page, target: Locator): Promise<void> {
 
 const heading = (name: string) => orvale.page.getByRole('heading', { name, exact: true }).waitFor()
 const appState = () => orvale.page.evaluate<string>('appState.getState().then((now) => now.appState)')
-const journalIsOpen = () => expect.poll(appState, { timeout: 15_000 }).toBe('APP_UNLOCKED')
+const journalIsOpen = () => expect.poll(appState).toBe('APP_UNLOCKED')
 
 test.each([
   ['mouse', mouse],

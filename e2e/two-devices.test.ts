@@ -119,7 +119,7 @@ test('a journal that has to be restored from the backend comes back whole, with 
   await second.page.evaluate(`location.hash = '#/journal'`)
   await text(second.page).waitFor()
   expect(await text(second.page).innerText()).toContain('Up at six.')
-  await expect.poll(() => text(second.page).locator('img').getAttribute('src'), { timeout: 30_000 }).toMatch(/^blob:/)
+  await expect.poll(() => text(second.page).locator('img').getAttribute('src')).toMatch(/^blob:/)
 })
 
 test('the backend has kept none of these words in the clear', () => {

@@ -4,9 +4,11 @@ export default defineConfig({
   test: {
     globalSetup: 'dev/temporary-folder.ts',
     include: ['e2e/**/*.test.ts'],
+    setupFiles: ['dev/test-patience.ts'],
     // The local services have fixed addresses.
     fileParallelism: false,
     testTimeout: 120_000,
-    hookTimeout: 60_000,
+    hookTimeout: 90_000,
+    expect: { poll: { timeout: 30_000 } },
   },
 })

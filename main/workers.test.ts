@@ -1,7 +1,6 @@
 // Both ends of the worker channel together, with real processes.
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { startWorker } from '#shell/workers.ts'
 import type { Task } from './workers.test-program.ts'
@@ -46,8 +45,7 @@ test('a worker does not outlive a main process that was killed', async () => {
   const worker = Number(line)
   expect(isRunning(worker)).toBe(true)
   main.kill('SIGKILL')
-  for (let tries = 0; isRunning(worker) && tries < 100; tries++) await sleep(20)
-  expect(isRunning(worker)).toBe(false)
+  await expect.poll(() => isRunning(worker)).toBe(false)
 })
 
 function isRunning(pid: number): boolean {

@@ -79,5 +79,5 @@ test('a stuck page does not swallow the question', async () => {
   expect(await shell.dialogs.messageBox(window, quit)).toBe(0)
   expect(unshown).toEqual([quit])
   // Once it can draw again, the page may still be taking it back.
-  await expect.poll(() => page.getByRole('alertdialog').count(), { timeout: 5000 }).toBe(0)
+  await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })

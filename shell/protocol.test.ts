@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { registerLinkHandler } from './protocol.ts'
 
@@ -36,6 +35,5 @@ test.runIf(process.platform === 'linux' && hasTools)('the system starts the prog
       return ''
     }
   }
-  for (let tries = 0; !received().includes('code') && tries < 100; tries++) await sleep(20)
-  expect(received()).toBe(['100% b', folder, 'orvale-test://auth?code=1&next=%2Fa', ''].join('\n'))
+  await expect.poll(received).toBe(['100% b', folder, 'orvale-test://auth?code=1&next=%2Fa', ''].join('\n'))
 })

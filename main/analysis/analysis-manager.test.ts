@@ -32,7 +32,7 @@ test('a day that had to wait for a sync is analysed once enough of the journal h
   expect(status()).toBe('queued')
   sync.isReady = true
   vi.advanceTimersByTime(60_000)
-  await vi.waitFor(() => expect(status()).toBe('done'), 20_000)
+  await vi.waitFor(() => expect(status()).toBe('done'))
 })
 
 test('a program that was started offline knows all the same where the days stand', () => {

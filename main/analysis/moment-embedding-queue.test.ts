@@ -34,7 +34,6 @@ afterEach(() => {
 })
 
 /** The first request loads the client. */
-const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 
 let entry_id: string
 beforeEach(() => {
@@ -59,7 +58,7 @@ test('every moment gets its vector, also one whose vector another model made', a
   for (let number = 10; number < 45; number++) addMoment(`M${number}`, '2026-04-01')
   queue.schedule() // for nobody yet
   start()
-  await until(() => expect(readyMoments()).toHaveLength(36))
+  await vi.waitFor(() => expect(readyMoments()).toHaveLength(36))
   const asked = service.log.map(({ body }) => (body as { input: string[] }).input)
   expect(asked.map((texts) => texts.length)).toEqual([32, 4])
   expect(asked[0]?.[0]).toBe('search_document: Old\n')
@@ -70,28 +69,28 @@ test('a vector is kept only for the words that it was made of', async () => {
   addMoment('Same')
   service.disturb({ delayMs: 100, times: 1 })
   start()
-  await until(() => expect(service.log).toHaveLength(1))
+  await vi.waitFor(() => expect(service.log).toHaveLength(1))
   db().prepare("update moments set name = 'New name' where id = ?").run(renamed)
   softDeleteMoment(deleted)
-  await until(() => expect(readyMoments()).toEqual(['Same']))
+  await vi.waitFor(() => expect(readyMoments()).toEqual(['Same']))
   queue.schedule()
-  await until(() => expect(readyMoments()).toEqual(['New name', 'Same']))
+  await vi.waitFor(() => expect(readyMoments()).toEqual(['New name', 'Same']))
 })
 
 test('a service that fails twice is left alone until somebody asks to go on, and a lock stores nothing', async () => {
   addMoment('Patient')
   service.disturb({ status: 503, times: 2 })
   start()
-  await until(() => expect(analysisRequestPolicy.blocked).toBe(true))
+  await vi.waitFor(() => expect(analysisRequestPolicy.blocked).toBe(true))
   expect(queue.canRun()).toBe(false)
   service.disturb({ delayMs: 100, times: 1 })
   analysisRequestPolicy.resume()
-  await until(() => expect(service.log).toHaveLength(3))
+  await vi.waitFor(() => expect(service.log).toHaveLength(3))
   setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
-  await until(() => expect(service.log[2]?.isGivenUp).toBe(true))
+  await vi.waitFor(() => expect(service.log[2]?.isGivenUp).toBe(true))
   expect(readyMoments()).toEqual([])
   setServiceStatus(online)
-  await until(() => expect(readyMoments()).toEqual(['Patient']))
+  await vi.waitFor(() => expect(readyMoments()).toEqual(['Patient']))
 })
 
 test('two days that are ready in the same moment both get their vectors', async () => {
@@ -100,5 +99,5 @@ test('two days that are ready in the same moment both get their vectors', async 
   const other = addRow('entries', { entry_date: '2026-03-02' })
   addRow('moments', { name: 'Second', entry_id: other })
   for (const id of [entry_id, other]) queue.schedule(id)
-  await until(() => expect(readyMoments()).toEqual(['First', 'Second']))
+  await vi.waitFor(() => expect(readyMoments()).toEqual(['First', 'Second']))
 })

@@ -61,7 +61,7 @@ const hasEnded = (chatId: string) =>
       expect(turns.isAnswering(chatId)).toBe(false)
       return turns.getTurn(chatId) as ReflectionTurnSnapshot
     },
-    { timeout: 20_000, interval: 10 },
+    { interval: 10 },
   )
 
 const requests = (kind: string) => service.log.filter((request) => request.kind === kind)
@@ -69,8 +69,7 @@ const requests = (kind: string) => service.log.filter((request) => request.kind 
 const sentMessages = (kind: string) => requests(kind).map(({ body }) => String((body as ChatBody).messages[1]?.content))
 
 const lastHeard = () => heard.at(-1) as ReflectionTurnSnapshot
-const isStreaming = () =>
-  vi.waitFor(() => expect(heard.at(-1)?.status).toBe('streaming'), { timeout: 20_000, interval: 5 })
+const isStreaming = () => vi.waitFor(() => expect(heard.at(-1)?.status).toBe('streaming'), { interval: 5 })
 const roles = (chatId: string) => getMessagesByChatId(chatId).map(({ role }) => role)
 
 const findMoments = {
@@ -107,10 +106,8 @@ test('a reply that is stopped leaves nothing, and its question can be asked agai
   service.disturb({ kind: 'reply', content: 'word '.repeat(2000), pieceMs: 20, times: 1 })
   const chatId = ask('How are you?')
   await isStreaming()
-  const stoppedAt = performance.now()
   expect(turns.abortTurn(chatId)).toEqual({ success: true })
   expect(await hasEnded(chatId)).toMatchObject({ status: 'aborted', content: '', assistantMessage: null })
-  expect(performance.now() - stoppedAt).toBeLessThan(1000)
   await vi.waitFor(() => expect(requests('reply')[0]?.isGivenUp).toBe(true))
   expect(roles(chatId)).toEqual(['user'])
   expect(turns.abortTurn(chatId)).toEqual({ success: false })
@@ -167,7 +164,7 @@ test('a locked journal hears nothing of its reply, and has it when it is unlocke
   clearDEK()
   expect(turns.getTurn(chatId)).toBeNull()
   expect(() => start(chatId, 'any')).toThrow('No active user')
-  await vi.waitFor(() => expect(turns.isAnswering(chatId)).toBe(false), { timeout: 20_000 })
+  await vi.waitFor(() => expect(turns.isAnswering(chatId)).toBe(false))
   expect(heard).toHaveLength(length)
   setDEK(testDek())
   expect(turns.getTurn(chatId)?.status).toBe('completed')

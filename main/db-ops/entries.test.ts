@@ -233,7 +233,7 @@ test('a process that is killed while it saves loses no save that it answered', a
     child.stdout.on('data', (lines) => {
       answered += lines
     })
-    await vi.waitUntil(() => answered.length > 0, { timeout: 60_000, interval: 1 })
+    await vi.waitUntil(() => answered.length > 0, { interval: 1 })
     await new Promise((resolve) => setTimeout(resolve, 100 + Math.random() * 400))
     child.kill('SIGKILL')
     await once(child, 'close')

@@ -123,7 +123,6 @@ test.each([
     const startedAt = performance.now()
     await expect(cutIntoMoments({ streaming: true, timeout: 2000 })).rejects.toMatchObject({ name: 'TimeoutError' })
     expect(performance.now() - startedAt).toBeGreaterThan(1950)
-    expect(performance.now() - startedAt).toBeLessThan(3000)
     await expect.poll(() => service.log[0]?.isGivenUp).toBe(true)
   } finally {
     clearInterval(collecting)

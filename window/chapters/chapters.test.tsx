@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { AnalysisPauseReason } from '#shared/analysis.ts'
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { SynthesisPeriod, SynthesisState } from '#shared/synthesis.ts'
-import { openWindow, PATIENCE_MS } from '../testing/open-window.tsx'
+import { openWindow } from '../testing/open-window.tsx'
 import { chapterCover } from './cover/cover.ts'
 import { foldForSearch } from './library-chapters.ts'
 import { chapterSceneLayout, chapterSceneTimelineOrientation } from './scene-layout.ts'
@@ -43,7 +43,7 @@ const ready = (period: SynthesisPeriod, title: string): SynthesisState => ({
 })
 
 const covers = () => [...document.querySelectorAll<HTMLElement>('[data-chapter-cover]')]
-const reads = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), PATIENCE_MS)
+const reads = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 test('the library shows the months that are told, newest first, and keeps its view behind a chapter', async () => {
   const months = ['2024-12', '2025-03', '2024-11', '9999-01'].map((monthKey) => ({ monthKey, count: 3 }))
@@ -52,10 +52,7 @@ test('the library shows the months that are told, newest first, and keeps its vi
     'synthesis:getState': (period) =>
       period.key === '2024-11' ? { kind: 'missing' } : ready(period, `Café ${period.key}`),
   })
-  await vi.waitFor(
-    () => expect(covers().map(({ title, ariaLabel }) => title || ariaLabel)).toHaveLength(2),
-    PATIENCE_MS,
-  )
+  await vi.waitFor(() => expect(covers().map(({ title, ariaLabel }) => title || ariaLabel)).toHaveLength(2))
   expect(covers().map((cover) => cover.getAttribute('aria-label'))).toEqual([
     'Open March 2025: Café 2025-03',
     'Open December 2024: Café 2024-12',

@@ -8,7 +8,7 @@ let page: Page
 
 beforeAll(async () => {
   app = await startBuiltPage('testing/page.html')
-}, 60_000)
+})
 afterAll(() => app?.close())
 
 /** Stands in for the service's page: shows what it gets, and is ready when told. */

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import type { ChatRecord } from '#shared/chats.ts'
-import { openWindow, PATIENCE_MS } from '../testing/open-window.tsx'
+import { openWindow } from '../testing/open-window.tsx'
 
 const chat = { id: 'c', name: 'The lake', model: 'kimi-k3-1-pro', journal_memory_enabled: true } as ChatRecord
-const says = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), PATIENCE_MS)
+const says = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
 test('a reflection that sync has just brought is not taken for a deleted one', async () => {
   const found = [null, chat]

@@ -142,8 +142,7 @@ test('the feed is read in batches once the journal is open, and notices during a
   expect(bridge.callsOf('db:changeMoments:prune')).toEqual([[1440]])
 
   for (let notice = 0; notice < 5; notice++) bridge.notify('db:changeLogs:written')
-  await settled()
-  expect(runs()).toBe(5)
+  await vi.waitFor(() => expect(runs()).toBe(5))
 
   screen.close()
   bridge.notify('db:changeLogs:written')

@@ -10,7 +10,7 @@ let page: Page
 
 beforeAll(async () => {
   editorPage = await startBuiltPage('testing/editor.html')
-}, 60_000)
+})
 afterAll(() => editorPage?.close())
 
 beforeEach(async () => {

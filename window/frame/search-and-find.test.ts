@@ -9,7 +9,7 @@ let page: Page
 
 beforeAll(async () => {
   app = await startBuiltPage('testing/page.html')
-}, 60_000)
+})
 afterAll(() => app?.close())
 
 beforeEach(async () => {

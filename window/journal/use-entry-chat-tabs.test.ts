@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { flushSync } from 'react-dom'
 import { expect, test, vi } from 'vitest'
 import { runHook } from '../testing/run-hook.tsx'
 import { useEntryChatTabs } from './use-entry-chat-tabs.ts'
@@ -13,10 +14,7 @@ async function afterSteps(
 ) {
   const screen = runHook(() => useEntryChatTabs({ chatIds, unsent, isLoading: false }))
   await vi.waitFor(() => expect(screen.result?.isReady).toBe(true))
-  for (const step of steps) {
-    step(screen.result)
-    await new Promise((resolve) => setTimeout(resolve, 10))
-  }
+  for (const step of steps) flushSync(() => step(screen.result))
   return screen.result.ids.map((id) => (id === screen.result.active ? id.toUpperCase() : id)).join(' ')
 }
 

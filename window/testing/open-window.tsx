@@ -6,9 +6,6 @@ import { routeTree } from '../routes.tsx'
 import { installFakeBackend } from './fake-backend.ts'
 import { type FakeAnswers, installFakeBridge } from './fake-bridge.ts'
 
-/** A busy machine may take long to load a screen; then only the test's own limit ends the wait. */
-export const PATIENCE_MS = 60_000
-
 /** The last address is the one that shows. */
 export function openWindow(addresses: string[], answers: FakeAnswers = {}) {
   const bridge = installFakeBridge(answers)
@@ -31,6 +28,6 @@ export function openWindow(addresses: string[], answers: FakeAnswers = {}) {
         })
         if (!found) throw new Error(`The window shows no "${name}"`)
         return found
-      }, PATIENCE_MS),
+      }),
   }
 }

@@ -7,7 +7,7 @@ let page: Page
 
 beforeAll(async () => {
   gallery = await startBuiltPage('ui/gallery.html')
-}, 60_000)
+})
 afterAll(() => gallery?.close())
 
 beforeEach(async () => {

@@ -8,7 +8,7 @@ let page: Page
 
 beforeAll(async () => {
   composerPage = await startBuiltPage('testing/composer.html')
-}, 60_000)
+})
 afterAll(() => composerPage?.close())
 
 beforeEach(async () => {
@@ -167,10 +167,12 @@ describe('"@"', () => {
   })
 
   test('searches only for the last of what is typed meanwhile', async () => {
-    await page.evaluate(`fakeBridge.answer({
-      'search:query': () => new Promise((resolve) => setTimeout(resolve, 500, { results: [], nextCursor: null })),
-    })`)
+    await page.evaluate(`{
+      const typed = new Promise((resolve) => Object.assign(window, { endTyping: resolve }))
+      fakeBridge.answer({ 'search:query': () => typed.then(() => ({ results: [], nextCursor: null })) })
+    }`)
     await type('@lake')
+    await page.evaluate('endTyping()')
     await sources().getByText('No matching sources.').waitFor()
     const asked = await page.evaluate<{ term: string }[][]>(`fakeBridge.callsOf('search:query')`)
     expect(new Set(asked.map(([search]) => search?.term))).toEqual(new Set(['', 'lake']))

@@ -61,15 +61,22 @@ afterEach(() => localStorage.clear())
 
 test('the answer comes whole, once, and never leaves the screen again', async () => {
   const { bridge, screen, pictures } = await openSession()
+  /** How often the screen was drawn, once it comes to rest. */
+  const lastDrawing = async () => {
+    let drawn: number
+    do {
+      drawn = pictures.length
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    } while (drawn < pictures.length)
+    return drawn
+  }
   expect(await screen.result.sendMessage(' Where was I? ')).toBe(true)
   await vi.waitFor(() => expect(pictures.at(-1)).toEqual(['Where was I?', '…']))
-  await new Promise((resolve) => setTimeout(resolve, 50))
 
-  const drawings = pictures.length
+  const drawings = await lastDrawing()
   for (let tool = 0; tool < 5; tool++)
     bridge.notify('chat:turn:update', turn({ activeTools: [{ id: `${tool}`, name: 'a' }] }))
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(pictures.length).toBe(drawings)
+  expect(await lastDrawing()).toBe(drawings)
 
   const before = pictures.length
   bridge.notify('chat:turn:update', turn({ status: 'streaming', content: 'At the lake.' }))

@@ -13,7 +13,7 @@ vi.mock('../../memory/home-page.tsx', () => ({
 
 async function openPage(...addresses: string[]) {
   const { address, router } = openWindow(addresses)
-  await vi.waitFor(() => expect(peeks).toBeDefined(), 10_000)
+  await vi.waitFor(() => expect(peeks).toBeDefined())
   return {
     address,
     steps: () => router.history.length,

@@ -7,7 +7,7 @@ let backend: Backend
 
 beforeAll(async () => {
   backend = await startBackend({ port: 0 })
-}, 60_000)
+})
 afterAll(() => backend?.close())
 
 const publish = (version: string) =>
