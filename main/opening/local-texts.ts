@@ -5,9 +5,9 @@
 
 import { LOCAL_TABLE_NAMES } from '#db/migrations/local-tables.ts'
 import { createLogger } from '#services/logging/logger.ts'
+import { errorText } from '#shared/error-text.ts'
 import { db, initDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { tableExists } from '../db/schema.ts'
-import { errorText } from '../error-text.ts'
 
 const log = createLogger('DatabaseRecovery')
 
