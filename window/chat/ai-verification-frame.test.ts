@@ -1,15 +1,8 @@
-import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
-import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+import { useBuiltPage } from '#dev/test-page.ts'
 
-let app: BuiltPage
-let page: Page
-
-beforeAll(async () => {
-  app = await startBuiltPage('testing/page.html')
-})
-afterAll(() => app?.close())
+const openPage = await useBuiltPage('testing/page.html')
 
 /** Stands in for the service's page: shows what it gets, and is ready when told. */
 const verificationPage = `<p>Nothing yet</p><script>
@@ -18,7 +11,7 @@ const verificationPage = `<p>Nothing yet</p><script>
 </script>`
 
 test('the proof reaches the page of the AI service, which alone can say that it holds', async () => {
-  page = await app.open({
+  const page = await openPage({
     hash: '#/settings?section=security',
     colorScheme: 'dark',
     before: () => {

@@ -1,20 +1,15 @@
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { useBuiltPage } from '#dev/test-page.ts'
 import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
 
 // In a real browser: cursor, selection, clipboard and what comes into view are the browser's own business. React runs as
 // in development, where every view is put up twice.
-let editorPage: BuiltPage
+const openPage = await useBuiltPage('testing/editor.html')
 let page: Page
 
-beforeAll(async () => {
-  editorPage = await startBuiltPage('testing/editor.html')
-})
-afterAll(() => editorPage?.close())
-
 beforeEach(async () => {
-  page = await editorPage.open()
+  page = await openPage()
   return () => page.close()
 })
 

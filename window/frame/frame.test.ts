@@ -1,18 +1,13 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { useBuiltPage } from '#dev/test-page.ts'
 import type { FakeBridge } from '../testing/fake-bridge.ts'
 
-let app: BuiltPage
+const openPage = await useBuiltPage('testing/page.html')
 let page: Page
 
-beforeAll(async () => {
-  app = await startBuiltPage('testing/page.html')
-})
-afterAll(() => app?.close())
-
 beforeEach(async () => {
-  page = await app.open({ hash: '#/home', before: pinThreeThreads })
+  page = await openPage({ hash: '#/home', before: pinThreeThreads })
   return () => page.close()
 })
 
@@ -78,7 +73,7 @@ test('a peek outlives a reload; its address opened afresh is the page of the ite
   await peek.waitFor({ state: 'detached' })
   await expect.poll(() => page.url()).toContain('#/home')
 
-  const afresh = await app.open({ hash: new URL(address).hash, before: pinThreeThreads })
+  const afresh = await openPage({ hash: new URL(address).hash, before: pinThreeThreads })
   await afresh.getByRole('heading', { name: 'Ana', level: 1 }).waitFor()
   expect(await afresh.getByRole('dialog').count()).toBe(0)
   await afresh.close()

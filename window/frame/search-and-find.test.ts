@@ -1,19 +1,14 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { useBuiltPage } from '#dev/test-page.ts'
 import type { SearchOptions } from '#shared/search.ts'
 import type { FakeBridge } from '../testing/fake-bridge.ts'
 
-let app: BuiltPage
+const openPage = await useBuiltPage('testing/page.html')
 let page: Page
 
-beforeAll(async () => {
-  app = await startBuiltPage('testing/page.html')
-})
-afterAll(() => app?.close())
-
 beforeEach(async () => {
-  page = await app.open({ hash: '#/home', before: fillJournal })
+  page = await openPage({ hash: '#/home', before: fillJournal })
   await page.getByRole('button', { name: 'Open journal' }).waitFor()
   return () => page.close()
 })

@@ -1,17 +1,12 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { useBuiltPage } from '#dev/test-page.ts'
 
-let gallery: BuiltPage
+const openPage = await useBuiltPage('ui/gallery.html')
 let page: Page
 
-beforeAll(async () => {
-  gallery = await startBuiltPage('ui/gallery.html')
-})
-afterAll(() => gallery?.close())
-
 beforeEach(async () => {
-  page = await gallery.open()
+  page = await openPage()
   return () => page.close()
 })
 

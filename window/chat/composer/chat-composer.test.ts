@@ -1,18 +1,13 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
-import { type BuiltPage, startBuiltPage } from '#dev/built-page.ts'
+import { beforeEach, describe, expect, test } from 'vitest'
+import { useBuiltPage } from '#dev/test-page.ts'
 
 // In a real browser: the cursor, the focus and how a key travels are its own business.
-let composerPage: BuiltPage
+const openPage = await useBuiltPage('testing/composer.html')
 let page: Page
 
-beforeAll(async () => {
-  composerPage = await startBuiltPage('testing/composer.html')
-})
-afterAll(() => composerPage?.close())
-
 beforeEach(async () => {
-  page = await composerPage.open()
+  page = await openPage()
   await message().waitFor()
   return () => page.close()
 })
@@ -41,7 +36,7 @@ async function mention(query: string) {
 }
 
 test('what is typed at once goes on in the editor, at its end', async () => {
-  const quick = await composerPage.open({
+  const quick = await openPage({
     before: () => {
       // The first letters fall into the plain field.
       new MutationObserver((_changes, observer) => {

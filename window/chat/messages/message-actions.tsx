@@ -1,8 +1,9 @@
 import { Check, Copy, type LucideIcon } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import type { ReactNode } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
+import { useCopied } from '../../ui/use-copied.ts'
 
 const COPIED_MS = 1500
 
@@ -46,17 +47,8 @@ interface CopyMessageButtonProps {
 
 /** Says so only when the text was copied. */
 export function CopyMessageButton({ content, onCopy }: CopyMessageButtonProps) {
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
-  const copy = () =>
-    onCopy(content()).then(
-      () => setCopied(true),
-      () => {}, // the button stays as it was
-    )
+  const { isCopied, showCopied } = useCopied(COPIED_MS)
+  const copy = () => onCopy(content()).then(showCopied, () => {}) // otherwise the button stays as it was
   return (
     <MessageActionButton
       label={isCopied ? 'Copied' : 'Copy as markdown'}

@@ -1,6 +1,6 @@
 import { Check, Copy } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
+import { useCopied } from '../../ui/use-copied.ts'
 
 const COPIED_MS = 2000
 
@@ -14,19 +14,13 @@ interface CopyMenuItemProps {
 
 /** Leaves the menu open, to say that it worked. */
 export function CopyMenuItem({ disabled, getMarkdown, failure }: CopyMenuItemProps) {
-  const [isCopied, setCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setCopied(false), COPIED_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
-
+  const { isCopied, showCopied } = useCopied(COPIED_MS)
   const copy = async () => {
     const markdown = getMarkdown()
     if (markdown === null) return
     try {
       await navigator.clipboard.writeText(markdown)
-      setCopied(true)
+      showCopied()
     } catch (error) {
       console.error(failure, error)
     }
