@@ -48,7 +48,6 @@ export const RelationTagsSchema = z
   .array(z.enum(RELATION_TAGS))
   .max(RELATION_TAGS.length)
   .refine(hasNoDuplicates, 'Duplicate relation tags')
-export type RelationTag = (typeof RELATION_TAGS)[number]
 
 /** Answers about a moment's emotions are read by their position in this list. */
 export const GO_EMOTIONS = [
@@ -57,7 +56,6 @@ export const GO_EMOTIONS = [
   ...(['gratitude', 'grief', 'joy', 'love', 'nervousness', 'optimism', 'pride', 'realization', 'relief'] as const),
   ...(['remorse', 'sadness', 'surprise', 'neutral'] as const),
 ] as const
-export type Emotion = (typeof GO_EMOTIONS)[number]
 
 export const MomentEmotionTagsSchema = z
   .array(z.enum(GO_EMOTIONS))

@@ -7,7 +7,6 @@ import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { refreshModelRegistry } from '#services/ai/model-registry.ts'
 import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
-import type { AppStateSnapshot } from '#shared/app-state.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { refreshAiAccessToken } from '../ai/access-token.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
@@ -36,7 +35,8 @@ const INTERVAL_MS = 60_000
 const UNAVAILABLE = 'Analysis is unavailable right now. Please try again when services are available.'
 
 /** Whether background work may ask the service now. */
-function canUseAI({ appState, capabilities }: AppStateSnapshot = getAppState()): boolean {
+function canUseAI(): boolean {
+  const { appState, capabilities } = getAppState()
   return appState === 'APP_UNLOCKED' && capabilities.canUseAI && !analysisRequestPolicy.blocked
 }
 

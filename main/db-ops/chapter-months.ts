@@ -34,7 +34,7 @@ const HAS_UNMATCHED_IMAGES = `exists (
  * The month whose chapter is written next: of those that have changed since they were told, or else of those that were not, the
  * newest. It has to be over, and ready to be told with its photographs.
  */
-export function findMonthToWrite(except: MonthKey[], unreadable: string[], now = new Date()): SynthesisPeriod | null {
+export function findMonthToWrite(except: MonthKey[], unreadable: string[]): SynthesisPeriod | null {
   const wanted = db()
     .prepare<object, MonthKey>(`
       select key from (
@@ -47,7 +47,7 @@ export function findMonthToWrite(except: MonthKey[], unreadable: string[], now =
       ) where key < @thisMonth and key not in (select value from json_each(@except))
       order by is_stale desc, key desc`)
     .pluck()
-    .all({ thisMonth: getLocalMonthKey(now), except: JSON.stringify(except), unreadable: JSON.stringify(unreadable) })
+    .all({ thisMonth: getLocalMonthKey(), except: JSON.stringify(except), unreadable: JSON.stringify(unreadable) })
   const isReady = db()
     .prepare<object, 0 | 1>(`
       select ${HAS_MOMENTS} and not ${HAS_OPEN_DAYS} and not ${HAS_UNMATCHED_IMAGES} from (select @key as key) as month`)

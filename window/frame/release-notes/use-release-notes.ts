@@ -16,13 +16,13 @@ interface ReleaseNotesState {
 }
 
 /** The notes of this version, until somebody has seen them. */
-export function useReleaseNotes(version = APP_VERSION): ReleaseNotesState {
-  const [isUnseen, setUnseen] = useState(() => !wasSeen(version))
+export function useReleaseNotes(): ReleaseNotesState {
+  const [isUnseen, setUnseen] = useState(() => !wasSeen())
   const isReachable = useAppStore(({ serviceStatus }) => serviceStatus.hasInternet && serviceStatus.isSupabaseAvailable)
   const backend = backendConfig.supabase
   const { data, isSuccess } = useQuery({
-    queryKey: ['published-release', backend.url, 'stable', version],
-    queryFn: ({ signal }) => fetchReleaseNotes(backend, version, signal),
+    queryKey: ['published-release', backend.url, 'stable', APP_VERSION],
+    queryFn: ({ signal }) => fetchReleaseNotes(backend, APP_VERSION, signal),
     enabled: isUnseen && isReachable,
     gcTime: 0,
     retry: false,
@@ -43,9 +43,9 @@ export function useReleaseNotes(version = APP_VERSION): ReleaseNotesState {
 }
 
 /** A window that can remember nothing would show them at each start. */
-function wasSeen(version: string): boolean {
+function wasSeen(): boolean {
   try {
-    return localStorage.getItem(LAST_SEEN_KEY) === version
+    return localStorage.getItem(LAST_SEEN_KEY) === APP_VERSION
   } catch {
     return true
   }
