@@ -6,7 +6,6 @@ export default defineConfig({
     setupFiles: 'dev/patience.ts',
     include: ['**/*.test.{ts,tsx}'],
     exclude: ['node_modules', 'dist', 'e2e'],
-    setupFiles: ['dev/test-patience.ts'],
     testTimeout: 90_000,
     hookTimeout: 90_000,
     expect: { poll: { timeout: 30_000 } },

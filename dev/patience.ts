@@ -1,7 +1,14 @@
-/** By themselves these give up after a second, which a machine that runs all tests at once may need. */
+/**
+ * Whoever waits for something in a test waits until it comes, since a machine that does other work too may take its time.
+ * By itself Vitest gives up after a second. For `expect.poll` the configuration says the same.
+ */
+
 import { vi } from 'vitest'
 
-const PATIENCE_MS = 5000
 const { waitFor, waitUntil } = vi
-vi.waitFor = (check, patience = PATIENCE_MS) => waitFor(check, patience)
-vi.waitUntil = (check, patience = PATIENCE_MS) => waitUntil(check, patience)
+
+const patiently = <Options extends object>(options: number | Options | undefined) =>
+  typeof options === 'number' ? options : { timeout: 30_000, ...options }
+
+vi.waitFor = (check, options) => waitFor(check, patiently(options))
+vi.waitUntil = (check, options) => waitUntil(check, patiently(options))

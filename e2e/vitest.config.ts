@@ -3,8 +3,8 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     globalSetup: 'dev/temporary-folder.ts',
+    setupFiles: 'dev/patience.ts',
     include: ['e2e/**/*.test.ts'],
-    setupFiles: ['dev/test-patience.ts'],
     // The local services have fixed addresses.
     fileParallelism: false,
     testTimeout: 120_000,
