@@ -1,19 +1,12 @@
-import { Ellipsis, Pencil, ShieldCheck, Trash2 } from 'lucide-react'
+import { Pencil, ShieldCheck, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { ChatRecord } from '#shared/chats.ts'
 import { chatDisplayName, useDeleteChat, useRenameChat } from '../data/chats.ts'
+import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
 import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
 import { RenameDialog } from '../frame/page/rename-dialog.tsx'
-import { noDragStyle } from '../frame/title-bar/window-drag.ts'
-import { Button } from '../ui/button.tsx'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../ui/dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
 import { ChatPrivacyDialog } from './privacy/chat-privacy-dialog.tsx'
 
 interface ChatActionsMenuProps {
@@ -39,32 +32,19 @@ export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps)
 
   return (
     <>
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button
-            ref={trigger}
-            variant="ghost"
-            size="icon-sm"
-            aria-label={`Actions for ${displayName}`}
-            style={noDragStyle}
-          >
-            <Ellipsis />
-          </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" sideOffset={6} className="min-w-60">
-          <PinMenuItem target={{ type: 'reflection', id }} unpinnedLabel="Pin" />
-          <DropdownMenuItem onClick={() => open('rename')}>
-            <Pencil /> Rename
-          </DropdownMenuItem>
-          <DropdownMenuItem onClick={() => open('privacy')}>
-            <ShieldCheck /> Chat privacy and AI verification
-          </DropdownMenuItem>
-          <DropdownMenuSeparator />
-          <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
-            <Trash2 /> Delete chat
-          </DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <ActionsMenu ref={trigger} label={`Actions for ${displayName}`} className="min-w-60">
+        <PinMenuItem target={{ type: 'reflection', id }} unpinnedLabel="Pin" />
+        <DropdownMenuItem onClick={() => open('rename')}>
+          <Pencil /> Rename
+        </DropdownMenuItem>
+        <DropdownMenuItem onClick={() => open('privacy')}>
+          <ShieldCheck /> Chat privacy and AI verification
+        </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
+          <Trash2 /> Delete chat
+        </DropdownMenuItem>
+      </ActionsMenu>
       <RenameDialog
         isOpen={dialog === 'rename'}
         onClose={close}

@@ -1,17 +1,16 @@
 import { useNavigate } from '@tanstack/react-router'
 import { format } from 'date-fns'
-import { Ellipsis, PanelRight } from 'lucide-react'
+import { PanelRight } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo, useRef } from 'react'
 import { toDayKey } from '#shared/day-key.ts'
 import { useEntrySchedulingStatus } from '../data/analysis.ts'
+import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { OVERVIEW_PANEL_WIDTH_REM, useOverviewPanelState } from '../frame/page/overview-panel.tsx'
 import { PageContainer } from '../frame/page/page-container.tsx'
 import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
 import { focusToggle, PanelToggle } from '../frame/title-bar/panel-toggle.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
-import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../ui/dropdown-menu.tsx'
 import { ScrollArea } from '../ui/scroll-area.tsx'
 import { DayOverviewPanel } from './day-overview-panel.tsx'
 import { type EntryAction, useEntryActionDialog } from './entry-action-dialog.tsx'
@@ -54,16 +53,7 @@ export function EntryPage({
       ) : (
         <>
           <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
-            <DropdownMenu>
-              <DropdownMenuTrigger asChild>
-                <Button variant="ghost" size="icon-sm" aria-label="More entry actions">
-                  <Ellipsis />
-                </Button>
-              </DropdownMenuTrigger>
-              <DropdownMenuContent align="end" sideOffset={6} className="w-52">
-                {actions.items}
-              </DropdownMenuContent>
-            </DropdownMenu>
+            <ActionsMenu label="More entry actions">{actions.items}</ActionsMenu>
           </PeekDialogHeader>
           <ScrollArea className="flex-1">
             <div className="mx-auto flex min-h-full max-w-write flex-col px-6 pt-3">{body}</div>

@@ -1,8 +1,9 @@
 import { useNavigate } from '@tanstack/react-router'
-import { Ellipsis, NotebookText, Trash2 } from 'lucide-react'
+import { NotebookText, Trash2 } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { useDeleteMoment, useMomentById } from '../data/moments.ts'
+import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { CopyMenuItem } from '../frame/page/copy-menu-item.tsx'
 import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
 import { PageContainer } from '../frame/page/page-container.tsx'
@@ -10,14 +11,7 @@ import { PinMenuItem } from '../frame/page/pin-menu-item.tsx'
 import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
 import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
-import { Button } from '../ui/button.tsx'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../ui/dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
 import { ScrollArea } from '../ui/scroll-area.tsx'
 import { GatheringState, MissingState } from './gathering-state.tsx'
 import { MomentBody } from './moment-body.tsx'
@@ -84,18 +78,7 @@ function Peek({ actions, onOpenFullPage, children }: FrameProps & { onOpenFullPa
   return (
     <>
       <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
-        {actions && (
-          <DropdownMenu>
-            <DropdownMenuTrigger asChild>
-              <Button variant="ghost" size="icon-sm" aria-label="More moment actions">
-                <Ellipsis />
-              </Button>
-            </DropdownMenuTrigger>
-            <DropdownMenuContent align="end" sideOffset={6} className="w-52">
-              {actions}
-            </DropdownMenuContent>
-          </DropdownMenu>
-        )}
+        {actions && <ActionsMenu label="More moment actions">{actions}</ActionsMenu>}
       </PeekDialogHeader>
       <ScrollArea className="flex-1">
         <div className="mx-auto flex min-h-full max-w-write flex-col px-6 pt-5 pb-14">{children}</div>

@@ -1,4 +1,3 @@
-import { Ellipsis } from 'lucide-react'
 import { useCallback, useMemo, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ThreadDetail } from '#shared/threads.ts'
@@ -10,7 +9,6 @@ import { ThreadActionsMenu } from '../frame/page/thread-actions-menu.tsx'
 import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
-import { Button } from '../ui/button.tsx'
 import { ScrollArea } from '../ui/scroll-area.tsx'
 import { snakeCaseToTitle } from '../ui/snake-case-to-title.ts'
 import { Spinner } from '../ui/spinner.tsx'
@@ -59,12 +57,6 @@ export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation =
             thread={thread}
             menuItems={<PinMenuItem target={{ type: 'thread', id: thread.id }} />}
             onDeleted={() => onDeleted?.()}
-            trigger={
-              <Button variant="ghost" size="icon-sm" aria-label="More thread actions">
-                <Ellipsis />
-              </Button>
-            }
-            contentClassName="w-52"
           />
         )}
       </PeekDialogHeader>

@@ -1,7 +1,8 @@
-import { Ellipsis, ListTree, Maximize2 } from 'lucide-react'
+import { ListTree, Maximize2 } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ReflectReasoningEffort } from '#shared/models.ts'
+import { ActionsMenu } from '../../frame/page/actions-menu.tsx'
 import {
   OVERVIEW_PANEL_WIDTH_REM,
   type OverviewPanelState,
@@ -10,9 +11,8 @@ import {
 import { PeekDialogHeader } from '../../frame/peek/peek-dialog-shell.tsx'
 import { focusToggle, PanelToggle } from '../../frame/title-bar/panel-toggle.tsx'
 import { useTitleBarContent } from '../../frame/title-bar/title-bar-slots.tsx'
-import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { ChatComposer } from '../composer/chat-composer.tsx'
 import { RewoundMessageBanner } from '../rewind/rewound-message-banner.tsx'
@@ -159,18 +159,11 @@ export function ChatConversation(props: ChatConversationProps) {
 function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
   return (
     <PeekDialogHeader>
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button variant="ghost" size="icon-sm" aria-label="More chat actions">
-            <Ellipsis />
-          </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" sideOffset={6}>
-          <DropdownMenuItem onClick={onOpenFullPage}>
-            <Maximize2 /> Open as full page
-          </DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <ActionsMenu label="More chat actions">
+        <DropdownMenuItem onClick={onOpenFullPage}>
+          <Maximize2 /> Open as full page
+        </DropdownMenuItem>
+      </ActionsMenu>
     </PeekDialogHeader>
   )
 }

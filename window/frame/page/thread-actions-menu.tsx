@@ -1,14 +1,9 @@
 import { Pencil, Trash2 } from 'lucide-react'
-import { type ReactElement, type ReactNode, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { ThreadDetail } from '#shared/threads.ts'
 import { useDeleteThread, useUpdateThread } from '../../data/threads.ts'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../../ui/dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../ui/dropdown-menu.tsx'
+import { ActionsMenu } from './actions-menu.tsx'
 import { DeletionDialog } from './deletion-dialog.tsx'
 import { RenameDialog } from './rename-dialog.tsx'
 
@@ -19,11 +14,9 @@ interface ThreadActionsMenuProps {
   /** What the page adds. */
   menuItems?: ReactNode
   onDeleted: () => void
-  trigger: ReactElement
-  contentClassName?: string
 }
 
-export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, contentClassName }: ThreadActionsMenuProps) {
+export function ThreadActionsMenu({ thread, menuItems, onDeleted }: ThreadActionsMenuProps) {
   const [dialog, setDialog] = useState<'rename' | 'delete'>()
   const close = () => setDialog(undefined)
   // Outlasts its dialog: closed in the middle of the deletion, the page of the thread has to go all the same.
@@ -36,19 +29,16 @@ export function ThreadActionsMenu({ thread, menuItems, onDeleted, trigger, conte
   }
   return (
     <>
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>{trigger}</DropdownMenuTrigger>
-        <DropdownMenuContent align="end" sideOffset={6} className={contentClassName}>
-          <DropdownMenuItem onClick={() => open('rename')}>
-            <Pencil /> Rename
-          </DropdownMenuItem>
-          {menuItems}
-          <DropdownMenuSeparator />
-          <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
-            <Trash2 /> Delete thread
-          </DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <ActionsMenu label="More thread actions">
+        <DropdownMenuItem onClick={() => open('rename')}>
+          <Pencil /> Rename
+        </DropdownMenuItem>
+        {menuItems}
+        <DropdownMenuSeparator />
+        <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
+          <Trash2 /> Delete thread
+        </DropdownMenuItem>
+      </ActionsMenu>
       <RenameDialog
         isOpen={dialog === 'rename'}
         onClose={close}

@@ -1,0 +1,29 @@
+import { Ellipsis } from 'lucide-react'
+import type { ReactNode, Ref } from 'react'
+import { Button } from '../../ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
+import { noDragStyle } from '../title-bar/window-drag.ts'
+
+interface ActionsMenuProps {
+  /** Names the button, which shows only its dots. */
+  label: string
+  ref?: Ref<HTMLButtonElement>
+  className?: string
+  children: ReactNode
+}
+
+/** What can be done with the thing on the screen, in the title bar or in the header of a dialog. */
+export function ActionsMenu({ label, ref, className = 'w-52', children }: ActionsMenuProps) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button ref={ref} variant="ghost" size="icon-sm" aria-label={label} style={noDragStyle}>
+          <Ellipsis />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" sideOffset={6} className={className}>
+        {children}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}
