@@ -7,6 +7,17 @@ export interface EntryBlock {
   children?: EntryBlock[]
 }
 
+/** The blocks of a stored text, none for an empty day. Null when it can't be read. */
+export function readBlocks(content: string | null): EntryBlock[] | null {
+  if (!content) return []
+  try {
+    const blocks: unknown = JSON.parse(content)
+    return Array.isArray(blocks) ? blocks : null
+  } catch {
+    return null
+  }
+}
+
 /** Each block before its children, which is the order of the page. What is no block is passed over. */
 export function* walkBlocks(blocks: unknown): Generator<EntryBlock> {
   if (!Array.isArray(blocks)) return

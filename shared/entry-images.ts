@@ -1,6 +1,6 @@
 import { parseAttachmentUrl } from './attachments.ts'
 import type { EntryAttachmentReference } from './entries.ts'
-import { type EntryBlock, walkBlocks } from './entry-document.ts'
+import { type EntryBlock, readBlocks, walkBlocks } from './entry-document.ts'
 
 /** What the store refuses a text with, because of an image that does not belong to the entry. */
 export const IMAGE_REFUSALS = {
@@ -16,28 +16,18 @@ export function isImageRefusal(message: string): boolean {
 /** The images that an entry shows, in the order of the page, each once. Content that can't be read shows none. */
 export function getEntryAttachmentReferences(content: unknown): EntryAttachmentReference[] {
   const names = new Map<string, string>()
-  for (const { type, props } of walkBlocks(readBlocks(content))) {
+  const blocks = typeof content === 'string' ? readBlocks(content) : content
+  for (const { type, props } of walkBlocks(blocks)) {
     const id = type === 'image' ? parseAttachmentUrl(props?.url) : null
     if (id && !names.has(id)) names.set(id, typeof props?.name === 'string' ? props.name.trim() : '')
   }
   return [...names].map(([id, name]) => ({ id, name }))
 }
 
-/** Null for a text that is no JSON. Whether the rest are blocks, the caller has to see. */
-export function readBlocks(content: unknown): unknown {
-  if (typeof content !== 'string') return content
-  try {
-    return JSON.parse(content)
-  } catch {
-    return null
-  }
-}
-
-/** Stored text as its blocks. The parser's own message would quote the journal, so it is not passed on. */
+/** The same as `readBlocks`, for whoever can't go on without them. */
 export function parseEntryContent(content: string | null): EntryBlock[] {
-  if (!content) return []
-  const blocks: unknown = readBlocks(content)
-  if (!Array.isArray(blocks)) throw new Error('The entry content is not an editor document')
+  const blocks = readBlocks(content)
+  if (!blocks) throw new Error('The entry content is not an editor document')
   return blocks.filter(isBlock)
 }
 

@@ -48,12 +48,15 @@ type Columns<Table extends SyncedTable> = Partial<Omit<Tables[Table], 'updated_a
 /** Adds a row, with a new id unless it brings one, and answers the id. What is left out takes its default. */
 export function insertRow<Table extends SyncedTable>(table: Table, row: Columns<Table>, now: string): string {
   const stored = asWritten({ id: randomUUID(), ...row }, now)
-  const columns = Object.keys(stored)
-  const values = columns.map((column) => `@${column}`)
-  db()
-    .prepare(`insert into ${table} (${columns.join(', ')}) values (${values.join(', ')})`)
-    .run(stored)
+  insertAsGiven(table, stored)
   return String(stored.id)
+}
+
+/** Adds a stored row of any table with exactly the columns that it brings. */
+export function insertAsGiven(table: string, row: object): void {
+  const columns = Object.keys(row)
+  const values = columns.map((column) => `@${column}`)
+  db().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
 }
 
 /** Changes a row, live or deleted. What is left out stays as it is. */

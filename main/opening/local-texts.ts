@@ -8,6 +8,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import { db, initDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { tableExists } from '../db/schema.ts'
+import { insertAsGiven } from '../db-ops/records.ts'
 
 const log = createLogger('DatabaseRecovery')
 
@@ -26,15 +27,9 @@ export function takeLocalTexts(): () => void {
   return () => {
     // At once, so that they outlast a pull that is broken off again. Their reflections come with it.
     db().pragma('foreign_keys = off')
-    for (const { table, row } of taken) attempt(() => insert(table, row))
+    for (const { table, row } of taken) attempt(() => insertAsGiven(table, row))
     db().pragma('foreign_keys = on')
   }
-}
-
-function insert(table: string, row: object) {
-  const columns = Object.keys(row)
-  const values = columns.map((column) => `@${column}`)
-  db().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
 }
 
 /** Whatever can't be kept, nobody is left without a journal for it. */

@@ -6,7 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { EntryRow } from '#db/records/journal.ts'
 import type { UnsyncedDayRow } from '#db/records/local-state.ts'
-import type { EntryBlock } from '#shared/entry-document.ts'
+import { type EntryBlock, readBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
 import { joinTexts } from '#shared/join-texts.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
@@ -20,13 +20,7 @@ import { noteNewTime } from '../db-ops/row-versions.ts'
 
 /** A deleted day counts as an empty text. Null when it can't be read. */
 function readText({ content, deleted_at }: Pick<EntryRow, 'content' | 'deleted_at'>): EntryBlock[] | null {
-  if (deleted_at !== null || !content) return []
-  try {
-    const blocks: unknown = JSON.parse(content)
-    return Array.isArray(blocks) ? blocks : null
-  } catch {
-    return null
-  }
+  return deleted_at === null ? readBlocks(content) : []
 }
 
 const isSameText = (a: EntryBlock[], b: EntryBlock[]) => JSON.stringify(a) === JSON.stringify(b)
@@ -70,9 +64,9 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
 /** What device and backend last had in common. This device's own words, come back unconfirmed, are such a text too. */
 function getCommonText(entryId: string, theirs: EntryBlock[]): EntryBlock[] | null {
   const day = db().prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?').get(entryId)
-  const pushed = day?.pushed_text ? readText({ content: day.pushed_text, deleted_at: null }) : null
+  const pushed = day?.pushed_text ? readBlocks(day.pushed_text) : null
   if (pushed && isSameText(pushed, theirs)) return theirs
-  return day ? readText({ content: day.common_text, deleted_at: null }) : null
+  return day ? readBlocks(day.common_text) : null
 }
 
 /** After a complete pull: a joined day has the images that its text shows, and is analysed when it is finished again. */

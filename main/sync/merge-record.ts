@@ -13,7 +13,7 @@ import { db } from '../db/connection.ts'
 import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
 import { leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
-import { tombstone, writeTime } from '../db-ops/records.ts'
+import { insertAsGiven, tombstone, writeTime } from '../db-ops/records.ts'
 import { findDouble, giveId } from './doubles.ts'
 import { joinDay } from './joined-days.ts'
 import { hasSameValues, wasSentFromHere } from './pushed-rows.ts'
@@ -30,7 +30,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
   const double = findDouble(table, row)
   const local = present ?? (double && meetDouble(table, double, row))
   if (!local) {
-    insertRecord(table, row)
+    insertAsGiven(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
     noteUnreadable(table, row.id, unreadable)
     leaveWorkToItsDevice(table, row)
     return 'applied'
@@ -114,15 +114,6 @@ function findKeptFields(
   }
   const readable = unreadable.filter((field) => local[field] && local[field] !== UNREADABLE_TEXT)
   return table === 'entries' && readable.length > 0 ? ['content', 'word_count', 'is_finished'] : readable
-}
-
-function insertRecord(table: SyncedTable, row: LocalSyncRecord) {
-  const stored = toStored({ ...row, sync_status: SYNC_STATUS.SYNCED })
-  const columns = Object.keys(stored)
-  const values = columns.map((column) => `@${column}`)
-  db()
-    .prepare(`insert into ${table} (${columns.join(', ')}) values (${values.join(', ')})`)
-    .run(stored)
 }
 
 /** Columns that the record does not carry keep their values. */

@@ -1,13 +1,13 @@
 /** The text of a day, kept as the editor's blocks, as Markdown without its images. */
 
-import { type EntryBlock, textOf } from '#shared/entry-document.ts'
-import { readBlocks, stripImageBlocks } from '#shared/entry-images.ts'
+import { type EntryBlock, readBlocks, textOf } from '#shared/entry-document.ts'
+import { stripImageBlocks } from '#shared/entry-images.ts'
 import { toMarkdown, withServerEditorDom } from './headless-editor.ts'
 
 /** Null for what is no list of blocks. Blocks that the editor does not take give their plain text. */
 export async function blockJsonToMarkdown(text: string): Promise<string | null> {
   const parsed = readBlocks(text)
-  if (!Array.isArray(parsed)) return null
+  if (!parsed) return null
   const blocks = stripImageBlocks(parsed)
   return withServerEditorDom((editor) => {
     // Only around the conversion: an editor that could not be loaded must not turn a whole journal into plain text.

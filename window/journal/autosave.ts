@@ -15,7 +15,7 @@
 import type { ImportedImageAttachment, ImportImageAttachmentInput } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
-import { type EntryBlock, isTextEmpty, walkBlocks } from '#shared/entry-document.ts'
+import { type EntryBlock, isTextEmpty, readBlocks, walkBlocks } from '#shared/entry-document.ts'
 import { isImageRefusal } from '#shared/entry-images.ts'
 import { joinTexts } from '#shared/join-texts.ts'
 import { hasWrittenContent } from './written-content.ts'
@@ -175,12 +175,12 @@ export class Autosave {
 
   /** Null when the stored text can't be read and nothing would be lost with this one. */
   #joinWith(stored: Entry | null): EntryBlock[] | null {
-    const theirs = readText(stored?.content ?? null)
+    const theirs = readBlocks(stored?.content ?? null)
     const common = this.#findCommon(stored)
     const hasChanged = !this.#isUnreadable && common !== this.#content && !(common === '[]' && isTextEmpty(this.#text))
     if (!hasChanged) return theirs
     if (theirs === null) throw new Error('The saved content of this entry is invalid')
-    return joinTexts(readText(common), this.#text, theirs)
+    return joinTexts(readBlocks(common), this.#text, theirs)
   }
 
   /** A text that was sent from here is no stranger, also when nobody confirmed it. */
@@ -197,7 +197,7 @@ export class Autosave {
   }
 
   #load(content: string | null): void {
-    const text = readText(content)
+    const text = readBlocks(content)
     this.#isUnreadable = text === null
     this.#storedContent = content
     this.#setText(text ?? [])
@@ -310,7 +310,7 @@ export class Autosave {
 
   /** The images that can be what the journal refuses: those it does not hold yet. Placeholders have no address. */
   #findStrangeImages(): Set<EntryBlock> {
-    const known = new Set([...imagesOf(readText(this.#storedContent) ?? [])].map(({ props }) => props?.url))
+    const known = new Set([...imagesOf(readBlocks(this.#storedContent) ?? [])].map(({ props }) => props?.url))
     const isStrange = (url: unknown) => Boolean(url) && !known.has(url) && !this.#imported.has(url)
     return new Set([...imagesOf(this.#text)].filter(({ props }) => isStrange(props?.url)))
   }
@@ -483,17 +483,6 @@ export class Autosave {
 
   #tell(): void {
     for (const listener of [...this.#listeners]) listener()
-  }
-}
-
-/** Null when it can't be read. */
-function readText(content: string | null): EntryBlock[] | null {
-  if (!content) return []
-  try {
-    const blocks: unknown = JSON.parse(content)
-    return Array.isArray(blocks) ? blocks : null
-  } catch {
-    return null
   }
 }
 
