@@ -26,7 +26,7 @@ import type { EntryBlock } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
 import { Alert } from '../ui/alert.tsx'
 import { cn } from '../ui/cn.ts'
-import { EditorUiKitProvider } from './controls/editor-ui-kit.tsx'
+import { EditorUiKitProvider, withoutDefaultUi } from './controls/editor-ui-kit.tsx'
 import { TableHandles } from './controls/handles.tsx'
 import { DragHandleMenu } from './drag-handle-menu.tsx'
 import { EditorFormattingToolbar } from './formatting-toolbar.tsx'
@@ -250,13 +250,7 @@ const Surface = memo(function Surface({
           editor={editor}
           editable={editable}
           theme={resolvedTheme === 'dark' ? 'dark' : 'light'}
-          formattingToolbar={false}
-          linkToolbar={false}
-          filePanel={false}
-          slashMenu={false}
-          emojiPicker={false}
-          sideMenu={false}
-          tableHandles={false}
+          {...withoutDefaultUi}
         >
           <FormattingToolbarController formattingToolbar={EditorFormattingToolbar} />
           <LinkHoverPopover />

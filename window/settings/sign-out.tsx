@@ -3,8 +3,8 @@ import { TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { pluralize } from '#shared/pluralize.ts'
 import { FormError } from '../account/form-parts.tsx'
-import { useSignOut } from '../account/session/account-mutations.ts'
-import { messageOf, useTask } from '../account/use-task.ts'
+import { useSigningOut } from '../account/use-signing-out.ts'
+import { useTask } from '../account/use-task.ts'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
 import { Button } from '../ui/button.tsx'
 import { ConfirmationDialog } from './confirmation-dialog.tsx'
@@ -14,28 +14,17 @@ import { SettingsRow } from './settings-group.tsx'
 type Losses = string[] | 'unknown'
 
 export function SignOut() {
-  const { mutateAsync: signOut } = useSignOut()
   const [losses, setLosses] = useState<Losses | null>(null)
   const [isAsking, setAsking] = useState(false)
   const checking = useTask()
-  const signingOut = useTask()
-
-  const leave = () =>
-    signingOut.run(async () => {
-      try {
-        await signOut()
-      } catch (error) {
-        console.error('Failed to sign out:', error)
-        return messageOf(error, 'Orvale could not sign out. Please try again.')
-      }
-    })
+  const signingOut = useSigningOut()
 
   const ask = () =>
     checking.run(async () => {
       signingOut.setError(undefined)
       try {
         const found = await countLosses()
-        if (found.length === 0) return void leave()
+        if (found.length === 0) return void signingOut.leave()
         setLosses(found)
         setAsking(true)
       } catch (error) {
@@ -62,7 +51,7 @@ export function SignOut() {
         busyAction="Signing out…"
         variant="destructive"
         isBusy={signingOut.isRunning}
-        onConfirm={() => void leave()}
+        onConfirm={() => void signingOut.leave()}
         onClose={() => {
           setAsking(false)
           signingOut.setError(undefined)

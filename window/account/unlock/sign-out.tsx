@@ -12,8 +12,8 @@ import {
 } from '../../ui/alert-dialog.tsx'
 import { Button } from '../../ui/button.tsx'
 import { FormError } from '../form-parts.tsx'
-import { useSignOut } from '../session/account-mutations.ts'
-import { messageOf, useTask } from '../use-task.ts'
+import { useSigningOut } from '../use-signing-out.ts'
+import { useTask } from '../use-task.ts'
 
 interface UnsyncedSummary {
   entries: number
@@ -25,9 +25,8 @@ interface UnsyncedSummary {
 type Unsynced = UnsyncedSummary | 'unknown'
 
 export function useSignOutQuestion() {
-  const { mutateAsync: signOut } = useSignOut()
   const counting = useTask()
-  const signingOut = useTask()
+  const signingOut = useSigningOut()
   const [unsynced, setUnsynced] = useState<Unsynced | null>(null)
 
   return {
@@ -42,15 +41,7 @@ export function useSignOutQuestion() {
         setUnsynced(await countUnsynced())
       }),
     cancel: () => setUnsynced(null),
-    confirm: () =>
-      signingOut.run(async () => {
-        try {
-          await signOut()
-        } catch (error) {
-          console.error('Failed to sign out:', error)
-          return messageOf(error, 'Orvale could not sign out. Please try again.')
-        }
-      }),
+    confirm: signingOut.leave,
   }
 }
 

@@ -1,7 +1,7 @@
 import { BlockNoteViewRaw, FormattingToolbarController } from '@blocknote/react'
 import { useTheme } from 'next-themes'
 import { type DragEvent, memo, type ReactNode } from 'react'
-import { EditorUiKitProvider } from '../../editor/controls/editor-ui-kit.tsx'
+import { EditorUiKitProvider, withoutDefaultUi } from '../../editor/controls/editor-ui-kit.tsx'
 import { LinkHoverPopover } from '../../editor/links/link-hover-popover.tsx'
 import type { ComposerKitEditor } from './composer-schema.ts'
 import { ComposerFormattingToolbar } from './composer-toolbar.tsx'
@@ -24,13 +24,7 @@ export const ComposerSurface = memo(function ComposerSurface({ editor, editable,
           editor={editor}
           editable={editable}
           theme={resolvedTheme === 'dark' ? 'dark' : 'light'}
-          formattingToolbar={false}
-          linkToolbar={false}
-          filePanel={false}
-          slashMenu={false}
-          sideMenu={false}
-          tableHandles={false}
-          emojiPicker={false}
+          {...withoutDefaultUi}
         >
           <FormattingToolbarController formattingToolbar={ComposerFormattingToolbar} />
           <LinkHoverPopover />

@@ -70,3 +70,14 @@ type AllControls = ComponentProps<typeof ComponentsContext.Provider>['value']
 export function EditorUiKitProvider({ children }: { children: ReactNode }) {
   return <ComponentsContext value={controls as unknown as AllControls}>{children}</ComponentsContext>
 }
+
+/** For the editor's view: each place puts in the controls that it wants. */
+export const withoutDefaultUi = {
+  formattingToolbar: false,
+  linkToolbar: false,
+  filePanel: false,
+  slashMenu: false,
+  emojiPicker: false,
+  sideMenu: false,
+  tableHandles: false,
+} as const

@@ -1,0 +1,18 @@
+import { useSignOut } from './session/account-mutations.ts'
+import { messageOf, useTask } from './use-task.ts'
+
+/** Signing out behind a button. */
+export function useSigningOut() {
+  const { mutateAsync: signOut } = useSignOut()
+  const { run, ...task } = useTask()
+  const leave = () =>
+    run(async () => {
+      try {
+        await signOut()
+      } catch (error) {
+        console.error('Failed to sign out:', error)
+        return messageOf(error, 'Orvale could not sign out. Please try again.')
+      }
+    })
+  return { ...task, leave }
+}
