@@ -99,7 +99,7 @@ export class MomentEmbeddingQueue {
       if ((await ensureMissingMomentEmbeddings(run.signal)) > 0) notifyUnseenWrite('moment embeddings')
       await this.#embed(await listMomentsToEmbed(run.signal, entryId), run.signal)
     } catch (error) {
-      // Work that a change of the policy ended is taken up by the run that the change asked for.
+      // A change of the policy ends this run and asks for the next, which takes up what is left.
       if (!run.signal.aborted && !this.#isScheduled) {
         log.warn('Embedding analysis paused; unfinished vectors remain pending', getAiErrorDiagnostics(error))
       }

@@ -58,9 +58,9 @@ export async function searchMomentsByQuery(
     }
   }
 
-  // The request comes first: what is ranked afterwards is then the journal of one moment.
+  // The service is asked first, so that all that is ranked below is the journal as it is at one moment.
   const vector = context && (await attempt('semantic', () => embedQuery(query, context)))
-  // In the callback of an answer the first of these lets nobody else in yet; the next one does.
+  // Right after an answer from the network, this turn still comes before all other events. The later ones let them in.
   await nextTurn()
   const { totalCount: scopeCount, ...available } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)

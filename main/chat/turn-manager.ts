@@ -286,7 +286,7 @@ function storeAnswer(
 function buildPersistedWorkLog({ startedAt, completedAt, activity }: ReflectionTurnSnapshot): ReflectionWorkLog | null {
   return sanitizeReflectionWorkLog({
     version: REFLECTION_WORK_LOG_VERSION,
-    // A clock that was set back meanwhile.
+    // The clock may have been set back meanwhile.
     duration_ms: Math.max(0, Date.parse(completedAt ?? startedAt) - Date.parse(startedAt)),
     items: activity,
   })

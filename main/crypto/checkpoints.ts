@@ -32,7 +32,7 @@ export function assertOperationCurrent(generation: number, userId: string): void
 export function requireAccessToken(expectedUserId: string): string {
   const session = getSessionTokenService()
   const accessToken = session.getStoredAccessToken()
-  // Offline nobody is signed in.
+  // Offline there is no token, though nobody has signed out: what the user has to hear of is the connection.
   if (!accessToken && !getAppState().capabilities.canUseAuth) throw new BackendUnreachableError()
   if (!accessToken) throw new NoSessionError()
   if (session.getUserId() !== expectedUserId) throw new Error('Authenticated account mismatch')

@@ -70,7 +70,8 @@ export async function updateUserKeysInSupabase(
   const client = await connectForWriting(accessToken)
   const { data, error, status } = await client.from('user_keys').update(changed).eq('user_id', userId).select('user_id')
   if (error) {
-    // Perhaps only the answer was lost. Whoever then goes by the old phrase has one that opens nothing any more.
+    // Perhaps only the answer was lost, and the keys are changed. Then whoever hears of a failure would keep an old phrase
+    // that opens nothing any more.
     const row = await fetchUserKeysFromSupabase(userId, accessToken).catch(() => null)
     if (row && isDeepStrictEqual({ ...row, ...changed }, row)) return
     throw requestFailure({ error, status })

@@ -47,7 +47,7 @@ export async function performUnlockWithPassword(password: string, refreshed?: Pr
       throw error
     }
     setDEK(dek)
-    // In the same breath, so that no lock comes between the key and the flag.
+    // In the same turn of the event loop, so that no lock comes between the key and the flag.
     allowAutomaticUnlock()
     if (getUnlockMode() === 'always_ask') clearRememberedPassword()
     return false
@@ -108,9 +108,9 @@ export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlock
   if (provider.kind === 'prompt') return { success: false, tried: false, reason: 'prompt_required' }
   const password = await provider.obtainPassword()
   if (password === null) return { success: false, tried: true, reason: 'provider_unavailable' }
-  // Only now: a network that swallows everything costs half a minute, and whoever types the password refreshes then.
+  // Not before: in a network that answers nothing it takes half a minute, and whoever types the password refreshes the keys then.
   await refreshExistingKeyMaterial(refreshFromRemote)
-  // All this took its time, and the journal was unlocked and locked by hand meanwhile.
+  // Meanwhile the user may have unlocked the journal, and locked it again.
   if (isRequireManualUnlockNext()) return { success: false, tried: true, reason: 'prompt_required' }
 
   try {

@@ -5,12 +5,12 @@ import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread 
 import { handle, handleAlways } from '../ipc/requests.ts'
 
 export function registerAttachmentHandlers(): void {
-  // The import asks for the journal itself, since the photo that it refuses has to be wiped too.
+  // Also called while the journal is locked, since the photo that the import then refuses has to be wiped too.
   handleAlways('attachments:importImage', async (image) => {
     try {
       return await importImageAttachment(requireImageInput(image))
     } finally {
-      // The photo lives on only encrypted.
+      // From here on there is only the encrypted photo.
       if (image?.bytes instanceof Uint8Array) image.bytes.fill(0)
     }
   })

@@ -5,7 +5,7 @@ import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 
 type Answer<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
 
-// Looked up by channel, so that the compiler knows the answer while it reads a handler: `{ success: true }` stays true.
+// Looked up by channel. Otherwise the compiler would take `{ success: true }` in a handler for `{ success: boolean }`.
 type Handlers = {
   [Channel in RequestChannel]: (...args: Parameters<Requests[Channel]>) => Answer<Channel>
 }

@@ -30,7 +30,7 @@ export function decodeSearchCursor(text: string | null | undefined, sort: Search
     } = cursorSchema.parse(JSON.parse(Buffer.from(text, 'base64url').toString()))
     if (ordered === sort) return position
   } catch {
-    // Said below.
+    // Refused below, like one of another order.
   }
   throw new Error('Invalid search cursor')
 }

@@ -40,7 +40,7 @@ export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
       .all({ match: matchOf(request) }),
   )
   const isFew = scores.size <= FEW
-  // The order of the index: each conversation from its beginning, so that of equal matches the last stays.
+  // In the order of an index, each conversation from its beginning: of matches that are equally good the last one stays.
   const messages = db()
     .prepare<object, [rowId: number, chatId: string, date: string]>(`
       select rowid, chat_id, updated_at from chat_messages

@@ -74,7 +74,7 @@ export function settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: st
       )
       .pluck()
       .all({ ...values, now })
-    // Without a text in common, nothing of theirs can look as if it had been taken out elsewhere.
+    // Measured against a text that the backend once had, their words would now look as if another device had taken them out.
     if (table === 'entries') {
       db()
         .prepare('delete from unsynced_days where entry_id in (select value from json_each(?))')

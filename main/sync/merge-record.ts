@@ -74,7 +74,7 @@ function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
 
 function meetDouble(table: SyncedTable, double: string, row: LocalSyncRecord): LocalSyncRecord | undefined {
   if (table === 'entry_analysis') {
-    // The id stands for one attempt, with all that it found. The one that the backend knows of stays.
+    // What an analysis found belongs to its id, so this one can't take the other's. It gives way to the one on the backend.
     const entryId = String(row.entry_id)
     forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], writeTime())
     return undefined

@@ -110,7 +110,7 @@ export class SynthesisManager {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
     this.#controller?.abort()
-    // No longer: what else is under way may wait for a sync, and then finds that it is over.
+    // Only for the chapter. What else is under way may wait for a sync, and finds by itself that it is over.
     await this.#writing
     this.#userId = null
     this.#accessToken = null

@@ -77,7 +77,7 @@ async function checkForStartupUpdate({ service, runningVersion }: Updater): Prom
   const check = async () => {
     const release = await service.check()
     if (!release) return
-    // One that is found late must not take a journal away that is already open.
+    // An update that is found late must not close a journal that is already open.
     const mandatory = isStartingUp && isMandatoryVersionUpdate(runningVersion, release.version)
     const staged = isStartingUp && !mandatory && isStagedUpdate(release)
     log.info('Update available', { version: release.version, mandatory, platform: process.platform })
@@ -100,7 +100,7 @@ async function installStagedUpdate(download: Promise<void>): Promise<void> {
   try {
     forgetStagedUpdate()
   } catch (error) {
-    // It would be installed again at every start.
+    // Rather not installed than installed again at every start.
     log.warn('Could not consume the staged desktop update', { error })
     return
   }

@@ -84,7 +84,7 @@ export async function readOpenAiChatCompletionStream(options: {
     }
     if (buffer.trim()) answer.takeEvent(buffer)
   } catch (error) {
-    // Otherwise the service would write on for nobody.
+    // The service may stop writing.
     reader.cancel(error).catch(() => {})
     throw error
   } finally {

@@ -183,7 +183,7 @@ function* load(): Generator<void, Tokens> {
   const { O200K_TOKEN_SPLIT_REGEX: pattern } = require('gpt-tokenizer/encodingParams/constants') as {
     O200K_TOKEN_SPLIT_REGEX: typeof O200K_TOKEN_SPLIT_REGEX
   }
-  // Its own class looks through the whole text again for each word.
+  // A plain copy of the pattern: the package's own kind of it looks through the whole text again for each word.
   return { ...tokens, wordPattern: new RegExp(pattern.source, pattern.flags) }
 }
 

@@ -70,7 +70,7 @@ export function prepareCiphertextMigration(table: SyncedTable, row: RemoteRow, o
       migration.expected[field] = value
       migration.replacements[field] = encryptWithDEK(text, owner.dek, contextOf(table, row, field, owner))
     } catch {
-      // Nor may one damaged text keep the whole journal from being renewed.
+      // One damaged text must not keep the whole journal from being renewed.
     }
   }
   return migration

@@ -102,7 +102,7 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
           await inJournal('mark local rows synced', table, journal.markSyncedBatch(table, confirmed))
         }
         for (const { id } of confirmed) unconfirmed.delete(id)
-        // Where photos wait and some are pushed, the next cycle follows at once, and for these that could go on for ever.
+        // After photos that were pushed the next cycle follows at once. With those that every cycle repeats, that would never end.
         result.pushed += confirmed.filter(({ id }) => !session.imagesToRepeat.includes(id)).length
       }
     }
@@ -121,7 +121,7 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
     log.error('Table push stopped after schema failure', { table, error: message, code })
   }
 
-  // Until here, so that no row is claimed twice for the same failure.
+  // Not before, so that no row is claimed twice for the same failure.
   if (unconfirmed.size > 0) {
     await inJournal('reset local rows', table, journal.resetToDirtyBatch(table, [...unconfirmed]))
   }

@@ -32,7 +32,7 @@ export function registerChatMessagesHandlers(): void {
     saveUnsentMessage({ reflection_id: requireChat(chatId).id, text })
   })
 
-  // From here on a malformed request hears so first, whether the journal is locked or not: `requireUnlockedChat` guards it.
+  // These check their arguments first, also while the journal is locked. Then `requireUnlockedChat` keeps them out.
   handleAlways('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
     if (typeof chatId !== 'string' || typeof messageId !== 'string') {
       throw new Error('db:chatMessages:deleteFrom expects two string ids')

@@ -23,7 +23,7 @@ export const SearchResultRow = memo(function SearchResultRow({ item, query, show
   const { kind, title, date, excerpt } = item
   const Icon = sourceKindIcons[kind]
   const day = kind === 'moment' ? formatDateLabel(date) : null
-  // What the user wrote keeps its voice.
+  // What the user wrote is set as in the journal.
   const isWritten = kind === 'entry' || kind === 'moment'
   return (
     <CommandItem
