@@ -7,10 +7,10 @@ import { turnBackendSwitch, useApplication } from './application.ts'
 const orvale = useApplication()
 
 const appState = () => orvale.page.evaluate<AppStateSnapshot>('appState.getState()')
-const isUsable = async () => expect((await appState()).appState).toBe('NO_USER')
+const isUsable = () => expect.poll(appState).toMatchObject({ appState: 'NO_USER' })
 
 test('a new user finds the way in', async () => {
-  expect(await appState()).toMatchObject({ appState: 'NO_USER', availabilityReason: 'ok' })
+  await expect.poll(appState).toMatchObject({ appState: 'NO_USER', availabilityReason: 'ok' })
   await orvale.page.getByRole('heading').first().waitFor()
 })
 
@@ -68,8 +68,7 @@ test.runIf(hasNetwork)('a backend that answers with errors is named as the reaso
   await orvale.quit()
   await turnBackendSwitch({ failWith: 503 })
   await orvale.start()
-  expect(await appState()).toMatchObject({
-    appState: 'BLOCKED_REQUIRES_SERVER',
-    availabilityReason: 'supabase_unavailable',
-  })
+  await expect
+    .poll(appState)
+    .toMatchObject({ appState: 'BLOCKED_REQUIRES_SERVER', availabilityReason: 'supabase_unavailable' })
 })

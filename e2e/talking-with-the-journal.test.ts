@@ -39,10 +39,10 @@ test('an answer leads back to the day that it comes from', async () => {
 test('the prompt stands still while its answer comes, however slow the machine is', async () => {
   const { page } = orvale
   const content = Array.from({ length: 25 }, (_, index) => `Day ${index}: ${'word '.repeat(60)}`).join('\n\n')
-  await disturbAiService({ kind: 'reply', holding: '"role":"tool"', content, delayMs: 1500, times: 1 })
+  await disturbAiService({ kind: 'reply', holding: '"role":"tool"', content, delayMs: 3000, times: 1 })
   await ask('And the winter before?')
   await answers().getByText('Thinking…').waitFor()
-  await page.waitForTimeout(500) // the prompt glides to its place
+  await page.evaluate(waitUntilStill)
   const devtools = await page.context().newCDPSession(page)
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 })
   const heights = await page.evaluate<number[]>(`(async () => {
@@ -61,6 +61,17 @@ test('the prompt stands still while its answer comes, however slow the machine i
   expect(heights).toHaveLength(1)
   await answers().getByText('Day 24: word').waitFor()
 })
+
+/** The last prompt glides to its place. Runs in the page. */
+const waitUntilStill = `(async () => {
+  const prompt = [...document.querySelectorAll('[data-prompt]')].at(-1)
+  for (let top, frames = 0; frames < 20; ) {
+    await new Promise(requestAnimationFrame)
+    const now = prompt.getBoundingClientRect().top
+    frames = now === top ? frames + 1 : 0
+    top = now
+  }
+})()`
 
 test('a day that is being written is the first source of its own chat', async () => {
   const { page } = orvale
@@ -121,7 +132,7 @@ test('a question beside a day is answered, also when the day is left at once', a
       return database.chatMessages.listByChatId(chat.id)
     })()`)
   await expect
-    .poll(readNewest, { timeout: 10_000 })
+    .poll(readNewest)
     .toMatchObject([{ content: expect.stringContaining('Was it warm?') }, { role: 'assistant' }])
 })
 
