@@ -15,7 +15,6 @@ import { createQueryClient } from '../data/query-client.ts'
 import { routeTree } from '../routes.tsx'
 import { installFakeBackend } from '../testing/fake-backend.ts'
 import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
-import { PATIENCE_MS } from '../testing/open-window.tsx'
 import { AppStateGate } from './app-state-gate.tsx'
 import { useAppStore } from './app-store.ts'
 
@@ -55,7 +54,7 @@ async function openWindow(address: string, answers: FakeAnswers, routes: AnyRout
     container.remove()
   }
   root.render(<RouterProvider router={router} />)
-  const shows = (text: string) => vi.waitFor(() => expect(container.textContent).toContain(text), PATIENCE_MS)
+  const shows = (text: string) => vi.waitFor(() => expect(container.textContent).toContain(text))
   return { bridge, router, shows }
 }
 
