@@ -118,6 +118,7 @@ test('a day is finished and opened again by keyboard, and can not be changed in 
   const choose = async (item: string) => {
     await button('More page actions').focus()
     await press('Enter')
+    await orvale.page.locator('[role=menuitem]:focus').waitFor() // the menu's own, which would otherwise come after ours
     // While a finished day is analysed, it can not be edited.
     await orvale.page.getByRole('menuitem', { name: item, disabled: false }).focus()
     await press('Enter')
