@@ -99,7 +99,7 @@ test('a page that dies takes five seconds of unbroken writing at most, and nothi
   await orvale.page.waitForTimeout(1500)
   const typedAt: number[] = []
   while (typedAt.length < 100) {
-    await type(` ${typedAt.length}`)
+    await type(` ${typedAt.length}.`)
     typedAt.push(Date.now())
     await orvale.page.waitForTimeout(80)
   }
@@ -111,16 +111,20 @@ test('a page that dies takes five seconds of unbroken writing at most, and nothi
   await text().waitFor()
   const words = (await text().innerText()).trim()
   expect(words).toContain('Tired, but happy.')
-  expect(diedAt - (typedAt[Number(words.split(' ').at(-1))] ?? 0)).toBeLessThan(7000)
+  const lastKept = Number(words.match(/\d+(?=\.)/g)?.at(-1)) // the last save may have parted a number
+  expect(diedAt - (typedAt[lastKept] ?? 0)).toBeLessThan(7000)
 })
+
+const STATUS = `(async () => {
+  const today = new Date().toLocaleDateString('sv')
+  return (await analysis.getEntrySchedulingStatuses([today]))[today]?.kind
+})()`
 
 test('a day is finished and opened again by keyboard, and can not be changed in between', async () => {
   const choose = async (item: string) => {
     await button('More page actions').focus()
     await press('Enter')
-    await orvale.page.locator('[role=menuitem]:focus').waitFor() // the menu's own, which would otherwise come after ours
-    // While a finished day is analysed, it can not be edited.
-    await orvale.page.getByRole('menuitem', { name: item, disabled: false }).focus()
+    await orvale.page.getByRole('menuitem', { name: item }).focus()
     await press('Enter')
     await orvale.page.getByRole('alertdialog').waitFor()
     await press('Tab')
@@ -129,6 +133,8 @@ test('a day is finished and opened again by keyboard, and can not be changed in 
   }
   await choose('Finish entry')
   await orvale.page.locator('.bn-editor[contenteditable=false]').waitFor()
+  // It can not be edited while it is analysed, which begins only a moment after it was finished.
+  await expect.poll(() => orvale.page.evaluate(STATUS)).toBe('done')
   await choose('Edit entry')
   await orvale.page.locator('.bn-editor[contenteditable=true]').click()
   await press('Control+End')
