@@ -155,9 +155,8 @@ export const person = {
     const block: EntryBlock = { id: `photo-${name}`, type: 'image', props: { url: '' }, children: [] }
     page.text.push(block)
     if (!write(page)) return false
-    const { autosave } = page
     const file = new File([`photo ${name}`], name, { type: 'image/png' })
-    const place = autosave.addImage(file, block.id ?? '', autosave.state.edition)
+    const place = page.autosave.addImage(file, block.id ?? '', page.view)
     return place.then(
       () => true,
       () => false, // finished or deleted elsewhere at that moment

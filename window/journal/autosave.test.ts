@@ -132,7 +132,7 @@ class Page implements DayView {
     this.paste('', 'upload')
     const file = new File(['png'], 'a.png', { type: 'image/png' })
     try {
-      const { name, url } = await this.day.addImage(file, 'upload', this.#edition)
+      const { name, url } = await this.day.addImage(file, 'upload', this)
       const props = { name, url, showPreview: true }
       this.#change(this.#text.map((block) => (block.id === 'upload' ? { ...block, props } : block)))
     } catch {
@@ -439,6 +439,26 @@ const STORIES: [name: string, story: Story, ending: string][] = [
       page.close()
     },
     `[${UPLOADED}] one`,
+  ],
+  [
+    'coming back while an image is on its way, and writing on at once',
+    async ({ store, day, page }) => {
+      page.type('one')
+      await pass(900)
+      const { importImage } = store
+      store.importImage = (image) => wait(3000).then(() => importImage(image))
+      void page.upload()
+      await pass(100)
+      page.close()
+      await pass(50)
+      const again = new Page(day)
+      await pass(50)
+      again.type('two')
+      await pass(2900)
+      expect(again.words).toBe(`one [${UPLOADED}] two`)
+      again.type('three')
+    },
+    `one [${UPLOADED}] two three`,
   ],
   [
     'closing the window while an image is on its way',

@@ -132,11 +132,18 @@ export class Autosave {
     }
   }
 
-  /** The view in front writes, but only once everything of the one before it has ended. */
+  /**
+   * The view in front writes, but only once the words of the one before it are in the journal. Images on their way don't
+   * hold it up: whoever comes back to a day with large photographs goes on writing at once.
+   */
   async #handOver(): Promise<void> {
-    if (this.#isBusy) await this.flush().catch(() => {}) // the text is kept, and its failure shown
-    this.#writer = this.#views.at(-1) ?? null
-    if (this.#isAheadOfOtherEditors) this.#startEdition()
+    if (this.#isBusy) {
+      const save = this.#views.length > 0 ? this.saveText() : this.flush()
+      await save.catch(() => {}) // the text is kept, and its failure shown
+    }
+    const next = this.#views.at(-1) ?? null
+    if (next !== this.#writer && this.#isAheadOfOtherEditors) this.#startEdition()
+    this.#writer = next
     this.#changed()
     this.#tell() // also of a day that nobody shows any more
   }
@@ -402,13 +409,13 @@ export class Autosave {
     this.#tell()
   }
 
-  /** Brings a file into the journal, as the image of a block that is waiting for it. */
-  async addImage(file: File, blockId: string, edition: number): Promise<ImportedImageAttachment> {
+  /** Brings a file into the journal, as the image of a block that is waiting for it. The view may have been left since. */
+  async addImage(file: File, blockId: string, view: DayView): Promise<ImportedImageAttachment> {
     if (this.#entry?.is_finished) throw new Error('Finished entries cannot accept images.')
-    if (edition !== this.#edition || this.#deletion !== null) {
+    if (!this.#holdsImage(blockId) || this.#deletion !== null) {
       throw new Error('The journal entry could not be saved before adding the image.')
     }
-    const upload = this.#upload(file, blockId, edition)
+    const upload = this.#upload(file, blockId, view)
     this.#uploads.add(upload)
     this.#changed()
     try {
@@ -419,17 +426,23 @@ export class Autosave {
     }
   }
 
-  async #upload(file: File, blockId: string, edition: number): Promise<ImportedImageAttachment> {
+  #holdsImage(blockId: string): boolean {
+    return [...imagesOf(this.#text)].some(({ id }) => id === blockId)
+  }
+
+  async #upload(file: File, blockId: string, view: DayView): Promise<ImportedImageAttachment> {
     const { id: entryId } = await this.saveNow() // the journal adds images only to blocks that it holds
     const bytes = new Uint8Array(await file.arrayBuffer())
     const source = { entryId, blockId, originalName: file.name, declaredMimeType: file.type, bytes }
     const image = await this.journal.importImage(source).finally(() => bytes.fill(0))
     const { name, url } = image
-    if (edition === this.#edition) {
+    if (this.#holdsImage(blockId)) {
       // The journal has put the image into its own text. A save from here without it would take it out again, also when
       // the editor that asked for it is gone.
       this.#imported.add(url)
-      this.#setText(withProps(this.#text, blockId, { name, url, showPreview: true }))
+      const text = withProps(this.#text, blockId, { name, url, showPreview: true })
+      if (view === this.#writer) this.#setText(text)
+      else this.#show(text)
       this.#saveSoon()
     }
     return image

@@ -74,9 +74,11 @@ test.each([
 test('an image that arrives after somebody else has signed in brings no text into their journal', async () => {
   const importImage = () => new Promise((resolve) => setTimeout(resolve, 100, { name: 'a.png', url: 'image' }))
   const day = openDay(DAY, { save, importImage } as Partial<Journal> as Journal)
-  const leave = enterDay(day, { takeText: () => true, removeImages() {}, imagesRefused() {} })
+  const view = { takeText: () => true, removeImages() {}, imagesRefused() {} }
+  const leave = enterDay(day, view)
   day.take(null)
-  const added = day.addImage(new File(['png'], 'a.png'), 'image', day.state.edition)
+  day.write([{ id: 'image', type: 'image', children: [] }], view, day.state.edition)
+  const added = day.addImage(new File(['png'], 'a.png'), 'image', view)
   const finished = expect(day.finish()).rejects.toThrow()
   await vi.advanceTimersByTimeAsync(10)
   leave()

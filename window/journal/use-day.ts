@@ -54,8 +54,8 @@ export function useDay(day: DayKey): Day {
     [autosave, view, edition, noticeTyping],
   )
   const addImage = useCallback(
-    (file: File, blockId: string) => autosave.addImage(file, blockId, edition),
-    [autosave, edition],
+    (file: File, blockId: string) => autosave.addImage(file, blockId, view),
+    [autosave, view],
   )
 
   return {
