@@ -57,6 +57,10 @@ test('only a whole key is ever wrapped or accepted', () => {
 test.each([
   ['as it was written down', phrase],
   ['in capitals, over several lines', `\n  ${phrase.toUpperCase().replaceAll(' lottery ', '\r\n\tlottery   ')} \n`],
+  [
+    'with the numbers beside it',
+    phrase.replace(/\w+ ?/g, (word, at) => `${phrase.slice(0, at).split(' ').length}. ${word}\n`),
+  ],
 ])('the recovery phrase opens the journal %s', (_case, typed) => {
   expect(unwrapDEKWithRecoveryKey(typed, recoveryWrapped, userId)).toEqual(dek)
 })

@@ -4,6 +4,7 @@
  */
 import { entropyToMnemonic, mnemonicToEntropy } from '@scure/bip39'
 import { wordlist } from '@scure/bip39/wordlists/english.js'
+import { readPhraseWords } from '#shared/recovery-phrase.ts'
 import { unwrapDEK, wrapDEK } from './keys.ts'
 import { KEY_BYTES, randomBytes, wipe } from './sodium.ts'
 
@@ -16,11 +17,9 @@ export function generateRecoveryKey(): string {
   }
 }
 
-/** Takes the phrase as people type it: in capitals, over several lines, with blanks around. */
 export function parseRecoveryKey(phrase: string): Buffer {
-  const words = phrase.trim().toLowerCase().split(/\s+/).join(' ')
   try {
-    const entropy = mnemonicToEntropy(words, wordlist)
+    const entropy = mnemonicToEntropy(readPhraseWords(phrase).join(' '), wordlist)
     return Buffer.from(entropy.buffer, entropy.byteOffset, entropy.length)
   } catch {
     throw new Error('Invalid recovery key - mnemonic validation failed')

@@ -115,7 +115,7 @@ test('a phrase is judged by its number of words, and stays when the keys refuse 
   await screen.press('Continue')
   await screen.reads('Your recovery key must contain all 24 words.')
 
-  const phrase = `  ${words.join('  ')} `
+  const phrase = words.map((word, index) => `${index + 1}.\n${word}\n`).join('') // as it is shown and copied
   await screen.type('Recovery key', phrase)
   await screen.press('Continue')
   await screen.type('New password', 'new password')

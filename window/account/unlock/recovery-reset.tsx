@@ -1,5 +1,6 @@
 import { ArrowLeft, KeyRound, ShieldCheck } from 'lucide-react'
 import { type FormEvent, useId, useState } from 'react'
+import { readPhraseWords } from '#shared/recovery-phrase.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { fieldClassName } from '../../ui/input.tsx'
@@ -25,8 +26,8 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
 
   function submitPhrase(event: FormEvent) {
     event.preventDefault()
-    const words = phrase.trim().split(/\s+/)
-    if (words[0] === '') return setError('Enter your recovery key to continue.')
+    const words = readPhraseWords(phrase)
+    if (words.length === 0) return setError('Enter your recovery key to continue.')
     if (words.length !== PHRASE_WORDS) return setError('Your recovery key must contain all 24 words.')
     setError(undefined)
     setView('password')
