@@ -73,3 +73,22 @@ test('a relation is judged by the sentences about its thread', () => {
   const answer = answerRelations({ model: 'm', input: JSON.stringify({ moment, threads }), questions })
   expect(isYes(answer)).toEqual(['T1_beginning', 'T2_ending'])
 })
+
+test('a moment that was too long is judged by what is left of it, wherever it was cut', () => {
+  const moment = { name: 'On "the" ridge\\', summary: null, content: 'I was so proud of myself. Ana\n called.' }
+  const threads = [{ thread_key: 'T1', name: 'Ana', type: 'RELATIONSHIP' }]
+  const existing_threads = [{ id: 'T1', name: 'Ana', type: 'RELATIONSHIP' }]
+  const pride = yesOrNo('emotion_pride')
+  const whole = JSON.stringify(moment)
+  for (let length = 1; length < whole.length; length++) {
+    const answer = answerMoment({ model: 'm', input: whole.slice(0, length), questions: [pride] })
+    expect(isYes(answer)).toEqual(length > whole.indexOf('proud') + 4 ? ['emotion_pride'] : [])
+  }
+  const questions = [yesOrNo('T1_beginning', 'Thread T1: does the moment refer to it?')]
+  for (const answer of [answerLinking, answerRelations]) {
+    const input = JSON.stringify({ existing_threads, moment, threads })
+    for (let length = 1; length < input.length; length++) {
+      expect(answer({ model: 'm', input: input.slice(0, length), questions }).answers).toHaveLength(1)
+    }
+  }
+})

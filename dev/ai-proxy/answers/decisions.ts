@@ -1,5 +1,6 @@
 import type { DecisionAnswer, DecisionQuestion } from '#services/ai/decisions.ts'
 import type { DecisionsBody } from '../kinds.ts'
+import { readCutJson } from '../reading/cut-json.ts'
 import { feelingsIn } from '../reading/feelings.ts'
 import { read } from '../reading/passage.ts'
 import { wordsOf } from '../reading/text.ts'
@@ -28,8 +29,10 @@ export const answerEligibility = ({ input, questions }: DecisionsBody) =>
 
 /** Does the moment speak of this thread? */
 export function answerLinking({ input, questions }: DecisionsBody) {
-  const { existing_threads: threads, moment }: { existing_threads: (Thread & { id: string })[]; moment: Moment } =
-    JSON.parse(input)
+  const { existing_threads: threads = [], moment = {} } = readCutJson<{
+    existing_threads: (Thread & { id: string })[]
+    moment: Moment
+  }>(input)
   const passage = read([moment.name, moment.summary, moment.description].filter(Boolean).join('\n'))
   const byId = new Map(threads.map((thread) => [thread.id, thread]))
   return answerEach(questions, ({ instructions }) => {
@@ -40,7 +43,7 @@ export function answerLinking({ input, questions }: DecisionsBody) {
 
 /** How much a moment weighs, and what its writer felt. */
 export function answerMoment({ input, questions }: DecisionsBody) {
-  const text = wordsOfMoment(JSON.parse(input))
+  const text = wordsOfMoment(readCutJson<Moment>(input))
   const feelings: ReadonlySet<string> = feelingsIn(text)
   return answerEach(questions, ({ name }) => {
     if (name === 'significance') return weightOf(text)
@@ -51,7 +54,9 @@ export function answerMoment({ input, questions }: DecisionsBody) {
 
 /** What a moment is to each of its threads: only the sentences about a thread count. */
 export function answerRelations({ input, questions }: DecisionsBody) {
-  const { moment, threads }: { moment: Moment; threads: (Thread & { thread_key: string })[] } = JSON.parse(input)
+  const { moment = {}, threads = [] } = readCutJson<{ moment: Moment; threads: (Thread & { thread_key: string })[] }>(
+    input,
+  )
   const text = wordsOfMoment(moment)
   const about = new Map(
     threads.map((thread) => {
