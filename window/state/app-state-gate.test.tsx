@@ -98,7 +98,7 @@ test('nothing is asked before the update state is known, and a mandatory update 
   const mandatory: AppUpdateState = { status: 'available', version: '2.0.0', mandatory: true }
   bridge.notify('app-update:state-changed', mandatory)
   await shows('app update')
-  await new Promise((resolve) => setTimeout(resolve, 50)) // the gate stops listening a moment after it has gone
+  await vi.waitFor(() => expect(bridge.isHeard('app-state:changed')).toBe(false))
   bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
   expect(useAppStore.getState().appState).toBe('APP_UNLOCKED')
 })

@@ -25,6 +25,8 @@ export interface FakeBridge {
   answer(answers: FakeAnswers): void
   /** Tells the page something, as the main process does. */
   notify<Channel extends NoticeChannel>(channel: Channel, ...payload: Parameters<Notices[Channel]>): void
+  /** Whether the page listens on a channel. */
+  isHeard(channel: NoticeChannel): boolean
   /** The arguments of each call on one channel. */
   callsOf(channel: string): unknown[][]
 }
@@ -66,6 +68,7 @@ export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
     notify(channel, ...payload) {
       for (const listener of [...(listeners.get(channel) ?? [])]) listener(...structuredClone(payload))
     },
+    isHeard: (channel) => (listeners.get(channel)?.size ?? 0) > 0,
     callsOf: (channel) => calls.filter(([called]) => called === channel).map(([, ...args]) => args),
   }
 }
