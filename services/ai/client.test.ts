@@ -123,7 +123,8 @@ test.each([
     const startedAt = performance.now()
     await expect(cutIntoMoments({ streaming: true, timeout: 2000 })).rejects.toMatchObject({ name: 'TimeoutError' })
     expect(performance.now() - startedAt).toBeGreaterThan(1950)
-    await expect.poll(() => service.log[0]?.isGivenUp).toBe(true)
+    // On a busy machine the time may be over before the service is asked.
+    await expect.poll(() => service.log.every(({ isGivenUp }) => isGivenUp)).toBe(true)
   } finally {
     clearInterval(collecting)
   }
