@@ -107,3 +107,9 @@ test.each(['my ', '今天我很累', '"Hi." ', 'a', '- '])(
   },
   2000,
 )
+
+test('a day as long as a book is read in one breath, in which the service answers nobody else', () => {
+  const start = process.cpuUsage()
+  extract(Array.from({ length: 3000 }, (_, i) => `On page ${i} I wrote about the sea and my friend Ana.`).join('\n\n'))
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(6000) // milliseconds
+})

@@ -75,13 +75,17 @@ function isEvent({ text }: Unit): boolean {
   return words.length > 2 && !isTask && (isDeed(plainText(text)) || pursuits.size > 0 || peopleIn(text).length > 0)
 }
 
+/** Pieces of a moment that the next paragraph may go on with. To read all of a very long one each time takes minutes. */
+const STILL_IN_MIND = 40
+
 function goesOn(before: Unit[], block: Unit[]): boolean {
   const next = read(textOf(block))
   if (next.words.length === 0) return true // a picture or a line
   if (block.every(({ text }) => isListItem(text) || isTimed(text)) && block.some(isEvent)) return false
   const hasOwnMatter = next.pursuits.size > 0 || peopleIn(next.text).length > 0
   if (next.words.length < 12 && !hasOwnMatter) return true
-  return (beginsOn.test(next.text) && !beginsLater.test(next.text)) || isSameMatter(read(textOf(before)), next)
+  if (beginsOn.test(next.text) && !beginsLater.test(next.text)) return true
+  return isSameMatter(read(textOf(before.slice(-STILL_IN_MIND))), next)
 }
 
 function isSameMatter(earlier: Passage, next: Passage): boolean {
