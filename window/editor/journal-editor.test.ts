@@ -358,6 +358,18 @@ test('after a block was deleted by its menu, and after no link was made, the key
   await page.locator('.bn-editor:focus').waitFor()
 })
 
+test('whoever writes on after Escape loses no letter', async () => {
+  await write([paragraph('Up at six'), paragraph('Rain')])
+  await writeBehind(page.getByText('Up at six'), '.')
+  await page.keyboard.press('Escape')
+  await page.locator('.bn-editor:not(:focus)').waitFor()
+  await page.keyboard.type(' Ana drove.')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('I slept.')
+  expect(await read()).toEqual(['Up at six. Ana drove.', 'I slept.', 'Rain'])
+})
+
 test('a colour from the menu of a selected block is that of all selected ones', async () => {
   await write([paragraph('one'), paragraph('two'), paragraph('three')])
   await page.getByText('one').click()

@@ -45,6 +45,7 @@ import { EmojiMenu, leaveEmptyMenu, SlashMenu } from './slash-menu.tsx'
 import { takeText } from './take-text.ts'
 import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './textless-blocks.ts'
 import { replacedSelectionKeys, TextlessSelectionExtension } from './textless-selection.ts'
+import { WayBackExtension } from './way-back.ts'
 import './editor.css'
 
 /** What the image block gets once the image is in the journal. */
@@ -111,6 +112,7 @@ export function JournalEditor({
           TextlessSelectionExtension(),
           LongWordsExtension(),
           LeaveDialogExtension(),
+          WayBackExtension(),
         ],
         disableExtensions: [replacedDividerRule, replacedSelectionKeys],
         tables: { headers: true },
