@@ -96,8 +96,10 @@ function arePackagesInstalled() {
   if (!existsSync(record)) return false
   const packagesIn = (file) => JSON.parse(readFileSync(file, 'utf8')).packages
   const installed = packagesIn(record)
+  // A copied folder can have the record of another one.
+  const isThere = (path, version) => installed[path]?.version === version && existsSync(path)
   return Object.entries(packagesIn('package-lock.json')).every(
-    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+    ([path, { version, optional }]) => !path || optional || isThere(path, version),
   )
 }
 
