@@ -78,6 +78,11 @@ export class AnalysisQueue {
   /** The moments that threads have gained since their profiles were last looked at. */
   #gained = new Map<string, Set<string>>()
   readonly #failures = new Map<StageName, number>()
+  /**
+   * The entries that were under way when the service failed, the last ones at the end. It may fail at the text of one of them
+   * alone, so they wait until all others are done, and then follow one by one.
+   */
+  readonly #suspects = new Set<string>()
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -130,6 +135,7 @@ export class AnalysisQueue {
 
   /** For an entry that was reopened or deleted. What is still asked about it is given up. */
   remove(entryId: string): { wasQueued: boolean; wasExtracting: boolean; wasLinking: boolean } {
+    this.#suspects.delete(entryId)
     const entry = this.#find(entryId)
     if (!entry) return { wasQueued: false, wasExtracting: false, wasLinking: false }
     this.#entries = this.#entries.filter((other) => other !== entry)
@@ -146,12 +152,21 @@ export class AnalysisQueue {
   /** Whatever is under way waits again, and can go on where it stopped. */
   pause(): void {
     this.#setActive(false)
+    if (analysisRequestPolicy.blocked) this.#suspectWhatRuns()
     const open = this.#entries.filter(isOpen).map(({ entryId }) => entryId)
     this.clear()
     try {
       if (open.length > 0) markAnalysesIdle(open)
     } catch (error) {
       log.warn('Could not persist interrupted analysis state', getAiErrorDiagnostics(error))
+    }
+  }
+
+  #suspectWhatRuns() {
+    for (const { entryId, phase } of this.#entries) {
+      if (phase !== 'extracting' && phase !== 'linking') continue
+      this.#suspects.delete(entryId)
+      this.#suspects.add(entryId)
     }
   }
 
@@ -202,11 +217,19 @@ export class AnalysisQueue {
     if (!this.#surroundings.mayRun()) return this.#setActive(false)
     if (!aiWorkCoordinator.tryAcquireAnalysis()) return // the end of the chapter asks for the next pass
     if (!this.#entries.some(isOpen) && this.jobCount === 0) return this.#complete()
-    for (const entry of this.#entries) {
+    for (const entry of this.#nextEntries()) {
       if (this.#extractionCount >= MAX_ENTRY_EXTRACTIONS || !this.#isActive) break
       if (entry.phase === 'waiting') void this.#extract(entry)
     }
     this.#beginBatch()
+  }
+
+  #nextEntries(): QueuedEntry[] {
+    const open = this.#entries.filter(isOpen)
+    const others = open.filter(({ entryId }) => !this.#suspects.has(entryId))
+    if (others.length > 0 || open.length === 0) return others
+    const [first] = [...this.#suspects].flatMap((entryId) => open.find((entry) => entry.entryId === entryId) ?? [])
+    return first ? [first] : []
   }
 
   get #extractionCount(): number {
@@ -277,6 +300,7 @@ export class AnalysisQueue {
 
   #done(entry: QueuedEntry) {
     entry.phase = 'done'
+    this.#suspects.delete(entry.entryId)
     const count = entry.checkpoint?.moments.length ?? 0
     const moments = `${count} ${pluralize(count, 'moment', 'moments')}`
     const duration = formatHumanDuration(Date.now() - entry.startedAt)
@@ -292,6 +316,7 @@ export class AnalysisQueue {
     const stage = error instanceof AnalysisStageError ? error.stage : 'Extract moments'
     entry.phase = 'done'
     entry.hasFailed = true
+    this.#suspects.delete(entry.entryId)
     log.error(`Entry ${this.#label(entry)} failed during ${stage}; it can be retried`, getAiErrorDiagnostics(error))
     markAnalysisFailed(entry.entryId, stage)
     if (error instanceof AnalysisInputChangedError) return

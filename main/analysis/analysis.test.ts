@@ -129,6 +129,24 @@ test('a service that is down is asked twice; later it goes on from there', async
   expect([extracted, askedFor('entry_extraction', 'piano').length]).toEqual([1, 0])
 })
 
+test.each([
+  ['entry_extraction', 'text'],
+  ['investigation', 'description'], // what is found of the day for another one has other names
+] as const)('a day at whose %s the service itself fails keeps no other from being analysed', async (kind, field) => {
+  finishedDay('2026-03-01', 'My first xylophone lesson, with Petra.')
+  for (const day of ['2026-03-02', '2026-03-03']) finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
+  service.disturb({ kind, holding: `${field}\\":\\"My first`, status: 500 })
+  await start()
+  const isPaused = () => vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'), 10_000)
+  for (let attempt = 0; attempt < 3; attempt++) {
+    await isPaused()
+    manager.retryPending()
+  }
+  await isPaused()
+  const analysed = "select entry_date from entries join entry_analysis on entry_id = entries.id where status = 'done'"
+  expect(rows(analysed).flat().sort()).toEqual(['2026-03-02', '2026-03-03'])
+})
+
 test('whoever clicks "Try again" twice disturbs nothing', async () => {
   finishedDay('2026-03-01', FIRST, SECOND)
   service.disturb({ kind: 'entry_extraction', times: 1, delayMs: 500 })
