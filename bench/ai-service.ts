@@ -1,4 +1,5 @@
 /** The local AI service in a process of its own, as it has for everyone who starts the application. */
+
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { startAiProxy } from '#dev/ai-proxy/server.ts'

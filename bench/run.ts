@@ -1,4 +1,5 @@
 /** Prints each measured figure beside its budget and beside the bare library call that it can't beat. */
+
 import '#main/memory-limits.ts'
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'

@@ -1,4 +1,5 @@
 /** What it takes to find something in ten years, and to keep it findable. */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { vectorOf } from '#dev/ai-proxy/answers/embeddings.ts'
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'

@@ -2,6 +2,7 @@
  * The only way from the page to the main process. It runs before the page's own scripts and publishes twelve objects,
  * whose methods ask, tell or listen and do nothing else: whoever answers also checks.
  */
+
 import type { BridgeGlobals } from '#shared/bridge/apis.ts'
 import { databaseApi } from './database.ts'
 import { type PageIpc, typedLine } from './line.ts'

@@ -1,4 +1,5 @@
 /** Which links may open in the system's browser. */
+
 import { SUPABASE_URL, VERIFICATION_CENTER_ORIGIN, WEBSITE_URL } from './environment.ts'
 
 const website = new URL(WEBSITE_URL).hostname

@@ -1,4 +1,5 @@
 /** What the empty journal of the tests and the ten-year one have in common. */
+
 import { createHash, randomUUID } from 'node:crypto'
 import { copyFileSync, existsSync, mkdirSync, renameSync } from 'node:fs'
 import { tmpdir } from 'node:os'

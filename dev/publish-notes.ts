@@ -1,4 +1,5 @@
 /** "npm run notes [file]" publishes release notes for this version on the local backend, which has to run. */
+
 import { APP_VERSION } from '#config/environment.ts'
 import { readReleaseNotes } from './release-notes.ts'
 

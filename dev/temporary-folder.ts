@@ -1,4 +1,5 @@
 /** What a run of the tests leaves in the temporary folder goes with it. */
+
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,5 @@
 /** Somebody asks their own journal a question, through what the page can ask for. */
+
 import { expect, test, vi } from 'vitest'
 import type { ChatListItem, ChatMessageRecord } from '#shared/chats.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'

@@ -1,4 +1,5 @@
 /** A month that is over is told back, without a click. */
+
 import { expect, test, vi } from 'vitest'
 import type { SynthesisState } from '#shared/synthesis.ts'
 import { disturbAiService, turnBackendSwitch, useApplication } from './application.ts'

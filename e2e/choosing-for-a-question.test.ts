@@ -1,4 +1,5 @@
 /** Somebody points a question to what their journal knows, and chooses who answers. */
+
 import { expect, test } from 'vitest'
 import { readAiRequests, useApplication } from './application.ts'
 import { openNewJournal } from './new-journal.ts'

@@ -1,4 +1,5 @@
 /** A day that somebody finishes becomes part of the journal's memory, whatever happens to the program meanwhile. */
+
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'

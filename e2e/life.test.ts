@@ -1,4 +1,5 @@
 /** The program's life: how it opens, that there is one of it, what closing it means, and that it survives accidents. */
+
 import { networkInterfaces } from 'node:os'
 import { expect, test, vi } from 'vitest'
 import type { AppStateSnapshot } from '#shared/app-state.ts'

@@ -1,4 +1,5 @@
 /** Two days become memory, and somebody looks back on them. */
+
 import { expect, test } from 'vitest'
 import { useApplication } from './application.ts'
 import { finishDay } from './finish-day.ts'

@@ -1,4 +1,5 @@
 /** The first day with Orvale, and the way back in: once with the mouse, once without touching it. */
+
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newEmail, useApplication } from './application.ts'

@@ -1,4 +1,5 @@
 /** Somebody looks after their name, keys and data, and in the end takes everything along. */
+
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'

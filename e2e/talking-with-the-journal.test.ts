@@ -1,4 +1,5 @@
 /** Somebody talks with their journal, on its own page and beside the day that they write. */
+
 import { expect, test } from 'vitest'
 import { disturbAiService, useApplication } from './application.ts'
 import { openNewJournal, unlock } from './new-journal.ts'

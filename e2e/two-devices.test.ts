@@ -1,4 +1,5 @@
 /** One journal on two laptops, which are not always online. */
+
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'

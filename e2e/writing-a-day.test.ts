@@ -1,4 +1,5 @@
 /** A day of someone who writes, and to whom everything happens that can take words away. */
+
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'

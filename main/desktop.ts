@@ -1,4 +1,5 @@
 /** The one desktop shell of this process, and what Orvale's pages may do in it. */
+
 import { readFileSync } from 'node:fs'
 import { isDev, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'

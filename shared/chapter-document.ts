@@ -1,4 +1,5 @@
 /** One monthly chapter, as it is stored and shown. The schema is both its type and its check. */
+
 import { z } from 'zod'
 import { chapterGallerySchema, recordId } from './chapter-gallery.ts'
 import { parseDayKey } from './day-key.ts'

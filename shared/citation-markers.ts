@@ -7,6 +7,7 @@
  * hold `[[S3|the lake]]` and `[[S3]]`, which are still read. A marker names one source; those with several are never kept.
  * Models write all of this with mistakes, so a text is put in order before it is stored, and again when it is shown.
  */
+
 import {
   isCitationMarkerKey,
   MAX_CITATION_ANCHOR_LENGTH,

@@ -1,4 +1,5 @@
 /** The sources of an answer or a chapter, as they are stored beside its text. */
+
 import { cutText } from './cut-text.ts'
 import type { DayKey } from './day-key.ts'
 

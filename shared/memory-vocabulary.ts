@@ -1,4 +1,5 @@
 /** The words that analysis sorts moments, threads and the ties between them by. Stored records hold them, so none may change. */
+
 import { z } from 'zod'
 
 export const ThreadTypeEnum = z.enum(['HEALTH', 'RELATIONSHIP', 'WORK', 'INTEREST'])

@@ -1,4 +1,5 @@
 /** The text of a moment, which is stored as Markdown, as a reader sees it. */
+
 import { fromMarkdown } from 'mdast-util-from-markdown'
 
 /** Everything on one line. */

@@ -2,6 +2,7 @@
  * Where a moment's text gets its thread links. They come from markers that the text was handed over with, "[[T1|my
  * sister]]", whose keys count the moment's own threads, or from words that were chosen in the finished text.
  */
+
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { MarkdownNode } from './moment-markdown.ts'
 import { createMomentThreadLink, findLinkedThreadIds } from './moment-thread-links.ts'

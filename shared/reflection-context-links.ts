@@ -6,6 +6,7 @@
  *
  * Such links are stored and synced, so neither the prefix nor the form may change.
  */
+
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { DAY_KEY_PATTERN, type DayKey } from './day-key.ts'
 import { momentMarkdownToPlainText } from './moment-markdown.ts'

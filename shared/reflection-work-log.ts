@@ -1,4 +1,5 @@
 /** What a reply did before it answered, stored beside it as JSON: what the AI wrote in between, and the tools it used. */
+
 import { cutText } from './cut-text.ts'
 import type { ReflectionWorkLog } from './reflection-turn.ts'
 

@@ -1,4 +1,5 @@
 /** A shell with real windows in a headless browser, for tests. Playwright drives the pages beside it. */
+
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

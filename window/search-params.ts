@@ -2,6 +2,7 @@
  * What the routes accept behind "?". The address can come from outside, so each parameter is checked, and one that fails
  * is answered as undefined: a parameter that is merely left out would reach the screen unchecked.
  */
+
 import type { DayKey, MonthKey } from '#shared/day-key.ts'
 import { isMonthKey } from '#shared/month-key.ts'
 

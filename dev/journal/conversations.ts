@@ -1,4 +1,5 @@
 /** What the diarist asked the journal, and what it answered, with its sources. */
+
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow } from '#db/records/memory.ts'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'

@@ -2,6 +2,7 @@
  * Entry analysis and chapter writing never ask the AI at the same time. While days wait for their analysis, no chapter is
  * begun; one that is being written is finished first. The other background work needs no turn.
  */
+
 import { createEvent } from '#services/in-process-event.ts'
 
 export class AiWorkCoordinator {

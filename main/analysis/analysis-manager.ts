@@ -2,6 +2,7 @@
  * Decides when finished entries are analysed, and tells the windows where each day stands. The queue does the work; what
  * refines a finished analysis runs beside it.
  */
+
 import type { AiWorkConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'

@@ -1,4 +1,5 @@
 /** Who hears how far the analysis of the days is. */
+
 import { createEvent } from '#services/in-process-event.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 

@@ -6,6 +6,7 @@
  * Up to ten entries are cut into moments at once. Those that are ready then look for their threads together, batch by batch.
  * Everything is stored as soon as it is known, so an interruption costs no more than the requests that were under way.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import type { AccessToken } from '#services/ai/chat-types.ts'

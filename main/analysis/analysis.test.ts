@@ -1,4 +1,5 @@
 /** Finished days on their whole way, through the real client and the local AI service. */
+
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'

@@ -1,4 +1,5 @@
 /** What is asked about a moment by itself, and about its part in each of its threads. All moments are measured alike. */
+
 import type { DecisionQuestion } from '#services/ai/decisions.ts'
 import { GO_EMOTIONS, RELATION_TAGS } from '#shared/memory-vocabulary.ts'
 

@@ -1,4 +1,5 @@
 /** New threads and known ones for a batch of entries. What happens to one entry holds up no other. */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
 import type { AnalysisCheckpoint, StagedResult } from '../db-ops/staged-analysis.ts'

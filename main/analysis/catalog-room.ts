@@ -2,6 +2,7 @@
  * How much room the threads take in a request. The catalog of a long journal has hundreds of thousands of tokens and goes
  * along with every moment, so each thread is counted only when it has changed.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { countTextTokens } from '#services/ai/token-count.ts'
 import { loadTokens } from '#services/ai/tokenizer.ts'

@@ -2,6 +2,7 @@
  * Refines what analysis has stored, one moment or one image at a time, whenever the journal is open and the service within
  * reach. It never begins anything while a sync runs; what is under way then is still stored.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AiWorkConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'

@@ -1,4 +1,5 @@
 /** Shows one image of an entry to a model that can see, and asks which of the entry's moments and threads it belongs to. */
+
 import { z } from 'zod'
 import type { ChatMessage } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'

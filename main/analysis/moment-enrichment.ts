@@ -2,6 +2,7 @@
  * Refines one finished moment: a quote worth reading again, links to its threads, how much it matters and what it felt like. The
  * moment itself and its relations stay as they are.
  */
+
 import { z } from 'zod'
 import { type DecisionAnswer, evaluateDecisions, MAX_DECISION_QUESTIONS } from '#services/ai/decisions.ts'
 import { generateObject } from '#services/ai/structured-output.ts'

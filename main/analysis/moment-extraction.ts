@@ -2,6 +2,7 @@
  * The first stage: cuts one finished entry into moments and writes them. It shows the models no thread; threads are looked
  * for later, in several entries together.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { decidePredicate } from '#services/ai/decisions.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'

@@ -2,6 +2,7 @@
  * A model cuts an entry into moments, but never writes a word of them: the text is numbered sentence by sentence, the model
  * says which numbers belong to which moment, and each moment gets exactly those passages of the writer's own text.
  */
+
 import type { Nodes, RootContent } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmStrikethroughFromMarkdown } from 'mdast-util-gfm-strikethrough'

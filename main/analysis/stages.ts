@@ -1,4 +1,5 @@
 /** What all stages of an analysis have in common: how they reach the service, how they fail, and what they log. */
+
 import type { AccessToken } from '#services/ai/chat-types.ts'
 import { createLogger } from '#services/logging/logger.ts'
 

@@ -2,6 +2,7 @@
  * The second stage: new threads for the moments of several entries together, since what runs through a life shows in more than
  * one day. First it is decided which entries are looked at now.
  */
+
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { countChatRequestTokens } from '#services/ai/request-budget.ts'
 import { countTextTokens } from '#services/ai/token-count.ts'

@@ -2,6 +2,7 @@
  * Looks for what may run through several days and has no thread yet. A model reads the new moments, may look up earlier ones,
  * and ends with a plan. It never changes a thread that exists.
  */
+
 import { z } from 'zod'
 import type { ChatMessage, ChatTool, ChatToolCall } from '#services/ai/chat-types.ts'
 import { generateToolCall } from '#services/ai/structured-output.ts'

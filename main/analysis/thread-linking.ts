@@ -2,6 +2,7 @@
  * The third stage: asks of each moment whether it is about one of the threads that exist, thread by thread. Each moment's
  * threads are stored at once, and with the last moment the entry's analysis is done.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type DecisionQuestion, evaluateDecisions, MAX_DECISION_QUESTIONS } from '#services/ai/decisions.ts'
 import { countTextTokens } from '#services/ai/token-count.ts'

@@ -2,6 +2,7 @@
  * Keeps the profiles of threads up to date: ten threads a request, four requests at a time. A profile is written as soon as it
  * is there, if the thread is still what the model was shown.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { isUnusableAnswer } from '#services/ai/errors.ts'

@@ -2,6 +2,7 @@
  * How far the one-time upgrade of the journal's stored ciphertext has come, for one account and this run only. Whether it
  * is done stands in the user cache, so "complete" is answered but never stored here.
  */
+
 import type { JournalUpdate } from '#shared/app-state.ts'
 
 type UpdateStatus = Exclude<JournalUpdate['status'], 'complete'>

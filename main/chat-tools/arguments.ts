@@ -1,4 +1,5 @@
 /** What a model may ask of each tool. Stricter than what it is told, and read anew for every call. */
+
 import { z } from 'zod'
 import { DAY_KEY_PATTERN } from '#shared/day-key.ts'
 import { MONTH_KEY_PATTERN } from '#shared/month-key.ts'

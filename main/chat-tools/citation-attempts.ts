@@ -1,4 +1,5 @@
 /** How well a model cited, for the log: counts and keys only, never its words. */
+
 import {
   CITATION_LINK_PATTERN,
   LEGACY_CITATION_ANCHOR_PATTERN,

@@ -1,4 +1,5 @@
 /** Whether the words of a citation stand in what the model was shown of its source. */
+
 import {
   type EvidenceOrigin,
   MAX_CITATION_EXCERPT_LENGTH,

@@ -1,4 +1,5 @@
 /** The tools that search. Their results are compact; a model fetches what it wants to read in full. */
+
 import { createLogger } from '#services/logging/logger.ts'
 import { truncate } from '#shared/cut-text.ts'
 import { findMoments } from '../db-ops/moment-lists.ts'

@@ -1,4 +1,5 @@
 /** Single records of the journal as a model reads them. */
+
 import type { EntryRow } from '#db/records/journal.ts'
 import { blockJsonToMarkdown } from '#services/editor/block-markdown.ts'
 import { truncate } from '#shared/cut-text.ts'

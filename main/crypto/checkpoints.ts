@@ -3,6 +3,7 @@
  * journal may be locked, or another account signed in. So each checks where it stands after every wait, before it changes
  * the cache or installs a key: the key row comes first, then the cache, then the key.
  */
+
 import { BackendUnreachableError } from '#services/backend/client.ts'
 import { getAppState } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'

@@ -4,6 +4,7 @@
  *
  * Nothing is repeated here: a person waits for each answer, and the callers know what to do without one.
  */
+
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { getSupabaseConfig } from '#config/environment.ts'

@@ -2,6 +2,7 @@
  * The password that this device remembers, encrypted by the operating system's credential store and opaque to us. Without
  * such a store nothing is remembered.
  */
+
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
 import { decryptText, encryptText, isEncryptionAvailable } from '#shell/credentials.ts'

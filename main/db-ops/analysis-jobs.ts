@@ -2,6 +2,7 @@
  * What refines a finished analysis, one moment and one image at a time: which are due, what a model is shown of them, and
  * how its answer is written, provided that the journal still says what it was shown.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'

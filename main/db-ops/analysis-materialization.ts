@@ -2,6 +2,7 @@
  * Writes what was extracted from one entry, in place of all that an earlier analysis made of it, and only while the entry
  * still says what the models read. Moments then wait for their threads, see `staged-analysis.ts`.
  */
+
 import type { EntryRow } from '#db/records/journal.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import {

@@ -1,4 +1,5 @@
 /** How far the analysis of an entry is. Its row also names the attempt, so that a result of an earlier one is known. */
+
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { db } from '../db/connection.ts'

@@ -1,4 +1,5 @@
 /** How the analysis makes new threads and ties moments to them. All of it runs inside the caller's transaction. */
+
 import type { MomentRow } from '#db/records/memory.ts'
 import type { HistoricalRelation, NewThread } from '#services/analysis/prepared-materialization.ts'
 import { createLogger } from '#services/logging/logger.ts'

@@ -2,6 +2,7 @@
  * Sends derived work back to the start when what it was made from changes. Everything here runs inside the caller's
  * transaction and tells nobody.
  */
+
 import { db } from '../db/connection.ts'
 
 /** Before the entry's relations go, since they lead to its threads. */

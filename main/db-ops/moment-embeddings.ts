@@ -2,6 +2,7 @@
  * The vectors by which moments are found by meaning. A live moment has one row, which is "stale" until the service has made
  * a vector of the moment's name and summary.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
 import { MOMENT_EMBEDDING_DIMENSIONS, MOMENT_EMBEDDING_MODEL } from '#services/ai/embeddings.ts'

@@ -1,4 +1,5 @@
 /** What the searches of the journal have in common: which words count, and among which moments they are looked for. */
+
 import type { DayKey } from '#shared/day-key.ts'
 import { MOMENT_THREAD_LINK_ORIGIN } from '#shared/moment-thread-links.ts'
 import { db } from '../db/connection.ts'

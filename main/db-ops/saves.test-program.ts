@@ -1,4 +1,5 @@
 /** Saves one day after the other, and says which once its save is answered, until it is killed. */
+
 import { writeSync } from 'node:fs'
 import { configureLogger } from '#services/logging/logger.ts'
 import { setDEK } from '../crypto/held-key.ts'

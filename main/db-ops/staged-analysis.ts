@@ -3,6 +3,7 @@
  * looked for in several entries together, then for those that exist. Each answer is stored at once, so that whatever ends
  * the program, nothing is asked for twice.
  */
+
 import { createHash } from 'node:crypto'
 import type { AnalysisCheckpointRow } from '#db/records/journal.ts'
 import type { MomentRow } from '#db/records/memory.ts'

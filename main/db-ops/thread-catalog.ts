@@ -1,4 +1,5 @@
 /** All threads, as the models are shown them. */
+
 import type { ThreadRow } from '#db/records/memory.ts'
 import { db } from '../db/connection.ts'
 import { HAS_NO_PROFILE } from './thread-profiles.ts'

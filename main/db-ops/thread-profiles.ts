@@ -2,6 +2,7 @@
  * A thread's `summary` is its profile: what tells it from all others when a model meets it. It is due while there is none,
  * and whenever the thread has gained moments since it was written.
  */
+
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'

@@ -1,4 +1,5 @@
 /** What was typed to the AI and not sent yet. It lies in the journal, where it is as safe as the answer would be. */
+
 import type { NewChatDraftRow, UnsentMessageRow, UnsentQuestionRow } from '#db/records/local-state.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { db } from '../db/connection.ts'

@@ -1,4 +1,5 @@
 /** Migrates a file to version 12, and is in the middle of the next migration when it says so and is killed. */
+
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { runMigrations } from './migrate.ts'
 import { openEncryptedDatabase } from './open-encrypted-database.ts'

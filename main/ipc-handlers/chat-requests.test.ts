@@ -1,4 +1,5 @@
 /** What a window hears when it asks for something of a reflection that can't be. The first thing that is wrong is told. */
+
 import { beforeAll, expect, test, vi } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { createReflectionContextHref } from '#shared/reflection-context-links.ts'

@@ -1,4 +1,5 @@
 /** What the requests of the "chat:" channels accept. */
+
 import { z } from 'zod'
 import {
   isReflectReasoningEffortSupported,

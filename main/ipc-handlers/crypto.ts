@@ -1,4 +1,5 @@
 /** The key requests. Their failures are answered as a text for the person at the window instead of being thrown. */
+
 import { z } from 'zod'
 import { BackendUnreachableError } from '#services/backend/client.ts'
 import { createLogger } from '#services/logging/logger.ts'

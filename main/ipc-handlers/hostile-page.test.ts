@@ -1,4 +1,5 @@
 /** What a script that has taken over the page can get out of the main process: any channel, with any arguments. */
+
 import { beforeEach, expect, test, vi } from 'vitest'
 import { publishBridge } from '#bridge/index.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'

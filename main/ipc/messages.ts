@@ -1,4 +1,5 @@
 /** One-way messages of the windows. They get no answer. */
+
 import { createLogger } from '#services/logging/logger.ts'
 import type { MessageChannel, Messages } from '#shared/bridge/contract.ts'
 

@@ -1,4 +1,5 @@
 /** What the main process tells the windows without being asked. */
+
 import { createLogger } from '#services/logging/logger.ts'
 import type { NoticeChannel, Notices } from '#shared/bridge/contract.ts'
 

@@ -1,4 +1,5 @@
 /** Requests of the windows: who answers which channel, and how an answer is found. */
+
 import type { RequestChannel, Requests } from '#shared/bridge/contract.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'

@@ -1,4 +1,5 @@
 /** Links of the scheme "orvale", with which a sign-in in the system's browser comes back. The window reads them. */
+
 import { notifyWindow } from '../ipc/notices.ts'
 import { getMainWindow } from '../window/main-window.ts'
 

@@ -1,4 +1,5 @@
 /** The start of the program, from the first line to the open window. The journal itself is opened later, by unlocking. */
+
 import { arch, platform, release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { APP_VERSION, getAnalysisConfig, getSyncConfig, getSynthesisConfig, isDev } from '#config/environment.ts'

@@ -2,6 +2,7 @@
  * macOS has a menu bar; elsewhere the window draws all there is. The menu is data: the desktop layer that exists can't
  * build a menu bar, and one that can takes it from here.
  */
+
 import { isDev, WEBSITE_URL } from '#config/environment.ts'
 import { openExternal } from '#shell/external.ts'
 import { desktop } from '../desktop.ts'

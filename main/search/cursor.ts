@@ -1,4 +1,5 @@
 /** The end of a page, as the window holds it until it asks for the next one. */
+
 import { z } from 'zod'
 import type { SearchPosition, SearchSort } from './request.ts'
 

@@ -1,4 +1,5 @@
 /** What is asked of every source of the search, and the order in which they all answer. */
+
 import type { DayKey } from '#shared/day-key.ts'
 import type { SearchOptions, SearchResult } from '#shared/search.ts'
 

@@ -1,4 +1,5 @@
 /** What the window shows of a hit. Read only for the page, since texts are long. */
+
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'

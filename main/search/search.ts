@@ -2,6 +2,7 @@
  * Searches the whole journal: days, moments, threads and reflections in one list, page by page. Nothing is kept between the
  * pages, so what is written meanwhile may move them.
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { cutText } from '#shared/cut-text.ts'
 import type { SearchOptions, SearchPage } from '#shared/search.ts'

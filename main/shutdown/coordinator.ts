@@ -2,6 +2,7 @@
  * Every way out of the journal goes through here: it warns about work that would be lost, lets the window save what is
  * still being typed, and only then quits or locks.
  */
+
 import { createLogger } from '#services/logging/logger.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { getAnalysisManager } from '../analysis/analysis-manager.ts'

@@ -1,4 +1,5 @@
 /** The handshake that lets a page save what the user is still typing, before the journal goes away. */
+
 import { randomUUID } from 'node:crypto'
 import type { ShellWindow } from '#shell/shell.ts'
 import { onWindowMessage } from '../ipc/messages.ts'

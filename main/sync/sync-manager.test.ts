@@ -1,4 +1,5 @@
 /** When sync runs, and what its end means. The worker is played here; what it does is tried elsewhere. */
+
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,4 +1,5 @@
 /** The form in which the model answers. Lengths, and what depends on the month, are checked when a chapter is made of it. */
+
 import { z } from 'zod'
 import { CHAPTER_DATE_PATTERN, CHAPTER_SOURCE_KEY_PATTERN } from '#shared/chapter-document.ts'
 

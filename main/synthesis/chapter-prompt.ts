@@ -2,6 +2,7 @@
  * What the model is told about writing a chapter. These are requests: whatever must hold is checked when the answer comes.
  * Whoever changes what they ask for raises the version, and every older chapter is written anew.
  */
+
 import type { ChatMessage } from '#services/ai/chat-types.ts'
 import { getMonthDateBounds } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'

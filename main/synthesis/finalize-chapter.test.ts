@@ -1,4 +1,5 @@
 /** What the model may say of a month, and what is left of it when the month does not bear it out. */
+
 import { expect, test } from 'vitest'
 import type { SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 import type { ChapterGenerationOutput, ChapterGenerationScene } from './chapter-answer.ts'

@@ -1,4 +1,5 @@
 /** Asks the model for the chapter of one month, and stores what holds up against the month. */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AccessToken } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'

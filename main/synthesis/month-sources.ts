@@ -1,4 +1,5 @@
 /** A month as the model is shown it: its moments and threads as numbered sources, and its images by keys. */
+
 import type { SynthesisPeriod, SynthesisSourceData } from '#shared/synthesis.ts'
 import { CitationRegistry } from '../chat-tools/citation-registry.ts'
 import { getSynthesisMomentSources, type SynthesisMomentSource } from '../db-ops/chapter-sources.ts'

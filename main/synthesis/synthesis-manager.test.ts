@@ -1,4 +1,5 @@
 /** Which months are told, in which order, and what becomes of those that no answer can be used for. */
+
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getSynthesisConfig } from '#config/environment.ts'

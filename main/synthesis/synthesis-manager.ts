@@ -4,6 +4,7 @@
  *
  *     analysis done, AI within reach ──▶ idle ──▶ running(month) ──▶ … ──▶ idle, or failed
  */
+
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AiWorkConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'

@@ -2,6 +2,7 @@
  * One look for a newer release at each start of a packaged program. A release with a new major or minor version must be
  * installed before anything else; any other waits until the user wants it, or is installed quietly at the next start.
  */
+
 import { isDev } from '#config/environment.ts'
 import { createEvent } from '#services/in-process-event.ts'
 import { createLogger } from '#services/logging/logger.ts'

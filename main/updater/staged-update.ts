@@ -1,4 +1,5 @@
 /** What was downloaded but not installed, so that the next start can install it before anyone waits. */
+
 import { readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DownloadedRelease, Release } from '#shell/updater.ts'

@@ -1,4 +1,5 @@
 /** What goes wrong in the page, for whoever looks for it later. */
+
 import { isDev } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ShellWindow } from '#shell/shell.ts'

@@ -1,4 +1,5 @@
 /** The interface's files, served under the private origin with the program's headers. */
+
 import { readFile } from 'node:fs/promises'
 import { extname, join, normalize, sep } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'

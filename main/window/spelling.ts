@@ -1,4 +1,5 @@
 /** Spelling in the user's languages. The pages underline; here is what is right and what could have been meant. */
+
 import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import type { ShellWindow } from '#shell/shell.ts'

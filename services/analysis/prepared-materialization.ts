@@ -2,6 +2,7 @@
  * What the preparation worker makes of an extraction, and what is then written into the journal. Today's extraction only
  * brings moments; the form also holds threads, renames and images, which were once found in the same step.
  */
+
 import { z } from 'zod'
 import { MomentSignificanceEnum, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
 import { isThreadProfileWithinBudget } from '../ai/thread-profile.ts'

@@ -5,6 +5,7 @@
  * The library repeats failed reads for seven seconds. Where a person waits for the answer, put `.retry(false)` on the
  * request.
  */
+
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import { NO_CONNECTION } from '#shared/no-connection.ts'
 import { joinSignals, withSignalledBody } from '../abort.ts'

@@ -6,6 +6,7 @@
  * Its associated data says what it holds and whose it is, and is not stored: the reader has to know it. So a sealed
  * field can't be moved to another record, and a wrapped key can't be passed off as another account's.
  */
+
 import { PRODUCT_LABEL, PURPOSE_LABELS } from './constants.ts'
 import { decodeByteaHex, fromBase64, toBase64 } from './encoding.ts'
 import { KEY_BYTES, NONCE_BYTES, open, openSecretbox, randomBytes, seal, TAG_BYTES } from './sodium.ts'

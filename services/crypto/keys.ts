@@ -5,6 +5,7 @@
  *
  * Whoever gets a key from here wipes it after use.
  */
+
 import { ATTACHMENT_KEY_CONTEXT, ATTACHMENT_SUBKEY_ID, DATABASE_KEY_CONTEXT, DATABASE_SUBKEY_ID } from './constants.ts'
 import { decryptEnvelope, encryptBytesV2, type WrappingPurpose, wrappingAAD } from './envelope.ts'
 import { deriveSubkey, hashPassword, KEY_BYTES, randomBytes, SALT_BYTES, wipe } from './sodium.ts'

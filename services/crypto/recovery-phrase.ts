@@ -2,6 +2,7 @@
  * The recovery phrase: 24 English words that are 32 random bytes in a form one can write on paper. Those bytes are
  * the key that wraps the DEK once more, so the phrase opens the journal when the password is forgotten.
  */
+
 import { entropyToMnemonic, mnemonicToEntropy } from '@scure/bip39'
 import { wordlist } from '@scure/bip39/wordlists/english.js'
 import { readPhraseWords } from '#shared/recovery-phrase.ts'

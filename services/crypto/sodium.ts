@@ -2,6 +2,7 @@
  * The one owner of libsodium. Everything here works on buffers of the caller, so keys can really be wiped: copies
  * that JavaScript makes behind the scenes would stay in memory.
  */
+
 import sodium from 'sodium-native'
 import { MEMLIMIT_MODERATE, OPSLIMIT_MODERATE } from './constants.ts'
 

@@ -2,6 +2,7 @@
  * The twelve objects that the bridge publishes in the page. Where a method only passes its arguments on, its name is the
  * last part of its channel and its type follows from the contract.
  */
+
 import type { DayKey } from '../day-key.ts'
 import type { ReflectionTurnSnapshot } from '../reflection-turn.ts'
 import type { ChapterGalleryOptions, SynthesisPeriod } from '../synthesis.ts'

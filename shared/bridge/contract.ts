@@ -3,6 +3,7 @@
  * so a channel with a wrong name, argument or answer does not compile. What passes is a copy of plain data; byte arrays
  * stay byte arrays.
  */
+
 import type { AnalysisNotices, AnalysisRequests, EntryAnalysisRequests } from './analysis.ts'
 import type { AppStateNotices, AppStateRequests } from './app-state.ts'
 import type { AppUpdateNotices, AppUpdateRequests } from './app-update.ts'

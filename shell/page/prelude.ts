@@ -2,6 +2,7 @@
  * The shell's side of a page. It runs before any script of the page, in every frame; `shellPage` is defined around it.
  * Only in the top frame of the private origin does it open the line to the main process.
  */
+
 import type { PageIpc } from '../wire.ts'
 import { guardNavigation, guardShortcuts } from './guards.ts'
 import { openLine } from './ipc.ts'

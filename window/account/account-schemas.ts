@@ -1,4 +1,5 @@
 /** What the account forms accept. Nothing typed is trimmed: a password may begin or end with a blank. */
+
 import { z } from 'zod'
 
 const email = z.email('Please enter a valid email address')

@@ -1,4 +1,5 @@
 /** The frame of the screens before the journal: a form on the page, and a picture beside it where there is room. */
+
 import { useTheme } from 'next-themes'
 import { type ReactNode, useState } from 'react'
 import { Mark } from '../ui/mark.tsx'

@@ -1,4 +1,5 @@
 /** The window's way to the key operations, each followed by opening the journal where it needs that. None of them throws. */
+
 import type { AutoUnlockResult, RecoveryKeyOutcome, UnlockPreferences } from '#shared/bridge/crypto.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
 import type { DatabasePreparationFailure } from '#shared/database-preparation.ts'

@@ -1,4 +1,5 @@
 /** What the screens before the journal are built from: a heading, large fields, and what went wrong. */
+
 import { CircleAlert } from 'lucide-react'
 import { type ComponentProps, cloneElement, type ReactElement, type ReactNode, useEffect, useId, useRef } from 'react'
 import { Alert, AlertDescription } from '../ui/alert.tsx'

@@ -2,6 +2,7 @@
  * The first steps of a new account. The main process keeps the step, so a restart goes on where the last one stopped; every
  * step stores its successor before it reports that it is done.
  */
+
 import { useNavigate } from '@tanstack/react-router'
 import { useCallback, useEffect, useState } from 'react'
 import { Spinner } from '../ui/spinner.tsx'

@@ -1,4 +1,5 @@
 /** The 24 words that open a journal without its password, as they are shown once. */
+
 import { Check, Copy } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Button } from '../ui/button.tsx'

@@ -1,4 +1,5 @@
 /** What the library lists, and how it is found there. */
+
 import type { MonthKey } from '#shared/day-key.ts'
 import { type SynthesisPeriod, type SynthesisState, synthesisPeriodJobKey } from '#shared/synthesis.ts'
 import { formatMonthKeyLong } from './month-names.ts'

@@ -1,4 +1,5 @@
 /** How a scene stands on the page. Its month and its text decide, so it looks the same on every visit and every device. */
+
 import { type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
 import { fnv1a32 } from './hash.ts'
 

@@ -1,4 +1,5 @@
 /** The AI service's own page that proves what runs behind it, fed with the proof that the main process has fetched. */
+
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useTheme } from 'next-themes'
 import { useCallback, useEffect, useRef, useState } from 'react'

@@ -1,4 +1,5 @@
 /** What the user last chose in a reflection, for the next one. None of it says anything about the journal. */
+
 import {
   migrateReflectModel,
   REFLECT_REASONING_EFFORT_VALUES,

@@ -1,4 +1,5 @@
 /** The window's way into the journal's search, for the search dialog and for whoever mentions a source in a chat. */
+
 import type { SearchOptions, SearchPage } from '#shared/search.ts'
 
 export const SEARCH_RESULT_LIMIT = 20

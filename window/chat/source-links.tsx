@@ -1,4 +1,5 @@
 /** What stands in a text for an item of the journal, and opens it. */
+
 import { Feather, type LucideIcon, MessageCircle, NotebookText, Spool } from 'lucide-react'
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
 import type { DayKey } from '#shared/day-key.ts'

@@ -1,4 +1,5 @@
 /** Knows where the window shows what of the journal, and so what a change there makes outdated. */
+
 import { hashKey, type QueryClient, type QueryKey } from '@tanstack/react-query'
 import type { ChangeLogRecord } from '#shared/change-log.ts'
 import type { EntryMetadata } from '#shared/entries.ts'

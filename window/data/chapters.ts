@@ -1,4 +1,5 @@
 /** Monthly chapters, which the main process writes by itself; the window only chooses their images. */
+
 import { queryOptions, skipToken, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { type SaveChapterGalleryInput, type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'

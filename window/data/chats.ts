@@ -1,4 +1,5 @@
 /** Reflections as the window reads and changes them. */
+
 import { type QueryClient, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { ChatRecord, ReflectionAttention } from '#shared/chats.ts'
 import { queryKeys } from './query-keys.ts'

@@ -1,4 +1,5 @@
 /** The way to the journal, which only the main process can open. */
+
 import type { DatabaseApi } from '#shared/bridge/apis.ts'
 import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
 

@@ -1,4 +1,5 @@
 /** Keeps lists of days in step with the open page, so that a save refreshes them without reading them again. */
+
 import type { QueryClient, QueryKey } from '@tanstack/react-query'
 import type { DayKey } from '#shared/day-key.ts'
 import type { Entry, EntryImagePreview, EntryMetadata } from '#shared/entries.ts'

@@ -1,4 +1,5 @@
 /** The reflections of a day: those begun beside its entry, and all that anything was said in. */
+
 import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { EntryReflectionListItem } from '#shared/chats.ts'
 import type { DayKey } from '#shared/day-key.ts'

@@ -2,6 +2,7 @@
  * Decrypted pictures, for every view but the editor. Each is in memory once, and only while something shows it. A month of
  * photos or a thread of hundreds is read a few at a time, and what has gone out of view before its turn is not read at all.
  */
+
 import { useEffect, useState } from 'react'
 import { onSyncEnded } from './sync-cycles.ts'
 

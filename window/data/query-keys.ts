@@ -2,6 +2,7 @@
  * The names of everything in the cache. A key also stands for all keys that begin with it, so that a `…Root` refreshes
  * the whole family below it.
  */
+
 import type { DayKey, MonthKey } from '#shared/day-key.ts'
 import type { PinTarget } from '#shared/pinned.ts'
 import type { SearchOptions } from '#shared/search.ts'

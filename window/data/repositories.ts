@@ -1,4 +1,5 @@
 /** The journal's tables as the window reads and writes them. Nothing is kept or tried again here. */
+
 import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
 import { parseStoredReflectionCitations, type ReflectionCitation } from '#shared/citations.ts'
 import type { DayKey } from '#shared/day-key.ts'

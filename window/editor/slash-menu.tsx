@@ -1,4 +1,5 @@
 /** The menus that a character opens while one writes. */
+
 import {
   FilePanelExtension,
   filterSuggestionItems,

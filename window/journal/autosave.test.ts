@@ -1,4 +1,5 @@
 /** Writing with hostile timing. Whatever happens, the journal ends with what the person sees on the page. */
+
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'

@@ -12,6 +12,7 @@
  * Others write too: another device, or another place in this window. So each save names the version that its text grew
  * from, and the journal refuses it when there is a newer one. Then both texts become one, in the journal as on the page.
  */
+
 import type { ImportedImageAttachment, ImportImageAttachmentInput } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'

@@ -2,6 +2,7 @@
  * The days that the window shows, and those that are not all in the journal yet: their text outlives the page that it was
  * written on. Places that show the same day share it.
  */
+
 import { create } from 'zustand'
 import type { DayKey } from '#shared/day-key.ts'
 import { useAppStore } from '../state/app-store.ts'

@@ -1,4 +1,5 @@
 /** Reminds of older days that were never finished, so that they don't stay outside the journal's memory for ever. */
+
 import { X } from 'lucide-react'
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useRef, useState } from 'react'
 import { toDayKey } from '#shared/day-key.ts'

@@ -1,4 +1,5 @@
 /** Which chats stand open beside a day, in which order. A tab is a reflection, or a draft that has yet to become one. */
+
 import { useRef, useState } from 'react'
 
 export const FIRST_DRAFT_CHAT_ID = 'draft-0'

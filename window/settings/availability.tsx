@@ -1,4 +1,5 @@
 /** Whether the services that a setting needs can be reached, and what is said when they can't. */
+
 import { CloudOff } from 'lucide-react'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 import { Alert, AlertDescription } from '../ui/alert.tsx'

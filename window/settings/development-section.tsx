@@ -1,4 +1,5 @@
 /** Tools for trying the program, which the main process refuses outside development. */
+
 import { useCallback, useEffect, useState } from 'react'
 import { pluralize } from '#shared/pluralize.ts'
 import { messageOf } from '../account/use-task.ts'

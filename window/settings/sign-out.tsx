@@ -1,4 +1,5 @@
 /** Signing out of an open journal, which knows what would be lost with it. */
+
 import { TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { pluralize } from '#shared/pluralize.ts'

@@ -1,4 +1,5 @@
 /** Decides what fills the window: the open journal, or the screen that has to come before it. */
+
 import { useQueryClient } from '@tanstack/react-query'
 import { Outlet, useLocation, useNavigate } from '@tanstack/react-router'
 import { type ReactNode, useEffect } from 'react'

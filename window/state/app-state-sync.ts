@@ -1,4 +1,5 @@
 /** Keeps the store on what the main process says. */
+
 import type { ServiceStatus } from '#shared/app-state.ts'
 import { useAppStore } from './app-store.ts'
 

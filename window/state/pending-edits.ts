@@ -2,6 +2,7 @@
  * The window's one list of what may still have to be saved. The main process asks for it before the journal closes or
  * locks, and so does whoever acts on whole entries.
  */
+
 import { create } from 'zustand'
 import { toast } from '../ui/toast.tsx'
 

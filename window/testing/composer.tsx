@@ -2,6 +2,7 @@
  * The composer of a reflection on its own, over the fake bridge, for tests and for trying it by hand. `composer` in the
  * console holds what it told its owner, and shows it in other ways.
  */
+
 import { QueryClientProvider } from '@tanstack/react-query'
 import { type ComponentProps, StrictMode, useState } from 'react'
 import { flushSync } from 'react-dom'

@@ -2,6 +2,7 @@
  * The editor on its own, over the fake bridge, for tests and for trying it by hand. `journalEditor` in the console shows
  * another document, and holds what the editor reported.
  */
+
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { EntryBlock } from '#shared/entry-document.ts'

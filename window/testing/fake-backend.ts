@@ -2,6 +2,7 @@
  * The hosted backend's sign-in service inside the page, for tests of the real client. It knows every account whose e-mail
  * is asked for, with the password "right password", and takes only tokens that it made itself.
  */
+
 import { vi } from 'vitest'
 
 export interface FakeBackend {

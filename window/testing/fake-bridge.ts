@@ -2,6 +2,7 @@
  * The page's bridge without a main process behind it, for tests and for looking at screens. The bridge is the real one;
  * only the answers are made up: an open journal without AI-derived records, whose entries and settings can be written.
  */
+
 import { publishBridge } from '#bridge/index.ts'
 import type { EntryRow } from '#db/records/journal.ts'
 import type { AppStateKind, AppStateSnapshot } from '#shared/app-state.ts'

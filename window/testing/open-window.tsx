@@ -1,4 +1,5 @@
 /** The whole open journal at an address, as a person finds it. For tests in happy-dom. */
+
 import { createMemoryHistory, createRouter, RouterProvider } from '@tanstack/react-router'
 import { createRoot } from 'react-dom/client'
 import { onTestFinished, vi } from 'vitest'

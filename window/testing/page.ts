@@ -3,6 +3,7 @@
  * /testing/page.html, with an app state behind "?" (/testing/page.html?APP_LOCKED#/home). `fakeBridge` is there in the
  * console to answer otherwise and to send notices; a script that runs earlier can leave its own `fakeAnswers`.
  */
+
 import type { AppStateKind } from '#shared/app-state.ts'
 import { appStateSnapshot, type FakeAnswers, installFakeBridge } from './fake-bridge.ts'
 

@@ -1,4 +1,5 @@
 /** One screen of the window, and a person before it who reads labels and buttons. For tests in happy-dom. */
+
 import { QueryClientProvider } from '@tanstack/react-query'
 import { createMemoryHistory, createRouter, RouterContextProvider } from '@tanstack/react-router'
 import type { ReactNode } from 'react'

@@ -2,6 +2,7 @@
  * Every control in its states, for looking at while working on the kit. Development only: start Vite and open
  * /ui/gallery.html, with #dark for the night theme.
  */
+
 import { Bold, CircleAlert, Pin, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'

@@ -1,4 +1,5 @@
 /** How parts of a text look that came from an AI or from elsewhere. Nothing in it loads anything or leads astray. */
+
 import type { ReactNode } from 'react'
 import type { Components } from 'react-markdown'
 

@@ -2,6 +2,7 @@
  * What the data requests accept. Every object is strict: a key that it does not name refuses the whole payload instead
  * of being dropped in silence. Handlers use the parsed value, whose texts are trimmed where the schema says so.
  */
+
 import { z } from 'zod'
 import { CHAT_MESSAGE_KINDS } from '#shared/chats.ts'
 import { DAY_KEY_PATTERN } from '#shared/day-key.ts'

@@ -1,4 +1,5 @@
 /** Signing up, in and out. No screen navigates afterwards: the app state changes, and with it what the window shows. */
+
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { CONFIRMED_EMAIL_URL, getBackendClient } from './backend-client.ts'
 import { restoreUserAfterSignIn, throwFailure } from './restore-user.ts'

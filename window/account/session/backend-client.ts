@@ -2,6 +2,7 @@
  * The window's one owner of the hosted backend's client. Only here do people sign in and out, and only here are sessions
  * renewed; the main process is handed each access token.
  */
+
 import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
 

@@ -2,6 +2,7 @@
  * Links that the system browser sends back to the program. Any web page can send one, so a link neither deletes a journal
  * nor signs anyone out: while this device holds the keys of an account, or someone is signed in, no link brings another.
  */
+
 import { type AnyRouter, useRouter } from '@tanstack/react-router'
 import { useEffect } from 'react'
 import { getBackendClient } from './backend-client.ts'

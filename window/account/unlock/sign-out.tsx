@@ -1,4 +1,5 @@
 /** Signing out of a locked journal. It deletes this device's data, so it first says what would be lost for ever. */
+
 import { ShieldCheck, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { pluralize } from '#shared/pluralize.ts'

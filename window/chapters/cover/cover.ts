@@ -1,4 +1,5 @@
 /** The cover of each chapter follows from its id, so it is the same everywhere without being stored. */
+
 import type { GrainientParameters } from '../../account/grainient/parameters.ts'
 import { fnv1a32 } from '../hash.ts'
 

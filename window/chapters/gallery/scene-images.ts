@@ -1,4 +1,5 @@
 /** Which images a section of a chapter shows. */
+
 import type { ChapterDocument, ChapterGalleryEdit, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
 import { parseDayKey } from '#shared/day-key.ts'

@@ -1,4 +1,5 @@
 /** What belonged together in a month, for its map. */
+
 import { useQuery } from '@tanstack/react-query'
 import type { DayKey } from '#shared/day-key.ts'
 import { getMonthDateBounds } from '#shared/month-key.ts'

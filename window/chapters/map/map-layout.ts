@@ -2,6 +2,7 @@
  * Where everything stands on the map of a month: its threads on an ellipse, its moments between them. Names decide what looks
  * like chance, so the same month always gives the same picture.
  */
+
 import { seededHashFraction } from '../hash.ts'
 import type { ConnectionGraph, ConnectionLink, MomentNode, ThreadNode } from './connection-graph.ts'
 

@@ -1,4 +1,5 @@
 /** Messages are Markdown outside the composer and blocks inside it. */
+
 import { inlineContentToNodes } from '@blocknote/core'
 import type { ComposerKitEditor, composerEditorSchema } from './composer-schema.ts'
 

@@ -1,4 +1,5 @@
 /** What "@" offers in a message: items of the journal that the AI can be pointed to. */
+
 import { format, isValid, parse, parseISO, subDays } from 'date-fns'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { createReflectionContextHref, parseReflectionContextHref } from '#shared/reflection-context-links.ts'

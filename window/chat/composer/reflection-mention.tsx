@@ -1,4 +1,5 @@
 /** A source inside a message: one item of the journal, as indivisible as a letter, and a Markdown link once it is sent. */
+
 import { createReactInlineContentSpec } from '@blocknote/react'
 import { parseReflectionContextHref, REFLECTION_CONTEXT_LINK_PREFIX } from '#shared/reflection-context-links.ts'
 import { MentionChip } from './mention-chip.tsx'

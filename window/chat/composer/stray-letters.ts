@@ -3,6 +3,7 @@
  * the button that ended the answer, or nowhere, while the last message is on its way. Then they wait for the next field, which
  * may be that of another screen.
  */
+
 import { type RefObject, useLayoutEffect } from 'react'
 
 let waiting = ''

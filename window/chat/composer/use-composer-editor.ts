@@ -2,6 +2,7 @@
  * The editor of one composer. A plain field stands in its place until the screen is painted, since making the editor takes
  * longer than a frame; what is typed there goes on in the editor.
  */
+
 import { BlockNoteEditor } from '@blocknote/core'
 import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'

@@ -1,4 +1,5 @@
 /** What the replies of a reflection draw on, each source once. */
+
 import type { ReflectionCitation } from '#shared/citations.ts'
 import type { ChatViewMessage } from '../session/chat-messages.ts'
 

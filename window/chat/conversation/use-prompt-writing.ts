@@ -1,4 +1,5 @@
 /** What stands in the composer of a reflection and where it goes: to the end, or in the place of the last prompt. */
+
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { chatMessagesRepository } from '../../data/repositories.ts'
 import { joinTexts, useKeptText } from '../kept-text.ts'

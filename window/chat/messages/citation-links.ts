@@ -2,6 +2,7 @@
  * The sources of a reply or a chapter, as links that the Markdown reader understands. They are made for the screen alone and
  * stored nowhere.
  */
+
 import {
   CITATION_LINK_PATTERN,
   citationContentToPlainText,

@@ -1,4 +1,5 @@
 /** The texts of a reflection and of chapters, with what they say about the journal as links into it. */
+
 import { createContext, memo, type ReactNode, useContext, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'

@@ -2,6 +2,7 @@
  * The first prompt of a reflection on its way from the screen that began it to the one that shows it. Until it is stored, it
  * also stays in the journal as what was typed for a new reflection, so that nothing on the way can lose it.
  */
+
 import { chatsRepository } from '../../data/repositories.ts'
 
 let stashed: { reflectionId: string; text: string } | undefined

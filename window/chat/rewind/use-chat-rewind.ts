@@ -2,6 +2,7 @@
  * Taking back the last prompt to write it anew. The main process keeps what is taken back and the new words; here are the
  * words while they are typed, which reach it one after the other.
  */
+
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { RewindState } from '#shared/chats.ts'

@@ -6,6 +6,7 @@
  * nothing moves. Only the reader's own movement lets go of a place, and the end takes hold of them again. The distance from
  * the end would be no sign: it also changes when a message grows.
  */
+
 import { prefersStillness } from '../../ui/motion.ts'
 
 type Place = { messageId: string } | 'end' | 'free'

@@ -4,6 +4,7 @@
  * The reply itself is written in the main process, whoever looks on. Each view follows it through its snapshots, and picks it
  * up where it is when the view opens.
  */
+
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { ReflectionCitation } from '#shared/citations.ts'

@@ -1,4 +1,5 @@
 /** Finds a text in what the window shows, and marks it without touching the page's own markup. */
+
 import { findWritten } from '#shared/highlight.ts'
 
 const ALL = 'orvale-find'

@@ -1,4 +1,5 @@
 /** The panel at the right of a day or a chat, and what it is made of. */
+
 import {
   type ReactNode,
   type RefObject,

@@ -2,6 +2,7 @@
  * A peek shows an item of the journal in a dialog over the current page. The page's address carries it, so that the
  * window's history opens and closes peeks.
  */
+
 import type { DayKey } from '#shared/day-key.ts'
 import type { PeekSearch } from '../../search-params.ts'
 

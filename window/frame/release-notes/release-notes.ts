@@ -1,4 +1,5 @@
 /** The notes that the team publishes for a version. They come from outside, so nothing in them is taken on trust. */
+
 import { z } from 'zod'
 import type { backendConfig } from '../../account/session/backend-client.ts'
 

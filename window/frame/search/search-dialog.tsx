@@ -1,4 +1,5 @@
 /** Finds anything in the journal, from anywhere in it. */
+
 import { useNavigate } from '@tanstack/react-router'
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { SearchOptions } from '#shared/search.ts'

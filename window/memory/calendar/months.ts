@@ -1,4 +1,5 @@
 /** The calendar's months as numbers, from January 1900. */
+
 import { addMonths, differenceInCalendarMonths, eachDayOfInterval, endOfMonth, endOfWeek, startOfWeek } from 'date-fns'
 
 export type WeekStart = 0 | 1

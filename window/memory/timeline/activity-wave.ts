@@ -1,4 +1,5 @@
 /** A band along the axis that swells where the thread was active. */
+
 import type { DatedItem } from './items.ts'
 import type { TimelineScale } from './scale.ts'
 

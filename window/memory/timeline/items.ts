@@ -1,4 +1,5 @@
 /** Decides which moments of a thread speak first, and which only when there is room for them. */
+
 import type { ThreadTimelineMoment } from '#shared/moments.ts'
 import { plainName } from '../plain-name.ts'
 import { dayIndexOf } from './days.ts'

@@ -1,4 +1,5 @@
 /** Where the markers stand on the axis, and the cards above and below it. */
+
 import { type DatedItem, REVEAL_SPAN, type TimelineItems } from './items.ts'
 import type { TimelineScale } from './scale.ts'
 
