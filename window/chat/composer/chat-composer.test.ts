@@ -87,6 +87,8 @@ describe('a text that is shown again', () => {
   test('leaves the cursor where it is, when only something comes in front', async () => {
     await type('What of the lake')
     await press('ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft')
+    // The browser moves the cursor by itself, and tells the editor of it a moment later.
+    await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
     await page.evaluate(
       (mention) => {
         const { value, set } = Reflect.get(window, 'composer')
@@ -96,7 +98,7 @@ describe('a text that is shown again', () => {
     )
     await chip('Thread: Mar 5, 2025').waitFor()
     await type('old ')
-    expect(await read()).toBe(`${link('Mar 5, 2025', 'e1')} What of the old lake`)
+    await expect.poll(read).toBe(`${link('Mar 5, 2025', 'e1')} What of the old lake`)
   })
 })
 
