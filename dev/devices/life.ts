@@ -30,7 +30,7 @@ interface Seat {
 export async function live(backend: Backend, devices: Device[], seed: number, say: (event: string) => void = () => {}) {
   const chance = createChance(seed)
   Object.assign(backend.switches, SWITCHES_OFF, { tokenSeconds: 1e9 })
-  await backend.sql('delete from gc_metadata')
+  await backend.sql('select orvale_collect_garbage()') // of last night
   const account = await signUp(backend)
   const seats: Seat[] = []
   for (const device of devices.slice(0, 2 + (seed % 2))) seats.push(await sitDown(backend, account, device, chance))
