@@ -43,8 +43,10 @@ test('a finished day answers when it was, and names the moment', async () => {
 })
 
 test('the program is killed in the middle of an answer, and everything said is there', async () => {
-  const [chat] = await inPage<ChatListItem[]>('database.chats.list()')
-  expect(chat).toMatchObject({ id: lake, name: expect.stringMatching(/lake/i) })
+  const readChat = async () => (await inPage<ChatListItem[]>('database.chats.list()'))[0]
+  const named = { id: lake, name: expect.stringMatching(/lake/i) }
+  await vi.waitFor(async () => expect(await readChat()).toMatchObject(named), patience) // a moment after the answer
+  const chat = await readChat()
   const [question, answer] = await messagesOf(lake)
   expect(chat?.unseen_assistant_message_id).toBe(answer?.id)
 
