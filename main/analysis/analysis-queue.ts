@@ -228,9 +228,9 @@ export class AnalysisQueue {
   #nextEntries(): QueuedEntry[] {
     const open = this.#entries.filter(isOpen)
     const others = open.filter(({ entryId }) => !this.#suspects.has(entryId))
-    if (others.length > 0 || open.length === 0) return others
-    const [first] = [...this.#suspects].flatMap((entryId) => open.find((entry) => entry.entryId === entryId) ?? [])
-    return first ? [first] : []
+    if (others.length > 0) return others
+    const first = [...this.#suspects].find((id) => open.some(({ entryId }) => entryId === id))
+    return open.filter(({ entryId }) => entryId === first)
   }
 
   get #extractionCount(): number {

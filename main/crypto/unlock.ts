@@ -108,7 +108,7 @@ export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlock
   if (provider.kind === 'prompt') return { success: false, tried: false, reason: 'prompt_required' }
   const password = await provider.obtainPassword()
   if (password === null) return { success: false, tried: true, reason: 'provider_unavailable' }
-  // Not before: in a network that answers nothing it takes half a minute, and whoever types the password refreshes the keys then.
+  // Not before: in a network that answers nothing it takes half a minute, and who has to type the password refreshes them then.
   await refreshExistingKeyMaterial(refreshFromRemote)
   // Meanwhile the user may have unlocked the journal, and locked it again.
   if (isRequireManualUnlockNext()) return { success: false, tried: true, reason: 'prompt_required' }

@@ -51,9 +51,9 @@ function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, envelope: B
 }
 
 /**
- * Fetches the photos that are missing or damaged here, and answers whether there was time for all of them. Of those that others have
- * just written about, it also gives the backend back what it lacks: one device can bring a photo back that another has
- * deleted, and no longer have its file.
+ * Fetches the photos that are missing or damaged here, and answers whether there was time for all of them. Of those that
+ * others have just written about, it also gives the backend back what it lacks: one device can bring a photo back that
+ * another has deleted, and no longer have its file.
  */
 export async function exchangePhotos(session: SyncSession, pulledIds: Set<string>): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()

@@ -102,7 +102,7 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
           await inJournal('mark local rows synced', table, journal.markSyncedBatch(table, confirmed))
         }
         for (const { id } of confirmed) unconfirmed.delete(id)
-        // After photos that were pushed the next cycle follows at once. With those that every cycle repeats, that would never end.
+        // After pushed photos the next cycle follows at once. With those that every cycle repeats, that would never end.
         result.pushed += confirmed.filter(({ id }) => !session.imagesToRepeat.includes(id)).length
       }
     }
