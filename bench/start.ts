@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
+import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { type Figure, median } from './figures.ts'
 
 /** The first start of all makes the local backend's database; what counts is every start after it. */
@@ -53,7 +54,7 @@ async function firstScreen(home: string): Promise<number> {
 
 async function findPage(pages: () => Page[]): Promise<Page> {
   for (;;) {
-    const page = pages().find((candidate) => candidate.url().startsWith('https://app.orvale.invalid/'))
+    const page = pages().find((candidate) => candidate.url().startsWith(PAGE_ORIGIN))
     if (page) return page
     await sleep(10)
   }

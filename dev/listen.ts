@@ -1,5 +1,11 @@
-import type { Server } from 'node:http'
+import type { IncomingHttpHeaders, Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+
+/**
+ * Whether a request names this machine by one of its own names. A page on the web can give a name of its own this machine's
+ * address, and would otherwise count as coming from here.
+ */
+export const isAddressedHere = ({ host = '' }: IncomingHttpHeaders) => /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)
 
 export interface Listening {
   url: string

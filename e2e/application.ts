@@ -22,10 +22,10 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
+import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 
 const BACKEND = 'http://127.0.0.1:54321'
 const AI_SERVICE = 'http://127.0.0.1:8787'
-const PAGE_ORIGIN = 'https://app.orvale.invalid'
 const START_PATIENCE_MS = 30_000
 
 export function useApplication(): Application {

@@ -3,6 +3,7 @@
 import { readFileSync } from 'node:fs'
 import { isDev, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
+import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { createShell, type Shell } from '#shell/shell.ts'
 import { receiveMessage } from './ipc/messages.ts'
 import { answerRequest } from './ipc/requests.ts'
@@ -11,9 +12,6 @@ import { servePage } from './window/pages.ts'
 import { findMisspelledWords } from './window/spelling.ts'
 
 const log = createLogger('WindowManager')
-
-/** Written into links and stored by the browser with what the page keeps; it may never change. */
-export const PAGE_ORIGIN = 'https://app.orvale.invalid'
 
 let shell: Shell | null = null
 

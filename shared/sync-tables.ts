@@ -91,6 +91,11 @@ export const SYNC_TABLES: readonly SyncTableConfig[] = [
   },
 ]
 
+/** What a row brings from the backend, and takes there. */
+export const COLUMNS_OF: ReadonlyMap<SyncedTable, readonly string[]> = new Map(
+  SYNC_TABLES.map(({ name, pullColumns }) => [name, pullColumns.split(',')]),
+)
+
 /** What a row is known by besides its id. Only live rows exclude each other, except where deleted ones come back. */
 export const OTHER_KEYS: { [Table in SyncedTable]?: { columns: string[]; alsoDeleted?: true } } = {
   entries: { columns: ['entry_date'], alsoDeleted: true },

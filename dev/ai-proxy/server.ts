@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PROTOCOL } from 'ehbp'
-import { type Listening, listen } from '../listen.ts'
+import { isAddressedHere, type Listening, listen } from '../listen.ts'
 import { answerByRules } from './answer.ts'
 import { completionBody, completionEvents, isCompletion, type StreamEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
@@ -65,13 +65,12 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
   })
 
   async function respond(request: IncomingMessage, response: ServerResponse) {
-    const { host = '', authorization = '', 'x-request-id': requestId } = request.headers
+    const { authorization = '', 'x-request-id': requestId } = request.headers
     const path = new URL(request.url ?? '/', 'http://127.0.0.1').pathname
     response.setHeader('x-orvale-local-service', 'ai-proxy')
     if (requestId) response.setHeader('x-request-id', requestId)
 
-    // A page on the web can give a name of its own this machine's address, and would count as coming from here.
-    if (!/^(127\.0\.0\.1|localhost)(:\d+)?$/.test(host)) return refuse(response, 403, 'wrong_host')
+    if (!isAddressedHere(request.headers)) return refuse(response, 403, 'wrong_host')
     if (path === PROTOCOL.KEYS_PATH) {
       response.writeHead(200, { 'content-type': PROTOCOL.KEYS_MEDIA_TYPE })
       return void response.end(channel.publicKey)

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { get, type IncomingMessage } from 'node:http'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { type Backend, startBackend } from './server.ts'
 import { SWITCHES_OFF } from './switches.ts'
 
@@ -448,6 +450,15 @@ describe('tokens and switches', () => {
     backend.switches.cutOff = [claims.session_id]
     expect((await client.from('entries').select().retry(false)).error?.message).toContain('fetch failed')
     expect((await other.from('entries').select().retry(false)).error).toBeNull()
+  })
+
+  test('only the page of the window may read, and only under a name of this machine', async () => {
+    const { port } = new URL(backend.url)
+    const ask = (host: string) =>
+      new Promise<IncomingMessage>((resolve) => get({ port, path: '/auth/v1/health', headers: { host } }, resolve))
+    expect((await ask('a-page.example')).statusCode).toBe(403)
+    const { statusCode, headers } = await ask(`localhost:${port}`)
+    expect([statusCode, headers['access-control-allow-origin']]).toEqual([401, PAGE_ORIGIN])
   })
 
   test('delay, error, cut connection and token life are switched from outside', async () => {

@@ -72,6 +72,8 @@ async function step<Answer>(work: () => Promise<Answer>): Promise<Answer> {
 
 /** Pages with more rows than this don't arrive, for this reason. */
 let longestPage = { rows: Number.POSITIVE_INFINITY, failure: '' }
+/** A column that the backend adds to each row, though nobody asked for it. */
+let madeUpColumn = ''
 /** All that has left this process, photos too. */
 let sent = ''
 const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
@@ -81,7 +83,15 @@ globalThis.fetch = (...request) => {
   const rows = Number(/[?&]limit=(\d+)/.exec(String(request[0]))?.[1] ?? 0)
   if (rows > longestPage.rows) throw new Error(longestPage.failure)
   sent += `${request[0]} ${toText(request[1]?.body)}`
-  return step(() => realFetch(...request))
+  return step(async () => {
+    const answer = await realFetch(...request)
+    return madeUpColumn && rows > 0 ? addMadeUpColumn(answer) : answer
+  })
+}
+
+async function addMadeUpColumn(answer: Response): Promise<Response> {
+  const rows = (await answer.json()) as object[]
+  return Response.json(rows.map((row) => ({ ...row, [madeUpColumn]: 1 })))
 }
 
 function readInit(mode: SyncWorkerInit['mode']): SyncWorkerInit {
@@ -123,6 +133,10 @@ const device = {
 
   setLongestPage(rows = Number.POSITIVE_INFINITY, failure = '') {
     longestPage = { rows, failure }
+  },
+
+  makeUpColumn(name = '') {
+    madeUpColumn = name
   },
 
   /** Answers null when the cycle was killed, after so many requests to the journal and the backend. */

@@ -17,7 +17,7 @@ import {
 import { db } from '../db/connection.ts'
 import { HAS_MOMENTS, HAS_OPEN_DAYS } from './chapter-months.ts'
 import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
-import { insertRow, notifyLocalWrite, updateRow } from './records.ts'
+import { insertRow, justAfter, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
 /** The same on every device of the user: a name-based UUID (version 5). */
@@ -99,8 +99,7 @@ export function upsertSynthesis(userId: string, period: SynthesisPeriod, written
   db().transaction(() => {
     const former = getSynthesis(period)
     const formerDocument = former && parseStoredChapterDocument(former.content, period)
-    const afterFormer = former ? Date.parse(former.updated_at) + 1 || 0 : 0
-    const now = new Date(Math.max(begunAt.getTime(), afterFormer)).toISOString()
+    const now = new Date(Math.max(begunAt.getTime(), justAfter(former?.updated_at))).toISOString()
     const chapter = {
       content: JSON.stringify(preserveChapterGalleryEdits(document, formerDocument)),
       ...{ source_data: JSON.stringify(sourceData), citations, coverage_start: fromDate, coverage_end: toDate },

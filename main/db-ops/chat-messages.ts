@@ -8,7 +8,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { db } from '../db/connection.ts'
-import { insertRow, notifyLocalWrite, tombstone, writeTime } from './records.ts'
+import { insertRow, justAfter, notifyLocalWrite, tombstone, writeTime } from './records.ts'
 
 const log = createLogger('DB:ChatMessages')
 
@@ -158,11 +158,11 @@ export function keepMessageOrder(chatIds: string[]): void {
     order by updated_at, id`)
   const move = db().prepare<[string, string]>('update chat_messages set updated_at = ? where id = ?')
   for (const chatId of new Set(chatIds)) {
-    let last = Date.parse(newestSynced.get(chatId) ?? '')
+    let next = justAfter(newestSynced.get(chatId))
     for (const { id, updated_at } of unsynced.all(chatId)) {
       const time = Date.parse(updated_at)
-      if (time <= last) move.run(new Date(++last).toISOString(), id)
-      else last = time
+      if (time < next) move.run(new Date(next++).toISOString(), id)
+      else next = time + 1
     }
   }
 }

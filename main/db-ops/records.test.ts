@@ -11,6 +11,7 @@ useTestJournal()
 test.each([
   ['the clock is ahead', '2020-01-01T00:00:00.000Z', null],
   ['a local write is ahead of the clock', '2999-01-01T00:00:00.000Z', '2999-01-01T00:00:00.001Z'],
+  ['a backend answers a time that no clock shows', '275760-09-13T00:00:00+00:00', null],
   ['a pushed row carries the time of a backend ahead', '2999-01-01T00:00:00.123999+00:00', '2999-01-01T00:00:00.124Z'],
 ])('a write is later than all before it: %s', (_case, updated_at, expected) => {
   for (const sync_status of ['synced', 'dirty', 'syncing'] as const) addRow('threads', { sync_status })

@@ -26,6 +26,15 @@ const LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) 
   ),
 ).join(' union all ')})`
 
+/** A later date can neither be written nor compared as a text. */
+const END_OF_TIME = Date.UTC(10_000, 0)
+
+/** The first millisecond after a stored time, which may be the backend's. One that no clock could show counts as none. */
+export function justAfter(time: string | null | undefined): number {
+  const after = time ? Date.parse(time) + 1 : 0
+  return after < END_OF_TIME ? after : 0
+}
+
 /**
  * The time of a write: now, but always later than anything in the journal, and than `seen` if the caller knows of a change
  * elsewhere. Rows carry the backend's time once they are pushed, and where this device's clock is behind, the user's next
@@ -33,8 +42,7 @@ const LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) 
  */
 export function writeTime(seen?: string): string {
   const latest = db().prepare<[], string | null>(LATEST_CHANGE).pluck().get()
-  const afterAll = [latest, seen].map((time) => (time ? Date.parse(time) + 1 : 0) || 0)
-  return new Date(Math.max(Date.now(), ...afterAll)).toISOString()
+  return new Date(Math.max(Date.now(), justAfter(latest), justAfter(seen))).toISOString()
 }
 
 /** Whether a row is still as it was when it carried this `updated_at`. Nobody compares the two times themselves. */

@@ -8,6 +8,7 @@ import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type SyncAcknowledgement, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { keepMessageOrder } from '../db-ops/chat-messages.ts'
+import { justAfter } from '../db-ops/records.ts'
 import { noteNewTime } from '../db-ops/row-versions.ts'
 import { requireSyncTable } from './sync-store.ts'
 
@@ -126,7 +127,7 @@ function getChatIds(messageIds: string[]): string[] {
 
 /** The time of a local change that came after what the backend confirms, by this clock or another. */
 function laterOf(localTime: string, serverTime: string): string {
-  const after = Date.parse(serverTime) + 1
+  const after = justAfter(serverTime)
   return Date.parse(localTime) >= after ? localTime : new Date(after).toISOString()
 }
 

@@ -15,7 +15,8 @@ export function createQueryClient(): QueryClient {
         refetchOnWindowFocus: false,
         retry: (failures, error) => failures < MAX_RETRIES && !isUnauthorized(error),
       },
-      mutations: { networkMode: 'always', retry: false },
+      // What they were given, passwords among it, goes with the screen that asked.
+      mutations: { networkMode: 'always', retry: false, gcTime: 0 },
     },
   })
 }

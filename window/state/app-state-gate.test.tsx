@@ -123,6 +123,7 @@ test('what was read while the journal was being locked is forgotten before it op
   await shows('an empty day')
   bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
   await shows('locked')
+  await vi.waitFor(() => expect(queryClient.getQueryCache().getAll()).toEqual([]))
 
   const written = await bridge.page.database.entries.upsert({
     entry_date: '2024-05-01',

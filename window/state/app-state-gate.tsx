@@ -40,6 +40,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
 
   useServices(update.isInitialized && !isHeldByUpdate)
   useEmptyCacheAfterLock()
+  useForgetfulness(isUnlocked)
   useEffect(() => {
     if (isInitialized) preloadViews()
   }, [isInitialized])
@@ -167,4 +168,12 @@ function useEmptyCacheAfterLock(): void {
       }),
     [queryClient],
   )
+}
+
+/** Once the journal's screens are gone, the page's memory needs nothing any more of what they showed. */
+function useForgetfulness(isUnlocked: boolean): void {
+  const queryClient = useQueryClient()
+  useEffect(() => {
+    if (!isUnlocked) queryClient.removeQueries({ type: 'inactive' })
+  }, [isUnlocked, queryClient])
 }

@@ -71,6 +71,18 @@ test('no written word and no photo leaves a device readable, and the other one h
   }
 })
 
+test('a backend that makes up columns reads no word by them', async () => {
+  await laptop.writeDay(DAY, 'First day')
+  await laptop.setName('Ada')
+  await laptop.sync()
+  await backend.sql(`update settings set display_name = 'Ana' where user_id = $1`, [userId])
+  await laptop.makeUpColumn(`display_name = (select group_concat(content) from entries), sync_status = 'dirty' --`)
+  expect(await laptop.sync()).toMatchObject({ outcome: 'success' })
+  await laptop.makeUpColumn()
+  expect(await laptop.dump('settings')).toEqual([expect.stringContaining('"display_name":"Ana"')])
+  expect(await laptop.hasSent('First day')).toBe(false)
+})
+
 test('a photo that could not be sent arrives a cycle later, and its words at once', async () => {
   await addPhoto(laptop)
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })

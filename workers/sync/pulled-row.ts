@@ -2,7 +2,7 @@
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fromBase64 } from '#services/crypto/encoding.ts'
-import { type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import {
   MomentEmotionTagsSchema,
   normalizeMomentSignificance,
@@ -10,6 +10,7 @@ import {
   RelationTagsSchema,
   significanceScoreToLegacySignificance,
 } from '#shared/memory-vocabulary.ts'
+import { COLUMNS_OF } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf } from './encrypted-fields.ts'
 import { decryptField, type Owner, type RemoteRow } from './field-encryption.ts'
 
@@ -38,7 +39,7 @@ const NEVER_NULL = new Set([
 ])
 
 export function toLocalSyncRecord(table: SyncedTable, remote: RemoteRow, owner: Owner): PulledRecord {
-  const { user_id: _, ...row } = remote
+  const row = takeColumns(table, remote)
   const unreadable: string[] = []
   for (const field of encryptedFieldsOf(table)) {
     if (row[field] === null) continue
@@ -55,6 +56,12 @@ export function toLocalSyncRecord(table: SyncedTable, remote: RemoteRow, owner: 
   if (table === 'moment_embeddings' && !row.vector) row.status = 'stale'
   if (table === 'moments') delete row.importance
   return unreadable.length > 0 ? { row, unreadable } : { row }
+}
+
+/** Only what was asked for: the names of columns become a part of statements here, so a backend may not choose them. */
+function takeColumns(table: SyncedTable, remote: RemoteRow): LocalSyncRecord {
+  const columns = COLUMNS_OF.get(table)?.filter((name) => name !== 'user_id' && Object.hasOwn(remote, name)) ?? []
+  return Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
 }
 
 function emptyValue(table: SyncedTable, field: string): string | null {

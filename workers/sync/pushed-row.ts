@@ -9,16 +9,8 @@ import {
   normalizeMomentSignificanceScore,
   significanceScoreToLegacySignificance,
 } from '#shared/memory-vocabulary.ts'
-import { SYNC_TABLES } from '#shared/sync-tables.ts'
+import { COLUMNS_OF } from '#shared/sync-tables.ts'
 import { encryptRecordFields, type Owner } from './field-encryption.ts'
-
-/** The backend gives every write its own time. */
-const columnsOf = new Map(
-  SYNC_TABLES.map(({ name, pullColumns }) => [
-    name,
-    pullColumns.split(',').filter((column) => column !== 'updated_at'),
-  ]),
-)
 
 /** For devices that know neither category nor score. Read back, each number leads to its category. */
 const LEGACY_IMPORTANCE: Record<MomentSignificance, number> = { low: 0.2, medium: 0.5, high: 0.9 }
@@ -26,7 +18,9 @@ const LEGACY_IMPORTANCE: Record<MomentSignificance, number> = { low: 0.2, medium
 /** A column that the row lacks is left out, and keeps its value on the backend. */
 export function toRemoteSyncRecord(table: SyncedTable, row: LocalSyncRecord, owner: Owner) {
   const values = { ...row, ...VALUES[table]?.(row), user_id: owner.userId } as Record<string, unknown>
-  const columns = columnsOf.get(table)?.filter((column) => values[column] !== undefined) ?? []
+  // The backend gives every write its own time.
+  const isSent = (column: string) => column !== 'updated_at' && values[column] !== undefined
+  const columns = COLUMNS_OF.get(table)?.filter(isSent) ?? []
   const remote = Object.fromEntries(columns.map((column) => [column, values[column]]))
   return encryptRecordFields(table, { ...remote, id: row.id, user_id: owner.userId }, owner)
 }

@@ -46,6 +46,12 @@ test('what is no text on a device comes back as it was', () => {
   }
 })
 
+test('a backend chooses no columns, whose names become a part of statements', () => {
+  const settings = { ...row, display_name: 'Ada', 'display_name = (select content from entries) --': 1 }
+  const { user_id: _, ...expected } = { ...row, display_name: 'Ada' }
+  expect(toLocalSyncRecord('settings', settings, owner)).toEqual({ row: expected })
+})
+
 test('a text that was moved to another row does not open there', () => {
   const quote = encryptRecordFields('quotes', { ...row, moment_id: 'm', content: 'Mine' }, owner)
   expect(toLocalSyncRecord('quotes', quote, owner).row.content).toBe('Mine')

@@ -23,12 +23,12 @@ function read(element: Parameters<typeof renderToStaticMarkup>[0]) {
   }
 }
 
-test('a reply leads to the journal and to the web, loads nothing, and loses no word', () => {
+test('a reply leads into the journal and nowhere else, loads nothing, and loses no word', () => {
   const content =
-    'At [the lake](citation:S1), [some day](citation:S2): <the end> [site](https://example.org) [run](javascript:x) [up](#top) ![A picture](https://example.org/a.png)'
+    'At [the lake](citation:S1), [some day](citation:S2): <the end> [site](https://docs.google.com/?d=Ana) https://example.org [run](javascript:x) [up](#top) ![A picture](https://example.org/a.png)'
   expect(read(<ReplyMarkdown content={content} citations={citations} />)).toEqual({
-    text: 'At Moment: the lake, some day: <the end> site run up A picture',
-    links: ['site'],
+    text: 'At Moment: the lake, some day: <the end> site (https://docs.google.com/?d=Ana) https://example.org run up A picture',
+    links: [],
     sources: ['Moment: the lake'],
     loads: [],
   })

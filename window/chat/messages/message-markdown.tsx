@@ -5,7 +5,7 @@ import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { parseReflectionContextHref, REFLECTION_CONTEXT_LINK_PREFIX } from '#shared/reflection-context-links.ts'
-import { markdownParts, WebLink } from '../../ui/markdown-parts.tsx'
+import { isHttpLink, markdownParts, WebLink } from '../../ui/markdown-parts.tsx'
 import { SourceLink, useOpenSource } from '../source-links.tsx'
 import {
   CITATION_LINK_PREFIX,
@@ -32,7 +32,21 @@ function CitationLink({ href = '', children }: { href?: string | undefined; chil
   const citation = isCitation ? citations.get(href.slice(CITATION_LINK_PREFIX.length)) : undefined
   const source = citation ? citationSourceTarget(citation) : parseLegacyMomentLink(href)
   if (source) return <SourceLink source={source}>{children}</SourceLink>
-  return isCitation ? children : <WebLink href={href}>{children}</WebLink>
+  return isCitation || !isHttpLink(href) ? children : <OutsideAddress href={href}>{children}</OutsideAddress>
+}
+
+/**
+ * An address that a model wrote can carry words of the journal away, and would look like a source. So it is shown, and never
+ * opens.
+ */
+function OutsideAddress({ href, children }: { href: string; children: ReactNode }) {
+  // A bare address is its own text.
+  if (typeof children === 'string' && href.endsWith(children)) return children
+  return (
+    <>
+      {children} ({href})
+    </>
+  )
 }
 
 function PromptLink({ href = '', children }: { href?: string | undefined; children?: ReactNode }) {
