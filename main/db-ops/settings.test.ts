@@ -18,8 +18,11 @@ test('the first change makes the one row, and later ones touch only what they ca
   expect(db().prepare('select sync_status from settings').pluck().all()).toEqual(['dirty'])
 })
 
-test('languages that can not be read are the default ones, until they are chosen again', () => {
-  addRow('settings', { spellchecker_languages: '[en', display_name: 'Alma' })
-  expect(getSettings()).toEqual({ ...DEFAULT_SETTINGS, display_name: 'Alma' })
-  expect(upsertSettings({ spellchecker_languages: ['de'] }).spellchecker_languages).toEqual(['de'])
-})
+test.each(['[en', '{"a":1}'])(
+  'languages that can not be read are the default ones, until they are chosen again: %s',
+  (stored) => {
+    addRow('settings', { spellchecker_languages: stored, display_name: 'Alma' })
+    expect(getSettings()).toEqual({ ...DEFAULT_SETTINGS, display_name: 'Alma' })
+    expect(upsertSettings({ spellchecker_languages: ['de'] }).spellchecker_languages).toEqual(['de'])
+  },
+)

@@ -1,5 +1,6 @@
 /** The preferences that travel with the journal: one row, which exists once the user changed something. */
 
+import { z } from 'zod'
 import type { SettingsRow } from '#db/records/journal.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { DEFAULT_SETTINGS, type SettingsSnapshot } from '#shared/settings.ts'
@@ -29,7 +30,8 @@ function storedRow(): StoredSettings | undefined {
 }
 
 function languagesOf(row: StoredSettings | undefined): string[] {
-  return row?.spellchecker_languages ? JSON.parse(row.spellchecker_languages) : DEFAULT_SETTINGS.spellchecker_languages
+  if (!row?.spellchecker_languages) return DEFAULT_SETTINGS.spellchecker_languages
+  return z.array(z.string()).parse(JSON.parse(row.spellchecker_languages))
 }
 
 function readableLanguages(row: StoredSettings): string[] {

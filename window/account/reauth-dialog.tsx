@@ -62,7 +62,7 @@ export function ReauthDialog() {
           <DialogDescription>
             {isLocked
               ? 'Your session expired. Sign in with the password of your account, not with your encryption password.'
-              : 'Your session expired. Sign in to resume sync and AI analysis.'}
+              : 'Your session expired. Sign in to resume sync and AI analysis. Use the password of your account, not your encryption password.'}
           </DialogDescription>
         </DialogHeader>
         <Form {...form}>

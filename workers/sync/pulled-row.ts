@@ -3,12 +3,14 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fromBase64 } from '#services/crypto/encoding.ts'
 import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+import { parseDayKey } from '#shared/day-key.ts'
 import {
   MomentEmotionTagsSchema,
   normalizeMomentSignificance,
   normalizeMomentSignificanceScore,
   RelationTagsSchema,
   significanceScoreToLegacySignificance,
+  ThreadTypeEnum,
 } from '#shared/memory-vocabulary.ts'
 import { COLUMNS_OF } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf } from './encrypted-fields.ts'
@@ -61,7 +63,12 @@ export function toLocalSyncRecord(table: SyncedTable, remote: RemoteRow, owner: 
 /** Only what was asked for: the names of columns become a part of statements here, so a backend may not choose them. */
 function takeColumns(table: SyncedTable, remote: RemoteRow): LocalSyncRecord {
   const columns = COLUMNS_OF.get(table)?.filter((name) => name !== 'user_id' && Object.hasOwn(remote, name)) ?? []
-  return Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
+  const row = Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
+  // Nothing vouches for what travels unsealed. A day names a file of the export, and a thread's type is read by models.
+  for (const day of [row.entry_date, row.date])
+    if (day && !parseDayKey(String(day))) throw new Error('Invalid pulled day')
+  const isKnown = (type: unknown) => ThreadTypeEnum.safeParse(String(type).toUpperCase()).success
+  return table === 'threads' && !isKnown(row.type) ? { ...row, type: null } : row
 }
 
 function emptyValue(table: SyncedTable, field: string): string | null {
