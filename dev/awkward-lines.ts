@@ -1,0 +1,51 @@
+/**
+ * Lines as people write them, each with signs that a program may take for its own. Whatever way they go, typed, pasted, stored,
+ * shown elsewhere or exported, they come out as they went in.
+ */
+export const AWKWARD_LINES = [
+  // Dates and other numbers that begin no list
+  '24. 12. 2026 Heiligabend bei Oma',
+  '24. 12. 2026. Badnjak',
+  '1. 1. 2027 Neujahr',
+  '12. Mai Sonne',
+  '3. - 5. Januar in Rom',
+  '1986. What a year',
+  // Ranges
+  '5~6 Stunden, sonntags 7~8',
+  '~10 euros, ~20 km, 9:15-10:30',
+  // Arithmetic
+  'bench 3*10, squats 4*12',
+  '2*3*2=12 and 2 * 3 * 2 = 12',
+  'x_1 and x_2, 5 < 6 > 4, 3^2',
+  // Angle brackets
+  'Dear <Ana>, I fixed the <footer> and a List<string>',
+  'if a<b and c>d then stop <!-- never -->',
+  // Paths, code and addresses
+  'C:\\_temp\\*new and /home/_old_/a.txt',
+  'snake_case and other_case, AT&T &copy; &amp;',
+  'https://example.org/a_b_c?d=*e*&f=~g~',
+  'It ends with a backslash \\',
+  // Dialogue and brackets
+  '[Anna]: hello',
+  '— ¿Vienes? — No, [sic](my own words here) [1][2]',
+  // Smileys
+  'so :-) <3 >:-( ^_^ *_* ¯\\_(ツ)_/¯',
+  // Other scripts
+  '注意：明天去湖边，睡了5~6小时，周日7~8',
+  '3. במאי <ירד גשם> 2*3*4',
+]
+
+/** Words in bold type with a blank, a sign or a letter of another script at their edge, as an entry stores them. */
+export const BOLD_EDGES = [
+  ['I was', { bold: ' very' }, ' happy'],
+  ['I was ', { bold: 'very ' }, 'happy'],
+  ['so', { bold: 'mewhere' }, ' else'],
+  [{ bold: '“Stop!”' }, 'she said'],
+  [{ bold: '注意：' }, '明天去湖边'],
+].map((line) =>
+  line.map((words) =>
+    typeof words === 'string'
+      ? { type: 'text', text: words, styles: {} }
+      : { type: 'text', text: words.bold, styles: { bold: true } },
+  ),
+)
