@@ -15,9 +15,16 @@ import {
   sanitizeReflectionCitations,
 } from './citations.ts'
 
+/**
+ * The first bracket that is still open, where a link begins. Looked for behind each bracket, the end of a link would hold up
+ * the program for seconds when a model falls into a loop and writes thousands of them.
+ */
+export const OPEN_BRACKET = String.raw`\[(?<!\[[^\]\r\n]*?\[)`
+const ANCHOR = String.raw`${OPEN_BRACKET}([^\]\r\n]*?)\]`
 const KEYS = String.raw`S\d+(?:\s*,\s*S\d+)+`
-export const CITATION_LINK_PATTERN = /\[([^\]\r\n]*?)\]\(citation:(S\d+)\)/g
-export const MULTI_CITATION_LINK_PATTERN = new RegExp(String.raw`\[([^\]\r\n]*?)\]\(citation:${KEYS}\)`, 'g')
+export const CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:(S\d+)\)`, 'g')
+export const MULTI_CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:${KEYS}\)`, 'g')
+const UNFINISHED_CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:S\d*$`, 'gm')
 export const LEGACY_CITATION_ANCHOR_PATTERN = /\[\[(S\d+)\|(.*?)\]\]/g
 export const LEGACY_CITATION_MARKER_PATTERN = /\[\[(S\d+)\]\]/g
 export const LEGACY_MULTI_CITATION_ANCHOR_PATTERN = new RegExp(String.raw`\[\[${KEYS}\|(.*?)\]\]`, 'g')
@@ -102,15 +109,18 @@ export function citationContentToPlainText(text: string): string {
     .replace(LEGACY_MULTI_CITATION_MARKER_PATTERN, '')
     .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, _key: string, anchor: string) => anchor.trim())
     .replace(LEGACY_CITATION_MARKER_PATTERN, '')
-    .replace(/\[([^\]\r\n]+)\]\(citation:S\d*$/gm, '$1')
+    .replace(UNFINISHED_CITATION_LINK_PATTERN, '$1')
     .replace(/\[\[S\d+(?:\s*,\s*S\d+)*\|((?:(?!\]\]).)*)$/gm, '$1')
 }
 
 const MAX_REPAIRED_CITATION_WORDS = 12
 const MAX_REPAIRED_CITATION_LENGTH = 180
-/** Part of a sentence, from the punctuation before it, that ends in a bare `[S3]`. The target of a link holds no sentence. */
+/**
+ * Part of a sentence, from the punctuation before it, that ends in a bare `[S3]`. The target of a link holds no sentence; how
+ * far back it may begin is limited, or thousands of full stops would take seconds.
+ */
 const BARE_CITATION_REFERENCE_PATTERN =
-  /((?:^|(?<!\]\([^\s)]*)[.!?;:,\n])\s*)(?=[^\s.!?;:,])([^.!?;:,\n]*?\S)\s+\[(S\d+)\](?!\(citation:)/g
+  /((?:^|[.!?;:,\n](?<!\]\([^\s)]{0,500}.))[^\S\n]*)(?=[^\s.!?;:,])([^.!?;:,\n]*?\S)\s+\[(S\d+)\](?!\(citation:)/g
 const BARE_CITATION_GROUP_PATTERN = /(?<=^|\s)\[S\d+(?:\s*[,;]\s*S\d+)*\](?!\(citation:)/g
 
 /** Some models put the bare key behind a sentence. The words before it then become its anchor. */

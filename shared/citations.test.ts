@@ -32,6 +32,13 @@ test('a text reads cleanly while its last marker is being written', () => {
   expect(citationContentToPlainText('see [notes](citation:')).toBe('see [notes](citation:')
 })
 
+test.each(['[', '[a ', '.', '#', '\n'])('a model that writes %j for ever holds up nobody', (loop) => {
+  const text = loop.repeat(200_000) // with the square of its length it would take minutes
+  expect(stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(text), S1)).toBe(text)
+  expect(citationContentToPlainText(text)).toBe(text)
+  expect(repairBareCitationReferences(text, S1).length).toBeLessThanOrEqual(text.length)
+})
+
 describe('a key behind a sentence becomes a link on its words', () => {
   const words = Array.from({ length: 20 }, (_, word) => `w${word}`)
   const longWords = words.slice(0, 4).map((word) => word.padEnd(70, '-'))

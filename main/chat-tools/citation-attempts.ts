@@ -7,6 +7,7 @@ import {
   LEGACY_MULTI_CITATION_ANCHOR_PATTERN,
   LEGACY_MULTI_CITATION_MARKER_PATTERN,
   MULTI_CITATION_LINK_PATTERN,
+  OPEN_BRACKET,
 } from '#shared/citation-markers.ts'
 import { MAX_CITATION_ANCHOR_LENGTH, type ReflectionCitation } from '#shared/citations.ts'
 
@@ -20,8 +21,8 @@ export interface CitationAttemptReport {
 }
 
 /** Anything that looks like a marker, closed or not. */
-const LINK_ATTEMPT = /\[[^\]\r\n]*?\]\(citation:[^)\r\n]*(?:\)|$)/g
-const LEGACY_ATTEMPT = /\[\[.*?(?:\]\]|$)/g
+const LINK_ATTEMPT = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]*?\]\(citation:[^)\r\n]*(?:\)|$)`, 'g')
+const LEGACY_ATTEMPT = /\[\[S.*?(?:\]\]|$)/g
 const LINK_WITHOUT_ANCHOR = /^\[\]\(citation:S\d+\)$/
 
 const MAX_REPORTED_KEYS = 12
@@ -60,7 +61,7 @@ export function inspectReflectionCitationAttempts(
     return 'unknown_key'
   }
 
-  const attempts = [...text.matchAll(LINK_ATTEMPT), ...[...text.matchAll(LEGACY_ATTEMPT)].filter(isForSource)]
+  const attempts = [...text.matchAll(LINK_ATTEMPT), ...text.matchAll(LEGACY_ATTEMPT)]
   for (const [attempt] of attempts.sort((a, b) => a.index - b.index)) {
     const issue = judge(attempt)
     if (issue) issueCounts[issue]++
@@ -78,7 +79,5 @@ const MULTIPLE_KEYS = [
   LEGACY_MULTI_CITATION_ANCHOR_PATTERN,
   LEGACY_MULTI_CITATION_MARKER_PATTERN,
 ]
-
-const isForSource = ([attempt]: RegExpMatchArray) => attempt.startsWith('[[S')
 
 const whole = (text: string, pattern: RegExp) => text.match(new RegExp(`^${pattern.source}$`))

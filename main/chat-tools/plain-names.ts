@@ -1,5 +1,9 @@
 /** Where a name stands in a text as a word of its own, outside code, links and citation markers. */
-const PROTECTED_MARKDOWN = [/```[\s\S]*?```/g, /`[^`\r\n]*`/g, /\[\[.*?\]\]/g, /\[[^\]\r\n]+\]\([^)]+\)/g]
+
+import { OPEN_BRACKET } from '#shared/citation-markers.ts'
+
+const LINK = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]+\]\([^)]+\)`, 'g')
+const PROTECTED_MARKDOWN = [/```[\s\S]*?```/g, /`[^`\r\n]*`/g, /\[\[S\d.*?\]\]/g, LINK]
 
 export function findFirstPlainName(text: string, name: string): number | null {
   let ranges: [number, number][] | undefined
