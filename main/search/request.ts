@@ -33,7 +33,10 @@ export interface SearchRequest {
   known: SearchHit[]
 }
 
-/** By how a source matches. Chats by their title stand before threads by their name, since their scores are negative. */
+/**
+ * By how a source matches. Chats by their title stand before threads by a part of their name, since their scores are
+ * negative.
+ */
 export const RANK = { name: 0, moment: 1, message: 2, entry: 3, threadType: 4 } as const
 
 const compare = <Value extends string | number>(a: Value, b: Value) => (a < b ? -1 : a > b ? 1 : 0)

@@ -66,6 +66,16 @@ test('names come first, then moments, conversations and days; each once', async 
   expect(await names('lake', { fromDate: '2026-01-02', toDate: '2026-01-02' })).toEqual(['reflection About the lake'])
 })
 
+test('who is called by their whole name comes first, however many reflections are about them', async () => {
+  addRow('chats', { name: 'About Zoé' })
+  addRow('threads', { name: 'Zoéline' })
+  addRow('threads', { name: 'Zoé' })
+  expect(await names('zoé')).toEqual(['thread Zoé', 'reflection About Zoé', 'thread Zoéline'])
+  const { results, nextCursor } = await searchJournal({ term: 'zoé', limit: 1 })
+  expect(results).toMatchObject([{ name: 'Zoé' }])
+  expect(await names('zoé', { cursor: nextCursor ?? '' })).toEqual(['reflection About Zoé', 'thread Zoéline'])
+})
+
 describe('markup is no text', () => {
   beforeEach(() => {
     const href = createMomentThreadHref(['bed00012-0f4e-4a61-9d5b-6a3f0c8e2b17'])
