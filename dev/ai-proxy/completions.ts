@@ -4,6 +4,8 @@ import type { ChatBody } from './kinds.ts'
 
 /** What the service says in a chat, and the two forms in which it goes out: at once, or as events. */
 export interface Completion {
+  /** What it thinks before it says anything. */
+  reasoning?: string
   content: string
   toolCalls?: ChatToolCall[]
   finishReason?: string
@@ -62,6 +64,7 @@ export function* completionEvents(request: ChatBody, completion: Completion, isD
   })
 
   yield event({ role: 'assistant', content: '' }, null, 0)
+  if (completion.reasoning) yield event({ reasoning_content: completion.reasoning })
   for (const content of fewWordsEach(completion.content)) yield event({ content })
   for (const [index, call] of (completion.toolCalls ?? []).entries()) {
     const { name, arguments: args } = call.function

@@ -20,6 +20,8 @@ export interface Disturbance {
 
   /** What a chat completion says. Text that is no text goes out as JSON. */
   content?: unknown
+  /** What a reply that streams thinks before it. */
+  reasoning?: string
   toolCalls?: ChatToolCall[]
   finishReason?: string
   /** A stream that ends without its last event. */
@@ -46,6 +48,7 @@ const FIELDS: Record<keyof Disturbance, string> = {
   body: 'any',
   isPlain: 'boolean',
   content: 'any',
+  reasoning: 'string',
   toolCalls: 'object',
   finishReason: 'string',
   withoutDone: 'boolean',

@@ -178,6 +178,7 @@ function rulesSay(kind: Kind, body: Body, disturbance: Disturbance): SealedAnswe
   if (!isCompletion(said)) return { events: whole(said) }
   const { content = said.content, toolCalls = said.toolCalls, finishReason = said.finishReason } = disturbance
   const completion = {
+    reasoning: disturbance.reasoning,
     content: typeof content === 'string' ? content : JSON.stringify(content),
     toolCalls,
     finishReason,

@@ -121,7 +121,7 @@ const assemble = ({ systemPrompt }: HistoryRequest, { messages, exchange }: Said
   ...ending,
 ]
 
-/** What was looked up can outgrow the budget. First older results go, which the model has used, then older turns. */
+/** Looking things up can outgrow the budget. First older thoughts and results go, which the model has used, then older turns. */
 async function fitIntoBudget(
   conversation: HistoryRequest,
   said: Said,
@@ -131,7 +131,7 @@ async function fitIntoBudget(
   const budget = getReflectInputBudget(conversation.model)
   const doesFit = (some: Said) => fits({ messages: assemble(conversation, some, ending), tools }, budget)
   if (await doesFit(said)) return said
-  const cleared = { ...said, exchange: clearAnsweredResults(said.exchange) }
+  const cleared = { ...said, exchange: clearUsedLookups(said.exchange) }
   if (await doesFit(cleared)) return cleared
   if (!said.didCompact) {
     const history = await summarizeIfNeeded(conversation, tools, [...cleared.exchange, ...ending])
@@ -143,12 +143,17 @@ async function fitIntoBudget(
   )
 }
 
-/** The latest results stay whole: the model has not seen them yet. */
-function clearAnsweredResults(exchange: ChatMessage[]): ChatMessage[] {
+/** The latest results stay whole, with the thought that asked for them: the model has not seen them yet. */
+function clearUsedLookups(exchange: ChatMessage[]): ChatMessage[] {
   const latest = exchange.findLastIndex(({ role }) => role === 'assistant')
   return exchange.map((message, index) => {
-    const isAnswered = message.role === 'tool' && index < latest && message.content.length > CLEARED_TOOL_RESULT.length
-    return isAnswered ? { ...message, content: CLEARED_TOOL_RESULT } : message
+    if (index >= latest) return message
+    if (message.role === 'assistant') {
+      const { reasoning_content: _, ...said } = message
+      return said
+    }
+    const isLong = message.role === 'tool' && message.content.length > CLEARED_TOOL_RESULT.length
+    return isLong ? { ...message, content: CLEARED_TOOL_RESULT } : message
   })
 }
 

@@ -129,6 +129,16 @@ test('a model that only looks things up has to answer in the end', async () => {
   expect(roles(chatId)).toEqual(['user'])
 })
 
+test('whoever thinks long before each look at the journal still comes to an answer', async () => {
+  const reasoning = 'hm '.repeat(16_000)
+  service.disturb({ kind: 'reply', reasoning, toolCalls: [findMoments], times: 8 })
+  expect(await hasEnded(ask('When?'))).toMatchObject({ status: 'completed' })
+  const thoughts = requests('reply').map(
+    ({ body }) => (body as ChatBody).messages.filter((message) => 'reasoning_content' in message).length,
+  )
+  expect(thoughts).toEqual([0, 1, 2, 3, 4, 5, 6, 1, 2])
+})
+
 test('the user can rename a reflection while its title is being thought of', async () => {
   service.disturb({ kind: 'title', delayMs: 300 })
   const chatId = ask('How are you?')
