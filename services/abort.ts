@@ -14,7 +14,11 @@ export interface JoinedSignal {
 }
 
 /** One signal that fires with the first of these, or when the time is over. */
-export function joinSignals(signals: (AbortSignal | null | undefined)[], timeoutMs?: number): JoinedSignal {
+export function joinSignals(
+  signals: (AbortSignal | null | undefined)[],
+  timeoutMs?: number,
+  timeoutText = 'The operation was aborted due to timeout',
+): JoinedSignal {
   const controller = new AbortController()
   const listeners = signals.flatMap((signal) => {
     if (!signal) return []
@@ -24,7 +28,8 @@ export function joinSignals(signals: (AbortSignal | null | undefined)[], timeout
     signal.addEventListener('abort', pass)
     return [() => signal.removeEventListener('abort', pass)]
   })
-  const timer = timeoutMs === undefined ? undefined : setTimeout(() => controller.abort(timeoutError()), timeoutMs)
+  const giveUp = () => controller.abort(new DOMException(timeoutText, 'TimeoutError'))
+  const timer = timeoutMs === undefined ? undefined : setTimeout(giveUp, timeoutMs)
   timer?.unref()
   return {
     signal: controller.signal,
@@ -34,8 +39,6 @@ export function joinSignals(signals: (AbortSignal | null | undefined)[], timeout
     },
   }
 }
-
-const timeoutError = () => new DOMException('The operation was aborted due to timeout', 'TimeoutError')
 
 /**
  * A response whose body obeys the signal to its last byte, and ends it there. What decrypts an answer, for one, forgets every

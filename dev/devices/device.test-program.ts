@@ -70,8 +70,8 @@ async function step<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   return cycle.stepsLeft < 0 ? new Promise(() => {}) : answer
 }
 
-/** Pages with more rows than this don't arrive, for this reason. */
-let longestPage = { rows: Number.POSITIVE_INFINITY, failure: '' }
+/** Pages with more rows than this don't arrive: the request fails, or the backend answers that it did. */
+let longestPage: { rows: number; failure: Error | object } = { rows: Number.POSITIVE_INFINITY, failure: {} }
 /** A column that the backend adds to each row, though nobody asked for it. */
 let madeUpColumn = ''
 /** All that has left this process, photos too. */
@@ -81,12 +81,17 @@ const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body
 const realFetch = globalThis.fetch
 globalThis.fetch = (...request) => {
   const rows = Number(/[?&]limit=(\d+)/.exec(String(request[0]))?.[1] ?? 0)
-  if (rows > longestPage.rows) throw new Error(longestPage.failure)
+  if (rows > longestPage.rows) return refuse(longestPage.failure)
   sent += `${request[0]} ${toText(request[1]?.body)}`
   return step(async () => {
     const answer = await realFetch(...request)
     return madeUpColumn && rows > 0 ? addMadeUpColumn(answer) : answer
   })
+}
+
+async function refuse(failure: Error | object): Promise<Response> {
+  if (failure instanceof Error) throw failure
+  return Response.json(failure, { status: 500 })
 }
 
 async function addMadeUpColumn(answer: Response): Promise<Response> {
@@ -131,7 +136,7 @@ const device = {
 
   hasSent: (words: string) => sent.includes(words),
 
-  setLongestPage(rows = Number.POSITIVE_INFINITY, failure = '') {
+  setLongestPage(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}) {
     longestPage = { rows, failure }
   },
 

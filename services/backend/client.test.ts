@@ -1,7 +1,13 @@
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
-import { assertRemoteCryptoV2, createBackendClient, createTimeoutFetch, withLimitedBody } from './client.ts'
+import {
+  assertRemoteCryptoV2,
+  createBackendClient,
+  createTimeoutFetch,
+  isTooMuchAtOnce,
+  withLimitedBody,
+} from './client.ts'
 
 const closers: (() => void)[] = []
 afterEach(() => {
@@ -18,7 +24,8 @@ async function serve(answer: RequestListener): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-const connect = (url: string) => createBackendClient({ url, publishableKey: 'key', accessToken: 'token' })
+const connect = (url: string, timeoutMs?: number) =>
+  createBackendClient({ url, publishableKey: 'key', accessToken: 'token', timeoutMs })
 
 test.each([
   ['2', true],
@@ -50,7 +57,7 @@ test('an answer without an end ends all the same', async () => {
     response.write('x'.repeat(100))
   })
   const answer = withLimitedBody(await fetch(url), 99)
-  await expect(answer.text()).rejects.toThrow('The answer of the backend is too large')
+  await expect(answer.text()).rejects.toSatisfy(isTooMuchAtOnce)
 })
 
 test('a request without an answer ends, and says why', async () => {
@@ -58,7 +65,24 @@ test('a request without an answer ends, and says why', async () => {
   await expect(createTimeoutFetch(50)(url)).rejects.toThrow('Supabase request timed out after 50ms')
   const silentHalfway = await serve((_request, response) => void response.writeHead(200).write('{"half":'))
   const answer = await createTimeoutFetch(200)(silentHalfway)
-  await expect(answer.text()).rejects.toMatchObject({ name: 'TimeoutError' })
+  await expect(answer.text()).rejects.toThrow('Supabase request timed out after 200ms')
   const signal = AbortSignal.abort(new Error('The caller has had enough'))
   await expect(createTimeoutFetch(5000)(url, { signal })).rejects.toThrow('The caller has had enough')
+})
+
+test.each<[string, RequestListener, boolean]>([
+  ['does not answer in time', () => {}, true],
+  ['begins in time, over a slow line', (_request, response) => void response.writeHead(200).write('[{"id":'), true],
+  [
+    'gives up',
+    (_request, response) => {
+      const body = { code: '57014', message: 'canceling statement due to statement timeout' }
+      response.writeHead(500, { 'Content-Type': 'application/json' }).end(JSON.stringify(body))
+    },
+    true,
+  ],
+  ['can not be reached', (request) => void request.socket.destroy(), false],
+])('where the backend %s, fewer rows may pass', async (_case, answer, expected) => {
+  const { error } = await connect(await serve(answer), 200).from('entries').select('id').retry(false)
+  expect([error !== null, isTooMuchAtOnce(error)]).toEqual([true, expected])
 })

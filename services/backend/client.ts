@@ -9,6 +9,7 @@
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import { NO_CONNECTION } from '#shared/no-connection.ts'
 import { joinSignals, withSignalledBody } from '../abort.ts'
+import { getSyncIssue } from './errors.ts'
 
 export type BackendClient = SupabaseClient
 
@@ -63,6 +64,17 @@ export async function assertRemoteCryptoV2(client: BackendClient): Promise<void>
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
 }
 
+const TIMED_OUT = 'Supabase request timed out'
+const TOO_LARGE = 'The answer of the backend is too large'
+/** PostgreSQL's own limit for a statement. */
+const STATEMENT_TIMEOUT = '57014'
+
+/** The backend, the line or this device could not cope with so many rows. Fewer may pass. */
+export function isTooMuchAtOnce(error: unknown): boolean {
+  const { message, code } = getSyncIssue(error)
+  return code === STATEMENT_TIMEOUT || message.includes(TIMED_OUT) || message.includes(TOO_LARGE)
+}
+
 /** More than any page of rows or any image has. */
 const LARGEST_ANSWER_BYTES = 64 * 1024 * 1024
 
@@ -72,7 +84,7 @@ export function withLimitedBody(response: Response, largest = LARGEST_ANSWER_BYT
   const count = new TransformStream<Uint8Array, Uint8Array>({
     transform(piece, body) {
       size += piece.byteLength
-      if (size > largest) throw new Error('The answer of the backend is too large')
+      if (size > largest) throw new Error(TOO_LARGE)
       body.enqueue(piece)
     },
   })
@@ -83,13 +95,12 @@ export function withLimitedBody(response: Response, largest = LARGEST_ANSWER_BYT
 export function createTimeoutFetch(timeoutMs: number): typeof fetch {
   return async (input, init) => {
     const callers = init?.signal ?? (input instanceof Request ? input.signal : null)
-    const limit = joinSignals([callers], timeoutMs)
+    const limit = joinSignals([callers], timeoutMs, `${TIMED_OUT} after ${timeoutMs}ms`)
     try {
       return withSignalledBody(withLimitedBody(await fetch(input, { ...init, signal: limit.signal })), limit)
     } catch (error) {
       limit.end()
-      if (!limit.signal.aborted || callers?.aborted) throw error
-      throw new Error(`Supabase request timed out after ${timeoutMs}ms`, { cause: error })
+      throw error
     }
   }
 }

@@ -353,8 +353,9 @@ test('a restored journal is not read a second time, however long some of it has 
 })
 
 test.each([
-  ['over a slow line', 'Supabase request timed out after 60000ms'],
-  ['with very long texts', 'The answer of the backend is too large'],
+  ['over a slow line', new Error('Supabase request timed out after 60000ms')],
+  ['with very long texts', new Error('The answer of the backend is too large')],
+  ['where the backend gives up', { code: '57014', message: 'canceling statement due to statement timeout' }],
 ])('%s, rows come in smaller portions', async (_case, failure) => {
   for (let day = 10; day < 30; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()

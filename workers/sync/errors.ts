@@ -1,13 +1,18 @@
 /** How far a failure reaches: the whole cycle, one table or one row. */
 
+import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import { asErrorLike, FatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 
-/** Without a connection or a valid token nothing else of this cycle can succeed either. */
+/**
+ * Without a connection or a valid token nothing else of this cycle can succeed either, nor where a single row is too much.
+ * Whoever can ask for fewer rows does so first.
+ */
 export function isCycleFatalRemoteError(error: unknown): boolean {
   const { message, code } = getSyncIssue(error)
   const { status, name } = asErrorLike(error) as { status?: unknown; name?: unknown }
   return (
     error instanceof FatalSyncError ||
+    isTooMuchAtOnce(error) ||
     status === 401 ||
     code === 'PGRST301' ||
     /jwt.*(expired|invalid)|invalid.*jwt|not authenticated|unauthorized/is.test(message) ||

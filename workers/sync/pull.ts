@@ -1,6 +1,7 @@
 /** Everything that the backend has got since this device last asked, table by table and in the order of its times. */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import {
@@ -147,7 +148,7 @@ async function readPage(session: SyncSession, table: SyncTableConfig, start: Pos
   for (let size = PAGE_SIZE; page.length < PAGE_SIZE; ) {
     const wanted = Math.min(size, PAGE_SIZE - page.length)
     const { data, error } = await requestRows(session, table, position, wanted)
-    if (error && size > 1 && /timed out|too large/i.test(error.message)) {
+    if (error && size > 1 && isTooMuchAtOnce(error)) {
       size = Math.ceil(size / 4)
       continue
     }

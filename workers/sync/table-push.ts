@@ -4,6 +4,7 @@
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
+import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, SyncAcknowledgement } from '#services/sync/worker-messages.ts'
@@ -111,7 +112,7 @@ export class TablePush {
     } else if (added.length === 1) {
       await this.#refused(first, error, status)
     } else {
-      if (!/timed out/i.test(error.message)) this.#throwIfGeneral(error)
+      if (!isTooMuchAtOnce(error)) this.#throwIfGeneral(error)
       const half = Math.ceil(added.length / 2)
       await this.#add(added.slice(0, half))
       await this.#add(added.slice(half))
