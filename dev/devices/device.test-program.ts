@@ -76,6 +76,8 @@ let longestPage: { rows: number; failure: Error | object } = { rows: Number.POSI
 let madeUpColumn = ''
 /** All that has left this process, photos too. */
 let sent = ''
+/** What of it had left when the last cycle said that only photos still travel. */
+let sentWithWords = ''
 const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
 
 const realFetch = globalThis.fetch
@@ -135,6 +137,7 @@ const device = {
   },
 
   hasSent: (words: string) => sent.includes(words),
+  hasSentWithWords: (words: string) => sentWithWords.includes(words),
 
   setLongestPage(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}) {
     longestPage = { rows, failure }
@@ -159,7 +162,9 @@ const device = {
       cycles.run(cycle, () =>
         runSyncCycle(
           openSession(init, journal, () => init.accessToken),
-          () => {},
+          ({ type }) => {
+            if (type === 'rows-done') sentWithWords = sent
+          },
         ).then(resolve),
       )
     })

@@ -5,8 +5,16 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getSyncConfig } from '#config/environment.ts'
-import type { SyncResult, SyncWorkerInit, TablePullResult, TablePushResult } from '#services/sync/worker-messages.ts'
+import type {
+  FromSyncWorker,
+  SyncResult,
+  SyncWorkerInit,
+  TablePullResult,
+  TablePushResult,
+  ToSyncWorker,
+} from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
+import type { WorkerProcess } from '#shell/workers.ts'
 import {
   getAppState,
   recomputeAppState,
@@ -23,8 +31,7 @@ interface PlayedRun {
   mode: SyncWorkerInit['mode']
   accessToken: string
   isKilled: boolean
-  progress(processed: number): void
-  beginWithPhotos(pulled: TablePullResult[]): void
+  say(message: FromSyncWorker): void
   end(result: SyncResult, code?: number): Promise<void>
 }
 const runs: PlayedRun[] = []
@@ -34,32 +41,35 @@ vi.mock('../db/connection.ts', async (original) => ({
   isDatabaseInitialized: () => true,
   isDatabaseOpen: () => true,
 }))
-vi.mock('./sync-run.ts', () => ({
-  startSyncRun({ mode, userId, accessToken }: SyncWorkerInit, onProgress: (processed: number) => void) {
-    let finish: (end: object) => void = () => {}
-    let beginWithPhotos: (pulled: TablePullResult[]) => void = () => {}
-    const rowsDone = new Promise<TablePullResult[]>((resolve) => {
-      beginWithPhotos = resolve
-    })
-    const end = new Promise<object>((resolve) => {
-      finish = resolve
-    })
-    const run: PlayedRun = {
-      ...{ mode, accessToken, isKilled: false, progress: onProgress, beginWithPhotos },
-      async end(result, code = 0) {
-        finish({ result, code })
-        await vi.advanceTimersByTimeAsync(1)
+vi.mock('#shell/workers.ts', () => ({
+  startWorker(): WorkerProcess<ToSyncWorker, FromSyncWorker> {
+    const listeners: ((message: FromSyncWorker) => void)[] = []
+    const say = (message: FromSyncWorker) => {
+      for (const listen of listeners) listen(message)
+    }
+    let exit: (code: number | null) => void = () => {}
+    const run = { isKilled: false, say } as PlayedRun
+    run.end = async (payload, code = 0) => {
+      say({ type: 'result', payload })
+      exit(code)
+      await vi.advanceTimersByTimeAsync(1)
+    }
+    return {
+      pid: 1,
+      postMessage(message) {
+        if (message.type === 'start') runs.push(Object.assign(run, message.payload))
+        if (message.type === 'token') run.accessToken = message.accessToken
+        return true
+      },
+      onMessage: (listener) => void listeners.push(listener),
+      onExit(listener) {
+        exit = listener
+      },
+      kill() {
+        run.isKilled = true
+        exit(null)
       },
     }
-    runs.push(run)
-    const kill = () => {
-      run.isKilled = true
-      finish({ result: FAILED, code: null })
-    }
-    const useToken = (token: string) => {
-      run.accessToken = token
-    }
-    return { mode, userId, end, rowsDone, kill, useToken }
   },
 }))
 
@@ -205,9 +215,17 @@ test('photos go on being sent at once, as long as some arrive', async () => {
 test('the analysis does not wait for photos', async () => {
   const answer = manager.ensureSyncedBeforeAnalysis()
   expect(manager.isExchangingRows()).toBe(true)
-  latest().beginWithPhotos(pulled())
+  latest().say({ type: 'rows-done', pulled: pulled() })
   expect([await answer, manager.isExchangingRows(), manager.getStatus()]).toEqual([true, false, 'syncing'])
   expect(await manager.ensureSyncedBeforeAnalysis()).toBe(true)
+})
+
+test('words that are written while somebody waits for a running cycle follow it at once', async () => {
+  manager.onLocalChange()
+  const waiting = [manager.ensureSyncedBeforeAnalysis(), manager.ensureSyncedBeforeSynthesis()]
+  await pass(6)
+  await latest().end(DONE)
+  expect([await Promise.all(waiting), runs.length]).toEqual([[true, true], 2])
 })
 
 test('after being offline the analysis waits for a new cycle', async () => {
@@ -229,7 +247,7 @@ test('an older journal is updated once, counted, and anew after a failure', asyn
   expect(getAppState().appState).toBe('APP_UPDATING')
   void manager.forceSync()
   await pass(0)
-  latest().progress(7)
+  latest().say({ type: 'progress', processed: 7 })
   expect(getAppState().journalUpdate).toEqual({ status: 'running', processed: 7 })
   await latest().end({ ...DONE, upgradeVerified: true }, 1)
   expect(getAppState().journalUpdate.status, 'its exit says otherwise').toBe('error')

@@ -217,8 +217,10 @@ export class SyncManager {
     try {
       const { supabaseUrl, supabasePublishableKey } = this.#config
       const places = { attachmentsDir: getAttachmentsDir(), supabaseUrl, supabasePublishableKey }
-      run = startSyncRun({ mode, ...credentials, ...places, encryptionKey: getDEKHex() }, (processed) => {
-        if (this.#run === run && mode === 'upgrade') reportUpdate('running', processed)
+      run = startSyncRun({ mode, ...credentials, ...places, encryptionKey: getDEKHex() }, (news) => {
+        if (this.#run !== run) return
+        if (news.type === 'progress') reportUpdate('running', news.processed)
+        else if (mode === 'normal') this.#leavePhotosToRun(news.pulled)
       })
     } catch (error) {
       log.error('Failed to start utility process', { error: errorText(error) })
@@ -228,7 +230,6 @@ export class SyncManager {
     }
     this.#run = run
     this.#areRowsDone = false
-    void run.rowsDone.then((pulled) => this.#leavePhotosToRun(run, pulled))
     this.#tellWindows()
     const { result, code } = await run.end
     if (this.#run !== run) return failedSyncResult(CANCELLED)
@@ -237,8 +238,7 @@ export class SyncManager {
   }
 
   /** After a first sign-in they travel for hours, and nobody waits for them. */
-  #leavePhotosToRun(run: SyncRun, pulled: TablePullResult[]) {
-    if (this.#run !== run || run.mode !== 'normal') return
+  #leavePhotosToRun(pulled: TablePullResult[]) {
     this.#areRowsDone = true
     this.#isReadyForAnalysis = hasPulledForAnalysis(pulled)
     for (const answer of this.#waitingForRows.splice(0)) answer(this.#isReadyForAnalysis)
@@ -306,7 +306,8 @@ export class SyncManager {
   }
 
   #nextResult(): Promise<SyncResult> {
-    clearTimeout(this.#debounce)
+    // A cycle that runs may have read its rows before the last of them was written.
+    if (!this.#run) clearTimeout(this.#debounce)
     return this.#start()
   }
 

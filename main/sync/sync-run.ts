@@ -2,9 +2,9 @@ import { loggerConfig } from '#services/logging/config.ts'
 import {
   type FromSyncWorker,
   failedSyncResult,
+  type SyncNews,
   type SyncResult,
   type SyncWorkerInit,
-  type TablePullResult,
   type ToSyncWorker,
 } from '#services/sync/worker-messages.ts'
 import { startWorker } from '#shell/workers.ts'
@@ -16,13 +16,11 @@ export interface SyncRun {
   readonly userId: string
   /** With the exit code. A worker that ends without a result has failed, whatever its code. */
   readonly end: Promise<{ result: SyncResult; code: number | null }>
-  /** All rows have been exchanged, and only photos still travel. With what was pulled. */
-  readonly rowsDone: Promise<TablePullResult[]>
   useToken(accessToken: string): void
   kill(): void
 }
 
-export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: number) => void): SyncRun {
+export function startSyncRun(init: SyncWorkerInit, onNews: (news: SyncNews) => void): SyncRun {
   const worker = startWorker<ToSyncWorker, FromSyncWorker>('workers/sync/index', {
     name: 'sync-worker',
     env: { LOG_LEVEL: loggerConfig.getConsoleLogLevel(), LOG_COLORS: String(loggerConfig.getColorsEnabled()) },
@@ -30,18 +28,8 @@ export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: numbe
   const closeBridge = setupWorkerBridge(worker)
   let result = failedSyncResult('Process terminated unexpectedly')
   worker.onMessage((message) => {
-    if (message.type === 'progress') onProgress(message.processed)
     if (message.type === 'result') result = message.payload
-  })
-  const rowsDone = new Promise<TablePullResult[]>((resolve) => {
-    let pulled: TablePullResult[] = []
-    worker.onMessage((message) => {
-      if (message.type !== 'db-request') return
-      const { method, args } = message
-      if (method === 'finishPull') pulled = args[0] as TablePullResult[]
-      const isAboutPhotos = method === 'claimDirtyRowsForPush' && args[0] === 'entry_attachments'
-      if (isAboutPhotos || method === 'getAllActiveAttachmentFileRecords') resolve(pulled)
-    })
+    else if (message.type !== 'db-request') onNews(message)
   })
   const end = new Promise<{ result: SyncResult; code: number | null }>((resolve) => {
     worker.onExit((code) => resolve({ result, code }))
@@ -51,7 +39,6 @@ export function startSyncRun(init: SyncWorkerInit, onProgress: (processed: numbe
     mode: init.mode,
     userId: init.userId,
     end,
-    rowsDone,
     useToken: (accessToken) => void worker.postMessage({ type: 'token', accessToken }),
     kill: () => {
       closeBridge()

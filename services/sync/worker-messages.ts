@@ -30,11 +30,14 @@ export type ToSyncWorker =
   | { type: 'token'; accessToken: string }
   | SyncDatabaseAnswer
 
-export type FromSyncWorker =
-  | SyncDatabaseRequest
+export type FromSyncWorker = SyncDatabaseRequest | SyncNews | { type: 'result'; payload: SyncResult }
+
+/** What a cycle tells while it runs. */
+export type SyncNews =
+  /** All words have been exchanged, and only photos still travel. With what was pulled. */
+  | { type: 'rows-done'; pulled: TablePullResult[] }
   /** How many rows an upgrade has handled. */
   | { type: 'progress'; processed: number }
-  | { type: 'result'; payload: SyncResult }
 
 export interface SyncDatabaseRequest {
   type: 'db-request'

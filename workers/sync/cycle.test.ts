@@ -83,6 +83,20 @@ test('a backend that makes up columns reads no word by them', async () => {
   expect(await laptop.hasSent('First day')).toBe(false)
 })
 
+test('a cycle says when all words have arrived, before the first photo travels', async () => {
+  await addPhoto(laptop)
+  await laptop.chat(0, 'Why was I sad?')
+  await laptop.sync()
+  for (const [sent, isWord] of [
+    ['"entry_date"', true],
+    ['"role"', true],
+    ['"storage_key"', false],
+    ['OVAT', false],
+  ] as const) {
+    expect([sent, await laptop.hasSentWithWords(sent), await laptop.hasSent(sent)]).toEqual([sent, isWord, true])
+  }
+})
+
 test('a photo that could not be sent arrives a cycle later, and its words at once', async () => {
   await addPhoto(laptop)
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })

@@ -4,7 +4,7 @@ import { assertRemoteCryptoV2 } from '#services/backend/client.ts'
 import { getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { preflightPullSchema } from '#services/sync/preflight.ts'
-import { failedSyncResult, type SyncResult } from '#services/sync/worker-messages.ts'
+import { failedSyncResult, type SyncNews, type SyncResult } from '#services/sync/worker-messages.ts'
 import { fetchGcMetadata, pullAfterAbsence, removeOldDeletions, wasAwayTooLong } from './forgotten-deletions.ts'
 import { exchangePhotos, pruneOrphanedPhotos } from './photo-files.ts'
 import { pullAllTables, resultsOf } from './pull.ts'
@@ -15,9 +15,9 @@ import { upgradeRemoteCiphertext } from './upgrade.ts'
 const log = createLogger('SyncWorker')
 
 /** Never throws. */
-export async function runSyncCycle(session: SyncSession, onProgress: (processed: number) => void): Promise<SyncResult> {
+export async function runSyncCycle(session: SyncSession, tell: (news: SyncNews) => void): Promise<SyncResult> {
   try {
-    return session.mode === 'restore' ? await restore(session) : await synchronise(session, onProgress)
+    return session.mode === 'restore' ? await restore(session) : await synchronise(session, tell)
   } catch (error) {
     const { message } = getSyncIssue(error)
     log.error('Sync cycle failed', { mode: session.mode, ms: timeOf(session), error: message })
@@ -27,7 +27,7 @@ export async function runSyncCycle(session: SyncSession, onProgress: (processed:
 
 const timeOf = ({ startedAt }: SyncSession) => Math.round(performance.now() - startedAt)
 
-async function synchronise(session: SyncSession, onProgress: (processed: number) => void): Promise<SyncResult> {
+async function synchronise(session: SyncSession, tell: (news: SyncNews) => void): Promise<SyncResult> {
   const { client, journal, mode } = session
   await assertRemoteCryptoV2(client)
   const gc = await fetchGcMetadata(session)
@@ -38,7 +38,7 @@ async function synchronise(session: SyncSession, onProgress: (processed: number)
       ? await pullAfterAbsence(session, gc)
       : await pullAllTables(session, { cursorWatermark: gc?.cursorWatermark ?? null })
   const pullResults = resultsOf(pulled)
-  const pushResults = await pushAllTables(session, pulled)
+  const pushResults = await pushAllTables(session, pulled, () => tell({ type: 'rows-done', pulled: pullResults }))
 
   const unfinished = [...pullResults, ...pushResults].filter(({ status }) => status !== 'success')
   const arePhotosWaiting = mode === 'normal' && pushResults.some(({ isWaitingForPhotos }) => isWaitingForPhotos)
@@ -59,7 +59,7 @@ async function synchronise(session: SyncSession, onProgress: (processed: number)
     })
     return { success: false, outcome, pullResults, pushResults, arePhotosMissing }
   }
-  if (mode === 'upgrade') await upgradeRemoteCiphertext(session, onProgress)
+  if (mode === 'upgrade') await upgradeRemoteCiphertext(session, (processed) => tell({ type: 'progress', processed }))
   log.debug(`Completed in ${timeOf(session)}ms`)
   const verified = mode === 'upgrade' && { upgradeVerified: true as const }
   return { success: true, outcome, pullResults, pushResults, arePhotosMissing, ...verified }

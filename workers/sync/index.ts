@@ -48,7 +48,7 @@ async function run(init: SyncWorkerInit): Promise<void> {
 async function synchronise(init: SyncWorkerInit): Promise<SyncResult> {
   try {
     const session = openSession(init, journal, () => accessToken)
-    return await runSyncCycle(session, (processed) => port?.postMessage({ type: 'progress', processed }))
+    return await runSyncCycle(session, (news) => port?.postMessage(news))
   } catch (error) {
     const { message } = getSyncIssue(error)
     log.error('Worker initialization failed', { error: message })

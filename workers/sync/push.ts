@@ -24,23 +24,23 @@ const ORDERED_TABLES: SyncedTable[] = ['chat_messages', 'entry_attachments']
 /** Only these have to do with images, and nothing else refers to them. */
 const PHOTO_TABLES: SyncedTable[] = ['entry_attachments', 'moment_attachments', 'thread_attachments']
 const TABLE_NAMES = SYNC_TABLES.map(({ name }) => name)
-const PUSH_ORDER = [...TABLE_NAMES.filter((name) => !PHOTO_TABLES.includes(name)), ...PHOTO_TABLES]
 
 export async function pushAllTables(
   session: SyncSession,
   pulled: Map<SyncedTable, PulledTable>,
+  onWordsSent: () => void,
 ): Promise<TablePushResult[]> {
   const left = new Set<unknown>()
   const results = new Map<SyncedTable, TablePushResult>()
-  for (const table of PUSH_ORDER) {
-    const isForLater = session.mode === 'upgrade' && PHOTO_TABLES.includes(table)
+  async function push(table: SyncedTable) {
     const arePhotosMissing = results.get('entry_attachments')?.isWaitingForPhotos ?? false
-    results.set(
-      table,
-      isForLater
-        ? { table, status: 'success', pushed: 0, errors: 0 }
-        : await pushOrExplain(session, table, pulled.get(table), left, arePhotosMissing),
-    )
+    results.set(table, await pushOrExplain(session, table, pulled.get(table), left, arePhotosMissing))
+  }
+  for (const table of TABLE_NAMES) if (!PHOTO_TABLES.includes(table)) await push(table)
+  onWordsSent()
+  for (const table of PHOTO_TABLES) {
+    if (session.mode === 'upgrade') results.set(table, { table, status: 'success', pushed: 0, errors: 0 })
+    else await push(table)
   }
   return TABLE_NAMES.map((name) => results.get(name) as TablePushResult)
 }
