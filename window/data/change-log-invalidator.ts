@@ -80,6 +80,7 @@ export function createChangeLogInvalidator(cache: QueryClient) {
       invalidateUnder(cache, [
         ...[reflections.root(), reflections.messagesRoot(), entryReflections.root(), reflectionPersonas.list()],
         ...[pinned.root(), entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()],
+        queryKeys.settings(), // the name in the greeting leaves no record
       ])
     },
     invalidateAnalysisScheduling(): void {

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ChangeLogRecord } from '#shared/change-log.ts'
 import type { ChatMessageRecord, EntryReflectionListItem } from '#shared/chats.ts'
 import type { PinnedListItem } from '#shared/pinned.ts'
+import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
 import { runHook } from '../testing/run-hook.tsx'
 import { createChangeLogInvalidator } from './change-log-invalidator.ts'
@@ -13,6 +14,7 @@ import { useEntryChats } from './entry-chats.ts'
 import { usePinnedList } from './pinned.ts'
 import { createQueryClient } from './query-client.ts'
 import { queryKeys } from './query-keys.ts'
+import { useSettings } from './settings.ts'
 import { useThreadBrowseList } from './threads.ts'
 
 const DAY = '2026-05-04'
@@ -208,15 +210,20 @@ test('what another device said and named shows once it is synchronised', async (
       useReflectionMessages('chat').data?.length,
       useEntryChats('entry').data?.[0]?.name,
       usePinnedList().data?.length,
+      useSettings().settings?.display_name,
     ]
   })
-  await vi.waitFor(() => expect(screen.result).toEqual([0, undefined, 0]))
+  await vi.waitFor(() => expect(screen.result).toEqual([0, undefined, 0, null]))
 
   bridge.answer({
     'db:chatMessages:listByChatId': () => [{ id: 'message' } as ChatMessageRecord],
     'db:entryReflections:listByEntryId': () => [{ id: 'chat', name: 'The lake' } as EntryReflectionListItem],
     'db:pinned:list': () => [{ id: 'pin' } as PinnedListItem],
+    'db:settings:get': () => ({ ...DEFAULT_SETTINGS, display_name: 'Ada' }),
   })
-  bridge.notify('sync:status-changed', { status: 'idle', lastSyncCompletedAt: '2026-05-04T12:00:00.000Z' })
-  await vi.waitFor(() => expect(screen.result).toEqual([1, 'The lake', 1]))
+  // Photos may wait to be sent for hours, and as long no cycle is complete.
+  for (const status of ['syncing', 'partial'] as const) {
+    bridge.notify('sync:status-changed', { status, lastSyncCompletedAt: null })
+  }
+  await vi.waitFor(() => expect(screen.result).toEqual([1, 'The lake', 1, 'Ada']))
 })

@@ -2,6 +2,7 @@ import { type QueryClient, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { createChangeLogInvalidator } from './change-log-invalidator.ts'
 import { hasDatabaseApi } from './database-api.ts'
+import { onSyncEnded } from './sync-cycles.ts'
 
 const BATCH_SIZE = 500
 const READINESS_POLL = 300
@@ -25,7 +26,7 @@ function watchChangeLog(cache: QueryClient): () => void {
   const stopNotices = [
     globalThis.analysis?.onSchedulingChanged?.(invalidateAnalysisScheduling),
     globalThis.reflect?.onAttentionChanged?.(invalidateChats),
-    onSyncCompleted(invalidateSynced),
+    onSyncEnded(invalidateSynced),
   ]
   let stopChanges: (() => void) | undefined
   let isStopped = false
@@ -73,16 +74,6 @@ function watchChangeLog(cache: QueryClient): () => void {
     for (const stop of stopNotices) stop?.()
     stopChanges?.()
   }
-}
-
-/** Answers how to stop listening. */
-export function onSyncCompleted(listener: () => void): (() => void) | undefined {
-  let last: string | null = null
-  return globalThis.sync?.onStatusChange?.(({ lastSyncCompletedAt }) => {
-    if (!lastSyncCompletedAt || lastSyncCompletedAt === last) return
-    last = lastSyncCompletedAt
-    listener()
-  })
 }
 
 function isDatabaseOpen(): Promise<boolean> {

@@ -1,7 +1,10 @@
-/** Called whenever a cycle of sync has ended, which may have brought files that were missing. */
-export function onSyncEnded(listener: () => void): () => void {
+/**
+ * Called whenever a cycle of sync has ended, also where photos still wait to be sent: what other devices said has come all
+ * the same. Answers how to stop listening.
+ */
+export function onSyncEnded(listener: () => void): (() => void) | undefined {
   let wasSyncing = false
-  return sync.onStatusChange(({ status }) => {
+  return globalThis.sync?.onStatusChange(({ status }) => {
     const isSyncing = status === 'syncing'
     if (wasSyncing && !isSyncing) listener()
     wasSyncing = isSyncing

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
-import { onSyncCompleted } from '../../data/change-log-watcher.tsx'
+import { onSyncEnded } from '../../data/sync-cycles.ts'
 
-/** Grows by one each time that a sync has completed. */
+/** Grows by one each time that a cycle of sync has ended. */
 export function useSyncCompletionCounter(): number {
   const [count, setCount] = useState(0)
-  useEffect(() => onSyncCompleted(() => setCount((completed) => completed + 1)), [])
+  useEffect(() => onSyncEnded(() => setCount((ended) => ended + 1)), [])
   return count
 }
