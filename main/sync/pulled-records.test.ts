@@ -17,6 +17,7 @@ import {
   upsertEntry,
 } from '../db-ops/entries.ts'
 import { getEntrySchedulingInfo, getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
+import { softDeleteMoment } from '../db-ops/moments.ts'
 import { isUnchangedSince } from '../db-ops/records.ts'
 import { updateReflectionPersona } from '../db-ops/reflection-personas.ts'
 import { getSettings, upsertSettings } from '../db-ops/settings.ts'
@@ -274,6 +275,25 @@ test('a child that comes before its parent waits, and its threads are not swept 
   expect(await pull('relations', relation)).toMatchObject({ applied: 1 })
   await finishWholePull()
   expect(awaited()).toBeUndefined()
+})
+
+test('a thread that loses its last moment while others may still come goes once it is known to have none', async () => {
+  const thread = (name: string) => {
+    const [thread_id, entry_id] = [addRow('threads', { name }), addRow('entries', { entry_date: name })]
+    const moment_id = addRow('moments', { entry_id })
+    addRow('relations', { entry_id, moment_id, thread_id })
+    return { thread_id, entry_id, moment_id }
+  }
+  const [told, lost] = [thread('told on'), thread('lost')]
+  await pull('threads', { name: 'made elsewhere' }) // and then the line broke
+  for (const { moment_id } of [told, lost]) softDeleteMoment(moment_id)
+  const names = () => db().prepare('select name from threads where deleted_at is null order by name').pluck().all()
+  expect(names()).toEqual(['lost', 'made elsewhere', 'told on'])
+
+  const { entry_id, thread_id } = told
+  await pull('relations', { entry_id, thread_id, moment_id: addRow('moments', { entry_id }) })
+  await finishWholePull()
+  expect(names()).toEqual(['made elsewhere', 'told on'])
 })
 
 test('no turn of a long page waits for the disk, but what the user saves in between does', async () => {
