@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { get, type IncomingMessage } from 'node:http'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { type Backend, startBackend } from './server.ts'
 import { SWITCHES_OFF } from './switches.ts'
@@ -286,6 +287,21 @@ describe('tables', () => {
     backend.switches.clockOffsetSeconds = -3600
     times.push(...(await write(2)))
     expect(times.every((time, index) => index === 0 || time > Number(times[index - 1]))).toBe(true)
+  })
+
+  test('a write waits for its turn before it locks a row, or two devices could wait for each other', async () => {
+    const { id } = await newWriter()
+    // No second connection can wait here. So this looks for the turn of a write that finds no row.
+    await backend.sql(`
+      create function pg_temp.takes_turn(journal_table text, user_id text) returns boolean language plpgsql as $$ begin
+        perform set_config('request.jwt.claims', json_build_object('sub', user_id)::text, true);
+        execute format('update %I set deleted_at = null where false', journal_table);
+        return exists (select from pg_locks where locktype = 'advisory');
+      end $$`)
+    for (const table of SYNCED_TABLES) {
+      const answer = await backend.sql('select pg_temp.takes_turn($1, $2)', [table, id])
+      expect([table, answer]).toEqual([table, [{ takes_turn: true }]])
+    }
   })
 
   test('reading on from the last row seen misses none and repeats none', async () => {
