@@ -257,6 +257,7 @@ describe('tables', () => {
   test('filters, order and ranges', async () => {
     const { client } = await newWriter()
     const rows = Array.from({ length: 9 }, (_, index) => entry(`2024-05-0${index + 1}`, { word_count: index + 1 }))
+    Object.assign(rows[5] ?? {}, { content: 'older text' })
     await dataOf(client.from('entries').insert(rows).select('id'))
     const from = () => client.from('entries').select('word_count')
     const cases = {
@@ -267,6 +268,8 @@ describe('tables', () => {
       '1 2': from().in('id', [rows[0]?.id, rows[1]?.id]).order('word_count'),
       '5': from().eq('entry_date', '2024-05-05').is('deleted_at', null),
       '': from().not('content', 'is', null).limit(0),
+      '6': from().like('content', 'older%'),
+      '2 6': from().or('content.not.like."OV2:*",word_count.eq.2').order('word_count'),
       '1 7 8': from().or('word_count.eq.1,and(word_count.gt.6,entry_date.lt."2024-05-09")'),
     }
     for (const [expected, query] of Object.entries(cases)) {
@@ -336,7 +339,7 @@ describe('tables', () => {
       'PGRST204',
     ],
     ['an embedded table', (c: SupabaseClient) => c.from('entries').select('id,moments(id)'), 'PGRST100'],
-    ['an unknown filter', (c: SupabaseClient) => c.from('entries').select().like('content', 'x%'), 'PGRST100'],
+    ['an unknown filter', (c: SupabaseClient) => c.from('entries').select().ilike('content', 'x%'), 'PGRST100'],
     ['a count', (c: SupabaseClient) => c.from('entries').select('id', { count: 'exact' }), 'PGRST122'],
     ['a change of every row', (c: SupabaseClient) => c.from('entries').update({ content: 'x' }), '21000'],
     ['a deletion', (c: SupabaseClient) => c.from('entries').delete().eq('id', randomUUID()), 'PGRST117'],

@@ -20,6 +20,7 @@ const OPERATORS = new Map([
   ['gte', '>='],
   ['lt', '<'],
   ['lte', '<='],
+  ['like', 'like'],
 ])
 const NOT_FILTERS = ['select', 'order', 'limit', 'offset', 'on_conflict', 'columns']
 
@@ -113,7 +114,9 @@ export class TableQuery {
     }
     const sql = OPERATORS.get(operator)
     if (!sql) throw unknownForm(`${name}=${filter}`)
-    return `${column} ${sql} ${this.place(grouped ? unquote(value) : value)}`
+    const text = grouped ? unquote(value) : value
+    // In an address, a star stands for "%".
+    return `${column} ${sql} ${this.place(operator === 'like' ? text.replaceAll('*', '%') : text)}`
   }
 }
 

@@ -1,7 +1,7 @@
-/** Renews on the backend what earlier versions encrypted in another form, and then reads everything again to be sure. */
+/** Renews on the backend what earlier versions encrypted in another form, and then looks again whether any of it is left. */
 
 import type { SyncTableConfig } from '#shared/sync-tables.ts'
-import { encryptedTables } from './encrypted-fields.ts'
+import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
 import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
 import { inParallel } from './in-parallel.ts'
 import { pagesAhead } from './pages-ahead.ts'
@@ -34,8 +34,10 @@ export async function upgradeRemoteCiphertext(
 
 const needsRenewal = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
 
+/** Only rows with something of an older form: a device that begins with an update has just read all the others. */
 async function readPage({ client, userId }: SyncSession, table: SyncTableConfig, last: RemoteRow | null) {
-  const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+  const isOlder = encryptedFieldsOf(table.name).map((field) => `${field}.not.like."OV2:*"`)
+  const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId).or(isOlder.join())
   const { data, error } = await (last ? rows.gt('id', last.id) : rows).order('id').limit(PAGE_SIZE).retry(false)
   if (error) throw new Error('Could not read records for Orvale update', { cause: error })
   return data as unknown as RemoteRow[]
