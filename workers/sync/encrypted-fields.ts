@@ -1,7 +1,7 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
-import { SYNC_TABLES } from '#shared/sync-tables.ts'
+import { COLUMNS_OF, SYNC_TABLES } from '#shared/sync-tables.ts'
 
-/** Whatever a person wrote, and whatever was made from it. All other columns travel as they are. */
+/** Whatever a person wrote, and whatever was made from it. */
 export const ENCRYPTED_FIELDS: Readonly<Partial<Record<SyncedTable, readonly string[]>>> = {
   entries: ['content'],
   entry_attachments: ['metadata'],
@@ -26,14 +26,56 @@ export const ENCRYPTED_FIELDS: Readonly<Partial<Record<SyncedTable, readonly str
   chat_messages: ['content', 'citations', 'work_log'],
 }
 
+/**
+ * What the backend may read, besides the ids and times that every row has: what rows are found and ordered by, and how far
+ * work on them has come. The one thing among it that a person writes is the name under `display_name`.
+ */
+const CLEAR_FIELDS: Readonly<Partial<Record<SyncedTable, readonly string[]>>> = {
+  entries: ['entry_date', 'is_finished', 'word_count'],
+  entry_attachments: ['attachment_type', 'storage_key', 'encryption_version', 'analysis_status', 'analysis_revision'],
+  entry_analysis: ['status', 'error', 'version'],
+  threads: ['type'],
+  moments: [
+    'date',
+    'discovery_status',
+    'linking_status',
+    'enrichment_status',
+    'enrichment_scope',
+    'enrichment_revision',
+  ],
+  moment_embeddings: ['model', 'dimensions', 'status'],
+  monthly_syntheses: ['month_key', 'is_stale', 'prompt_version', 'model', 'generated_at'],
+  syntheses: [
+    'period_kind',
+    'period_key',
+    'coverage_start',
+    'coverage_end',
+    'is_stale',
+    'prompt_version',
+    'model',
+    'generated_at',
+  ],
+  chats: ['model', 'kind', 'journal_memory_enabled', 'created_at'],
+  pinned_items: ['item_type', 'entry_date', 'position'],
+  settings: ['first_day_of_week', 'spellchecker_languages', 'display_name'],
+  chat_messages: ['role', 'message_kind', 'model'],
+}
+const IDS_AND_TIMES = /^(id|[a-z_]+_id|updated_at|deleted_at)$/
+
 export const encryptedFieldsOf = (table: SyncedTable) => ENCRYPTED_FIELDS[table] ?? []
 
 /** The worker doesn't start with a field that would never arrive. */
 export const encryptedTables = Object.entries(ENCRYPTED_FIELDS).map(([name, fields]) => {
   const table = SYNC_TABLES.find((table) => table.name === name)
   if (!table) throw new Error(`Encrypted sync table is not registered: ${name}`)
-  const columns = table.pullColumns.split(',')
-  const missing = fields.find((field) => !columns.includes(field))
+  const missing = fields.find((field) => !COLUMNS_OF.get(table.name)?.includes(field))
   if (missing) throw new Error(`Encrypted sync field is not selected: ${name}.${missing}`)
   return table
 })
+
+// Nor with one that nobody has decided about: it would travel for all to read.
+for (const [table, columns] of COLUMNS_OF) {
+  const decided = [...encryptedFieldsOf(table), ...(CLEAR_FIELDS[table] ?? [])]
+  const open = columns.find((column) => !IDS_AND_TIMES.test(column) && !decided.includes(column))
+  if (open) throw new Error(`Sync field is neither encrypted nor clear: ${table}.${open}`)
+}

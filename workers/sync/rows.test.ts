@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { testDek } from '#dev/test-user.ts'
 import { encryptRecordFields } from './field-encryption.ts'
@@ -51,6 +51,16 @@ test('a backend chooses no columns, whose names become a part of statements', ()
   const settings = { ...row, display_name: 'Ada', 'display_name = (select content from entries) --': 1 }
   const { user_id: _, ...expected } = { ...row, display_name: 'Ada' }
   expect(toLocalSyncRecord('settings', settings, owner)).toEqual({ row: expected })
+})
+
+test('a new column reaches no backend before somebody has decided whether it is encrypted', async () => {
+  vi.doMock('#shared/sync-tables.ts', async (original) => {
+    const catalogue = await original<typeof import('#shared/sync-tables.ts')>()
+    const columns = [...(catalogue.COLUMNS_OF.get('chats') ?? []), 'diagnosis']
+    return { ...catalogue, COLUMNS_OF: new Map([...catalogue.COLUMNS_OF, ['chats', columns]]) }
+  })
+  vi.resetModules()
+  await expect(import('./encrypted-fields.ts')).rejects.toThrow('neither encrypted nor clear: chats.diagnosis')
 })
 
 test('what travels unsealed is taken only in its own form', () => {
