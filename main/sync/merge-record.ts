@@ -17,7 +17,7 @@ import { insertAsGiven, tombstone, writeTime } from '../db-ops/records.ts'
 import { findDouble, giveId } from './doubles.ts'
 import { joinDay } from './joined-days.ts'
 import { hasSameValues, wasSentFromHere } from './pushed-rows.ts'
-import { lacksParent } from './references.ts'
+import { findMissingParents } from './references.ts'
 
 /** "known" changed nothing here. "waiting" refers to a row that has not come yet, and nothing of it is stored. */
 type Merged = 'applied' | 'known' | 'waiting'
@@ -26,7 +26,7 @@ type Merged = 'applied' | 'known' | 'waiting'
 export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: PulledRecord): Merged {
   const present = findRow(table, row.id)
   if (present?.updated_at === row.updated_at) return 'known' // this device's own change, coming back
-  if (lacksParent(table, row)) return 'waiting'
+  if (findMissingParents(table, row).length > 0) return 'waiting'
   const double = findDouble(table, row)
   const local = present ?? (double && meetDouble(table, double, row))
   if (!local) {

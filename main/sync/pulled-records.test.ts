@@ -268,7 +268,10 @@ test('a child that comes before its parent waits, and its threads are not swept 
   const entry_id = addRow('entries', {})
   const [moment_id, thread_id, id] = [addRow('moments', { entry_id }), randomUUID(), randomUUID()]
   const relation = { id, entry_id, moment_id, thread_id }
-  expect(await pull('relations', relation)).toEqual({ applied: 0, conflicts: 0, waiting: [id] })
+  expect(await pull('relations', relation)).toMatchObject({
+    waiting: [id],
+    missing: [{ table: 'threads', id: thread_id }],
+  })
   await pull('threads', { id: thread_id, name: 'Sailing' })
   const awaited = () => db().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED)
   expect(awaited()).toBeDefined()

@@ -12,6 +12,7 @@ import { markSynthesesStaleByPullInTransaction, notifySynthesisWorkAvailable } f
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
 import { mergeRecord } from './merge-record.ts'
 import { noteArrival } from './pull-progress.ts'
+import { findMissingParents } from './references.ts'
 import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
 
 /** Storing what was done in this time takes up to four times as long again, and a keystroke waits for both. */
@@ -23,7 +24,7 @@ const TURN_MS = 6
  */
 export async function applyPulledRecords(table: SyncedTable, records: PulledRecord[]): Promise<PulledApplyResult> {
   requireSyncTable(table)
-  const result: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [] }
+  const result: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [], missing: [] }
   const left = [...records]
   while (left.length > 0) {
     if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
@@ -47,8 +48,10 @@ function applyForAWhile(table: SyncedTable, left: PulledRecord[], result: Pulled
     const { row } = record
     const touched = findChapterDays(table, row)
     const merged = mergeRecord(table, record)
-    if (merged === 'waiting') result.waiting.push(row.id)
-    else if (merged === 'known') result.conflicts++
+    if (merged === 'waiting') {
+      result.waiting.push(row.id)
+      result.missing.push(...findMissingParents(table, row))
+    } else if (merged === 'known') result.conflicts++
     else {
       applied.push(row.id)
       days.push(...touched)

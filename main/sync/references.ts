@@ -1,7 +1,7 @@
 /** Which columns name rows of other tables, as the file's own foreign keys tell. */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
-import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
+import type { LocalSyncRecord, MissingRow } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 
 export interface Reference {
@@ -35,10 +35,11 @@ function getReferences(): Reference[] {
 export const getReferencesFrom = (table: SyncedTable) => getReferences().filter((other) => other.table === table)
 export const getReferencesTo = (parent: SyncedTable) => getReferences().filter((other) => other.parent === parent)
 
-/** Whether a pulled row names one that is not here yet. */
-export function lacksParent(table: SyncedTable, row: LocalSyncRecord): boolean {
-  return getReferencesFrom(table).some(({ column, parent }) => {
+/** What a pulled row names and is not here yet. */
+export function findMissingParents(table: SyncedTable, row: LocalSyncRecord): MissingRow[] {
+  return getReferencesFrom(table).flatMap(({ column, parent }) => {
     const id = row[column]
-    return id && !db().prepare(`select 1 from ${parent} where id = ?`).get(id)
+    const isThere = !id || db().prepare(`select 1 from ${parent} where id = ?`).get(id)
+    return isThere ? [] : [{ table: parent, id: String(id) }]
   })
 }

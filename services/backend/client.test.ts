@@ -83,6 +83,9 @@ test.each<[string, RequestListener, boolean]>([
   ],
   ['can not be reached', (request) => void request.socket.destroy(), false],
 ])('where the backend %s, fewer rows may pass', async (_case, answer, expected) => {
-  const { error } = await connect(await serve(answer), 200).from('entries').select('id').retry(false)
+  const { error } = await connect(await serve(answer), 200)
+    .from('entries')
+    .select('id')
+    .retry(false)
   expect([error !== null, isTooMuchAtOnce(error)]).toEqual([true, expected])
 })

@@ -130,6 +130,13 @@ export interface PulledApplyResult {
   conflicts: number
   /** Rows that refer to one that is not here yet, by id. Nothing of them is stored. */
   waiting: string[]
+  missing: MissingRow[]
+}
+
+/** What another row refers to. */
+export interface MissingRow {
+  table: SyncedTable
+  id: string
 }
 
 export interface SyncCursor {

@@ -6,6 +6,7 @@ import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import {
   APPLY_SIZE,
+  type MissingRow,
   type PulledApplyResult,
   type PulledRecord,
   type SyncCursor,
@@ -125,19 +126,29 @@ async function applyPage(session: SyncSession, table: SyncedTable, page: RemoteR
   const first = await applyRecords(session, table, records)
   if (first.waiting.length === 0) return first
 
+  await bringRows(session, first.missing)
   const early = new Set(first.waiting)
-  const children = page.filter(({ id }) => early.has(id))
-  // As many ids as an address can hold.
-  while (children.length > 0) await bringParents(session, table, children.splice(0, 100))
   const again = await applyRecords(
     session,
     table,
     records.filter(({ row }) => early.has(row.id)),
   )
-  return {
-    applied: first.applied + again.applied,
-    conflicts: first.conflicts + again.conflicts,
-    waiting: again.waiting,
+  return { ...again, applied: first.applied + again.applied, conflicts: first.conflicts + again.conflicts }
+}
+
+/**
+ * A child can come before its parent: while this device reads one table after the other, others write. And a parent that was
+ * deleted long ago may be forgotten here. So whatever rows refer to is asked for by its id, and has its own parents brought.
+ */
+async function bringRows(session: SyncSession, missing: MissingRow[]): Promise<void> {
+  for (const { name, pullColumns } of SYNC_TABLES) {
+    const ids = [...new Set(missing.filter(({ table }) => table === name).map(({ id }) => id))]
+    while (ids.length > 0) {
+      const some = ids.splice(0, 100) // as many as an address can hold
+      const { data, error } = await session.client.from(name).select(pullColumns).in('id', some).retry(false)
+      if (error) throw error
+      await applyPage(session, name, data as unknown as RemoteRow[])
+    }
   }
 }
 
@@ -168,41 +179,13 @@ async function readPage(session: SyncSession, table: SyncTableConfig, start: Pos
 function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, after: Position | null, limit: number) {
   const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
   const { updatedAt, id } = after ?? {}
+  // The first condition seems needless, but only by that the backend finds the place without reading all rows before it.
   const rest = id
-    ? rows.or(`updated_at.gt.${updatedAt},and(updated_at.eq.${updatedAt},id.gt.${id})`)
+    ? rows.gte('updated_at', updatedAt).or(`updated_at.gt.${updatedAt},id.gt.${id}`)
     : updatedAt
       ? rows.gt('updated_at', updatedAt)
       : rows
   return rest.order('updated_at').order('id').limit(limit).retry(false)
-}
-
-/**
- * A child can come before its parent: while this device reads one table after the other, others write. And a parent that was
- * deleted long ago may be forgotten here. So whatever rows refer to is asked for by its id, parents of parents first.
- */
-async function bringParents(session: SyncSession, table: SyncedTable, children: RemoteRow[]): Promise<void> {
-  for (const [column, parent] of Object.entries(PARENTS)) {
-    const ids = new Set(children.map((row) => row[column]).filter((id) => typeof id === 'string'))
-    const config = SYNC_TABLES.find(({ name }) => name === parent)
-    if (ids.size === 0 || !config || parent === table) continue
-    const { data, error } = await session.client
-      .from(parent)
-      .select(config.pullColumns)
-      .in('id', [...ids])
-      .retry(false)
-    if (error) throw error
-    const rows = data as unknown as RemoteRow[]
-    await bringParents(session, parent, rows)
-    await applyRecords(session, parent, await readRows(session, parent, rows))
-  }
-}
-
-const PARENTS: Record<string, SyncedTable> = {
-  entry_id: 'entries',
-  moment_id: 'moments',
-  thread_id: 'threads',
-  attachment_id: 'entry_attachments',
-  chat_id: 'chats',
 }
 
 /** Most cycles bring nothing, and never load what it takes to read a row. */
@@ -212,7 +195,7 @@ async function readRows(session: SyncSession, table: SyncedTable, rows: RemoteRo
 }
 
 async function applyRecords({ journal }: SyncSession, table: SyncedTable, records: PulledRecord[]) {
-  const sum: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [] }
+  const sum: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [], missing: [] }
   const size = rowsAtOnce(table, APPLY_SIZE)
   for (let index = 0; index < records.length; index += size) {
     try {
@@ -220,6 +203,7 @@ async function applyRecords({ journal }: SyncSession, table: SyncedTable, record
       sum.applied += answer.applied
       sum.conflicts += answer.conflicts
       sum.waiting.push(...answer.waiting)
+      sum.missing.push(...answer.missing)
     } catch (error) {
       if (isCycleFatalLocalError(error)) throw fatalSyncError(`Failed to apply local records for ${table}`, error)
       throw error
