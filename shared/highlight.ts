@@ -38,6 +38,7 @@ function findIn({ folded, starts, ends }: Folded, wanted: string): TextRange[] {
   return ranges
 }
 
+/** The one way to compare names and words with what somebody is looking for. */
 export const foldText = (text: string) => fold(text).folded
 
 interface Folded {
@@ -70,8 +71,17 @@ function fold(text: string, foldLetter = withoutAccents): Folded {
 }
 
 const lowerCase = (letter: string) => letter.toLowerCase()
-const withoutAccents = (letter: string) =>
-  letter < '\x80' ? lowerCase(letter) : lowerCase(letter.normalize('NFD').replace(/\p{M}/gu, ''))
+const withoutAccents = (letter: string) => {
+  if (letter < '\x80') return lowerCase(letter)
+  const plain = lowerCase(letter.normalize('NFD').replace(ACCENT, ''))
+  return SAME_CAPITAL[plain] ?? plain
+}
+
+/** Latin, Greek, Cyrillic, Hebrew and Arabic come first. The marks of later scripts are vowels, which make another word. */
+const ACCENT = /(?![\u0700-\uffff])\p{M}/gu
+
+/** Small letters that share their capital with a more common one: the Greek s that ends a word, and the Turkish ı. */
+const SAME_CAPITAL: Record<string, string> = { ς: 'σ', ı: 'i' }
 
 function joinRanges(ranges: TextRange[]): TextRange[] {
   const joined: TextRange[] = []

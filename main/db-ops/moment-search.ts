@@ -18,15 +18,19 @@ export interface MomentSearchScope {
   threadId?: string | null
 }
 
+/** Marks belong to the words, since they are the vowels of Indian scripts. */
 export function queryTokens(query: string): string[] {
   const words =
     query
       .normalize('NFC')
       .toLowerCase()
-      .match(/[\p{L}\p{N}]{2,}/gu) ?? []
+      .match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]+/gu) ?? []
   const telling = words.filter((word) => !FTS_STOP_WORDS.has(word))
-  return [...new Set(telling.length > 0 ? telling : words)]
+  return [...new Set((telling.length > 0 ? telling : words).flatMap(spellings))]
 }
+
+/** In Turkish, "Isparta" begins with the capital of ı, and for the index it is that of i. */
+const spellings = (word: string) => (/^[iı]/.test(word) ? [`i${word.slice(1)}`, `ı${word.slice(1)}`] : [word])
 
 /** Any text with a word that begins like one of these. Null without any. */
 export function buildFtsMatchQuery(tokens: string[]): string | null {

@@ -1,7 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { DayKey } from '#shared/day-key.ts'
 import { db } from '../db/connection.ts'
-import { containing, inScope, nextHits, RANK, type SearchHit, type SearchRequest } from './request.ts'
+import { foldedPattern } from './folded-pattern.ts'
+import { inScope, nextHits, RANK, type SearchHit, type SearchRequest } from './request.ts'
 
 /** Days whose whole text is read in one turn of the event loop. */
 const DAYS_A_TURN = 200
@@ -38,16 +39,19 @@ export async function findEntries(request: SearchRequest): Promise<SearchHit[]> 
 }
 
 function readEntries({ term }: SearchRequest, days: DayKey[]): SearchHit[] {
-  const written = asWritten(term)
+  const written = foldedPattern(asWritten(term))
   const [from, to] = [days[0], days.at(-1)].sort()
-  return db()
-    .prepare<object, { id: string; date: DayKey; content: string | null }>(`
-      select id, entry_date as date, iif(entry_date like @day escape '\\', null, content) as content from entries
-      where deleted_at is null and entry_date between @from and @to
-        and (entry_date like @day escape '\\' or content like @text escape '\\')`)
-    .all({ from, to, day: containing(term), text: containing(written) })
-    .filter(({ content }) => content === null || standsInText(content, written))
-    .map(({ id, date }) => ({ kind: 'entry', id, date, relevanceRank: RANK.entry, relevanceScore: 0 }))
+  const entries = db()
+    .prepare<object, [id: string, date: DayKey, content: string | null]>(`
+      select id, entry_date, content from entries where deleted_at is null and entry_date between @from and @to`)
+    .raw()
+    .iterate({ from, to }) // one after the other, since together these texts would fill the memory
+  const hits: SearchHit[] = []
+  for (const [id, date, content] of entries) {
+    if (!date.includes(term) && !standsInText(content ?? '', written)) continue
+    hits.push({ kind: 'entry', id, date, relevanceRank: RANK.entry, relevanceScore: 0 })
+  }
+  return hits
 }
 
 /** As it stands in the stored blocks. */
@@ -57,9 +61,8 @@ const asWritten = (term: string) => JSON.stringify(term).slice(1, -1)
  * Most of what is stored of a day is markup. From each hit one looks back for the name of the value that it stands in, which
  * is far quicker than to read the blocks.
  */
-function standsInText(content: string, written: string): boolean {
-  const hits = content.matchAll(new RegExp(written.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), 'gi'))
-  for (const { index } of hits) {
+function standsInText(content: string, written: RegExp): boolean {
+  for (const { index } of content.matchAll(written)) {
     let quote = content.lastIndexOf('"', index - 1)
     while (isEscaped(content, quote)) quote = content.lastIndexOf('"', quote - 1)
     if (!isEscaped(content, index) && /"(?:text|caption)":$/.test(content.slice(Math.max(0, quote - 10), quote)))

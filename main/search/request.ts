@@ -61,6 +61,3 @@ export function inScope(column: string, { fromDate, toDate }: SearchRequest): st
   if (toDate) conditions.push(`substr(${column}, 1, 10) <= @toDate`)
   return conditions.join(' and ') || 'true'
 }
-
-/** For `like … escape '\\'`: a text with these very words. */
-export const containing = (term: string) => `%${term.replace(/[\\%_]/g, '\\$&')}%`

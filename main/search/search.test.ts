@@ -99,6 +99,33 @@ describe('markup is no text', () => {
   ])('"%s"', async (term, found) => expect(await names(term)).toEqual(found))
 })
 
+test.each([
+  ['Café', 'cafe'],
+  ['Übung', 'übung'],
+  ['Phở', 'PHO'],
+  ['Kraków', 'krakow'],
+  ['İstanbul', 'İstanbul'],
+  ['İstanbul', 'istanbul'],
+  ['Isparta', 'ısparta'],
+  ['Άγιος', 'άγιος'],
+  ['Λύκος', 'ΛΎΚΟΣ'],
+  ['Москва', 'москва'],
+  ['दोस्त', 'दोस्त'],
+  ['की', 'की'],
+  ['வானிலை', 'வானிலை'],
+  ['ไปเที่ยว', 'ไปเที่ยว'],
+  ['שלום', 'שלום'],
+  ['مدرسة', 'مدرسة'],
+  ['한국', '한국'],
+  ['東京', '東京'],
+])('"%s" is found by "%s" as a name, in a moment and in a day that has none', async (written, typed) => {
+  addRow('threads', { name: `1 ${written}` })
+  addMoment('Found', { summary: `1 ${written}` })
+  addDay('2026-03-01', `1 ${written}`)
+  addDay('2026-03-02', 'दासता Cave Übel Москит')
+  expect(await names(typed)).toEqual([`thread 1 ${written}`, 'moment Found', 'entry 2026-03-01'])
+})
+
 test.each(['relevance', 'newest', 'oldest'] as const)('every result comes once, page by page: %s', async (sort) => {
   for (let day = 10; day < 16; day++) {
     addDay(`2026-03-${day}`, 'Rain')

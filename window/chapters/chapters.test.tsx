@@ -5,7 +5,6 @@ import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { SynthesisPeriod, SynthesisState } from '#shared/synthesis.ts'
 import { openWindow } from '../testing/open-window.tsx'
 import { chapterCover } from './cover/cover.ts'
-import { foldForSearch } from './library-chapters.ts'
 import { chapterSceneLayout, chapterSceneTimelineOrientation } from './scene-layout.ts'
 
 const month = (key: string): SynthesisPeriod => ({ kind: 'month', key })
@@ -26,8 +25,6 @@ test('only a long scene has its quotation above or amid the text', () => {
     expect(isHorizontal).toBe(layout === 'center_quote')
   }
 })
-
-test('accents and case find nothing less', () => expect(foldForSearch('Café NÎMES')).toBe('cafe nimes'))
 
 const chapter = (title: string): ChapterDocument => ({
   ...{ version: 1, title, summary: 'Rain.' },

@@ -11,7 +11,7 @@ const thread = (relation_count: number, name: string | null, type: ThreadBrowseR
 test('threads are listed in portions, found by name, and filtered by type', async () => {
   const people = Array.from({ length: 29 }, (_, index) => thread(index + 10, `Ana ${index}`, 'RELATIONSHIP'))
   const { find } = openWindow(['/threads'], {
-    'db:threads:getBrowseRows': () => [thread(1, null, 'WORK'), ...people],
+    'db:threads:getBrowseRows': () => [thread(1, null, 'WORK'), thread(2, 'Café', 'INTEREST'), ...people],
   })
   const names = () => [...document.querySelectorAll('[aria-label=Threads] .font-book')].map((name) => name.textContent)
   const lists = (count: number, first: string) => {
@@ -26,9 +26,11 @@ test('threads are listed in portions, found by name, and filtered by type', asyn
   const more = await find('Show more threads')
   await lists(24, 'Ana 28')
   more.click()
-  await lists(30, 'Ana 28')
+  await lists(31, 'Ana 28')
   await search(' UNTITLED ')
   await lists(1, 'Untitled thread')
+  await search('cafe')
+  await lists(1, 'Café')
   await search('')
   await lists(24, 'Ana 28')
 
