@@ -27,6 +27,7 @@ import { hasMandatoryAppUpdate, setupDesktopAutoUpdater } from '../updater/app-u
 import { createWindow } from '../window/main-window.ts'
 import { dispatchDeepLink, extractDeepLinkArg } from './deep-links.ts'
 import { setupMetadataReporter } from './metadata-report.ts'
+import { followTimeZone } from './time-zone.ts'
 import { setupWorkerLifecycle } from './workers.ts'
 
 const log = createLogger('AppLifecycle')
@@ -66,6 +67,7 @@ function openLinkAmong(someArgs: string[]) {
 }
 
 async function start(): Promise<void> {
+  followTimeZone()
   if (!isDev) await becomeLinkHandler()
 
   initUserCache()

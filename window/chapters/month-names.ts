@@ -1,14 +1,11 @@
 import { format } from 'date-fns'
 import { type MonthKey, parseDayKey } from '#shared/day-key.ts'
-
-const firstDay = (month: MonthKey) => parseDayKey(`${month}-01`) ?? new Date()
+import { dayFormat } from '../ui/day-format.ts'
 
 /** "March 2025", in the language of the program. */
 export function formatMonthKeyLong(month: MonthKey): string {
-  return format(firstDay(month), 'MMMM yyyy')
+  return format(parseDayKey(`${month}-01`) ?? new Date(), 'MMMM yyyy')
 }
 
 /** The same in the user's language. */
-export function formatPeriodMonth(month: MonthKey): string {
-  return firstDay(month).toLocaleDateString(undefined, { month: 'long', year: 'numeric' })
-}
+export const formatPeriodMonth = dayFormat({ month: 'long', year: 'numeric' })

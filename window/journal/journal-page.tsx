@@ -12,6 +12,6 @@ export function JournalPage() {
     return <EntryPage key={search.date} initialDate={date} initiallyOpenReflection={search.reflect === 'open'} />
 
   // The address names the day from now on, so that midnight changes nothing under the hands of someone who writes.
-  const chosen = useAppStore.getState().selectedJournalDate ?? new Date()
-  return <Navigate to="/journal" search={{ ...search, date: toDayKey(chosen) }} replace />
+  const chosen = useAppStore.getState().selectedJournalDate ?? toDayKey(new Date())
+  return <Navigate to="/journal" search={{ ...search, date: chosen }} replace />
 }

@@ -1,24 +1,28 @@
 import { useNavigate } from '@tanstack/react-router'
 import { ArrowRight } from 'lucide-react'
-import { useState } from 'react'
-import { toDayKey } from '#shared/day-key.ts'
+import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { useEntryByDate } from '../data/entries.ts'
 import { useSettings } from '../data/settings.ts'
 import { useAppStore } from '../state/app-store.ts'
+import { useClock, useToday } from '../state/clock.ts'
 import { Mark } from '../ui/mark.tsx'
 import { WritingYearHeatmap } from './heatmap/writing-year-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
 
 /**
  * Where the open journal begins: one step away from today's page. The way there keeps its place whatever comes later, so
- * the page begins where it would if it stood in the middle, and a memory took up two lines.
+ * the page begins where it would if it stood in the middle, and a memory took up two lines. Each day begins it anew.
  */
 export function HomePage() {
+  const today = toDayKey(useToday())
   return (
-    <main className="mx-auto grid max-w-page grid-cols-[minmax(0,1fr)] gap-10 px-8 pt-[max(1.5rem+var(--notice-room,0rem),(88vh-35.5rem)/2)] pb-16">
+    <main
+      key={today}
+      className="mx-auto grid max-w-page grid-cols-[minmax(0,1fr)] gap-10 px-8 pt-[max(1.5rem+var(--notice-room,0rem),(88vh-35.5rem)/2)] pb-16"
+    >
       <div>
         <Greeting />
-        <OpenToday />
+        <OpenToday today={today} />
       </div>
       <MemoryCard />
       <WritingYearHeatmap />
@@ -27,7 +31,7 @@ export function HomePage() {
 }
 
 function Greeting() {
-  const [greeting] = useState(() => greetingForHour(new Date().getHours()))
+  const greeting = useClock(greetingAt)
   const name = useSettings().settings?.display_name?.trim()
   return (
     <header className="flex items-center gap-3.5">
@@ -37,21 +41,22 @@ function Greeting() {
   )
 }
 
-function greetingForHour(hour: number): string {
+function greetingAt(now: Date): string {
+  const hour = now.getHours()
   if (hour < 5) return 'Good night'
   if (hour < 12) return 'Good morning'
   if (hour < 18) return 'Good afternoon'
   return 'Good evening'
 }
 
-function OpenToday() {
+function OpenToday({ today }: { today: DayKey }) {
   const navigate = useNavigate()
-  const { data: entry } = useEntryByDate(toDayKey(new Date()))
+  const { data: entry } = useEntryByDate(today)
 
   const open = () => {
-    const now = new Date()
-    useAppStore.getState().setSelectedJournalDate(now)
-    void navigate({ to: '/journal', search: { date: toDayKey(now) } })
+    const date = toDayKey(new Date())
+    useAppStore.getState().setSelectedJournalDate(date)
+    void navigate({ to: '/journal', search: { date } })
   }
   return (
     <button

@@ -7,10 +7,14 @@ const image = (id: string, date: string): DatedAttachmentImageItem => ({
   ...{ id, date, name: `${id}.jpg`, mimeType: 'image/jpeg', width: 4, height: 3 },
 })
 
-test('images stand under their months, the latest first, in the language of the user', async () => {
-  vi.spyOn(Date.prototype, 'toLocaleDateString').mockImplementation(function (this: Date, _language, options) {
-    return new Intl.DateTimeFormat('de', options).format(this)
+/** Where March 2024 is Esfand 1402. */
+vi.hoisted(() => {
+  Intl.DateTimeFormat = new Proxy(Intl.DateTimeFormat, {
+    construct: (Format, [language = 'fa-IR', options]) => new Format(language, options),
   })
+})
+
+test('images stand under their months, the latest first, in the language of the user', async () => {
   const { find } = openWindow(['/thread/t'], {
     'db:threads:getDetailById': () => ({
       ...{ id: 't', name: 'The lake', type: 'INTEREST', summary: null, description: null, keyMoments: [] },
@@ -20,5 +24,6 @@ test('images stand under their months, the latest first, in the language of the 
   })
   ;(await find('Media')).click()
   await find('Open a.jpg')
-  expect([...document.querySelectorAll('h2')].map((month) => month.textContent)).toEqual(['April 2024', 'März 2024'])
+  const months = [...document.querySelectorAll('h2')].map((month) => month.textContent)
+  expect(months).toEqual(['آوریل ۲۰۲۴', 'مارس ۲۰۲۴'])
 })

@@ -1,16 +1,18 @@
 import { useQuery } from '@tanstack/react-query'
 import { type ReactNode, useMemo, useRef, useState } from 'react'
 import type { DatedAttachmentImageItem } from '#shared/attachments.ts'
-import { parseDayKey } from '#shared/day-key.ts'
 import { formatPeriodMonth } from '../chapters/month-names.ts'
 import { usePicture } from '../data/pictures.ts'
 import { queryKeys } from '../data/query-keys.ts'
 import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
+import { dayFormat } from '../ui/day-format.ts'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog.tsx'
 import { Empty, EmptyDescription, EmptyHeader, EmptyMedia, EmptyTitle } from '../ui/empty.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 import { useIsNear } from '../ui/use-is-near.ts'
+
+const formatDay = dayFormat({ dateStyle: 'long' })
 
 /** The images of a thread by month, the newest first. */
 export function ThreadMediaTab({ threadId }: { threadId: string }) {
@@ -127,9 +129,7 @@ function ThreadMediaTile({ image }: { image: DatedAttachmentImageItem }) {
         <DialogContent className="right-0 left-0 mx-auto w-fit max-w-[calc(100vw-4rem)] translate-x-0 gap-3">
           <div className="grid gap-0.5 pr-8">
             <DialogTitle>{label}</DialogTitle>
-            <DialogDescription>
-              {parseDayKey(date)?.toLocaleDateString(undefined, { dateStyle: 'long' })}
-            </DialogDescription>
+            <DialogDescription>{formatDay(date)}</DialogDescription>
           </div>
           <WholePicture image={image} label={label} preview={source} />
         </DialogContent>

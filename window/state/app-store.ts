@@ -1,19 +1,20 @@
 import { create } from 'zustand'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
+import type { DayKey } from '#shared/day-key.ts'
 
 /** The window's mirror of the main process's app state, and the two choices that several screens share. */
 interface AppStore extends AppStateSnapshot {
   /** False until the first snapshot has arrived, or turned out not to come. */
   isInitialized: boolean
   /** The day that the journal page opens when its address names none. */
-  selectedJournalDate: Date | null
-  /** First day of the month that the calendar showed last. */
-  journalCalendarMonth: Date | null
+  selectedJournalDate: DayKey | null
+  /** The month that the calendar showed last, as it counts them. Null for the current one, which another follows. */
+  journalCalendarMonth: number | null
 
   updateFromMainProcess(snapshot: AppStateSnapshot): void
   setInitialized(): void
-  setSelectedJournalDate(date: Date | null): void
-  setJournalCalendarMonth(month: Date | null): void
+  setSelectedJournalDate(date: DayKey): void
+  setJournalCalendarMonth(month: number | null): void
 }
 
 export const useAppStore = create<AppStore>()((set) => ({

@@ -45,7 +45,8 @@ export function Calendar({
         ...classNames,
       }}
       formatters={{
-        formatMonthDropdown: (month) => month.toLocaleString(props.locale?.code, { month: 'short' }),
+        formatMonthDropdown: (month) =>
+          month.toLocaleString(props.locale?.code, { month: 'short', calendar: 'gregory' }),
         ...formatters,
       }}
       components={{

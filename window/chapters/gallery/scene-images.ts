@@ -2,8 +2,8 @@
 
 import type { ChapterDocument, ChapterGalleryEdit, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
-import { parseDayKey } from '#shared/day-key.ts'
 import type { ChapterImageCandidate } from '#shared/synthesis.ts'
+import { dayFormat } from '../../ui/day-format.ts'
 
 /** What the user chose for the scene, or the suggestion without what was chosen for another one. */
 export function resolveSceneGallery(
@@ -37,7 +37,4 @@ export function toGalleryItems(images: ChapterImage[], candidates: ChapterImageC
 }
 
 /** "Mar 7, 2025", as the user writes dates. */
-export function formatShortDay(dayKey: string): string {
-  const format = { month: 'short', day: 'numeric', year: 'numeric' } as const
-  return parseDayKey(dayKey)?.toLocaleDateString(undefined, format) ?? ''
-}
+export const formatShortDay = dayFormat({ month: 'short', day: 'numeric', year: 'numeric' })

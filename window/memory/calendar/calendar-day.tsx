@@ -56,7 +56,7 @@ export const CalendarDay = memo(function CalendarDay({
         data-reflection-count={chatCount}
         aria-label={`Open journal for ${nameOf(day, data, chatCount)}`}
         aria-current={isToday ? 'date' : undefined}
-        disabled={day > today}
+        disabled={day > today && !data} // written further east, an entry may lie ahead
         tabIndex={tabIndex}
         onClick={() => props.onOpen(day)}
         onKeyDown={(event) => props.onKeyDown(event, day)}

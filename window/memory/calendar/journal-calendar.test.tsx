@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { format } from 'date-fns'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { toDayKey } from '#shared/day-key.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
 import { useAppStore } from '../../state/app-store.ts'
 import { openWindow } from '../../testing/open-window.tsx'
-import { calendarGridDays } from './months.ts'
+import { setClock } from '../../testing/set-clock.ts'
+import { calendarGridDays, calendarMonthIndex } from './months.ts'
 
 const entry = (entry_date: string, is_finished = true): EntryMetadata => {
   return { id: `entry of ${entry_date}`, entry_date, word_count: 200, is_finished }
@@ -19,7 +20,7 @@ test('a month is as many whole weeks as it touches', () => {
 })
 
 test('a day says what is known of it', async () => {
-  useAppStore.getState().setJournalCalendarMonth(new Date(2024, 2, 1))
+  useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2024, 2)))
   const { find } = openWindow(['/timeline'], {
     'db:entries:getMetadataInRange': () => [entry('2024-03-04'), entry('2024-03-05', false), entry('2024-03-06')],
     'db:entries:getImagePreviewsInRange': () => [
@@ -43,7 +44,7 @@ test('a day says what is known of it', async () => {
 
 test('a day far from the last ones says that its analysis is looked up', async () => {
   const today = toDayKey(new Date())
-  useAppStore.getState().setJournalCalendarMonth(new Date(2024, 2, 1))
+  useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2024, 2)))
   const { find, bridge } = openWindow(['/timeline'], {
     'db:entries:getMetadataInRange': (from) => [entry(from < '2025' ? '2024-03-04' : today)],
     'analysis:getEntrySchedulingStatuses': () => ({ '2024-03-04': { kind: 'done' } }),
@@ -55,7 +56,7 @@ test('a day far from the last ones says that its analysis is looked up', async (
 })
 
 test('the keyboard goes through the days, opens one, and comes back to its month', async () => {
-  useAppStore.getState().setJournalCalendarMonth(new Date(2026, 2, 1))
+  useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2026, 2)))
   const { find, address, router } = openWindow(['/timeline'])
   const press = (key: string) => {
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
@@ -77,4 +78,51 @@ test('the keyboard goes through the days, opens one, and comes back to its month
   await vi.waitFor(() => expect(address()).toBe('/journal?date=2026-02-28'))
   void router.navigate({ to: '/timeline' })
   await vi.waitFor(() => expect(document.querySelector('h1')?.textContent).toBe('February 2026'))
+})
+
+describe('on a clock that goes on', () => {
+  beforeEach(() => useAppStore.getState().setJournalCalendarMonth(null))
+  const days = () => [...document.querySelectorAll<HTMLButtonElement>('[aria-hidden=false] [data-calendar-date]')]
+  const shows = (first: string, count: number) =>
+    vi.waitFor(() => expect([days()[0]?.dataset.calendarDate, days().length]).toEqual([first, count]))
+
+  test.each([
+    ['Asia/Tokyo', '2027-01-05'],
+    ['America/Los_Angeles', '2027-01-04'],
+  ])('after a flight to %s the whole month shows, and today is %s', async (zone, today) => {
+    setClock('2027-01-04T12:00:00Z', 'Europe/Berlin')
+    openWindow(['/timeline'])
+    await shows('2026-12-27', 42)
+    setClock('2027-01-04T23:00:00Z', zone)
+    const isToday = (day: HTMLElement) => day.getAttribute('aria-current') === 'date'
+    await vi.waitFor(() => expect(days().find(isToday)?.dataset.calendarDate).toBe(today))
+    expect(days().find(isToday)?.disabled).toBe(false)
+    await shows('2026-12-27', 42)
+  })
+
+  test('on the first day of a month it opens that one, unless another was looked at', async () => {
+    setClock('2026-12-31T12:00:00Z', 'UTC')
+    const { find, router } = openWindow(['/timeline'])
+    const leaveAndReturn = async () => {
+      await router.navigate({ to: '/threads' })
+      await vi.waitFor(() => expect(days()).toEqual([]))
+      await router.navigate({ to: '/timeline' })
+    }
+    await shows('2026-11-29', 35)
+    setClock('2027-01-01T08:00:00Z', 'UTC')
+    await leaveAndReturn()
+    await shows('2026-12-27', 42)
+    ;(await find('Previous month')).click()
+    await shows('2026-11-29', 35)
+    await leaveAndReturn()
+    await shows('2026-11-29', 35)
+  })
+
+  test('an entry that was written further east can be opened, but no other day ahead', async () => {
+    setClock('2027-01-04T12:00:00Z', 'America/Los_Angeles')
+    openWindow(['/timeline'], { 'db:entries:getMetadataInRange': () => [entry('2027-01-05')] })
+    const isOpen = (day: string) => days().find(({ dataset }) => dataset.calendarDate === day)?.disabled === false
+    await vi.waitFor(() => expect(isOpen('2027-01-05')).toBe(true))
+    expect(isOpen('2027-01-06')).toBe(false)
+  })
 })

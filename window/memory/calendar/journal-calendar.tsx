@@ -37,11 +37,12 @@ import { useMonthScroller } from './use-month-scroller.ts'
 import { useSyncCompletionCounter } from './use-sync-completion-counter.ts'
 
 interface JournalCalendarProps {
-  initialMonth: Date
+  /** Months are numbers, as in `calendarMonthAt`. */
+  initialMonth: number
   today: Date
   weekStartsOn: WeekStart
-  /** Gets the first day of the month that comes into view. */
-  onMonthChange: (month: Date) => void
+  /** Gets the month that comes into view. */
+  onMonthChange: (month: number) => void
   onOpenDate: (day: Date) => void
 }
 
@@ -53,23 +54,17 @@ export function JournalCalendar({
   onMonthChange,
   onOpenDate,
 }: JournalCalendarProps) {
-  const {
-    month: index,
-    restedMonth,
-    goTo,
-    scroller,
-    scrollerProps,
-  } = useMonthScroller(calendarMonthIndex(initialMonth))
+  const { month: index, restedMonth, goTo, scroller, scrollerProps } = useMonthScroller(initialMonth)
   const month = calendarMonthAt(index)
   // Photos, and months that are still out of view, can wait until the scroll has had its frame.
   const before = useDeferredValue(index)
   const months = calendarRenderWindow(Math.abs(index - before) <= 1 ? before : index)
   const { days, chatCounts, entries, chats } = useCalendarDays(months)
   const photoRevision = useSyncCompletionCounter()
-  const [focusedDay, setFocusedDay] = useState(isSameMonth(initialMonth, today) ? today : initialMonth)
+  const [focusedDay, setFocusedDay] = useState(isSameMonth(month, today) ? today : month)
   const rovingDay = isSameMonth(focusedDay, month) ? focusedDay : month
 
-  const reportMonth = useEffectEvent(() => onMonthChange(month))
+  const reportMonth = useEffectEvent(() => onMonthChange(index))
   useEffect(() => reportMonth(), [index])
 
   // Only once the day's month is drawn can the day take the focus.
@@ -85,12 +80,12 @@ export function JournalCalendar({
       const target = dayForKey(event.key, day, weekStartsOn)
       if (!target) return
       event.preventDefault()
-      if (target < calendarMonthAt(0) || target > today) return
+      if (target < calendarMonthAt(0) || (target > today && !days[toDayKey(target)])) return
       setFocusedDay(target)
       goTo(calendarMonthIndex(target))
       setFocusWish(target)
     },
-    [today, weekStartsOn, goTo],
+    [today, weekStartsOn, days, goTo],
   )
   const step = (by: 1 | -1) => {
     const next = calendarMonthAt(calendarMonthIndex(addMonths(month, by)))
@@ -153,7 +148,7 @@ export function JournalCalendar({
         <div style={{ height: `${MONTH_COUNT * 100}%` }} />
         {months.map((drawn) => (
           <CalendarMonth
-            key={drawn}
+            key={`${drawn} ${today.getTime()}`} // in another time zone its days begin at another time
             index={drawn}
             today={today}
             weekStartsOn={weekStartsOn}

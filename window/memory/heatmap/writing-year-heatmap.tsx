@@ -1,6 +1,6 @@
 import { subDays } from 'date-fns'
 import { type ReactNode, useMemo, useState } from 'react'
-import { type DayKey, parseDayKey, toDayKey } from '#shared/day-key.ts'
+import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { useEntryAnalysisStatuses } from '../../data/analysis.ts'
@@ -31,7 +31,7 @@ export function WritingYearHeatmap() {
   const { openEntryPeek } = useDetailPeekNavigation()
 
   const open = (day: DayKey) => {
-    useAppStore.getState().setSelectedJournalDate(parseDayKey(day) ?? null)
+    useAppStore.getState().setSelectedJournalDate(day)
     openEntryPeek(day)
   }
   return (

@@ -1,6 +1,6 @@
 import { eachDayOfInterval, endOfWeek, startOfWeek } from 'date-fns'
-import type { DayKey } from '#shared/day-key.ts'
-import { toDayKey } from '#shared/day-key.ts'
+import { type DayKey, toDayKey } from '#shared/day-key.ts'
+import { dayFormat } from '../../ui/day-format.ts'
 
 export const FIRST_YEAR = 2010
 
@@ -19,7 +19,7 @@ export interface YearGrid {
   months: { label: string; x: number; y: number }[]
 }
 
-const monthName = new Intl.DateTimeFormat(undefined, { month: 'short' })
+const monthName = dayFormat({ month: 'short' })
 
 /** A column for each week; days of the neighbouring years are left out. */
 export function layOutYear(year: number, weekStartsOn: WeekStart): YearGrid {
@@ -40,7 +40,7 @@ export function layOutYear(year: number, weekStartsOn: WeekStart): YearGrid {
     const isFirstOfColumn = index % 7 === 0 || grid.days.length === 0
     if (isFirstOfColumn && date.getMonth() !== labelled) {
       labelled = date.getMonth()
-      grid.months.push({ label: monthName.format(date), x, y: grid.height - 4 })
+      grid.months.push({ label: monthName(toDayKey(date)), x, y: grid.height - 4 })
     }
     grid.days.push({ day: toDayKey(date), x, y: MARGIN + (index % 7) * STEP })
     grid.width = x + CELL + MARGIN

@@ -1,5 +1,7 @@
 /** Days as whole numbers since 1970. They are days of the calendar, so the timeline reads and writes them without a time zone. */
 
+import { dayFormat } from '../../ui/day-format.ts'
+
 const DAY_MS = 86_400_000
 
 export function dayIndexOf(date: string | null): number | null {
@@ -13,8 +15,8 @@ export const dateOfDay = (day: number) => new Date(day * DAY_MS)
 export const dayOfMonth = (month: number) => Math.floor(Date.UTC(Math.floor(month / 12), month % 12) / DAY_MS)
 
 const inWords = (options: Intl.DateTimeFormatOptions) => {
-  const format = new Intl.DateTimeFormat(undefined, { ...options, timeZone: 'UTC' })
-  return (day: number) => format.format(dateOfDay(day))
+  const format = dayFormat(options)
+  return (day: number) => format(dateOfDay(day))
 }
 
 export const formatDayIndex = inWords({ dateStyle: 'medium' })
