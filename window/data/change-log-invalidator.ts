@@ -3,6 +3,7 @@
 import { hashKey, type QueryClient, type QueryKey } from '@tanstack/react-query'
 import type { ChangeLogRecord } from '#shared/change-log.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
+import type { ResurfacedMoment } from '#shared/moments.ts'
 import { isDateInCachedRange } from './entry-caches.ts'
 import { queryKeys } from './query-keys.ts'
 
@@ -27,12 +28,11 @@ const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
   ],
   quotes: () => outdatedByMoments,
   threads: () => [
-    ...[threads.root(), threads.relationsByEntryRoot(), graph.data(), moments.randomRoot()],
+    ...[threads.root(), threads.relationsByEntryRoot(), graph.data()],
     pinned.list(), // which shows their names
   ],
   relations: ({ thread_id }) => [
-    ...[threads.relationsByEntryRoot(), threads.mentionDatesRoot(), threads.list(), graph.data()],
-    ...[moments.root(), moments.randomRoot()],
+    ...[threads.relationsByEntryRoot(), threads.mentionDatesRoot(), threads.list(), graph.data(), moments.root()],
     ...(thread_id ? [threads.byId(thread_id)] : []),
   ],
   settings: () => [queryKeys.settings()],
@@ -42,8 +42,7 @@ const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
 }
 
 const outdatedByMoments = [
-  ...[moments.root(), moments.randomRoot(), graph.data()],
-  ...[threads.randomRelatedMomentRoot(), threads.mentionDatesRoot(), threads.detailRoot(), threads.list()],
+  ...[moments.root(), graph.data(), threads.mentionDatesRoot(), threads.detailRoot(), threads.list()],
 ]
 
 export function createChangeLogInvalidator(cache: QueryClient) {
@@ -64,7 +63,7 @@ export function createChangeLogInvalidator(cache: QueryClient) {
   return {
     applyChanges(changes: ChangeLogRecord[]): void {
       const outdated = changes.flatMap((change) => outdatedBy[change.table_name]?.(change) ?? [])
-      invalidateUnder(cache, [...outdated, ...outdatedRanges(changes)])
+      invalidateUnder(cache, [...outdated, ...outdatedRanges(changes), ...outdatedMemories(cache, changes)])
     },
     /** With every write, since those to reflections leave no record of what they changed. */
     invalidateSearch(): void {
@@ -87,6 +86,24 @@ export function createChangeLogInvalidator(cache: QueryClient) {
       invalidateUnder(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])
     },
   }
+}
+
+/**
+ * Somebody may be reading a moment that was brought back, and another would come in its place. So it stays until it changes
+ * itself, or leaves the thread that it stands for.
+ */
+function outdatedMemories(cache: QueryClient, changes: ChangeLogRecord[]): QueryKey[] {
+  const outdatedUnder = (root: QueryKey, tables: string[]) => {
+    const changed = new Set(
+      changes.flatMap(({ table_name, moment_id }) => (tables.includes(table_name) ? moment_id : [])),
+    )
+    const memories = cache.getQueriesData<ResurfacedMoment | null>({ queryKey: root })
+    return memories.filter(([, memory]) => (memory ? changed.has(memory.id) : changed.size > 0)).map(([key]) => key)
+  }
+  return [
+    ...outdatedUnder(moments.randomRoot(), ['moments', 'quotes']),
+    ...outdatedUnder(threads.randomRelatedMomentRoot(), ['moments', 'quotes', 'relations']),
+  ]
 }
 
 /** Also true when a list on the screen lacks a day that was written. */

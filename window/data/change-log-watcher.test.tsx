@@ -41,6 +41,7 @@ function cacheOfWholeWindow() {
     moment: moments.byId('moment'),
     'moments of an entry': moments.byEntry('entry'),
     memory: moments.random(),
+    'memory of a thread': threads.randomRelatedMoment('thread'),
     thread: threads.byId('thread'),
     threads: threads.list(),
     'mentions of a thread': threads.mentionDates('thread', '2026-01-01', '2026-12-31'),
@@ -51,6 +52,7 @@ function cacheOfWholeWindow() {
     settings: queryKeys.settings(),
   }
   for (const key of Object.values(shown)) cache.setQueryData(key, 'something')
+  for (const key of [shown.memory, shown['memory of a thread']]) cache.setQueryData(key, { id: 'moment' })
   cache.setQueryData(shown['list of days'], [{ id: 'entry', entry_date: DAY, word_count: 1, is_finished: false }])
   const outdated = () =>
     Object.keys(shown).filter((name) => cache.getQueryState(shown[name as keyof typeof shown])?.isInvalidated)
@@ -60,7 +62,8 @@ function cacheOfWholeWindow() {
   return { cache, outdated, seeEverything }
 }
 
-const memoryViews = ['moment', 'moments of an entry', 'memory', 'thread', 'threads', 'mentions of a thread']
+const memoryViews = ['moment', 'moments of an entry', 'thread', 'threads', 'mentions of a thread']
+const memories = ['memory', 'memory of a thread']
 
 test.each<[string, ChangeLogRecord[], string[]]>([
   ['a written day', [dayChange()], ['day', 'list of days', 'list of images', 'status of the day']],
@@ -77,17 +80,26 @@ test.each<[string, ChangeLogRecord[], string[]]>([
       'chapter',
     ],
   ],
-  ['a moment', [change('moments', { entry_id: 'entry' })], [...memoryViews, 'threads of the entry', 'pins']],
-  ['a quote', [change('quotes', { moment_id: 'moment' })], memoryViews],
+  [
+    'a moment',
+    [change('moments', { entry_id: 'entry', moment_id: 'other' })],
+    [...memoryViews, 'threads of the entry', 'pins'],
+  ],
+  ['a quote', [change('quotes', { moment_id: 'other' })], memoryViews],
+  [
+    'a quote of the moment that was brought back',
+    [change('quotes', { moment_id: 'moment' })],
+    [...memoryViews, ...memories],
+  ],
   [
     'a renamed thread',
     [change('threads', { thread_id: 'thread' })],
-    ['memory', 'thread', 'threads', 'threads of the entry', 'threads of another entry', 'pins'],
+    ['thread', 'threads', 'threads of the entry', 'threads of another entry', 'pins'],
   ],
   [
     'a tie between moment and thread',
     [change('relations', { entry_id: 'entry', moment_id: 'moment', thread_id: 'thread' })],
-    [...memoryViews, 'threads of the entry', 'threads of another entry'],
+    [...memoryViews, 'memory of a thread', 'threads of the entry', 'threads of another entry'],
   ],
   ['settings and pins', [change('settings'), change('pinned_items')], ['pins', 'settings']],
   ['chapters, without naming one', [change('syntheses')], ['chapter']],
@@ -95,7 +107,7 @@ test.each<[string, ChangeLogRecord[], string[]]>([
 ])('%s makes outdated what shows it, and nothing else', (_what, changes, expected) => {
   const { cache, outdated } = cacheOfWholeWindow()
   createChangeLogInvalidator(cache).applyChanges(changes)
-  expect(outdated()).toEqual(expected)
+  expect(outdated().toSorted()).toEqual(expected.toSorted())
 })
 
 test('while someone writes on, lists of days are read again once a minute, but at once for a new day', () => {

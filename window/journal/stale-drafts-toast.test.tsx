@@ -7,7 +7,7 @@ import { createQueryClient } from '../data/query-client.ts'
 import { addPendingEditsSaver } from '../state/pending-edits.ts'
 import { type FakeBridge, installFakeBridge } from '../testing/fake-bridge.ts'
 import { toast } from '../ui/toast.tsx'
-import { StaleDraftsToastProvider, staleDraftsCutoff } from './stale-drafts-toast.tsx'
+import { StaleDraftsToastProvider, staleDraftsCutoff, useStaleDraftsToast } from './stale-drafts-toast.tsx'
 
 beforeEach(() => {
   sessionStorage.clear()
@@ -16,6 +16,16 @@ beforeEach(() => {
 
 const draft = (id: string): StaleDraft => ({ id, entry_date: '2026-05-04', updated_at: '', word_count: 3 })
 
+/** Tells of them and looks for them again, as the settings do. */
+function OlderDrafts() {
+  const { staleDraftCount, refreshStaleDrafts } = useStaleDraftsToast()
+  return (
+    <button type="button" onClick={() => void refreshStaleDrafts()}>
+      {`${staleDraftCount} older drafts`}
+    </button>
+  )
+}
+
 /** The open journal with these drafts, as far as the reminder is concerned. */
 async function openJournal(...ids: string[]) {
   const bridge = installFakeBridge({ 'db:entries:getStaleDrafts': () => ids.map(draft) })
@@ -23,7 +33,9 @@ async function openJournal(...ids: string[]) {
   const root = createRoot(container)
   root.render(
     <QueryClientProvider client={createQueryClient()}>
-      <StaleDraftsToastProvider>{null}</StaleDraftsToastProvider>
+      <StaleDraftsToastProvider>
+        <OlderDrafts />
+      </StaleDraftsToastProvider>
     </QueryClientProvider>,
   )
   const close = () => {
@@ -110,6 +122,16 @@ test('once dismissed, the reminder stays away until the window opens again', asy
 
   sessionStorage.clear()
   await (await openJournal('a')).shows('unfinished entry')
+})
+
+test('a look from the settings finds new drafts without opening the reminder', async () => {
+  const { bridge, click, shows, text } = await openJournal()
+  bridge.answer({ 'db:entries:getStaleDrafts': () => [draft('a')] })
+  await shows('0 older drafts')
+  click('0 older drafts')
+  await shows('1 older drafts')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(text()).not.toContain('unfinished entry')
 })
 
 test('a draft is stale from the next day on, twelve hours after its last change', () => {

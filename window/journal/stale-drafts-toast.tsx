@@ -58,7 +58,7 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
       if (!isCurrent) return
       if (found) {
         setDrafts(found)
-        setIsOpen(!wasDismissed())
+        setIsOpen(found.length > 0 && !wasDismissed())
       }
       setHasCompletedInitialCheck(true)
     })
