@@ -69,14 +69,25 @@ test('only what a link can lead to is offered, and never the reflection itself',
   expect(suggestions[0]).not.toHaveProperty('result.excerpt', 'words')
 })
 
-test('a date that nothing was found for leads to its day', async () => {
-  expect(await offer('2025-05-04')).toEqual(['May 4, 2025'])
+test('a date leads to its day, before all that holds its words', async () => {
   expect(await offer('lake')).toEqual(['(No matching sources.)'])
-  const now = new Date(2026, 2, 1, 9)
-  const days = ['Today', 'yesterday', 'May 4, 2025', 'may 4 2025', 'December 31', 'Feb 30', 'lake'].map((text) =>
-    parseSearchDate(text, now),
-  )
-  expect(days).toEqual(['2026-03-01', '2026-02-28', '2025-05-04', '2025-05-04', '2026-12-31', undefined, undefined])
+  expect(await offer('2025-05-04')).toEqual(['May 4, 2025'])
+  found = [result('moment', 'm1', { name: 'It may rain' }), entry('2025-05-04')]
+  expect(await offer('May 4, 2025')).toEqual(['May 4, 2025', 'It may rain'])
+})
+
+test.each([
+  ['Today', '2026-03-01'],
+  ['yesterday', '2026-02-28'],
+  ['May 4, 2025', '2025-05-04'],
+  ['may 4 2027', '2027-05-04'],
+  ['Mar 1', '2026-03-01'],
+  ['December 31', '2025-12-31'],
+  ['Feb 29', '2024-02-29'],
+  ['Feb 30', undefined],
+  ['lake', undefined],
+])('on March 1, 2026, "%s" is the day %s', (text, day) => {
+  expect(parseSearchDate(text, new Date(2026, 2, 1, 9))).toBe(day)
 })
 
 test('a search that fails says so', async () => {

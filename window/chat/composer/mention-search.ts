@@ -1,6 +1,6 @@
 /** What "@" offers in a message: items of the journal that the AI can be pointed to. */
 
-import { format, isValid, parse, parseISO, subDays } from 'date-fns'
+import { format, isValid, parse, parseISO, subDays, subYears } from 'date-fns'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { createReflectionContextHref, parseReflectionContextHref } from '#shared/reflection-context-links.ts'
 import type { SearchResult } from '#shared/search.ts'
@@ -34,17 +34,17 @@ export async function searchMentionSources(
   const say = (status: string) => [{ query, status }]
   if (search.isTooShortQuery) return say('Type at least two characters to search.')
   try {
-    const [found, own] = await Promise.all([
+    // Many moments hold "May" or "today", but whoever types a date means its day.
+    const day = hasInput ? parseSearchDate(term) : contextEntryDate
+    const [ofDay, found] = await Promise.all([
+      day ? findEntry(day) : [],
       searchJournal(term, { sort }).then(({ results }) => results),
-      !hasInput && contextEntryDate ? findEntry(contextEntryDate) : [],
     ])
-    const typedDay = hasInput && found.length === 0 ? parseSearchDate(term) : undefined
-    const candidates = [...own, ...found, ...(typedDay ? await findEntry(typedDay) : [])]
 
     const results = new Map<string, MentionResult>()
-    for (const candidate of candidates) {
+    for (const candidate of [...ofDay, ...found]) {
       if (candidate.kind === 'reflection' && candidate.id === reflectionId) continue
-      const result = toMentionResult(candidate, hasInput && !typedDay)
+      const result = toMentionResult(candidate, hasInput)
       if (result) results.set(result.href, result)
     }
     if (results.size === 0) {
@@ -85,13 +85,20 @@ export function toMentionResult(found: SearchResult, withExcerpt: boolean): Ment
   }
 }
 
+/** So many years can lie between two days called February 29. */
+const LONGEST_LEAP = 8
+
 const DATE_FORMATS = ['yyyy-MM-dd', 'MMM d', 'MMMM d', 'MMM d yyyy', 'MMMM d yyyy']
 
-/** The day that somebody means by "yesterday", "May 4" or "2025-05-04". */
+/** The day that somebody means by "yesterday", "May 4" or "2025-05-04". Without a year it is the last one that has been. */
 export function parseSearchDate(text: string, now = new Date()): DayKey | undefined {
   const typed = text.trim().toLowerCase()
   if (typed === 'today') return toDayKey(now)
   if (typed === 'yesterday') return toDayKey(subDays(now, 1))
-  const day = DATE_FORMATS.map((pattern) => parse(typed.replace(',', ''), pattern, now)).find(isValid)
+  const hasYear = /\d{4}/.test(typed)
+  const years = Array.from({ length: hasYear ? 1 : LONGEST_LEAP + 1 }, (_, ago) => subYears(now, ago))
+  const day = years
+    .flatMap((year) => DATE_FORMATS.map((pattern) => parse(typed.replace(',', ''), pattern, year)))
+    .find((day) => isValid(day) && (hasYear || day <= now))
   return day && toDayKey(day)
 }
