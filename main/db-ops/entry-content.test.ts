@@ -30,6 +30,12 @@ test.each([
     4,
     [paragraph(text('one\ntwo')), paragraph(text('three'), [paragraph(text('four'))])],
   ],
+  [
+    'Chinese and Japanese count by their signs',
+    12,
+    [paragraph(text('我和小明去湖边，“很冷”…… with Ana'), [paragraph(text('海'))])],
+  ],
+  ['marks that stand alone count', 5, [paragraph(text('Ana & I – swimming'))]],
   ['links count', 3, [paragraph([...text('see '), { type: 'link', href: 'x', content: text('this page') }])]],
   [
     'cells count apart',

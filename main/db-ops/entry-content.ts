@@ -9,11 +9,14 @@ export function isContentEmpty(content: string | null): boolean {
   return !Array.isArray(blocks) || isTextEmpty(blocks)
 }
 
+/** Chinese and Japanese put no blanks between words, so each of their signs counts, with the punctuation around it. */
+const WORD = /\p{P}*[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]\p{P}*|[^\s\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]+/gu
+
 /** Counted as a reader would: a word that is half bold is one, and a line break ends it. */
 export function countWords(content: string | null): number {
   if (!content) return 0
   const texts = [...walkBlocks(parseBlocks(content))].map((block) => textOf(block.content))
-  return texts.join(' ').split(/\s+/).filter(Boolean).length
+  return texts.join(' ').match(WORD)?.length ?? 0
 }
 
 /** The parser's own message quotes what it could not read, and that is the journal. */
