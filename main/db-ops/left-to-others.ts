@@ -6,6 +6,8 @@
 import { db } from '../db/connection.ts'
 
 const PATIENCE_S = 3600
+/** Whoever finishes a day analyses it too, but may say so only in a later cycle, which waits while somebody writes. */
+const PATIENCE_WITH_FINISHED_DAY_S = 300
 
 /** For statements that choose what is worked at: the ids of days and threads that are not for this device now. */
 export const LEFT_TO_OTHERS = '(select id from left_to_others where until > unixepoch())'
@@ -13,6 +15,16 @@ export const LEFT_TO_OTHERS = '(select id from left_to_others where until > unix
 /** Steps of sync, for an entry or a thread. */
 export function leaveToOthers(id: string): void {
   db().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${PATIENCE_S})`).run(id)
+}
+
+/** A step of sync, for a day that may have been finished elsewhere. What is known of its analysis says more. */
+export function leaveFinishedDayToOthers(entryId: string): void {
+  db()
+    .prepare(`
+      insert or replace into left_to_others select id, unixepoch() + ${PATIENCE_WITH_FINISHED_DAY_S} from entries
+      where id = ? and is_finished and deleted_at is null
+        and not exists (select 1 from entry_analysis where entry_id = entries.id and deleted_at is null)`)
+    .run(entryId)
 }
 
 /** Also for a day that is finished or reopened here: then it is this device's own. */

@@ -12,7 +12,7 @@ import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 import { db } from '../db/connection.ts'
 import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
-import { leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
+import { leaveFinishedDayToOthers, leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { insertAsGiven, tombstone, writeTime } from '../db-ops/records.ts'
 import { findDouble, giveId } from './doubles.ts'
 import { joinDay } from './joined-days.ts'
@@ -58,13 +58,16 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
   return 'applied'
 }
 
-/** Whoever has begun a day's analysis also ends it, and writes the profiles of its threads. */
+/** Whoever has finished a day or begun its analysis also ends that, and writes the profiles of its threads. */
 function leaveWorkToItsDevice(table: SyncedTable, row: LocalSyncRecord) {
   if (table === 'threads' && !row.summary) leaveToOthers(row.id)
+  if (table === 'entries') leaveFinishedDayToOthers(row.id)
   if (table !== 'entry_analysis') return
+  const entryId = String(row.entry_id)
   const isTheirs = !row.deleted_at && (row.status === 'running' || row.status === 'done')
-  if (isTheirs) leaveToOthers(String(row.entry_id))
-  else takeBackFromOthers([String(row.entry_id)])
+  if (isTheirs) return leaveToOthers(entryId)
+  takeBackFromOthers([entryId])
+  if (row.deleted_at) leaveFinishedDayToOthers(entryId) // reopened, and finished again
 }
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {

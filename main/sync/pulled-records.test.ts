@@ -146,10 +146,13 @@ test('a day stays finished only with the text that was finished', async () => {
   expect(rowOf('moments', moment)).toMatchObject({ deleted_at: expect.any(String) })
   expect(finished).toEqual([])
 
-  const { applied } = await pull('entries', { entry_date: '2026-03-02', content: textOf('a Up.'), is_finished: true })
+  const entry_id = randomUUID()
+  const other = { id: entry_id, entry_date: '2026-03-02', content: textOf('a Up.'), is_finished: true }
+  const { applied } = await pull('entries', other)
+  await pull('entry_analysis', { entry_id, status: 'idle', version: 1 })
   expect([applied, finished]).toEqual([1, []])
   await finishWholePull()
-  expect(finished).toEqual([[getEntryByDate('2026-03-02')?.id]])
+  expect(finished).toEqual([[entry_id]])
   stop()
 })
 
@@ -226,6 +229,20 @@ test('a day that another device analyses is left to it, but not one that comes b
   resetEntryAnalysis(theirs)
   markEntryFinished(theirs)
   expect(waiting(), 'finished anew, here').toEqual([theirs, ours])
+})
+
+test('a day that was finished elsewhere is left to whoever did it, for a while', async () => {
+  const waiting = () => getPendingAutoAnalysisEntries().map(({ entryId }) => entryId)
+  const id = randomUUID()
+  await pullDay('a Up.', { id, is_finished: true })
+  expect(waiting(), 'before the row that says who analyses it').toEqual([])
+  const analysis = { id: randomUUID(), entry_id: id, version: 1 }
+  await pull('entry_analysis', { ...analysis, status: 'done' })
+  await pull('entry_analysis', { ...analysis, status: 'done', updated_at: LONG_AGO, deleted_at: LONG_AGO })
+  expect(waiting(), 'finished anew').toEqual([])
+
+  db().exec('update left_to_others set until = until - 300')
+  expect(waiting(), 'by a laptop that was shut').toEqual([id])
 })
 
 test('no thread needs a new profile because it was pushed', () => {
