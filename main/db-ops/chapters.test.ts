@@ -21,12 +21,12 @@ const document = (title: string): ChapterDocument => ({
   ],
 })
 const sourceData = { version: 1, period } as SynthesisSourceData
-const write = (title: string, begunAt: Date) =>
+const write = (title: string, at: Date, former = getSynthesis(period)) =>
   upsertSynthesis(
     'ann',
     period,
     { document: document(title), sourceData, citations: null, promptVersion: 16, model: 'm' },
-    begunAt,
+    { at, former },
   )
 
 test.each<[string, (day: string) => void, string]>([
@@ -70,6 +70,19 @@ test('a rewritten chapter is newer than the former one, whatever the clock says,
   db().exec("update syntheses set deleted_at = 'now'")
   write('March once more', june)
   expect(getSynthesis(period)?.id).toBe(former?.id)
+})
+
+test('a chapter that arrives while a model writes one of its own stays, unless its month has changed since', () => {
+  write('March', june)
+  db().exec('update syntheses set is_stale = 1')
+  const begun = getSynthesis(period)
+  const arrived = { content: JSON.stringify(document('From elsewhere')), generated_at: '2026-06-09T12:00:00.000Z' }
+  db().prepare('update syntheses set content = @content, generated_at = @generated_at, is_stale = 0').run(arrived)
+  expect(write('March again', june, begun)).toBe(false)
+  expect(getSynthesis(period)).toMatchObject(arrived)
+
+  db().exec('update syntheses set is_stale = 1')
+  expect(write('March again', june, begun)).toBe(true)
 })
 
 test('chapters of the earlier format are taken over once, and never in place of a newer one', () => {

@@ -89,25 +89,40 @@ export interface SynthesisWriteData {
   model: string
 }
 
+/** When the writing of a chapter began, and the month's former one as it was then. */
+export interface SynthesisBeginning {
+  at: Date
+  former: Pick<SynthesisRow, 'generated_at'> | null
+}
+
 /**
  * Stores a written chapter in place of the month's former one, with the galleries that the user has chosen until this moment.
- * It counts from when its writing began, so that a gallery which another device saves meanwhile is the newer one.
+ * It counts from when its writing began, so that a gallery which another device saves meanwhile is the newer one. False when
+ * another device has written the month meanwhile: that chapter stays, since somebody may have read it.
  */
-export function upsertSynthesis(userId: string, period: SynthesisPeriod, written: SynthesisWriteData, begunAt: Date) {
+export function upsertSynthesis(
+  userId: string,
+  period: SynthesisPeriod,
+  written: SynthesisWriteData,
+  begun: SynthesisBeginning,
+): boolean {
   const { fromDate, toDate } = getMonthDateBounds(period.key)
   const { document, sourceData, citations, promptVersion, model } = written
-  db().transaction(() => {
+  const isStored = db().transaction(() => {
     const former = getSynthesis(period)
+    if (former && !former.is_stale && former.generated_at !== begun.former?.generated_at) return false
     const formerDocument = former && parseStoredChapterDocument(former.content, period)
-    const now = new Date(Math.max(begunAt.getTime(), justAfter(former?.updated_at))).toISOString()
+    const now = new Date(Math.max(begun.at.getTime(), justAfter(former?.updated_at))).toISOString()
     const chapter = {
       content: JSON.stringify(preserveChapterGalleryEdits(document, formerDocument)),
       ...{ source_data: JSON.stringify(sourceData), citations, coverage_start: fromDate, coverage_end: toDate },
       ...{ is_stale: false, prompt_version: promptVersion, model, generated_at: now },
     }
     storeChapter(userId, period, chapter, now)
+    return true
   })()
-  notifyLocalWrite('chapter')
+  if (isStored) notifyLocalWrite('chapter')
+  return isStored
 }
 
 type Chapter = Omit<SynthesisRow, 'id' | 'period_kind' | 'period_key' | 'updated_at' | 'deleted_at' | 'sync_status'>

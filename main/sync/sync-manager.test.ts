@@ -241,6 +241,28 @@ test('after being offline the analysis waits for a new cycle', async () => {
   expect(await answer).toBe(true)
 })
 
+test('what was done elsewhere while a cycle was cut off is asked for before days and chapters are', async () => {
+  const begun = manager.ensureSyncedBeforeAnalysis()
+  setServiceStatus({ ...online, hasInternet: false })
+  setServiceStatus(online)
+  const answers = [manager.ensureSyncedBeforeAnalysis(), manager.ensureSyncedBeforeSynthesis()]
+  await latest().end(DONE)
+  expect([await begun, runs.length]).toEqual([false, 2])
+  await latest().end(DONE)
+  expect(await Promise.all(answers)).toEqual([true, true])
+
+  void manager.forceSync()
+  await pass(0)
+  setServiceStatus({ ...online, hasInternet: false })
+  await latest().end(DONE)
+  setServiceStatus(online)
+  const later = [manager.ensureSyncedBeforeAnalysis(), manager.ensureSyncedBeforeSynthesis()]
+  await pass(0)
+  expect(runs).toHaveLength(4)
+  await latest().end(DONE)
+  expect(await Promise.all(later)).toEqual([true, true])
+})
+
 test('an older journal is updated once, counted, and anew after a failure', async () => {
   await latest().end(DONE)
   updateUserCache({ sync_crypto_version: undefined })

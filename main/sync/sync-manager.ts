@@ -62,6 +62,9 @@ export class SyncManager {
   #lastError: string | null = null
   #wasPartial = false
   #isReadyForAnalysis = false
+  /** Locks and outages, and how many there had been when the cycle began. In each, other devices may do more than it brings. */
+  #outages = 0
+  #outagesBefore = 0
 
   readonly #gate = new WritingGate(() => this.#evaluate())
   #debounce: ReturnType<typeof setTimeout> | undefined
@@ -127,6 +130,7 @@ export class SyncManager {
     if (wasAvailable && !this.#isAvailable) {
       // What other devices did meanwhile has to be known before anything is analysed.
       this.#isReadyForAnalysis = false
+      this.#outages++
       if (this.#run?.mode === 'upgrade') this.#drop()
     }
     if (!wasAvailable && this.#isAvailable) this.#evaluate()
@@ -229,6 +233,7 @@ export class SyncManager {
       return failedSyncResult(this.#lastError)
     }
     this.#run = run
+    this.#outagesBefore = this.#outages
     this.#areRowsDone = false
     this.#tellWindows()
     const { result, code } = await run.end
@@ -240,8 +245,12 @@ export class SyncManager {
   /** After a first sign-in they travel for hours, and nobody waits for them. */
   #leavePhotosToRun(pulled: TablePullResult[]) {
     this.#areRowsDone = true
-    this.#isReadyForAnalysis = hasPulledForAnalysis(pulled)
+    this.#isReadyForAnalysis = !this.#wasCutOff && hasPulledForAnalysis(pulled)
     for (const answer of this.#waitingForRows.splice(0)) answer(this.#isReadyForAnalysis)
+  }
+
+  get #wasCutOff(): boolean {
+    return this.#outages > this.#outagesBefore
   }
 
   /** Work that follows the journal rests meanwhile. */
@@ -253,10 +262,10 @@ export class SyncManager {
     if (result.success && mode === 'upgrade') this.#isReadyForAnalysis = true
     if (result.success && mode === 'normal') {
       this.#lastCompletedAt = new Date()
-      this.#isReadyForAnalysis = true
+      this.#isReadyForAnalysis = !this.#wasCutOff
     } else if (result.outcome === 'partial' && mode === 'normal') {
       this.#wasPartial = true
-      this.#isReadyForAnalysis = canAnalyzeAfterSync(result)
+      this.#isReadyForAnalysis = !this.#wasCutOff && canAnalyzeAfterSync(result)
       log.warn('Sync completed partially', describeGaps(result))
     } else if (!result.success) {
       this.#lastError = result.error ?? 'Unknown error'
@@ -292,20 +301,24 @@ export class SyncManager {
   async ensureSyncedBeforeAnalysis(): Promise<boolean> {
     if (!this.#isAvailable) return false
     if (!this.isExchangingRows() && this.#isReadyForAnalysis) return true
+    const outages = this.#outages
     return new Promise((answer) => {
       this.#waitingForRows.push(answer)
-      void this.#nextResult().then((result) => answer(canAnalyzeAfterSync(result)))
+      void this.#nextResult().then((result) => answer(this.#outages === outages && canAnalyzeAfterSync(result)))
     })
   }
 
   /** A chapter needs everything, also the chapters that other devices wrote; but it doesn't wait for photos. */
   async ensureSyncedBeforeSynthesis(): Promise<boolean> {
     if (!this.#isAvailable) return false
-    if (!this.#run && this.#lastCompletedAt && !this.#wasPartial && !this.#lastError) return true
-    return isWhole(await this.#nextResult())
+    const isWholeNow = this.#isReadyForAnalysis && this.#lastCompletedAt && !this.#wasPartial && !this.#lastError
+    if (!this.#run && isWholeNow) return true
+    const outages = this.#outages
+    return isWhole(await this.#nextResult()) && this.#outages === outages
   }
 
-  #nextResult(): Promise<SyncResult> {
+  async #nextResult(): Promise<SyncResult> {
+    if (this.#run && this.#wasCutOff) await this.#cycle
     // A cycle that runs may have read its rows before the last of them was written.
     if (!this.#run) clearTimeout(this.#debounce)
     return this.#start()

@@ -5,7 +5,7 @@ import type { AccessToken } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { upsertSynthesis } from '../db-ops/chapters.ts'
+import { getSynthesis, upsertSynthesis } from '../db-ops/chapters.ts'
 import { createChapterDocumentGenerationSchema } from './chapter-answer.ts'
 import { buildSynthesisMessages, SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { type FinalizedChapter, finalizeChapter } from './finalize-chapter.ts'
@@ -21,9 +21,11 @@ interface GenerationOptions {
   signal: AbortSignal
 }
 
-/** Rejects when no usable answer came, or when it was called off; then nothing is stored. */
-export async function generateSynthesis({ userId, period, signal, ...service }: GenerationOptions): Promise<void> {
-  const startedAt = new Date()
+/**
+ * Rejects when no usable answer came, or when it was called off; then nothing is stored. False when another device was quicker.
+ */
+export async function generateSynthesis({ userId, period, signal, ...service }: GenerationOptions): Promise<boolean> {
+  const begun = { at: new Date(), former: getSynthesis(period) }
   const month = readMonthSources(period)
   await nextTurn() // the window is served between the steps
   const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
@@ -46,5 +48,5 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
     promptVersion: SYNTHESIS_PROMPT_VERSION,
     model: SYNTHESIS_MODEL,
   }
-  upsertSynthesis(userId, period, written, startedAt)
+  return upsertSynthesis(userId, period, written, begun)
 }

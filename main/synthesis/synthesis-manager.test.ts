@@ -8,6 +8,7 @@ import { addRow } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { notifyAnalysisCompleted } from '../analysis/analysis-notices.ts'
+import { setServiceStatus } from '../app-state/app-state.ts'
 import { db, getCurrentUserId } from '../db/connection.ts'
 import { getSynthesisState } from '../db-ops/chapters.ts'
 import { softDeleteEntry } from '../db-ops/entries.ts'
@@ -15,10 +16,8 @@ import { forgetFailedImage, noteFailedImage } from '../db-ops/failed-images.ts'
 import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { initSynthesisManager, type SynthesisManager, shutdownSynthesisManager } from './synthesis-manager.ts'
 
-vi.mock('../sync/sync-manager.ts', () => ({
-  getSyncManager: () => ({ ensureSyncedBeforeSynthesis: async () => true }),
-  onSyncCompleted: () => () => {},
-}))
+const sync = vi.hoisted(() => ({ ensureSyncedBeforeSynthesis: async () => true }))
+vi.mock('../sync/sync-manager.ts', () => ({ getSyncManager: () => sync, onSyncCompleted: () => () => {} }))
 
 const service = await useTestAiWork()
 let manager: SynthesisManager
@@ -122,6 +121,23 @@ test('a model that can tell no month is not asked about all of them', async () =
   analysisRequestPolicy.resume()
   await until(() => kindOf('2026-01') === 'ready')
   expect(asked()).toEqual(['2026-05', '2026-04', '2026-03', '2026-02', '2026-01'])
+})
+
+test('after an outage no month is told before the others have been heard', async () => {
+  let isSynced = true
+  vi.spyOn(sync, 'ensureSyncedBeforeSynthesis').mockImplementation(async () => isSynced)
+  await start()
+  await isQuiet()
+  isSynced = false
+  setServiceStatus({ hasInternet: false, isSupabaseAvailable: true })
+  setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
+  addDay('2026-05-01', 'I swam in the lake.')
+  notifyAnalysisCompleted()
+  await isQuiet()
+  expect(asked()).toEqual([])
+  isSynced = true
+  notifyAnalysisCompleted()
+  await until(() => kindOf('2026-05') === 'ready')
 })
 
 test('a month waits for its photographs, but not for one that could not be matched', async () => {

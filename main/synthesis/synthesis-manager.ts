@@ -128,6 +128,7 @@ export class SynthesisManager {
   }
 
   #pause() {
+    this.#isPrepared = false // other devices may write chapters meanwhile
     this.#controller?.abort()
     this.#setQueueState(IDLE)
   }
@@ -173,7 +174,7 @@ export class SynthesisManager {
   async #writeChapters(): Promise<void> {
     if (!this.#canUseAI()) return this.#rest()
     if (!(await this.#prepare())) return this.#fail(this.#canUseAI() ? 'generation_failed' : 'offline')
-    while (this.#canUseAI()) {
+    while (this.#isPrepared && this.#canUseAI()) {
       const unreadable = await findUnreadableChapters()
       const period = this.#canUseAI() && findMonthToWrite([...this.#refused.keys()], unreadable)
       if (!period || !aiWorkCoordinator.tryAcquireSynthesis()) break
@@ -209,12 +210,12 @@ export class SynthesisManager {
       const userId = this.#userId ?? ''
       const accessToken = () => refreshAiAccessToken(this.#accessToken ?? '')
       const proxyUrl = this.#config.tinfoilProxyUrl
-      await analysisRequestPolicy.run(controller.signal, (signal) =>
+      const isStored = await analysisRequestPolicy.run(controller.signal, (signal) =>
         generateSynthesis({ userId, period, accessToken, proxyUrl, signal }),
       )
       this.#refusalsInARow = 0
       // The month changed while the model read it, so the chapter is written again at once.
-      if (this.#revisions.get(period.key) !== revision) markSynthesisStaleIfExists(period)
+      if (isStored && this.#revisions.get(period.key) !== revision) markSynthesisStaleIfExists(period)
     } catch (error) {
       if (controller.signal.aborted) return
       log.error('Synthesis generation failed', { period: period.key, ...getAiErrorDiagnostics(error) })
