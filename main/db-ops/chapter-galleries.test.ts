@@ -2,9 +2,10 @@ import { beforeEach, expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import type { ChapterDocument, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterImage } from '#shared/chapter-gallery.ts'
+import type { SynthesisSourceData } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { getChapterGalleryOptions, saveChapterGallery } from './chapter-galleries.ts'
-import { getSynthesis } from './chapters.ts'
+import { getSynthesis, upsertSynthesis } from './chapters.ts'
 import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
 import { noteNewTime } from './row-versions.ts'
 
@@ -74,6 +75,27 @@ test('a choice holds only images of its section, each in one section only', () =
   save('A', [image('a')])
   expect(() => save('B', [image('b')])).toThrow('An image is no longer linked to this section')
   expect(() => save('C', [])).toThrow('This section has changed')
+})
+
+test('a choice goes on with its images when their day was analysed anew', () => {
+  save('A', [image('a')])
+  const { entry_id } = db().prepare("select entry_id from moments where id = 'a'").get() as { entry_id: string }
+  db().exec("update moments set deleted_at = 'now'; update moment_attachments set deleted_at = 'now'")
+  addRow('moments', { id: 'new', entry_id, date: '2026-03-01' })
+  addRow('moment_attachments', { moment_id: 'new', attachment_id: 'image-a' })
+
+  const document = { ...readDocument(), scenes: [{ ...told, id: 'N', sourceMomentIds: ['new'] }] }
+  const written = { document, sourceData: { version: 1, period } as SynthesisSourceData, citations: null }
+  upsertSynthesis(
+    'ann',
+    period,
+    { ...written, promptVersion: 16, model: 'm' },
+    { at: new Date(), former: getSynthesis(period) },
+  )
+  const { scenes, galleryEdits: [edit] = [] } = readDocument()
+  expect(edit?.gallery.images).toEqual([image('a', 'new')])
+  expect(scenes[0]?.galleryEditId).toBe(edit?.id)
+  expect(getChapterGalleryOptions(period, 'N').images).toMatchObject([{ id: 'image-a', momentId: 'new' }])
 })
 
 test('saved choices move to the scenes of a rewritten chapter that tell most of their moments', () => {

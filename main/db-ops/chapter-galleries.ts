@@ -17,11 +17,11 @@ import type {
 import { db } from '../db/connection.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
 import { getSynthesis, type StoredChapter } from './chapters.ts'
+import { MAX_ANCHORS } from './gallery-carry-over.ts'
 import { isUnchangedSince, notifyLocalWrite, updateRow, writeTime } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
 const MAX_EDITS = 100
-const MAX_ANCHORS = 256
 
 /** A section of a chapter: a scene, a gallery that was saved for it, or one that no scene shows any more. */
 interface ChapterGalleryTarget {

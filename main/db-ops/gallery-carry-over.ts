@@ -1,11 +1,15 @@
-import type { ChapterDocument } from '#shared/chapter-document.ts'
+import type { ChapterDocument, ChapterGalleryEdit } from '#shared/chapter-document.ts'
+import { db } from '../db/connection.ts'
+
+/** How many moments a choice can name, by which it finds its scene again. */
+export const MAX_ANCHORS = 256
 
 /**
  * A rewritten chapter keeps the galleries that the user chose. Each goes to the scene that tells most of its moments; one
  * that fits none stays in the chapter by itself.
  */
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
-  const edits = previous?.galleryEdits ?? []
+  const edits = (previous?.galleryEdits ?? []).map(followImages)
   const pairs = edits
     .flatMap((edit) => next.scenes.map((scene, position) => ({ edit, position, ...compare(edit, scene) })))
     .filter(({ overlap }) => overlap > 0)
@@ -29,6 +33,26 @@ export function preserveChapterGalleryEdits(next: ChapterDocument, previous: Cha
     return galleryEditId ? { ...scene, galleryEditId } : scene
   })
   return { ...document, scenes, ...(edits.length > 0 && { galleryEdits: edits }) }
+}
+
+/** A day that is analysed anew has other moments, but the same images. What was chosen of them goes on with these. */
+function followImages(edit: ChapterGalleryEdit): ChapterGalleryEdit {
+  const images = edit.gallery.images.map(({ attachmentId, momentId }) => {
+    const momentIds = findMomentsWithImage(attachmentId)
+    return { attachmentId, momentId: momentIds.includes(momentId) ? momentId : (momentIds[0] ?? momentId) }
+  })
+  const anchors = new Set([...images.map(({ momentId }) => momentId), ...edit.sourceMomentIds])
+  return { ...edit, sourceMomentIds: [...anchors].slice(0, MAX_ANCHORS), gallery: { ...edit.gallery, images } }
+}
+
+function findMomentsWithImage(attachmentId: string): string[] {
+  return db()
+    .prepare<[string], string>(`
+      select moment_id from moment_attachments as link
+      join moments on moments.id = moment_id and moments.deleted_at is null
+      where attachment_id = ? and link.deleted_at is null order by moment_id`)
+    .pluck()
+    .all(attachmentId)
 }
 
 interface AboutMoments {
