@@ -1,6 +1,6 @@
 /**
- * Small things that were typed on this device and lie nowhere else, in the journal because they speak of it. Created like the
- * speed indexes; a journal that is pulled anew gets their rows back.
+ * Small things that this device alone knows, most of them typed on it, in the journal because they speak of it. Created like
+ * the speed indexes; a journal that is pulled anew gets their rows back.
  */
 const TABLES = {
   own_words: '(word text primary key not null) without rowid',
@@ -11,6 +11,7 @@ const TABLES = {
   unsent_questions: `(
     entry_date text not null, draft_id text not null, text text not null, primary key (entry_date, draft_id)
   )`,
+  refused_months: '(month_key text primary key not null) without rowid',
 }
 
 export const LOCAL_TABLE_NAMES = Object.keys(TABLES)

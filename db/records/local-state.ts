@@ -49,6 +49,11 @@ export interface OwnWordRow {
   word: string
 }
 
+/** `refused_months`: months for whose chapters the model gave no usable answer, and which have paused the AI for it once. */
+export interface RefusedMonthRow {
+  month_key: string
+}
+
 /** `new_chat_draft`: what was typed to begin a reflection and not sent yet, in one row or none. */
 export interface NewChatDraftRow {
   text: string

@@ -14,6 +14,7 @@ import type {
   LocalBackfillRow,
   NewChatDraftRow,
   OwnWordRow,
+  RefusedMonthRow,
   SyncStateRow,
   UnreadableFieldRow,
   UnsentMessageRow,
@@ -69,5 +70,6 @@ export interface Tables {
   unsent_messages: UnsentMessageRow
   unsent_questions: UnsentQuestionRow
   own_words: OwnWordRow
+  refused_months: RefusedMonthRow
   change_logs: ChangeLogRow
 }

@@ -85,6 +85,7 @@ const WITHOUT_TEXT = [
   'moment_embeddings',
   'pinned_items',
   'reflection_attention_state',
+  'refused_months',
   'sync_state',
   'thread_attachments',
   'unreadable_fields',

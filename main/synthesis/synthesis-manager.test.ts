@@ -123,6 +123,25 @@ test('a model that can tell no month is not asked about all of them', async () =
   expect(asked()).toEqual(['2026-05', '2026-04', '2026-03', '2026-02', '2026-01'])
 })
 
+test('months that have paused all AI once pause nothing any more, also after the next start', async () => {
+  for (let month = 1; month < 6; month++) addDay(`2026-0${month}-05`, `In month ${month} I ran 9 km.`)
+  for (const month of [3, 4, 5])
+    service.disturb({ holding: `month 2026-0${month}`, content: 'I can not help with that.' })
+  await start()
+  await until(() => analysisRequestPolicy.blocked)
+
+  async function expectAllTried(goOn: () => unknown) {
+    const before = asked().length
+    await goOn()
+    await until(() => kindOf('2026-01') === 'ready' && manager.getQueueState().kind === 'failed')
+    expect(new Set(asked().slice(before, before + 6))).toEqual(new Set(['2026-05', '2026-04', '2026-03']))
+    expect(analysisRequestPolicy.blocked).toBe(false)
+  }
+  await expectAllTried(() => analysisRequestPolicy.resume())
+  await shutdownSynthesisManager()
+  await expectAllTried(start)
+})
+
 test('after an outage no month is told before the others have been heard', async () => {
   let isSynced = true
   vi.spyOn(sync, 'ensureSyncedBeforeSynthesis').mockImplementation(async () => isSynced)

@@ -24,6 +24,7 @@ import {
   markSynthesesStaleForPromptVersion,
   markSynthesisStaleIfExists,
 } from '../db-ops/chapter-upkeep.ts'
+import { hasPausedBefore, rememberRefusedMonths } from '../db-ops/refused-months.ts'
 import { onSynthesisWorkAvailable } from '../db-ops/staleness.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
@@ -220,8 +221,9 @@ export class SynthesisManager {
       if (controller.signal.aborted) return
       log.error('Synthesis generation failed', { period: period.key, ...getAiErrorDiagnostics(error) })
       this.#refused.set(period.key, period)
-      if (++this.#refusalsInARow < MAX_REFUSALS_IN_A_ROW) return
+      if (hasPausedBefore(period.key) || ++this.#refusalsInARow < MAX_REFUSALS_IN_A_ROW) return
       this.#refusalsInARow = 0
+      rememberRefusedMonths([...this.#refused.keys()])
       analysisRequestPolicy.pause('service_unavailable')
     } finally {
       this.#controller = null

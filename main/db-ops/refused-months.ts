@@ -1,0 +1,15 @@
+/**
+ * Months that have paused all AI, since the model gave no usable answer for any of them. They are tried again, but pause nothing
+ * any more: a model may refuse what somebody went through for ever, and their new days would wait each time.
+ */
+
+import type { MonthKey } from '#shared/day-key.ts'
+import { db } from '../db/connection.ts'
+
+export function rememberRefusedMonths(months: MonthKey[]): void {
+  db().prepare('insert or ignore into refused_months select value from json_each(?)').run(JSON.stringify(months))
+}
+
+export function hasPausedBefore(month: MonthKey): boolean {
+  return db().prepare('select 1 from refused_months where month_key = ?').get(month) !== undefined
+}
