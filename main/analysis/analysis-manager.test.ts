@@ -35,6 +35,20 @@ test('a day that had to wait for a sync is analysed once enough of the journal h
   await vi.waitFor(() => expect(status()).toBe('done'))
 })
 
+test('a day whose analysis arrives with the sync that it waits for stays in no queue', async () => {
+  const entry_date = '2026-03-01'
+  const manager = initAnalysisManager({ ...getAnalysisConfig(), tinfoilProxyUrl: service.url })
+  await manager.initialize(getCurrentUserId() ?? '', 'token')
+  manager.start()
+  const entry_id = addRow('entries', { entry_date, content: '[]', is_finished: true })
+  sync.isReady = true
+  expect(manager.scheduleFinishedEntry(entry_id)).toEqual({ scheduled: true, queued: false })
+  addRow('entry_analysis', { entry_id, status: 'done', version: 7 })
+  await sleep(100)
+  expect(manager.getEntrySchedulingStatuses([entry_date])[entry_date]?.kind).toBe('done')
+  expect(manager.hasScheduledAnalysisWork()).toBe(false)
+})
+
 test('a program that was started offline knows all the same where the days stand', () => {
   const done = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
   addRow('entry_analysis', { entry_id: done, status: 'done', version: 7 })

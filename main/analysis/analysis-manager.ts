@@ -185,7 +185,9 @@ export class AnalysisManager {
     const added = entries.filter((entry) => {
       const info = infoOf(entry.entryDate)
       const isWaiting = info.analysisStatus !== 'done' && info.analysisStatus !== 'failed'
-      return info.entryId === entry.entryId && info.isFinished && isWaiting && this.#queue.add(entry)
+      if (info.entryId !== entry.entryId || !info.isFinished || !isWaiting) return false
+      // A queue that rests reads what waits when it begins, after a sync that may bring another device's analysis of the day.
+      return !this.#queue.isActive || this.#queue.add(entry)
     })
     return added.map(({ entryId }) => entryId)
   }
