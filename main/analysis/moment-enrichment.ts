@@ -6,6 +6,7 @@
 import { z } from 'zod'
 import { type DecisionAnswer, evaluateDecisions, MAX_DECISION_QUESTIONS } from '#services/ai/decisions.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
+import { truncateTextTokens } from '#services/ai/token-count.ts'
 import { validateMomentQuotes } from '#services/analysis/extraction-schemas.ts'
 import { constrainEnrichmentAnchors, enrichmentAnchorCandidates } from '#shared/enrichment-anchors.ts'
 import { GO_EMOTIONS, RELATION_TAGS } from '#shared/memory-vocabulary.ts'
@@ -18,7 +19,7 @@ import {
   QUESTIONS_PER_THREAD,
   relationQuestions,
 } from './assessment-questions.ts'
-import { DECISION_MODEL, type StageOptions } from './stages.ts'
+import { DECISION_MODEL, MAX_MOMENT_TOKENS, type StageOptions } from './stages.ts'
 
 export interface DerivedJobOptions extends StageOptions {
   timeout: number
@@ -77,7 +78,8 @@ function findWords(
   return generateObject(
     [
       { role: 'system', content: SYSTEM_TEXT },
-      { role: 'user', content: JSON.stringify({ ...moment, scope, thread_relations, allowed_annotations }) },
+      // What does not fit into a request loses its end, so that the text stands last.
+      { role: 'user', content: JSON.stringify({ scope, thread_relations, allowed_annotations, ...moment }) },
     ],
     enrichmentSchema,
     'independent_moment_enrichment',
@@ -104,11 +106,12 @@ async function assessRelations(
   options: DerivedJobOptions,
 ): Promise<RelationAssessment[]> {
   const assessments: RelationAssessment[] = []
+  const shown = { ...moment, content: truncateTextTokens(moment.content ?? '', MAX_MOMENT_TOKENS) }
   for (let start = 0; start < threads.length; start += THREADS_PER_REQUEST) {
     options.signal.throwIfAborted()
     const asked = threads.slice(start, start + THREADS_PER_REQUEST)
     const questions = asked.flatMap(({ thread_key }) => relationQuestions(thread_key))
-    const input = JSON.stringify({ moment, threads: asked })
+    const input = JSON.stringify({ threads: asked, moment: shown })
     const answers = await evaluateDecisions(input, questions, { ...options, model: DECISION_MODEL })
     asked.forEach(({ thread_key }, index) => {
       const [significance, ...tags] = answers.slice(index * QUESTIONS_PER_THREAD, (index + 1) * QUESTIONS_PER_THREAD)

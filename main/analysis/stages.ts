@@ -21,6 +21,9 @@ export const DECISION_MODEL = 'decision-small'
 /** From this probability on, a yes is a yes. */
 export const DECISION_THRESHOLD = 0.5
 
+/** Of a moment's text beside threads. A pasted chat would leave them no room, and a long journal has thousands. */
+export const MAX_MOMENT_TOKENS = 12_000
+
 /** The steps as the log and a failed entry name them. */
 export type StageName = 'Extract moments' | 'Find threads' | 'Link threads'
 

@@ -5,7 +5,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type DecisionQuestion, evaluateDecisions, MAX_DECISION_QUESTIONS } from '#services/ai/decisions.ts'
-import { countTextTokens } from '#services/ai/token-count.ts'
+import { countTextTokens, truncateTextTokens } from '#services/ai/token-count.ts'
 import { getModelSafeContextTokens } from '#shared/models.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
@@ -19,7 +19,7 @@ import {
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext, getThreadIdentities } from '../db-ops/thread-catalog.ts'
 import { countBytesUpTo, measureThread } from './catalog-room.ts'
-import { DECISION_MODEL, DECISION_THRESHOLD, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
+import { DECISION_MODEL, DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
 /** Calls `onStored` for every moment whose threads are stored, also when a later one fails. */
 export async function linkEntry(
@@ -60,7 +60,7 @@ export async function matchExistingThreads(
   candidates: CatalogThread[],
   options: StageOptions,
 ): Promise<string[]> {
-  const moment = { name, summary, description }
+  const moment = { name, summary, description: description && truncateTextTokens(description, MAX_MOMENT_TOKENS) }
   const describe = (existing_threads: CatalogThread[]) =>
     JSON.stringify({ thread_identity_rules: THREAD_IDENTITY_GUIDANCE, existing_threads, moment })
   const fits = createRoom(moment, candidates)

@@ -21,7 +21,7 @@ import {
   type ThreadEvidence,
   type ThreadProfileSource,
 } from '../db-ops/thread-profiles.ts'
-import { log, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
+import { log, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
 const THREAD_UPDATE_BATCH_SIZE = 10
 const MAX_CONCURRENT_THREAD_UPDATE_BATCHES = 4
@@ -97,14 +97,21 @@ function takeLatest(evidence: ThreadEvidence[], measure: (text: string) => numbe
   let tokens = 0
   let isTextLeft = true
   for (const outline of evidence.toReversed()) {
-    const whole = { ...outline, content: readMomentText(outline.id) }
-    isTextLeft &&= tokens + measure(JSON.stringify(whole)) <= MAX_THREAD_TEXT_TOKENS
-    const shown = isTextLeft ? whole : outline
+    let shown = outline
+    if (isTextLeft) {
+      const whole = { ...outline, content: readMomentText(outline.id) }
+      const size = measure(JSON.stringify(whole))
+      // A pasted chat is told by name and summary, or it would take the text from all others.
+      const isTooLong = size > MAX_MOMENT_TOKENS
+      isTextLeft = isTooLong || tokens + size <= MAX_THREAD_TEXT_TOKENS
+      if (isTextLeft && !isTooLong) shown = whole
+    }
     tokens += measure(JSON.stringify(shown))
     if (tokens > MAX_THREAD_EVIDENCE_TOKENS) break
     kept.unshift(shown)
   }
-  return { evidence: kept, tokens, isWhole: isTextLeft && kept.length === evidence.length }
+  const isWhole = kept.length === evidence.length && kept.every(({ content }) => content !== undefined)
+  return { evidence: kept, tokens, isWhole }
 }
 
 interface PlannedProfile {
