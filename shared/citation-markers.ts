@@ -121,7 +121,8 @@ const MAX_REPAIRED_CITATION_LENGTH = 180
  */
 const BARE_CITATION_REFERENCE_PATTERN =
   /((?:^|[.!?;:,\n](?<!\]\([^\s)]{0,500}.))[^\S\n]*)(?=[^\s.!?;:,])([^.!?;:,\n]*?\S)\s+\[(S\d+)\](?!\(citation:)/g
-const BARE_CITATION_GROUP_PATTERN = /(?<=^|\s)\[S\d+(?:\s*[,;]\s*S\d+)*\](?!\(citation:)/g
+/** With the blank before it. All others are the writer's: French has one before a colon, and ".NET" begins with a full stop. */
+const BARE_CITATION_GROUP_PATTERN = /(?:^|(?<!\s)\s+)\[S\d+(?:\s*[,;]\s*S\d+)*\](?!\(citation:)/g
 
 /** Some models put the bare key behind a sentence. The words before it then become its anchor. */
 export function repairBareCitationReferences(text: string, citations: ListedCitations): string {
@@ -139,7 +140,6 @@ export function repairBareCitationReferences(text: string, citations: ListedCita
       return boundary + clause.slice(0, start) + citationLink(clause.slice(start), key)
     })
     .replace(BARE_CITATION_GROUP_PATTERN, '')
-    .replace(/(?<!\s)\s+(?=[,.;:!?])/g, '')
 }
 
 /** The last words of the clause, as many as make a link of sensible length. */

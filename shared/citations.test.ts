@@ -46,6 +46,8 @@ describe('a key behind a sentence becomes a link on its words', () => {
     ['I went running [S1].', '[I went running](citation:S1).'],
     ['Rain. I went running [S2].', 'Rain. I went running.'],
     ['Great news [S1, S2].', 'Great news.'],
+    ['Quelle nouvelle [S1, S2] !', 'Quelle nouvelle !'],
+    ['Learning .NET : rester ou partir ? [S2]', 'Learning .NET : rester ou partir ?'],
     ['A [S1] and B [S1].', '[A](citation:S1) and B.'],
     ['[S3](citation:S1)', ''],
     ['With [Ana](citation:S1) at home [S1].', 'With [Ana](citation:S1) at home.'],

@@ -127,6 +127,11 @@ test('prose leads to its days and threads, each once in a scene, and nowhere els
   ])
 })
 
+test('a sentence leads to its day, also where it is the first to name a thread', () => {
+  const { scenes } = tell([{ paragraphs: ['I played the Piano [S2].', 'The Piano again.'] }])
+  expect(scenes[0]?.paragraphs).toEqual(['[I played the Piano](citation:S2).', 'The [Piano](citation:S5) again.'])
+})
+
 test('a chapter never lacks words', () => {
   const long = 'word '.repeat(230).trim()
   const nameless = tell([{ title: ' ', paragraphs: [long] }], { title: ' ', summary: '' })

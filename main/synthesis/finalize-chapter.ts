@@ -128,7 +128,8 @@ class SceneWriter {
     const { registry } = this.#month
     const citations = [...this.#citations.values()]
     const text = this.#sound(paragraphs).join(CHAPTER_PARAGRAPH_SEPARATOR)
-    const linked = repairBareCitationReferences(registry.ensureFirstThreadNameLinks(text), citations)
+    // Names come last: words that hold a link already can't lead to the day that they tell of.
+    const linked = registry.ensureFirstThreadNameLinks(repairBareCitationReferences(text, citations))
     const resolved = stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(linked), citations)
     // Putting the citations in order may have taken blanks from around a separator.
     return this.#sound(resolved.split('\0'))
