@@ -52,10 +52,11 @@ async function pushEverything(account: Account): Promise<Figure[]> {
   }
 }
 
+/** It knows of no earlier update, so its first cycle is one. */
 async function fillSecondDevice(account: Account): Promise<Figure[]> {
   const close = openCopy(emptyJournal())
   try {
-    const filled = await watched(() => runCycle(account, 'restore'))
+    const filled = await watched(() => runCycle(account, 'upgrade'))
     return [
       { what: 'a second device, from nothing to the journal', ms: filled.ms, budget: 5 * MINUTES },
       { what: 'the main process held by it', ms: filled.held, budget: 50 },
