@@ -71,19 +71,21 @@ async function step<Answer>(work: () => Promise<Answer>): Promise<Answer> {
 }
 
 /** Pages with more rows than this don't arrive: the request fails, or the backend answers that it did. */
-let longestPage: { rows: number; failure: Error | object } = { rows: Number.POSITIVE_INFINITY, failure: {} }
+let longestPage = { rows: Number.POSITIVE_INFINITY, failure: {} as Error | object, address: '' }
 /** A column that the backend adds to each row, though nobody asked for it. */
 let madeUpColumn = ''
 /** All that has left this process, photos too. */
 let sent = ''
 /** What of it had left when the last cycle said that only photos still travel. */
 let sentWithWords = ''
+/** How many rows the last update had to look at. */
+let rowsUpdated = 0
 const toText = (body: unknown) => (body instanceof Uint8Array ? Buffer.from(body).toString('latin1') : String(body))
 
 const realFetch = globalThis.fetch
 globalThis.fetch = (...request) => {
   const rows = Number(/[?&]limit=(\d+)/.exec(String(request[0]))?.[1] ?? 0)
-  if (rows > longestPage.rows) return refuse(longestPage.failure)
+  if (rows > longestPage.rows && String(request[0]).includes(longestPage.address)) return refuse(longestPage.failure)
   sent += `${request[0]} ${toText(request[1]?.body)}`
   return step(async () => {
     const answer = await realFetch(...request)
@@ -138,9 +140,11 @@ const device = {
 
   hasSent: (words: string) => sent.includes(words),
   hasSentWithWords: (words: string) => sentWithWords.includes(words),
+  countUpdated: () => rowsUpdated,
 
-  setLongestPage(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}) {
-    longestPage = { rows, failure }
+  /** Of all pages, or of those whose address has these letters. */
+  setLongestPage(rows = Number.POSITIVE_INFINITY, failure: Error | object = {}, address = '') {
+    longestPage = { rows, failure, address }
   },
 
   makeUpColumn(name = '') {
@@ -157,13 +161,15 @@ const device = {
       }
       void step(answer).then(takeAnswer)
     })
+    rowsUpdated = 0
     return new Promise((resolve) => {
       const cycle = { stepsLeft: steps, end: () => resolve(null) }
       cycles.run(cycle, () =>
         runSyncCycle(
           openSession(init, journal, () => init.accessToken),
-          ({ type }) => {
-            if (type === 'rows-done') sentWithWords = sent
+          (news) => {
+            if (news.type === 'rows-done') sentWithWords = sent
+            else rowsUpdated = news.processed
           },
         ).then(resolve),
       )

@@ -201,13 +201,7 @@ test('an update renews old ciphertext, also after it was interrupted, and gives 
   const days = Array.from({ length: 5 }, (_, index) => `2026-06-0${index + 1}`)
   for (const day of days) await laptop.writeDay(day, `Written on ${day}`)
   await laptop.sync()
-  for (const day of days) {
-    const text = Buffer.from(String(await laptop.readDay(day)))
-    const nonce = randomBytes(24)
-    const box = Buffer.alloc(text.length + 16)
-    sodium.crypto_secretbox_easy(box, text, nonce, testDek())
-    await writeAsItWas(day, Buffer.concat([nonce, box]).toString('base64'))
-  }
+  for (const day of days) await writeAsItWas(day, String(await laptop.readDay(day)))
   const times = await readTimes()
   expect(await laptop.sync('upgrade', 75)).toBeNull()
   const renewed = async () =>
@@ -216,18 +210,35 @@ test('an update renews old ciphertext, also after it was interrupted, and gives 
   expect(await laptop.sync('upgrade')).toMatchObject({ outcome: 'success', upgradeVerified: true })
   expect(await renewed()).toBe(5)
   expect(await readTimes()).toEqual(times)
-  await other.sync()
+  await other.sync('upgrade')
   expect(await other.dump('entries')).toEqual(await laptop.dump('entries'))
+  expect(await other.countUpdated(), 'nothing of it is read twice').toBe(0)
+
+  await writeAsItWas('2026-06-02', 'As it was')
+  await laptop.setLongestPage(0, STATEMENT_TIMEOUT, 'not.like')
+  expect(await laptop.sync('upgrade'), 'a table too long to look through comes whole').toMatchObject({
+    upgradeVerified: true,
+  })
+  await laptop.setLongestPage()
+  expect(await renewed()).toBe(5)
 })
+
+const STATEMENT_TIMEOUT = { code: '57014', message: 'canceling statement due to statement timeout' }
 
 const readTimes = () => backend.sql('select id, updated_at from entries where user_id = $1 order by id', [userId])
 
-const writeAsItWas = (day: string, content: string) =>
-  backend.sql(
+/** In the form of earlier versions. */
+async function writeAsItWas(day: string, words: string) {
+  const text = Buffer.from(words)
+  const nonce = randomBytes(24)
+  const box = Buffer.alloc(text.length + 16)
+  sodium.crypto_secretbox_easy(box, text, nonce, testDek())
+  await backend.sql(
     `update entries set content = $3 where user_id = $1 and entry_date = $2
        and set_config('orvale.keep_updated_at', 'on', true) = 'on'`,
-    [userId, day, content],
+    [userId, day, Buffer.concat([nonce, box]).toString('base64')],
   )
+}
 
 test('after a hundred days away nothing unsynced is lost, wherever the connection ends', async () => {
   await laptop.writeDay(DAY, 'Deleted meanwhile')
@@ -369,7 +380,7 @@ test('a restored journal is not read a second time, however long some of it has 
 test.each([
   ['over a slow line', new Error('Supabase request timed out after 60000ms')],
   ['with very long texts', new Error('The answer of the backend is too large')],
-  ['where the backend gives up', { code: '57014', message: 'canceling statement due to statement timeout' }],
+  ['where the backend gives up', STATEMENT_TIMEOUT],
 ])('%s, rows come in smaller portions', async (_case, failure) => {
   for (let day = 10; day < 30; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()

@@ -1,5 +1,6 @@
 /** Renews on the backend what earlier versions encrypted in another form, and then looks again whether any of it is left. */
 
+import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import type { SyncTableConfig } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
 import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
@@ -19,8 +20,7 @@ export async function upgradeRemoteCiphertext(
   let processed = 0
   for (const isVerifying of [false, true]) {
     for (const table of encryptedTables) {
-      const read = (last: RemoteRow | null) => readPage(session, table, last)
-      for await (const page of pagesAhead(PAGE_SIZE, read)) {
+      for await (const page of pagesAhead(PAGE_SIZE, createReader(session, table))) {
         if (!isVerifying) await inParallel(page, ROWS_AT_ONCE, (row) => renew(session, table, row))
         else if (page.some((row) => needsRenewal(prepareCiphertextMigration(table.name, row, session)))) {
           throw new Error('Orvale update verification is incomplete')
@@ -34,13 +34,24 @@ export async function upgradeRemoteCiphertext(
 
 const needsRenewal = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
 
-/** Only rows with something of an older form: a device that begins with an update has just read all the others. */
-async function readPage({ client, userId }: SyncSession, table: SyncTableConfig, last: RemoteRow | null) {
+/**
+ * Answers how to read a table page by page, and of it only rows with something of an older form: a device that begins with an
+ * update has just read all the others. Where a table is too long for the backend to look through at once, all of it comes.
+ */
+function createReader({ client, userId }: SyncSession, table: SyncTableConfig) {
   const isOlder = encryptedFieldsOf(table.name).map((field) => `${field}.not.like."OV2:*"`)
-  const rows = client.from(table.name).select(table.pullColumns).eq('user_id', userId).or(isOlder.join())
-  const { data, error } = await (last ? rows.gt('id', last.id) : rows).order('id').limit(PAGE_SIZE).retry(false)
-  if (error) throw new Error('Could not read records for Orvale update', { cause: error })
-  return data as unknown as RemoteRow[]
+  let canLookThrough = true
+  return async function readPage(last: RemoteRow | null): Promise<RemoteRow[]> {
+    const all = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+    const rows = canLookThrough ? all.or(isOlder.join()) : all
+    const { data, error } = await (last ? rows.gt('id', last.id) : rows).order('id').limit(PAGE_SIZE).retry(false)
+    if (!error) return data as unknown as RemoteRow[]
+    if (!canLookThrough || !isTooMuchAtOnce(error)) {
+      throw new Error('Could not read records for Orvale update', { cause: error })
+    }
+    canLookThrough = false
+    return readPage(last)
+  }
 }
 
 /** Other devices may write the row meanwhile. Then it is read again. */
