@@ -1,12 +1,13 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AppStateSnapshot, ServiceStatus } from '#shared/app-state.ts'
 import { createOnboardingCache, initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { getReflectionTurnManager } from '../chat/turn-manager.ts'
 import { clearDEK, isUnlocked, setDEK } from '../crypto/held-key.ts'
+import { receiveMessage } from '../ipc/messages.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import {
@@ -14,6 +15,7 @@ import {
   onAppStateChanged,
   recomputeAppState,
   setDatabaseChecker,
+  setFirstSyncChecker,
   setHasValidSession,
   setServiceStatus,
   updateAccessToken,
@@ -53,7 +55,8 @@ const current = { ...account, sync_crypto_version: 2 }
 interface Situation {
   cache?: UserCache
   unlocked?: boolean
-  onboarding?: boolean
+  /** Whose first steps lie on the device. */
+  onboarding?: string
   session?: boolean
   service?: ServiceStatus
 }
@@ -62,20 +65,28 @@ const noServer = { hasInternet: true, isSupabaseAvailable: false }
 
 test.each<[string, object, Situation]>([
   ['NO_USER', ALL, {}],
-  ['NO_USER', ALL, { onboarding: true, session: false }],
+  ['NO_USER', ALL, { onboarding: 'u', session: false }],
   ['BLOCKED_REQUIRES_INTERNET', NONE, { service: offline }],
   ['BLOCKED_REQUIRES_SERVER', NONE, { service: noServer }],
-  ['ONBOARDING_IN_PROGRESS', ALL, { cache: current, unlocked: true, onboarding: true }],
+  ['BLOCKED_REQUIRES_INTERNET', NONE, { onboarding: 'u', service: offline }],
+  ['ONBOARDING_IN_PROGRESS', ALL, { onboarding: 'u' }],
+  ['ONBOARDING_IN_PROGRESS', ALL, { cache: current, unlocked: true, onboarding: 'u' }],
+  // The recovery phrase may stand there.
+  ['ONBOARDING_IN_PROGRESS', NONE, { cache: current, unlocked: true, onboarding: 'u', service: offline }],
+  ['ONBOARDING_IN_PROGRESS', ALL, { cache: current, unlocked: true, onboarding: 'u', session: false }],
+  ['APP_LOCKED', ALL, { cache: current, onboarding: 'somebody else' }],
   ['APP_LOCKED', ALL, { cache: current, session: false }],
   ['APP_LOCKED', NONE, { cache: current, service: offline }],
   ['APP_UPDATING', { ...ALL, canUseAI: false }, { cache: account, unlocked: true }],
   ['APP_UNLOCKED', ALL, { cache: current, unlocked: true }],
   ['APP_UNLOCKED', NONE, { cache: current, unlocked: true, service: offline }],
   ['APP_UNLOCKED_NEEDS_REAUTH', ALL, { cache: current, unlocked: true, session: false }],
-])('%s with %j in %j', (appState, capabilities, { cache, unlocked, onboarding, session = true, service = online }) => {
+  ['APP_UNLOCKED', NONE, { cache: current, unlocked: true, session: false, service: offline }],
+])('%s with %j in %j', (appState, capabilities, situation) => {
+  const { cache, unlocked, onboarding, session = true, service = online } = situation
   if (cache) saveUserCache(cache)
   if (unlocked) unlock()
-  if (onboarding) createOnboardingCache('u', 'u@example.org')
+  if (onboarding) createOnboardingCache(onboarding, 'u@example.org')
   setHasValidSession(session)
   setServiceStatus(service)
   expect(getAppState()).toMatchObject({ appState, capabilities })
@@ -94,6 +105,31 @@ test('an update of the journal that can wait no longer blocks it: once put off, 
   updateUserCache({ sync_crypto_version: 2 })
   expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', journalUpdate: { status: 'complete' } })
 })
+
+test.each([
+  ['the service', () => setServiceStatus(offline), () => setServiceStatus(online)],
+  ['the session', () => setHasValidSession(false), () => setHasValidSession(true)],
+])(
+  'on a new device the first update goes on when %s is back, unless the user would rather write',
+  (_case, lose, find) => {
+    setFirstSyncChecker(() => false)
+    onTestFinished(() => setFirstSyncChecker(() => true))
+    saveUserCache(account)
+    unlock()
+    const interrupt = () => {
+      lose()
+      const between = getAppState().journalUpdate.status
+      find()
+      return [between, state()]
+    }
+    setJournalUpdateState('running', 7)
+    recomputeAppState()
+    expect(interrupt()).toEqual(['deferred', 'APP_UPDATING'])
+    setJournalUpdateState('deferred')
+    recomputeAppState()
+    expect(interrupt()).toEqual(['deferred', 'APP_UNLOCKED'])
+  },
+)
 
 test('what a listener changes is what the windows hear last', () => {
   const stop = onAppStateChanged(({ appState }) => {
@@ -139,6 +175,25 @@ test('only the word of the window makes an ended session valid again', () => {
   expect(state()).toBe('APP_UNLOCKED_NEEDS_REAUTH')
   setHasValidSession(true)
   expect(state()).toBe('APP_UNLOCKED')
+})
+
+test('a refresh that fails ends no session: only the window knows whether it has ended', async () => {
+  saveUserCache(current)
+  unlock()
+  setHasValidSession(true, 'token')
+  const refresh = getSessionTokenService().refresh()
+  const { requestId } = told.findLast((notice) => 'requestId' in notice) as unknown as { requestId: string }
+  receiveMessage('session:refresh-response', [{ requestId, error: 'Failed to fetch' }])
+  expect(await refresh).toMatchObject({ type: 'failed' })
+  expect(state()).toBe('APP_UNLOCKED')
+})
+
+test("another account's session counts as none", () => {
+  const tokenOf = (sub: string) => `h.${btoa(JSON.stringify({ sub }))}.s`
+  saveUserCache(current)
+  unlock()
+  expect([setHasValidSession(true, tokenOf('eve')), state()]).toEqual([false, 'APP_UNLOCKED_NEEDS_REAUTH'])
+  expect([setHasValidSession(true, tokenOf('u')), state()]).toEqual([true, 'APP_UNLOCKED'])
 })
 
 test('after all data is cleared the device is nobody’s, though something did not stop for it', async () => {

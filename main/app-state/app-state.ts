@@ -17,7 +17,7 @@ import { isUnlocked } from '../crypto/held-key.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { type AppStateFacts, deriveAppState, mustDeferJournalUpdate } from './derive-app-state.ts'
-import { getJournalUpdateState, setJournalUpdateState } from './journal-update.ts'
+import { deferJournalUpdate, getJournalUpdateState, resumeJournalUpdate } from './journal-update.ts'
 
 type CachedUser = AppStateSnapshot['user']
 
@@ -26,8 +26,9 @@ const stateChanged = createEvent<AppStateSnapshot>('state-changed')
 
 // Start-up installs these; until then nobody is known and nothing is open.
 let userCacheGetter: () => CachedUser = () => null
-let onboardingCacheChecker = () => false
+let onboardingUserGetter: () => string | null = () => null
 let databaseChecker = () => false
+let firstSyncChecker = () => true
 let accessTokenForwarder: ((accessToken: string) => void) | null = null
 
 let serviceStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
@@ -38,9 +39,7 @@ let currentState: AppStateKind = 'BLOCKED_REQUIRES_INTERNET'
 let lastBroadcastState = buildStateData(currentState)
 
 getSessionTokenService().onTokenChanged(({ accessToken }) => accessTokenForwarder?.(accessToken))
-getSessionTokenService().onSessionInvalid(({ reason }) => {
-  if (reason === 'refresh_failed' || reason === 'refresh_timeout') setSessionValidity(false)
-})
+getSessionTokenService().setOwnerGetter(getOwnerId)
 
 export const getAppState = () => buildStateData(currentState)
 
@@ -50,7 +49,7 @@ export const onAppStateChanged = stateChanged.on
 export function recomputeAppState(): void {
   const facts = gatherFacts()
   if (mustDeferJournalUpdate(facts)) {
-    setJournalUpdateState('deferred')
+    deferJournalUpdate()
     facts.journalUpdate = 'deferred'
   }
   const previousState = currentState
@@ -78,8 +77,10 @@ function publish(): void {
 }
 
 function gatherFacts(): AppStateFacts {
+  const onboardingUser = onboardingUserGetter()
   return {
-    onboardingInProgress: onboardingCacheChecker(),
+    // First steps that somebody else began here and left must not stand before this journal.
+    onboardingInProgress: onboardingUser !== null && onboardingUser === getOwnerId(),
     hasKnownUser: loadUserCache() !== null,
     journalOpen: isUnlocked() && databaseChecker(),
     hasValidSession,
@@ -87,6 +88,11 @@ function gatherFacts(): AppStateFacts {
     service: serviceStatus,
     serviceChecked: serviceStatusInitialized,
   }
+}
+
+/** Whose journal this device holds, or is about to. */
+function getOwnerId(): string | null {
+  return userCacheGetter()?.id ?? onboardingUserGetter()
 }
 
 function readJournalUpdate(): JournalUpdate {
@@ -128,22 +134,28 @@ function isSameStateData(a: AppStateSnapshot, b: AppStateSnapshot): boolean {
   return JSON.stringify(a) === JSON.stringify(b)
 }
 
-/** What the window reports of its backend session. */
-export function setHasValidSession(hasSession: boolean, accessToken?: string | null): void {
-  if (!hasSession) getSessionTokenService().clear('signed_out')
-  else if (accessToken) getSessionTokenService().setSession(accessToken)
-  setSessionValidity(hasSession)
+/**
+ * What the window reports of its backend session. Nobody else's word counts: a token that could not be renewed may only
+ * have wanted a connection. Answers false when the session is not that of this device's owner, and so counts as none.
+ */
+export function setHasValidSession(hasSession: boolean, accessToken?: string | null): boolean {
+  const session = getSessionTokenService()
+  if (!hasSession) session.clear('signed_out')
+  const isValid = hasSession && (!accessToken || session.setSession(accessToken))
+  if (isValid !== hasValidSession) {
+    hasValidSession = isValid
+    if (isValid) resumeFirstUpdate()
+    recomputeAppState()
+  }
+  return isValid === hasSession
 }
 
-function setSessionValidity(valid: boolean): void {
-  if (valid === hasValidSession) return
-  hasValidSession = valid
-  recomputeAppState()
-}
+/** True only once the window has said so, not while a token is missing for want of a connection. */
+export const hasSessionEnded = () => !hasValidSession
 
-/** A new token alone does not make an ended session valid again: only the window's word does. */
+/** A token that the window has just renewed. It does not make an ended session valid again. */
 export function updateAccessToken(accessToken: string): void {
-  if (accessToken) getSessionTokenService().setSession(accessToken)
+  if (accessToken) getSessionTokenService().renewSession(accessToken)
 }
 
 export const getStoredAccessToken = () => getSessionTokenService().getStoredAccessToken()
@@ -154,15 +166,24 @@ export function setServiceStatus(status: ServiceStatus): void {
   if (serviceStatusInitialized && unchanged) return
   serviceStatusInitialized = true
   serviceStatus = status
+  if (status.isSupabaseAvailable) resumeFirstUpdate()
   recomputeAppState()
+}
+
+/**
+ * On a new device the journal is empty until its first update is through, and nobody would guess that the next unlock
+ * brings it. Elsewhere an update that was interrupted does wait for that: its screen must not push aside who writes.
+ */
+function resumeFirstUpdate(): void {
+  if (gatherFacts().journalOpen && !firstSyncChecker()) resumeJournalUpdate()
 }
 
 export function setAccessTokenForwarder(forwarder: ((accessToken: string) => void) | null): void {
   accessTokenForwarder = forwarder
 }
 
-export function setOnboardingCacheChecker(checker: () => boolean): void {
-  onboardingCacheChecker = checker
+export function setOnboardingUserGetter(getter: () => string | null): void {
+  onboardingUserGetter = getter
 }
 
 export function setUserCacheGetter(getter: () => CachedUser): void {
@@ -171,4 +192,9 @@ export function setUserCacheGetter(getter: () => CachedUser): void {
 
 export function setDatabaseChecker(checker: () => boolean): void {
   databaseChecker = checker
+}
+
+/** Whether the open journal has ever been synchronised whole. */
+export function setFirstSyncChecker(checker: () => boolean): void {
+  firstSyncChecker = checker
 }

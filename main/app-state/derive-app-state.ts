@@ -15,14 +15,20 @@ export interface AppStateFacts {
 
 /** Nothing is remembered from the state before: the same facts always give the same answer. */
 export function deriveAppState(facts: AppStateFacts): AppStateKind {
-  if (facts.onboardingInProgress) {
-    return missingService(facts.service) ?? (facts.hasValidSession ? 'ONBOARDING_IN_PROGRESS' : 'NO_USER')
+  const { onboardingInProgress, hasKnownUser, journalOpen, hasValidSession } = facts
+  const missing = missingService(facts.service)
+
+  if (onboardingInProgress) {
+    // Nothing may take the recovery phrase away while it is written down: it is shown once.
+    if (journalOpen) return 'ONBOARDING_IN_PROGRESS'
+    return missing ?? (hasValidSession ? 'ONBOARDING_IN_PROGRESS' : 'NO_USER')
   }
-  if (!facts.hasKnownUser) return missingService(facts.service) ?? 'NO_USER'
-  if (!facts.journalOpen) return 'APP_LOCKED'
-  if (!facts.hasValidSession) return 'APP_UNLOCKED_NEEDS_REAUTH'
+  if (!hasKnownUser) return missing ?? 'NO_USER'
+  if (!journalOpen) return 'APP_LOCKED'
+  // Without a connection nobody can sign in again.
+  if (!hasValidSession && !missing) return 'APP_UNLOCKED_NEEDS_REAUTH'
   const updateDue = facts.journalUpdate !== 'complete' && facts.journalUpdate !== 'deferred'
-  const updatePossible = !facts.serviceChecked || !missingService(facts.service)
+  const updatePossible = !facts.serviceChecked || !missing
   return updateDue && updatePossible ? 'APP_UPDATING' : 'APP_UNLOCKED'
 }
 

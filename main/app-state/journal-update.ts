@@ -11,12 +11,14 @@ const NOT_BEGUN = { status: 'pending', processed: 0 } as const
 
 let accountId: string | null = null
 let state: { status: UpdateStatus; processed: number } = NOT_BEGUN
+/** It waits for the backend or a session, and not because the user would rather write. */
+let isInterrupted = false
 
 /** Another account begins anew. */
 export function getJournalUpdateState(userId: string | null, complete: boolean): JournalUpdate {
   if (userId !== accountId) {
+    resetJournalUpdateState()
     accountId = userId
-    state = NOT_BEGUN
   }
   return complete ? { status: 'complete', processed: state.processed } : { ...state }
 }
@@ -24,9 +26,21 @@ export function getJournalUpdateState(userId: string | null, complete: boolean):
 /** The caller recomputes the app state. */
 export function setJournalUpdateState(status: UpdateStatus, processed = state.processed): void {
   state = { status, processed }
+  isInterrupted = false
+}
+
+export function deferJournalUpdate(): void {
+  if (state.status === 'deferred') return
+  setJournalUpdateState('deferred')
+  isInterrupted = true
+}
+
+export function resumeJournalUpdate(): void {
+  if (isInterrupted) setJournalUpdateState('pending', 0)
 }
 
 export function resetJournalUpdateState(): void {
   accountId = null
   state = NOT_BEGUN
+  isInterrupted = false
 }

@@ -3,7 +3,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
 import { ONBOARDING_STEPS } from '#shared/onboarding.ts'
-import { recomputeAppState, setOnboardingCacheChecker } from '../app-state/app-state.ts'
+import { recomputeAppState, setOnboardingUserGetter } from '../app-state/app-state.ts'
 import { getOnboardingCachePath } from '../paths.ts'
 import { writeWholeFile } from '../whole-file.ts'
 
@@ -20,7 +20,7 @@ const log = createLogger('OnboardingCache')
 export function initOnboardingCache(): void {
   // Nobody could go on from an unreadable one, nor get past it to a journal that is already there.
   if (hasOnboardingCache() && !loadOnboardingCache()) rmSync(getOnboardingCachePath(), { recursive: true, force: true })
-  setOnboardingCacheChecker(hasOnboardingCache)
+  setOnboardingUserGetter(() => loadOnboardingCache()?.user_id ?? null)
   log.debug('Onboarding cache module initialized')
 }
 

@@ -20,10 +20,9 @@ export function registerAppStateHandlers(): void {
   handleAlways('app-state:get', getAppState)
   handleAlways('app-state:refresh-service-status', refreshServiceStatus)
   handleAlways('app-state:diagnostics', collectDiagnostics)
-  handleAlways('app-state:set-session-valid', (hasSession, accessToken) => {
-    setHasValidSession(hasSession, accessToken)
-    return { success: true }
-  })
+  handleAlways('app-state:set-session-valid', (hasSession, accessToken) => ({
+    success: setHasValidSession(hasSession, accessToken),
+  }))
   handleAlways('app-state:update-access-token', (accessToken) => {
     updateAccessToken(accessToken)
     return { success: true }

@@ -9,7 +9,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { lockInstance } from '#shell/instance.ts'
 import { registerLinkHandler } from '#shell/protocol.ts'
 import { initAnalysisManager } from '../analysis/analysis-manager.ts'
-import { recomputeAppState, setDatabaseChecker } from '../app-state/app-state.ts'
+import { recomputeAppState, setDatabaseChecker, setFirstSyncChecker } from '../app-state/app-state.ts'
 import { refreshServiceStatus, startServiceStatusMonitor } from '../app-state/service-status.ts'
 import { initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache } from '../caches/user-cache.ts'
@@ -21,6 +21,7 @@ import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
 import { isQuitAuthorized, quit, quitOnSignal, shutdownSettled } from '../shutdown/coordinator.ts'
 import { runEach } from '../shutdown/run-each.ts'
+import { hasSyncedOnce } from '../sync/cursors.ts'
 import { initSyncManager } from '../sync/sync-manager.ts'
 import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { hasMandatoryAppUpdate, setupDesktopAutoUpdater } from '../updater/app-update.ts'
@@ -73,6 +74,7 @@ async function start(): Promise<void> {
   initUserCache()
   initOnboardingCache()
   setDatabaseChecker(isDatabaseInitialized)
+  setFirstSyncChecker(hasSyncedOnce)
   setupIpcHandlers()
   keepFullTextMerged()
   initSyncManager(getSyncConfig())

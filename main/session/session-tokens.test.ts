@@ -42,6 +42,41 @@ test.each([
   expect(await fresh).toBe(lasting(refreshed ? 3600 : seconds))
 })
 
+const issued = (ageSeconds: number, sub = 'ü') => {
+  const iat = now.getTime() / 1000 - ageSeconds
+  return token({ sub, iat, exp: iat + 3600 })
+}
+
+test.each([
+  ['two hours ahead', 7200],
+  ['ten minutes behind', -600],
+  ['two hours behind', -7200],
+])('a clock that is %s is seen through once a token was renewed', async (_case, ahead) => {
+  service.setSession(issued(ahead))
+  vi.setSystemTime(now.getTime() + 3590_000)
+  const fresh = service.getFreshAccessToken()
+  expect(asked, 'it runs out in ten seconds').toHaveLength(1)
+  const renewed = issued(ahead - 3590)
+  answer({ ...asked[0], accessToken: renewed })
+  expect([await fresh, await service.getFreshAccessToken(), service.isTokenExpired(renewed)]).toEqual([
+    renewed,
+    renewed,
+    false,
+  ])
+  vi.setSystemTime(now.getTime() + 3590_000 + 3545_000)
+  void service.getFreshAccessToken()
+  expect(asked, 'an hour later').toHaveLength(2)
+})
+
+test("on somebody's device no other account's session counts, however its token comes", async () => {
+  service.setOwnerGetter(() => 'ada')
+  expect([service.setSession(lasting(900, 'eve')), service.getUserId()]).toEqual([false, null])
+  expect(service.setSession(lasting(0, 'ada'))).toBe(true)
+  const fresh = service.getFreshAccessToken()
+  answer({ ...asked[0], accessToken: lasting(900, 'eve') })
+  expect([await fresh, service.getStoredAccessToken()]).toEqual([null, null])
+})
+
 test('all who wait share one refresh, and only its own answer counts', async () => {
   service.setSession(lasting(0))
   const waiting = [service.getFreshAccessToken(), service.getFreshAccessToken()]

@@ -37,6 +37,9 @@ export class SessionTokenService {
   #userId: string | null = null
   #accessToken: string | null = null
   #inFlightRefresh: Promise<SessionRefreshOutcome> | null = null
+  #ownerGetter: () => string | null = () => null
+  /** How far this computer's clock is ahead of the backend's; negative when it is behind. */
+  #clockAheadMs = 0
   readonly #tokenChanged = createEvent<TokenChange>('token-changed')
   readonly #sessionInvalid = createEvent<SessionInvalid>('session-invalid')
 
@@ -52,15 +55,38 @@ export class SessionTokenService {
     return this.#accessToken
   }
 
-  setSession(accessToken: string): void {
-    const userId = readTokenClaims(accessToken).userId ?? this.#userId
+  /** Whose device this is. As long as it is somebody's, only their sessions count. */
+  setOwnerGetter(getter: () => string | null): void {
+    this.#ownerGetter = getter
+  }
+
+  /** False for another account's token: with it here, the owner's own password would be refused. */
+  setSession(accessToken: string): boolean {
+    const claims = readTokenClaims(accessToken)
+    const owner = this.#ownerGetter()
+    if (owner !== null && claims.userId !== null && claims.userId !== owner) {
+      this.clear('signed_out')
+      return false
+    }
+    // No token comes from the future, so then this clock is behind.
+    if (claims.issuedAt !== null) this.#clockAheadMs = Math.min(this.#clockAheadMs, ageOf(claims.issuedAt))
+
+    const userId = claims.userId ?? this.#userId
     const tokenChanged = accessToken !== this.#accessToken
     const userChanged = userId !== this.#userId
     this.#userId = userId
     this.#accessToken = accessToken
-    if (!tokenChanged && !userChanged) return
+    if (!tokenChanged && !userChanged) return true
     log.debug('Session stored', { tokenChanged, userChanged })
     this.#tokenChanged.emit({ userId, accessToken })
+    return true
+  }
+
+  /** Takes a token that was made this very moment, which tells how far this clock is off. */
+  renewSession(accessToken: string): boolean {
+    const { issuedAt } = readTokenClaims(accessToken)
+    if (issuedAt !== null) this.#clockAheadMs = ageOf(issuedAt)
+    return this.setSession(accessToken)
   }
 
   clear(reason: SessionInvalidReason = 'signed_out', error?: string): void {
@@ -74,13 +100,19 @@ export class SessionTokenService {
   /** For a request that follows at once. Null without a session, or when it could not be refreshed. */
   async getFreshAccessToken(): Promise<string | null> {
     const token = this.#accessToken
-    if (!token || !expiresWithin(token, REFRESH_SKEW_SECONDS)) return token
+    if (!token || !this.#expiresWithin(token, REFRESH_SKEW_SECONDS)) return token
     const outcome = await this.refresh()
     return outcome.type === 'success' ? outcome.accessToken : null
   }
 
   isTokenExpired(token: string): boolean {
-    return expiresWithin(token, 0)
+    return this.#expiresWithin(token, 0)
+  }
+
+  /** By the backend's clock. A token that doesn't say when it ends counts as lasting. */
+  #expiresWithin(token: string, seconds: number): boolean {
+    const { expiresAt } = readTokenClaims(token)
+    return expiresAt !== null && Date.now() - this.#clockAheadMs >= (expiresAt - seconds) * 1000
   }
 
   /** All who ask while a refresh is under way share it. Never rejects. */
@@ -112,7 +144,8 @@ export class SessionTokenService {
       this.#accessToken = null
       return this.#fail('refresh_failed', error)
     }
-    this.setSession(accessToken)
+    if (!this.renewSession(accessToken))
+      return this.#fail('refresh_failed', 'The window holds the session of another account')
     return { type: 'success', accessToken, userId: this.#userId }
   }
 
@@ -123,11 +156,7 @@ export class SessionTokenService {
   }
 }
 
-/** A token that doesn't say when it ends counts as lasting. */
-function expiresWithin(token: string, seconds: number): boolean {
-  const { expiresAt } = readTokenClaims(token)
-  return expiresAt !== null && Date.now() >= (expiresAt - seconds) * 1000
-}
+const ageOf = (issuedAt: number) => Date.now() - issuedAt * 1000
 
 /** The first window that answers this very request wins. */
 function askWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {

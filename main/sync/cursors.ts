@@ -37,6 +37,9 @@ export function setGcEpoch(gcEpoch: string): void {
     .run(GC_META_KEY, requireGcEpoch(gcEpoch))
 }
 
+/** The epoch is stored at the end of each whole cycle, the first one included. */
+export const hasSyncedOnce = () => getSyncCursor(GC_META_KEY).gcEpoch !== null
+
 export function requireGcEpoch(gcEpoch: string): string {
   if (!gcEpoch?.trim()) throw new Error('GC epoch is required')
   return gcEpoch

@@ -3,7 +3,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getSyncConfig } from '#config/environment.ts'
 import type {
   FromSyncWorker,
@@ -19,6 +19,7 @@ import {
   getAppState,
   recomputeAppState,
   setDatabaseChecker,
+  setFirstSyncChecker,
   setHasValidSession,
   setServiceStatus,
 } from '../app-state/app-state.ts'
@@ -308,15 +309,45 @@ test('while the user has to sign in again, nothing passes for synced', async () 
   expect(manager.getStatus()).toBe('idle')
 })
 
+test('the first update of a new device goes on when the line is back', async () => {
+  await latest().end(DONE)
+  setFirstSyncChecker(() => false)
+  onTestFinished(() => setFirstSyncChecker(() => true))
+  updateUserCache({ sync_crypto_version: undefined })
+  void manager.forceSync()
+  await pass(0)
+  setServiceStatus({ ...online, isSupabaseAvailable: false })
+  expect([latest().isKilled, getAppState().appState]).toEqual([true, 'APP_UNLOCKED'])
+  setServiceStatus(online)
+  await pass(0)
+  expect([runs.length, latest().mode, getAppState().appState]).toEqual([3, 'upgrade', 'APP_UPDATING'])
+})
+
 test('nothing is sent for another account, without a key, or with a token that has expired', async () => {
   await latest().end(DONE)
   getSessionTokenService().setSession(tokenOf('bea'))
   expect(await manager.forceSync()).toMatchObject({ error: 'Authenticated account mismatch' })
+  expect(manager.getStatus(), 'nothing passes for synced').toBe('error')
   manager.stop()
-  expect(await manager.restoreBeforeUnlock('bea', tokenOf('bea', -1))).toMatchObject({ error: 'Access token expired' })
+  getSessionTokenService().setSession(tokenOf('ann'))
+  expect(await manager.restoreBeforeUnlock('ann', tokenOf('ann', -1))).toMatchObject({ error: 'Access token expired' })
   clearDEK()
   recomputeAppState()
   const locked = { error: 'Database not initialized or encryption locked' }
-  expect(await manager.restoreBeforeUnlock('bea', tokenOf('bea'))).toMatchObject(locked)
+  expect(await manager.restoreBeforeUnlock('ann', tokenOf('ann'))).toMatchObject(locked)
   expect(runs).toHaveLength(1)
+})
+
+test('a cycle that was refused for its token begins with the next one', async () => {
+  await latest().end(DONE)
+  const expired = tokenOf('ann', -1)
+  getSessionTokenService().setSession(expired)
+  manager.updateAccessToken(expired)
+  manager.onLocalChange()
+  await pass(6)
+  expect([runs.length, manager.getStatus()]).toEqual([1, 'error'])
+  getSessionTokenService().setSession(tokenOf('ann'))
+  manager.updateAccessToken(tokenOf('ann'))
+  await pass(0)
+  expect([runs.length, manager.getStatus()]).toEqual([2, 'syncing'])
 })

@@ -95,6 +95,8 @@ export class SyncManager {
     if (this.#credentials) this.#credentials.accessToken = accessToken
     // Under another account the backend would show this cycle an empty journal, and deletions would count as sent.
     if (getSessionTokenService().getUserId() === this.#run?.userId) this.#run.useToken(accessToken)
+    // The cycle before may have been refused for want of it.
+    if (this.#isWanted) this.#evaluate()
   }
 
   /** Before the journal is closed. A stopped manager can be initialised again. */
@@ -131,7 +133,10 @@ export class SyncManager {
       // What other devices did meanwhile has to be known before anything is analysed.
       this.#isReadyForAnalysis = false
       this.#outages++
-      if (this.#run?.mode === 'upgrade') this.#drop()
+      if (this.#run?.mode === 'upgrade') {
+        this.#drop()
+        this.#isWanted = true
+      }
     }
     if (!wasAvailable && this.#isAvailable) this.#evaluate()
     this.#tellWindows()
@@ -207,7 +212,12 @@ export class SyncManager {
 
   async #runWorker(mode: SyncWorkerMode, credentials: Credentials | null): Promise<SyncResult> {
     const obstacle = findObstacle(mode, credentials)
-    if (obstacle || !credentials) return failedSyncResult(obstacle ?? MISSING_CREDENTIALS)
+    if (obstacle || !credentials) {
+      // Nobody may read that all is synced while nothing can be sent.
+      this.#lastError = obstacle ?? MISSING_CREDENTIALS
+      this.#tellWindows()
+      return failedSyncResult(this.#lastError)
+    }
     if (this.#run) return failedSyncResult(IN_PROGRESS)
     if (mode !== 'restore') {
       this.#gate.open()

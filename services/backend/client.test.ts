@@ -41,6 +41,13 @@ test.each([
   else await expect(check).rejects.toThrow('Orvale update is not available on this server yet')
 })
 
+test('a token that ran out is named, and not taken for an old backend', async () => {
+  const url = await serve((_request, response) => {
+    response.writeHead(401, { 'Content-Type': 'application/json' }).end('{"message":"JWT expired"}')
+  })
+  await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow('JWT expired')
+})
+
 test('every request says whose it is and which envelopes it writes', async () => {
   const seen: unknown[] = []
   const url = await serve((request, response) => {

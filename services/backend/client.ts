@@ -61,6 +61,8 @@ export async function assertRemoteCryptoV2(client: BackendClient): Promise<void>
     .rpc('orvale_sync_format')
     .abortSignal(AbortSignal.timeout(FORMAT_CHECK_TIMEOUT_MS))
   if (status === 0) throw new BackendUnreachableError()
+  // A token that ran out says nothing about the backend, and the caller can get another.
+  if (error && status === 401) throw new Error(error.message)
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')
 }
 

@@ -5,7 +5,8 @@ export interface AppStateRequests {
   'app-state:get': () => AppStateSnapshot
   /** After a fresh check. */
   'app-state:refresh-service-status': () => ServiceStatus
-  'app-state:set-session-valid': (hasSession: boolean, accessToken?: string | null) => { success: true }
+  /** Fails for the session of another account than that of this device. */
+  'app-state:set-session-valid': (hasSession: boolean, accessToken?: string | null) => { success: boolean }
   'app-state:update-access-token': (accessToken: string) => { success: true }
   'app-state:clear-all-data': () => Outcome
   'app-state:diagnostics': () => Diagnostics
