@@ -5,7 +5,7 @@
  */
 
 import { BackendUnreachableError } from '#services/backend/client.ts'
-import { getAppState } from '../app-state/app-state.ts'
+import { getAppState, hasSessionEnded } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { getUnlockGeneration } from './held-key.ts'
@@ -15,27 +15,36 @@ export class KeyRequestRefused extends Error {
   override readonly name = 'KeyRequestRefused'
 }
 
-/** Says nothing about a password or phrase: neither was tried. */
-export class NoSessionError extends Error {
-  override readonly name = 'NoSessionError'
-  constructor() {
-    super('No active Supabase session')
-  }
-}
-
 export function assertOperationCurrent(generation: number, userId: string): void {
   if (generation !== getUnlockGeneration() || loadUserCache()?.user_id !== userId) {
     throw new Error('Journal operation cancelled')
   }
 }
 
+/**
+ * What a request begins with. A token that ran out while the computer slept would have the backend refuse everything, and
+ * after a start without a connection there is none at all until the window is asked for it.
+ */
+export async function fetchAccessToken(expectedUserId: string): Promise<string> {
+  const session = getSessionTokenService()
+  if (!session.getStoredAccessToken() && !hasSessionEnded()) await session.refresh()
+  if (!(await session.getFreshAccessToken())) throw missingToken()
+  return requireAccessToken(expectedUserId)
+}
+
 /** The token of the window's session, which has to be the account whose keys are about to change. */
 export function requireAccessToken(expectedUserId: string): string {
   const session = getSessionTokenService()
   const accessToken = session.getStoredAccessToken()
-  // Offline there is no token, though nobody has signed out: what the user has to hear of is the connection.
-  if (!accessToken && !getAppState().capabilities.canUseAuth) throw new BackendUnreachableError()
-  if (!accessToken) throw new NoSessionError()
+  if (!accessToken) throw missingToken()
   if (session.getUserId() !== expectedUserId) throw new Error('Authenticated account mismatch')
   return accessToken
+}
+
+/** Neither says anything about a password or phrase, since none was tried. */
+function missingToken(): Error {
+  const canSignIn = hasSessionEnded() && getAppState().capabilities.canUseAuth
+  return canSignIn
+    ? new KeyRequestRefused('Your session has expired. Please sign in again.')
+    : new BackendUnreachableError()
 }

@@ -1,9 +1,8 @@
 /** Where the key row and this device's cache of it settle their differences. */
 
 import { createLogger } from '#services/logging/logger.ts'
-import { getStoredAccessToken } from '../app-state/app-state.ts'
 import { loadUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
-import { requireAccessToken } from './checkpoints.ts'
+import { fetchAccessToken, requireAccessToken } from './checkpoints.ts'
 import { fetchUserKeysFromSupabase, type UserKeysRecord } from './key-row.ts'
 
 const log = createLogger('CryptoIPC')
@@ -46,35 +45,40 @@ export function forgetReplacedKeys(): void {
 
 /** After sign-in on a device without a cache. False when the account has no keys yet. */
 export async function restoreCacheFromRemote(userId: string, email: string): Promise<boolean> {
-  const remoteKeys = await fetchUserKeysFromSupabase(userId, requireAccessToken(userId))
+  const remoteKeys = await fetchUserKeysFromSupabase(userId, await fetchAccessToken(userId))
   requireAccessToken(userId) // or this device was signed out meanwhile, and would be somebody's again
   if (!remoteKeys) return false
   saveRemoteKeyMaterial(userId, email, remoteKeys)
   return true
 }
 
-/**
- * When this device is online, the key row wins over the cache, so that a password changed elsewhere counts here before
- * the next unlock. Without an answer the device goes on with what it has.
- */
+/** For an unlock, which goes on with what this device has when the backend does not answer. */
 export async function refreshExistingKeyMaterial(requested: boolean): Promise<void> {
-  const cache = loadUserCache()
-  const accessToken = getStoredAccessToken()
-  if (!requested || !cache || !accessToken) return
+  if (!requested) return
   try {
-    const remoteKeys = await fetchUserKeysFromSupabase(cache.user_id, accessToken)
-    if (!remoteKeys) {
-      log.warn('Remote key refresh returned no user_keys row; keeping local cache')
-      return
-    }
-    // Signed out or changed on this device while the row was on its way: then the row is the older of the two.
-    const present = loadUserCache()
-    if (!present || !hasSameKeys(present, cache)) return
-    saveRemoteKeyMaterial(cache.user_id, cache.email, remoteKeys)
-    if (!hasSameKeys(remoteKeys, cache)) log.info('Refreshed encryption key material changed on another device')
+    await fetchExistingKeyMaterial()
   } catch (error) {
     log.warn('Remote key refresh failed; falling back to local cache', { error: String(error) })
   }
+}
+
+/**
+ * The key row wins over the cache, so that a password or phrase changed on another device counts here. Whoever is about to
+ * judge one for a request that needs the backend anyway has to know the row, or the right one would be called wrong.
+ */
+export async function fetchExistingKeyMaterial(): Promise<void> {
+  const cache = loadUserCache()
+  if (!cache) return
+  const remoteKeys = await fetchUserKeysFromSupabase(cache.user_id, await fetchAccessToken(cache.user_id))
+  if (!remoteKeys) {
+    log.warn('Remote key refresh returned no user_keys row; keeping local cache')
+    return
+  }
+  // Signed out or changed on this device while the row was on its way: then the row is the older of the two.
+  const present = loadUserCache()
+  if (!present || !hasSameKeys(present, cache)) return
+  saveRemoteKeyMaterial(cache.user_id, cache.email, remoteKeys)
+  if (!hasSameKeys(remoteKeys, cache)) log.info('Refreshed encryption key material changed on another device')
 }
 
 type KeyMaterial = Pick<UserCache, 'user_id' | 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>

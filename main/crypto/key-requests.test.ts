@@ -12,9 +12,12 @@ import { deriveKEK } from '#services/crypto/keys.ts'
 import { randomBytes } from '#services/crypto/sodium.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 import type { RequestChannel, Requests } from '#shared/bridge/contract.ts'
+import type { SessionRefreshRequest } from '#shared/bridge/session.ts'
 import { NO_CONNECTION } from '#shared/no-connection.ts'
-import { setServiceStatus } from '../app-state/app-state.ts'
+import { setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
 import { clearAllAppData, loadUserCache } from '../caches/user-cache.ts'
+import { receiveMessage } from '../ipc/messages.ts'
+import { registerNoticeWindow } from '../ipc/notices.ts'
 import { answerRequest } from '../ipc/requests.ts'
 import { registerCryptoHandlers } from '../ipc-handlers/crypto.ts'
 import { getAppDataPath, getRememberedCredentialPath, getUserCachePath } from '../paths.ts'
@@ -117,6 +120,12 @@ const unlock = (password: string, refreshFromRemote = true) => ask('crypto:unloc
 const autoUnlock = () => ask('crypto:autoUnlock', {})
 const remember = (password = PASSWORD) => ask('crypto:setUnlockMode', { mode: 'remember_on_device', password })
 
+const expiredToken = () => {
+  const [head, claims = '', signature] = account.accessToken.split('.')
+  const expired = { ...JSON.parse(Buffer.from(claims, 'base64url').toString()), exp: 1 }
+  return [head, Buffer.from(JSON.stringify(expired)).toString('base64url'), signature].join('.')
+}
+
 async function keyRow(userId = account.userId): Promise<Record<string, unknown>> {
   return (await backend.sql('select * from user_keys where user_id = $1', [userId]))[0] as Record<string, unknown>
 }
@@ -169,7 +178,10 @@ test('a backend that does not know the envelopes gets no keys, but still gives t
 })
 
 test('a setup whose answer was lost goes on with the same password, and with no other', async () => {
-  expect(await setUp('another password')).toEqual(WRONG)
+  expect(await setUp('another password')).toEqual({
+    success: false,
+    error: 'This account already has an encryption password, perhaps chosen on another device. Enter that one.',
+  })
   expect([isUnlocked(), loadUserCache()]).toEqual([false, null])
   expect(await setUp(PASSWORD)).toEqual(OK)
   expect(loadUserCache()).toMatchObject({ wrapped_dek: firstRow.wrapped_dek, salt: firstRow.salt })
@@ -322,20 +334,64 @@ test('without a connection or session nobody hears that the right password or ph
 
   goOffline()
   expect(await change(PASSWORD)).toEqual(unreachable)
-  expect(await change('eight889')).toMatchObject({ error: 'Incorrect current password' })
+  // It may be the new one of another device.
+  expect(await change('eight889')).toEqual(unreachable)
   expect(await reset()).toEqual(unreachable)
   expect(await ask('crypto:regenerateRecoveryKey')).toEqual(unreachable)
 
-  // After a start without network nobody is signed in either.
+  // After a start without network there is no token either, though nobody has signed out.
   getSessionTokenService().clear('signed_out')
-  setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
-  try {
-    expect(await reset()).toEqual(unreachable)
-  } finally {
-    setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
-  }
+  expect([await change(PASSWORD), await reset()]).toEqual([unreachable, unreachable])
+  setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
+  setHasValidSession(false)
+  onTestFinished(() => void setHasValidSession(true))
   const signedOut = { success: false, error: 'Your session has expired. Please sign in again.' }
   expect([await change(PASSWORD), await reset()]).toEqual([signedOut, signedOut])
+})
+
+test('a password that was changed on another device counts here, where the journal stood open', async () => {
+  const first = useNewDevice()
+  await restore()
+  useNewDevice()
+  await restore()
+  expect(await ask('crypto:changePassword', { oldPassword: PASSWORD, newPassword: 'new password' })).toEqual(OK)
+  moveTo(first)
+  const change = (oldPassword: string) => ask('crypto:changePassword', { oldPassword, newPassword: 'third password' })
+  expect(await change(PASSWORD)).toEqual({ success: false, error: 'Incorrect current password' })
+  expect(await change('new password')).toEqual(OK)
+})
+
+test.each([
+  ['ran out while the computer slept', () => getSessionTokenService().setSession(expiredToken())],
+  ['has not come yet since the start', () => getSessionTokenService().clear('signed_out')],
+])('a token that %s is fetched before any password or phrase is judged', async (_case, lose) => {
+  await restore()
+  await unlock(PASSWORD)
+  const renew = (_channel: string, request: unknown) =>
+    void receiveMessage('session:refresh-response', [
+      { ...(request as SessionRefreshRequest), accessToken: account.accessToken },
+    ])
+  onTestFinished(registerNoticeWindow({ isDestroyed: false, send: renew }))
+  lose()
+  const { recoveryKey } = (await ask('crypto:generateRecoveryKey')) as { recoveryKey: string }
+  lose()
+  expect(await ask('crypto:changePassword', { oldPassword: PASSWORD, newPassword: 'new password' })).toEqual(OK)
+  lose()
+  expect(await ask('crypto:resetPasswordWithRecoveryKey', { recoveryKey, newPassword: PASSWORD })).toEqual(OK)
+})
+
+test('a new phrase is told though the session ends while the backend stores it', async () => {
+  await restore()
+  await unlock(PASSWORD)
+  const reach = globalThis.fetch
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+    const answer = await reach(input, init)
+    if (init?.method === 'PATCH') getSessionTokenService().clear('signed_out')
+    return answer
+  })
+  onTestFinished(() => void vi.mocked(globalThis.fetch).mockRestore())
+  expect(await ask('crypto:generateRecoveryKey')).toMatchObject(NEW_PHRASE)
+  expect(loadUserCache()).toMatchObject(await keyRow())
 })
 
 test('a new phrase or password counts when only the answer to it was lost', async () => {
@@ -452,7 +508,7 @@ test('a device that was signed out meanwhile keeps neither keys nor password', a
 
   const restoring = restore()
   getSessionTokenService().clear()
-  expect(await restoring).toEqual({ success: false, error: 'No active Supabase session' })
+  expect(await restoring).toMatchObject({ success: false })
   expect(existsSync(getAppDataPath())).toBe(false)
 
   getSessionTokenService().setSession(account.accessToken)

@@ -10,24 +10,38 @@ import { wipe } from '#services/crypto/sodium.ts'
 import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { assertOperationCurrent, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { getUnlockGeneration, setDEK } from './held-key.ts'
+import { fetchExistingKeyMaterial } from './key-material.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'
 import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { clearRememberedPassword, setRememberedPassword } from './remembered-password.ts'
 
 export async function changePassword(oldPassword: string, newPassword: string): Promise<void> {
+  await fetchExistingKeyMaterial()
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')
   const generation = getUnlockGeneration()
-  const dek = await unwrapWithPassword(oldPassword, cache)
+  const dek = await unwrapWithPassword(oldPassword, cache).catch(() => {
+    throw new KeyRequestRefused('Incorrect current password')
+  })
   await replacePassword(cache, dek, newPassword, generation)
 }
 
 /** For a forgotten password. The phrase goes on working afterwards. */
 export async function resetPasswordWithRecoveryKey(recoveryKey: string, newPassword: string): Promise<void> {
+  await fetchExistingKeyMaterial()
   const cache = loadUserCache()
   if (!cache?.recovery_wrapped_dek) throw new KeyRequestRefused('No recovery key is set up for this device')
-  const dek = unwrapDEKWithRecoveryKey(recoveryKey, cache.recovery_wrapped_dek, cache.user_id)
+  const dek = openWithPhrase(recoveryKey, cache.recovery_wrapped_dek, cache.user_id)
   await replacePassword(cache, dek, newPassword, getUnlockGeneration(), recoveryKey)
+}
+
+function openWithPhrase(recoveryKey: string, wrapped: string, userId: string): Buffer {
+  try {
+    return unwrapDEKWithRecoveryKey(recoveryKey, wrapped, userId)
+  } catch {
+    // The window goes back to the phrase when it reads exactly this.
+    throw new KeyRequestRefused('Invalid recovery key')
+  }
 }
 
 /** Afterwards this device holds the key, whether it was locked before or not. */

@@ -1,7 +1,7 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
+import { fetchAccessToken, KeyRequestRefused } from './checkpoints.ts'
 import { generateRecoveryKeyAndWrap } from './held-key.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'
 
@@ -14,7 +14,7 @@ export function hasRecoveryKey(): boolean {
 /** Answers the new phrase, which is kept nowhere. An earlier one no longer opens anything. */
 export async function createRecoveryKey(): Promise<string> {
   const userId = cachedUser()
-  const accessToken = requireAccessToken(userId)
+  const accessToken = await fetchAccessToken(userId)
   const { recoveryKey, recoveryWrappedDek } = generateRecoveryKeyAndWrap(userId)
   await replaceRecoveryWrapper(userId, accessToken, recoveryWrappedDek)
   return recoveryKey
@@ -22,16 +22,16 @@ export async function createRecoveryKey(): Promise<string> {
 
 export async function revokeRecoveryKey(): Promise<void> {
   const userId = cachedUser()
-  await replaceRecoveryWrapper(userId, requireAccessToken(userId), null)
+  await replaceRecoveryWrapper(userId, await fetchAccessToken(userId), null)
 }
 
 async function replaceRecoveryWrapper(userId: string, accessToken: string, recovery_wrapped_dek: string | null) {
   await updateUserKeysInSupabase(userId, accessToken, { recovery_wrapped_dek })
-  requireAccessToken(userId)
+  // From here on the phrase before it opens nothing any more. So the new one is told whatever happens: when the session
+  // ends at this moment, when the disk is full, and when this device has become somebody else's.
   try {
-    updateUserCache({ recovery_wrapped_dek })
+    if (loadUserCache()?.user_id === userId) updateUserCache({ recovery_wrapped_dek })
   } catch (error) {
-    // On a full disk, too, the new phrase has to be told: the one before it opens nothing any more.
     log.warn('The recovery key could not be cached', { error: errorText(error) })
   }
 }

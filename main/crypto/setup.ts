@@ -2,7 +2,7 @@ import { toBase64 } from '#services/crypto/encoding.ts'
 import { generateDEK, generateSalt } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { saveUserCache } from '../caches/user-cache.ts'
-import { KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
+import { fetchAccessToken, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { getUnlockGeneration, setDEK } from './held-key.ts'
 import { saveRemoteKeyMaterial } from './key-material.ts'
 import { fetchUserKeysFromSupabase, insertUserKeysToSupabase, KeyRowExistsError } from './key-row.ts'
@@ -10,8 +10,8 @@ import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
 
 /** Gives a new account its key. Afterwards this device holds it. */
 export async function setUpEncryption(userId: string, email: string, password: string): Promise<void> {
-  const accessToken = requireAccessToken(userId)
   const generation = getUnlockGeneration()
+  const accessToken = await fetchAccessToken(userId)
   const salt = toBase64(generateSalt())
   const dek = generateDEK()
   try {
@@ -35,7 +35,9 @@ async function adoptExistingKeys(userId: string, email: string, password: string
   const remoteKeys = await fetchUserKeysFromSupabase(userId, requireAccessToken(userId))
   if (!remoteKeys) throw new Error('Setup failed')
   const dek = await unwrapWithPassword(password, remoteKeys).catch(() => {
-    throw new KeyRequestRefused('Incorrect password')
+    throw new KeyRequestRefused(
+      'This account already has an encryption password, perhaps chosen on another device. Enter that one.',
+    )
   })
   try {
     assertSetupCurrent(generation, userId)

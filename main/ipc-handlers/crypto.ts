@@ -6,7 +6,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
 import { errorText } from '#shared/error-text.ts'
 import { UNLOCK_MODES } from '#shared/unlock-modes.ts'
-import { KeyRequestRefused, NoSessionError } from '../crypto/checkpoints.ts'
+import { KeyRequestRefused } from '../crypto/checkpoints.ts'
 import { isUnlocked } from '../crypto/held-key.ts'
 import { refreshExistingKeyMaterial, restoreCacheFromRemote } from '../crypto/key-material.ts'
 import { changePassword, resetPasswordWithRecoveryKey } from '../crypto/password-change.ts'
@@ -77,7 +77,7 @@ export function registerCryptoHandlers(): void {
       await changePassword(oldPassword, newPassword)
       return { success: true }
     } catch (error) {
-      return failure('Password change failed', error, unlessSignedOut(error, 'Incorrect current password'))
+      return failure('Password change failed', error, errorText(error, 'Password change failed'))
     }
   })
 
@@ -98,13 +98,10 @@ export function registerCryptoHandlers(): void {
     try {
       const schema = cryptoResetPasswordWithRecoveryKeySchema
       const { recoveryKey, newPassword } = parseIpcPayload('crypto:resetPasswordWithRecoveryKey', schema, reset)
-      // Another device may have made a new phrase. The one before it must not come back to life here.
-      await refreshExistingKeyMaterial(true)
       await resetPasswordWithRecoveryKey(recoveryKey, newPassword)
       return { success: true }
     } catch (error) {
-      // The window goes back to the phrase when it reads exactly this.
-      return failure('Reset password with recovery key failed', error, unlessSignedOut(error, 'Invalid recovery key'))
+      return failure('Reset password with recovery key failed', error, errorText(error, 'Password reset failed'))
     }
   })
 
@@ -141,9 +138,6 @@ async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<
     return failure(message, error, errorText(error, `Failed to ${verb} recovery key`))
   }
 }
-
-const unlessSignedOut = (error: unknown, verdict: string) =>
-  error instanceof NoSessionError ? 'Your session has expired. Please sign in again.' : verdict
 
 /** A refusal speaks for itself. Of everything else the log keeps the reason, and the window reads `answer`. */
 function failure(message: string, error: unknown, answer: string): Failure {
