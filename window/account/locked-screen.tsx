@@ -13,7 +13,7 @@ export function LockedScreen() {
   const signOut = useSignOutQuestion()
 
   return (
-    <AuthShell isPreparingLogout={signOut.isCounting} isLoggingOut={signOut.isSigningOut} onSignOut={signOut.ask}>
+    <AuthShell signOut={signOut}>
       {user?.id && user.email ? (
         <UnlockForm
           userId={user.id}

@@ -14,6 +14,7 @@ import { designPreviewUser } from './onboarding/preview-samples.ts'
 import { RecoveryKeyStep } from './onboarding/recovery-key-step.tsx'
 import { OnboardingFrame } from './onboarding/step-layout.tsx'
 import { nextOnboardingStep, type StepProps } from './onboarding/steps.ts'
+import { SignOutButton, SignOutDialog, useSignOutQuestion } from './unlock/sign-out.tsx'
 import { UnlockForm } from './unlock/unlock-form.tsx'
 import { useTask } from './use-task.ts'
 
@@ -22,16 +23,25 @@ interface Progress {
   user: { user_id: string; email: string }
   /** The steps after the first write to the journal. After a restart it has to be opened again. */
   isJournalOpen: boolean
+  /** Made before a restart, or on another device. */
+  hasRecoveryKey: boolean
 }
 
 const FIRST_STEP = 'ENCRYPTION_SETUP'
-const previewStart: Progress = { step: FIRST_STEP, user: designPreviewUser, isJournalOpen: true }
+const previewStart: Progress = {
+  step: FIRST_STEP,
+  user: designPreviewUser,
+  isJournalOpen: true,
+  hasRecoveryKey: false,
+}
 
 /** `preview` walks through the same steps without asking or storing anything. */
 export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
   const [progress, setProgress] = useState<Progress | null>(preview ? previewStart : null)
   const [isLoading, setLoading] = useState(!preview)
   const [loadError, setLoadError] = useState<string>()
+  // For whoever signed in with the wrong account, or has forgotten the password since the last start.
+  const signOut = useSignOutQuestion()
 
   const load = useCallback(async () => {
     try {
@@ -54,7 +64,7 @@ export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
   }
 
   return (
-    <OnboardingFrame>
+    <OnboardingFrame action={!preview && <SignOutButton question={signOut} />}>
       {isLoading ? (
         <div className="grid min-h-72 place-items-center">
           <Spinner className="appear-late" />
@@ -67,6 +77,7 @@ export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
           <p className="mt-1.5 text-lead text-ink-soft">{loadError ?? 'Please restart Orvale and try again.'}</p>
         </div>
       )}
+      <SignOutDialog question={signOut} />
     </OnboardingFrame>
   )
 }
@@ -75,11 +86,16 @@ async function readProgress(): Promise<Progress | null> {
   const step = await appState.getOnboardingStep()
   const user = await appState.getOnboardingUserInfo()
   if (!step || !user) return null
-  return { step, user, isJournalOpen: await database.isInitialized() }
+  return {
+    step,
+    user,
+    isJournalOpen: await database.isInitialized(),
+    hasRecoveryKey: await appCrypto.hasRecoveryKey(),
+  }
 }
 
 function CurrentStep({ progress, preview, onComplete }: StepProps & { progress: Progress }) {
-  const { step, user, isJournalOpen } = progress
+  const { step, user, isJournalOpen, hasRecoveryKey } = progress
   if (!isJournalOpen && step !== FIRST_STEP) {
     return <UnlockForm userId={user.user_id} email={user.email} onSuccess={onComplete} />
   }
@@ -87,7 +103,7 @@ function CurrentStep({ progress, preview, onComplete }: StepProps & { progress: 
     case 'ENCRYPTION_SETUP':
       return <EncryptionSetupStep userId={user.user_id} email={user.email} onComplete={onComplete} preview={preview} />
     case 'RECOVERY_KEY_SETUP':
-      return <RecoveryKeyStep onComplete={onComplete} preview={preview} />
+      return <RecoveryKeyStep replacesOne={hasRecoveryKey} onComplete={onComplete} preview={preview} />
     case 'DISPLAY_NAME_SETUP':
       return <DisplayNameStep onComplete={onComplete} preview={preview} />
     case 'EMAIL_MARKETING_CONSENT':

@@ -56,6 +56,7 @@ test('after a restart the journal is opened first, and a phrase that nobody may 
   })
   await screen.type('Encryption password', 'long enough')
   await screen.press('Unlock journal')
+  await screen.reads('If you create a new one, the old one will stop working immediately.')
   await screen.press('Create recovery key')
   await screen.reads('Save your recovery key')
   expect(bridge.callsOf('crypto:regenerateRecoveryKey')).toHaveLength(1)
@@ -76,6 +77,26 @@ test('neither an empty name nor a lost session keeps anyone from the journal', a
 
 test('a pasted name has no line breaks', () => {
   expect(collapseLineBreaks(' Ada\r\n\nLovelace\n')).toBe('Ada Lovelace')
+})
+
+test.each<[string, string, FakeAnswers, string]>([
+  ['took the wrong account', 'ENCRYPTION_SETUP', { 'user-cache:exists': () => false }, 'No local changes are waiting'],
+  [
+    'forgot the password since the last start',
+    'RECOVERY_KEY_SETUP',
+    {
+      'db:isInitialized': () => false,
+      'sync:countUnsynced': () => ({ success: false, error: 'The journal is locked' }),
+    },
+    'Because the journal is locked',
+  ],
+])('whoever %s can leave', async (_case, step, answers, warning) => {
+  const { bridge, screen } = resumeAt(step, answers)
+  await screen.press('Sign out')
+  await screen.reads(warning)
+  const [confirm] = [...document.querySelectorAll<HTMLButtonElement>('[role=alertdialog] button')].slice(-1)
+  confirm?.click()
+  await vi.waitFor(() => expect(bridge.callsOf('app-state:clear-all-data')).toHaveLength(1))
 })
 
 test('without a stored step the way out is told', async () => {

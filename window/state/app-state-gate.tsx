@@ -78,6 +78,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
       return (
         <FullBleed>
           <OnboardingFlow />
+          <ReauthDialog />
         </FullBleed>
       )
     case 'APP_LOCKED':

@@ -4,13 +4,14 @@ import { Checkbox } from '../../ui/checkbox.tsx'
 import { useEncryptionActions } from '../encryption-actions.ts'
 import { FormError, SubmitButton } from '../form-parts.tsx'
 import { CopyWordsButton, RecoveryWords } from '../recovery-words.tsx'
+import { SignInAgain } from '../unlock/sign-in-again.tsx'
 import { useTask } from '../use-task.ts'
 import { samplePhrase } from './preview-samples.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
 import { advanceTo, type StepProps } from './steps.ts'
 
-export function RecoveryKeyStep({ onComplete, preview }: StepProps) {
-  const { hasRecoveryKey, generateRecoveryKey, regenerateRecoveryKey } = useEncryptionActions()
+export function RecoveryKeyStep({ replacesOne, onComplete, preview }: StepProps & { replacesOne: boolean }) {
+  const { generateRecoveryKey, regenerateRecoveryKey } = useEncryptionActions()
   const [phrase, setPhrase] = useState<string>()
   const creating = useTask()
   const continuing = useTask()
@@ -18,8 +19,7 @@ export function RecoveryKeyStep({ onComplete, preview }: StepProps) {
   const create = () =>
     creating.run(async () => {
       if (preview) return void setPhrase(samplePhrase)
-      // One may be left from before a restart, when nobody had written it down yet.
-      const created = (await hasRecoveryKey()) ? await regenerateRecoveryKey() : await generateRecoveryKey()
+      const created = await (replacesOne ? regenerateRecoveryKey() : generateRecoveryKey())
       if (!created.success) return created.error || 'Could not create a recovery key.'
       setPhrase(created.recoveryKey)
     })
@@ -43,15 +43,22 @@ export function RecoveryKeyStep({ onComplete, preview }: StepProps) {
     <OnboardingStepLayout
       step="RECOVERY_KEY_SETUP"
       title="Create a recovery key"
-      description="Use a recovery key to restore access if you forget your encryption password. You can also do this later in Settings."
+      description={
+        replacesOne
+          ? 'This account already has a recovery key. If you create a new one, the old one will stop working immediately.'
+          : 'Use a recovery key to restore access if you forget your encryption password. You can also do this later in Settings.'
+      }
     >
       <div className="mt-8 grid gap-2">
         <FormError className="mb-2">{creating.error ?? continuing.error}</FormError>
+        {creating.error && (
+          <SignInAgain>A recovery key can only be created while you are signed in to your account.</SignInAgain>
+        )}
         <SubmitButton type="button" disabled={isBusy} onClick={create}>
           {creating.isRunning ? 'Creating recovery key…' : 'Create recovery key'}
         </SubmitButton>
         <Button variant="ghost" size="xl" disabled={isBusy} onClick={goOn}>
-          I’ll do this later
+          {replacesOne ? 'Keep the old one' : 'I’ll do this later'}
         </Button>
       </div>
     </OnboardingStepLayout>

@@ -7,9 +7,16 @@ import { onboardingStepPosition, onboardingSteps } from './steps.ts'
 /** As high as the highest of the short steps, so that the row of numbers stays in its place from one to the next. */
 const stepHeight = 'min-h-104'
 
-export function OnboardingFrame({ children }: { children: ReactNode }) {
+interface OnboardingFrameProps {
+  children: ReactNode
+  /** Stands in the upper right corner. */
+  action?: ReactNode
+}
+
+export function OnboardingFrame({ children, action }: OnboardingFrameProps) {
   return (
-    <div className="h-full overflow-y-auto bg-page [scrollbar-gutter:stable_both-edges]">
+    <div className="relative h-full overflow-y-auto bg-page [scrollbar-gutter:stable_both-edges]">
+      <div className="absolute top-0 right-5 flex h-14 items-center">{action}</div>
       <main className="flex min-h-full px-6 py-12">
         <div className={cn('m-auto w-full max-w-form', stepHeight)}>{children}</div>
       </main>

@@ -1,8 +1,9 @@
-/** Signing out of a locked journal. It deletes this device's data, so it first says what would be lost for ever. */
+/** Signing out where the journal is not open. It deletes this device's data, so it first says what would be lost for ever. */
 
 import { ShieldCheck, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { pluralize } from '#shared/pluralize.ts'
+import { noDragStyle } from '../../frame/title-bar/window-drag.ts'
 import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import {
   AlertDialog,
@@ -24,6 +25,8 @@ interface UnsyncedSummary {
 
 /** The counts are kept in the locked journal, so mostly they can't be told. */
 type Unsynced = UnsyncedSummary | 'unknown'
+
+export type SignOutQuestion = ReturnType<typeof useSignOutQuestion>
 
 export function useSignOutQuestion() {
   const counting = useTask()
@@ -48,6 +51,8 @@ export function useSignOutQuestion() {
 
 async function countUnsynced(): Promise<Unsynced> {
   try {
+    // Before the first step there is no journal yet.
+    if (!(await appState.hasUserCache())) return { entries: 0, reflectionMessages: 0, otherChanges: 0 }
     const answer = await sync.countUnsynced()
     if (!answer.success) return 'unknown'
     const { entries = 0, chat_messages: reflectionMessages = 0, ...others } = answer.counts
@@ -59,7 +64,17 @@ async function countUnsynced(): Promise<Unsynced> {
   }
 }
 
-export function SignOutDialog({ question }: { question: ReturnType<typeof useSignOutQuestion> }) {
+/** The quiet way out of a screen that someone may not get past. */
+export function SignOutButton({ question }: { question: SignOutQuestion }) {
+  const { isCounting, isSigningOut, ask } = question
+  return (
+    <Button variant="ghost" size="sm" style={noDragStyle} disabled={isCounting || isSigningOut} onClick={ask}>
+      {isCounting ? 'Checking…' : isSigningOut ? 'Signing out…' : 'Sign out'}
+    </Button>
+  )
+}
+
+export function SignOutDialog({ question }: { question: SignOutQuestion }) {
   const { unsynced, isSigningOut, error, cancel, confirm } = question
   return (
     <AlertDialog open={unsynced !== null} onOpenChange={(open) => !open && !isSigningOut && cancel()}>
