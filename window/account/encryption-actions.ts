@@ -3,10 +3,10 @@
 import type { AutoUnlockResult, RecoveryKeyOutcome, UnlockPreferences } from '#shared/bridge/crypto.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
 import type { DatabasePreparationFailure } from '#shared/database-preparation.ts'
+import { errorText } from '#shared/error-text.ts'
 import type { UnlockMode } from '#shared/unlock-modes.ts'
 import { requestDatabaseInit } from '../data/database-api.ts'
 import { useAppStore } from '../state/app-store.ts'
-import { messageOf } from './use-task.ts'
 
 interface UnlockFailure extends Failure {
   /** The journal was being restored from the backend; otherwise this device's data was left as it is. */
@@ -35,7 +35,7 @@ const actions = {
       const { error, databaseRecoveryStarted } = opened
       return { success: false, tried: true, reason: 'provider_unavailable', error, databaseRecoveryStarted }
     } catch (error) {
-      return { success: false, tried: false, error: messageOf(error, 'Auto-unlock failed') }
+      return { success: false, tried: false, error: errorText(error, 'Auto-unlock failed') }
     }
   },
 
@@ -78,16 +78,23 @@ const actions = {
 
   /** The password is needed only to remember it. */
   setUnlockModePreference: (mode: UnlockMode, password?: string): Promise<Outcome> =>
-    orFailure('Failed to update unlock mode', async () =>
-      withText(
+    orFailure('Failed to update unlock mode', async () => {
+      if (password !== undefined) await fetchKeys()
+      return withText(
         await appCrypto.setUnlockMode(password === undefined ? { mode } : { mode, password }),
         'Failed to update unlock mode',
-      ),
-    ),
+      )
+    }),
 }
 
 /** Then the keys are fetched anew first, so that a password changed on another device works here. */
 const isBackendAtHand = () => useAppStore.getState().capabilities.canUseAuth
+
+/** A password that was changed on another device is the right one from then on. Without a connection the old one is. */
+async function fetchKeys(): Promise<void> {
+  const { user } = useAppStore.getState()
+  if (user && isBackendAtHand()) await appCrypto.restoreCacheFromRemote({ userId: user.id, email: user.email })
+}
 
 async function unlockEncryption(userId: string, email: string, password: string): Promise<UnlockOutcome> {
   const unlocked = await appCrypto.unlock({ password, refreshFromRemote: isBackendAtHand() })
@@ -144,6 +151,6 @@ async function orFailure<Result>(fallback: string, action: () => Promise<Result>
   try {
     return await action()
   } catch (error) {
-    return { success: false, error: messageOf(error, fallback) }
+    return { success: false, error: errorText(error, fallback) }
   }
 }

@@ -1,6 +1,7 @@
 import { zodResolver } from '@hookform/resolvers/zod'
 import { useEffect, useState } from 'react'
 import { useForm } from 'react-hook-form'
+import { errorText } from '#shared/error-text.ts'
 import { useAppStore } from '../state/app-store.ts'
 import { Button } from '../ui/button.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../ui/dialog.tsx'
@@ -10,8 +11,8 @@ import { reauthSchema } from './account-schemas.ts'
 import { FormEntry, FormError } from './form-parts.tsx'
 import { GoogleButton } from './google-button.tsx'
 import { REAUTH_OPEN_EVENT } from './open-reauth.ts'
-import { getBackendClient } from './session/backend-client.ts'
-import { messageOf, useTask } from './use-task.ts'
+import { dropSession, getBackendClient } from './session/backend-client.ts'
+import { useTask } from './use-task.ts'
 
 const ANOTHER_ACCOUNT = 'This account does not match the journal on this device. Sign in with the original account.'
 
@@ -50,7 +51,7 @@ export function ReauthDialog() {
       try {
         return await signInAgain(user, password)
       } catch (thrown) {
-        return messageOf(thrown, 'Sign in failed')
+        return errorText(thrown, 'Sign in failed')
       }
     })
 
@@ -101,9 +102,9 @@ export function ReauthDialog() {
 async function signInAgain(owner: { id: string; email: string }, password: string): Promise<string | undefined> {
   const backend = getBackendClient()
   const { data, error } = await backend.signInWithPassword({ email: owner.email, password })
-  if (error) return messageOf(error, 'Sign in failed')
+  if (error) return errorText(error, 'Sign in failed')
   if (data.user.id === owner.id) return
   // The address now belongs to another account, which must never be given this journal.
-  await backend.signOut({ scope: 'local' })
+  await dropSession()
   return ANOTHER_ACCOUNT
 }

@@ -2,6 +2,7 @@ import { zodResolver } from '@hookform/resolvers/zod'
 import { Link } from '@tanstack/react-router'
 import { useState } from 'react'
 import { useForm } from 'react-hook-form'
+import { errorText } from '#shared/error-text.ts'
 import { Button } from '../ui/button.tsx'
 import { Form } from '../ui/form.tsx'
 import { Input } from '../ui/input.tsx'
@@ -14,7 +15,7 @@ import { FormEntry, FormError, ScreenHeading, SubmitButton } from './form-parts.
 import { GoogleButton } from './google-button.tsx'
 import { type Credentials, useSignIn } from './session/account-mutations.ts'
 import { CONFIRMED_EMAIL_URL, getBackendClient } from './session/backend-client.ts'
-import { messageOf, useTask } from './use-task.ts'
+import { useTask } from './use-task.ts'
 
 export function SignInScreen() {
   const form = useForm({ resolver: zodResolver(signInSchema), defaultValues: { email: '', password: '' } })
@@ -27,7 +28,7 @@ export function SignInScreen() {
       try {
         await signIn(credentials)
       } catch (failure) {
-        const message = messageOf(failure, 'An error occurred')
+        const message = errorText(failure, 'An error occurred')
         if (!message.toLowerCase().includes('email not confirmed')) return message
         setUnconfirmedEmail(credentials.email)
         void resendConfirmation(credentials.email)

@@ -2,6 +2,7 @@ import { zodResolver } from '@hookform/resolvers/zod'
 import { Link } from '@tanstack/react-router'
 import { useState } from 'react'
 import { useForm } from 'react-hook-form'
+import { errorText } from '#shared/error-text.ts'
 import { Button } from '../ui/button.tsx'
 import { Form } from '../ui/form.tsx'
 import { Input } from '../ui/input.tsx'
@@ -13,7 +14,7 @@ import { ExternalLink, websitePage } from './external-link.tsx'
 import { FormEntry, FormError, ScreenHeading, SubmitButton } from './form-parts.tsx'
 import { GoogleButton } from './google-button.tsx'
 import { type Credentials, useSignUp } from './session/account-mutations.ts'
-import { messageOf, useTask } from './use-task.ts'
+import { useTask } from './use-task.ts'
 
 export function SignUpScreen() {
   const form = useForm({
@@ -29,7 +30,7 @@ export function SignUpScreen() {
       try {
         setRegistered(await signUp({ email, password }))
       } catch (failure) {
-        return messageOf(failure, 'An error occurred')
+        return errorText(failure, 'An error occurred')
       }
     })
 

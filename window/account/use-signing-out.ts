@@ -1,5 +1,6 @@
+import { errorText } from '#shared/error-text.ts'
 import { useSignOut } from './session/account-mutations.ts'
-import { messageOf, useTask } from './use-task.ts'
+import { useTask } from './use-task.ts'
 
 /** Signing out behind a button. */
 export function useSigningOut() {
@@ -11,7 +12,7 @@ export function useSigningOut() {
         await signOut()
       } catch (error) {
         console.error('Failed to sign out:', error)
-        return messageOf(error, 'Orvale could not sign out. Please try again.')
+        return errorText(error, 'Orvale could not sign out. Please try again.')
       }
     })
   return { ...task, leave }

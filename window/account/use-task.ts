@@ -1,6 +1,4 @@
 import { useRef, useState } from 'react'
-import { errorText } from '#shared/error-text.ts'
-import { NO_CONNECTION } from '#shared/no-connection.ts'
 
 /** Answers what to tell the user when it failed. */
 type Work = () => Promise<string | undefined>
@@ -26,10 +24,4 @@ export function useTask() {
   }
 
   return { isRunning, error, setError, run }
-}
-
-/** The text of a failure, which the main process and the backend write for the user. The browser doesn't. */
-export function messageOf(error: unknown, fallback: string): string {
-  const message = errorText(error, fallback)
-  return message === 'Failed to fetch' ? NO_CONNECTION : message
 }

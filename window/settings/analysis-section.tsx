@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '#shared/error-text.ts'
 import { pluralize } from '#shared/pluralize.ts'
-import { messageOf } from '../account/use-task.ts'
 import { useStaleDraftsToast } from '../journal/stale-drafts-toast.tsx'
 import { Button } from '../ui/button.tsx'
 import { ConfirmationDialog } from './confirmation-dialog.tsx'
@@ -83,7 +83,7 @@ function OlderAnalysesItem() {
       const queued = pluralize(resetCount, '1 entry was queued', `${resetCount} entries were queued`)
       setResult({ message: `${queued} for fresh analysis.`, isError: false })
     } catch (error) {
-      setResult({ message: messageOf(error, REBUILD_FAILED), isError: true })
+      setResult({ message: errorText(error, REBUILD_FAILED), isError: true })
     } finally {
       setRebuilding(false)
       setAsking(false)

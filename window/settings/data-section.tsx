@@ -1,7 +1,7 @@
 import { useState } from 'react'
+import { errorText } from '#shared/error-text.ts'
 import type { MarkdownExportResult } from '#shared/markdown-export.ts'
 import { pluralize } from '#shared/pluralize.ts'
-import { messageOf } from '../account/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import type { UnavailableReason } from './availability.tsx'
 import { CloudSync } from './cloud-sync.tsx'
@@ -36,7 +36,7 @@ function JournalExport() {
       console.error('[DataSection] Failed to export journal archive:', error)
       setState({
         status: 'error',
-        message: messageOf(error, "Orvale couldn't export your journal archive right now."),
+        message: errorText(error, "Orvale couldn't export your journal archive right now."),
       })
     }
   }

@@ -1,7 +1,8 @@
 import { useState } from 'react'
+import { errorText } from '#shared/error-text.ts'
 import { useSignOut } from '../account/session/account-mutations.ts'
-import { backendConfig, getBackendAuthHeaders } from '../account/session/backend-client.ts'
-import { messageOf, useTask } from '../account/use-task.ts'
+import { backendConfig, fetchWithin, getBackendAuthHeaders } from '../account/session/backend-client.ts'
+import { useTask } from '../account/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Input } from '../ui/input.tsx'
 import { Label } from '../ui/label.tsx'
@@ -54,7 +55,7 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
         location.hash = '#/'
         location.reload()
       } catch (failure) {
-        return messageOf(failure, DELETION_FAILED)
+        return errorText(failure, DELETION_FAILED)
       }
     })
 
@@ -128,11 +129,18 @@ async function checkPassword(password: string): Promise<string | undefined> {
   return success ? undefined : error || 'Incorrect encryption password'
 }
 
+/** Thousands of photos go with the account. */
+const DELETION_PATIENCE_MS = 60_000
+
 async function deleteRemoteAccount(): Promise<void> {
-  const response = await fetch(`${backendConfig.supabase.url}/functions/v1/delete-account`, {
-    method: 'DELETE',
-    headers: await getBackendAuthHeaders(),
-  })
+  const response = await fetchWithin(
+    DELETION_PATIENCE_MS,
+    `${backendConfig.supabase.url}/functions/v1/delete-account`,
+    {
+      method: 'DELETE',
+      headers: await getBackendAuthHeaders(),
+    },
+  )
   if (response.ok) return
   const { error } = (await response.json().catch(() => null)) ?? {}
   throw new Error(typeof error === 'string' && error ? error : DELETION_FAILED)

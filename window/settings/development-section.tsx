@@ -1,8 +1,8 @@
 /** Tools for trying the program, which the main process refuses outside development. */
 
 import { useCallback, useEffect, useState } from 'react'
+import { errorText } from '#shared/error-text.ts'
 import { pluralize } from '#shared/pluralize.ts'
-import { messageOf } from '../account/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Input } from '../ui/input.tsx'
 import { ConfirmationDialog } from './confirmation-dialog.tsx'
@@ -32,7 +32,7 @@ export function DevelopmentSection() {
     try {
       tell(tool, await work(), false)
     } catch (error) {
-      tell(tool, messageOf(error, fallback), true)
+      tell(tool, errorText(error, fallback), true)
     }
     setRunning(null)
   }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { FormError, SubmitButton } from '../form-parts.tsx'
-import { backendConfig, getBackendAuthHeaders } from '../session/backend-client.ts'
+import { backendConfig, fetchWithin, getBackendAuthHeaders } from '../session/backend-client.ts'
 import { useTask } from '../use-task.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
 import { advanceTo, type StepProps } from './steps.ts'
@@ -48,11 +48,10 @@ const SUBSCRIBE_PATIENCE_MS = 10_000
 /** News are no reason to keep anyone from their journal, so a failure is only logged. */
 async function subscribe(email: string): Promise<void> {
   try {
-    await fetch(`${backendConfig.supabase.url}/functions/v1/resend-create-contact`, {
+    await fetchWithin(SUBSCRIBE_PATIENCE_MS, `${backendConfig.supabase.url}/functions/v1/resend-create-contact`, {
       method: 'POST',
       headers: await getBackendAuthHeaders(),
       body: JSON.stringify({ email }),
-      signal: AbortSignal.timeout(SUBSCRIBE_PATIENCE_MS),
     })
   } catch (error) {
     console.error('Failed to subscribe to updates:', error)

@@ -1,10 +1,11 @@
 import { useMutation } from '@tanstack/react-query'
 import { type FormEvent, useState } from 'react'
+import { errorText } from '#shared/error-text.ts'
 import { requestDatabaseInit } from '../../data/database-api.ts'
 import { PASSWORD_MIN_LENGTH } from '../account-schemas.ts'
 import { FormError, PasswordField, SubmitButton } from '../form-parts.tsx'
 import { throwFailure } from '../session/restore-user.ts'
-import { messageOf, useTask } from '../use-task.ts'
+import { useTask } from '../use-task.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
 import { advanceTo, type StepProps } from './steps.ts'
 
@@ -28,7 +29,7 @@ export function EncryptionSetupStep({ userId, email, onComplete, preview }: Encr
         if (!preview) await setUpEncryption({ userId, email, password })
         await onComplete()
       } catch (failure) {
-        return messageOf(failure, 'Setup failed')
+        return errorText(failure, 'Setup failed')
       }
     })
   }

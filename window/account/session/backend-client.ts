@@ -5,6 +5,7 @@
 
 import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
+import { NO_CONNECTION } from '#shared/no-connection.ts'
 
 type BackendClient = InstanceType<typeof AuthClient>
 
@@ -15,6 +16,7 @@ export const CONFIRMED_EMAIL_URL = `${WEBSITE_URL}/auth/confirm-email-success`
 export const GOOGLE_RETURN_URL = `${WEBSITE_URL}/auth/callback?next=/home`
 
 const REQUEST_TIMEOUT_MS = 20_000
+const SESSION_KEY = 'orvale:backend-session'
 
 let client: BackendClient | undefined
 
@@ -23,21 +25,46 @@ export function getBackendClient(): BackendClient {
   client ??= new AuthClient({
     url: `${backendConfig.supabase.url}/auth/v1`,
     headers: { apikey: backendConfig.supabase.publishableKey },
-    storageKey: 'orvale:backend-session',
+    storageKey: SESSION_KEY,
     // A code in a link is then worth something only to the window that began the sign-in.
     flowType: 'pkce',
     detectSessionInUrl: false,
     // The session bridge starts and stops it.
     autoRefreshToken: false,
-    fetch: (input, init) => fetch(input, { ...init, signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) }),
+    fetch: (input, init) => fetchWithin(REQUEST_TIMEOUT_MS, input, init),
   })
   return client
+}
+
+/** Its failure is told as it is, and the browser's own words for a missing or silent connection are not for the user. */
+export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameters<typeof fetch>): Promise<Response> {
+  try {
+    return await fetch(input, { ...init, signal: AbortSignal.timeout(timeoutMs) })
+  } catch (error) {
+    throw new Error(NO_CONNECTION, { cause: error })
+  }
+}
+
+/** Whether somebody is signed in, also while the token can't be renewed. Once the backend refuses that, nobody is. */
+export const hasStoredSession = () => localStorage.getItem(SESSION_KEY) !== null
+
+/**
+ * For an account that is not this device's. Its session must be gone from here even when the backend can't be told: at the
+ * next start it would be in the owner's place.
+ */
+export async function dropSession(): Promise<void> {
+  const backend = getBackendClient()
+  const { error } = await backend.signOut({ scope: 'local' })
+  if (!error) return
+  localStorage.removeItem(SESSION_KEY)
+  await backend.signOut({ scope: 'local' }) // without a session it asks nobody, and only tells the window
 }
 
 /** For the backend's edge functions, which act for the user who calls them. */
 export async function getBackendAuthHeaders(): Promise<Record<string, string>> {
   const backend = getBackendClient()
-  const { data: claims } = await backend.getClaims()
+  // Whether it has expired is for the backend to say, whose clock may be another.
+  const { data: claims } = await backend.getClaims(undefined, { allowExpired: true })
   const { data } = await backend.getSession()
   if (!claims || !data.session?.access_token) throw new Error('No active session')
   return { 'Content-Type': 'application/json', Authorization: `Bearer ${data.session.access_token}` }

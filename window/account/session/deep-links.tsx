@@ -5,7 +5,7 @@
 
 import { type AnyRouter, useRouter } from '@tanstack/react-router'
 import { useEffect } from 'react'
-import { getBackendClient } from './backend-client.ts'
+import { dropSession, getBackendClient } from './backend-client.ts'
 import { restoreUserAfterSignIn } from './restore-user.ts'
 
 export function DeepLinkListener() {
@@ -75,7 +75,7 @@ async function signInByLink({ code, tokens }: AuthLink): Promise<void> {
 
   // Only the sign-in screens may bring another account to a device that has one.
   if (holdsKeys && stateBefore !== 'NO_USER' && data.user.id !== owner?.id) {
-    await backend.signOut({ scope: 'local' })
+    await dropSession()
     return
   }
   await restoreUserAfterSignIn(data.user)

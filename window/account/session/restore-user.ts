@@ -13,6 +13,9 @@ export async function restoreUserAfterSignIn(user: SignedInUser): Promise<void> 
     if (owner?.id === user.id) return
     // Nobody knows whose a damaged cache was. The journal stays: it opens for its owner and for nobody else.
     if (owner) throwFailure(await appState.clearAllAppData(), 'Failed to clear app data')
+  } else {
+    // First steps that were begun here and left, perhaps by somebody else. Until they are gone the device is theirs.
+    throwFailure(await appState.completeOnboarding(), 'Failed to clear app data')
   }
 
   const account = { userId: user.id, email: user.email ?? '' }

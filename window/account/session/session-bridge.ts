@@ -3,8 +3,7 @@
 import type { AuthChangeEvent, Session } from '@supabase/auth-js'
 import type { SessionRefreshRequest } from '#shared/bridge/session.ts'
 import { errorText } from '#shared/error-text.ts'
-import { useAppStore } from '../../state/app-store.ts'
-import { getBackendClient } from './backend-client.ts'
+import { dropSession, getBackendClient, hasStoredSession } from './backend-client.ts'
 
 export function startAuthSessionBridge(): () => void {
   const backend = getBackendClient()
@@ -21,14 +20,20 @@ export function startAuthSessionBridge(): () => void {
   }
 }
 
+/** Whether the session is that of the journal's owner is for the main process to judge. */
 async function reportSession(event: AuthChangeEvent, session: Session | null): Promise<void> {
   const accessToken = session?.access_token
   switch (event) {
     case 'INITIAL_SESSION':
-      await (accessToken ? appState.setSessionValid(true, accessToken) : appState.setSessionValid(false))
+      if (accessToken) {
+        const { success } = await appState.setSessionValid(true, accessToken)
+        // The program ended before a wrong account could be signed out again.
+        if (!success) await dropSession()
+      } else if (!hasStoredSession()) {
+        await appState.setSessionValid(false)
+      }
       return
     case 'SIGNED_IN':
-      if (session && isAnotherAccount(session)) return
       await (accessToken ? appState.setSessionValid(true, accessToken) : appState.setSessionValid(true))
       return
     case 'SIGNED_OUT':
@@ -37,18 +42,8 @@ async function reportSession(event: AuthChangeEvent, session: Session | null): P
     case 'TOKEN_REFRESHED':
       if (!accessToken) return
       await appState.updateAccessToken(accessToken)
-      // After a start without network the session counted as ended.
-      await appState.setSessionValid(true)
+      await appState.setSessionValid(true, accessToken)
   }
-}
-
-/**
- * Whoever finds out that the wrong account has signed in signs it out at once. Until then the main process must not get
- * its token, or it would send the journal's changes to that account.
- */
-function isAnotherAccount({ user }: Session): boolean {
-  const { appState: state, user: owner } = useAppStore.getState()
-  return state !== 'NO_USER' && owner !== null && owner.id !== user.id
 }
 
 /** The main process waits for exactly one answer to each request. */

@@ -1,6 +1,5 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { useAppStore } from '../../state/app-store.ts'
 import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
 import { appStateSnapshot, installFakeBridge } from '../../testing/fake-bridge.ts'
 import { getBackendAuthHeaders, getBackendClient } from './backend-client.ts'
@@ -14,7 +13,6 @@ let backend: FakeBackend
 let stop: () => void = () => {}
 beforeEach(() => {
   localStorage.clear()
-  useAppStore.setState(useAppStore.getInitialState(), true)
   backend = installFakeBackend()
 })
 afterEach(() => {
@@ -49,7 +47,7 @@ test('every request for a fresh token gets one answer, also while signed out or 
   await vi.waitFor(() => expect(answers().slice(3)).toEqual([{ requestId: '3', error: 'broken' }]))
 })
 
-test('a session that could not be renewed at the start counts as valid once it is', async () => {
+test('a session that can not be renewed without a connection has not ended', async () => {
   await signIn(ada.email)
   vi.useFakeTimers({ now: Date.now() + 2 * 3600_000 })
   backend.isDown = true
@@ -57,22 +55,21 @@ test('a session that could not be renewed at the start counts as valid once it i
   const reports = () => bridge.callsOf('app-state:set-session-valid').map(([isValid]) => isValid)
   stop = startAuthSessionBridge()
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(reports()).toEqual([false])
+  expect(reports()).toEqual([])
 
   backend.isDown = false
   await vi.advanceTimersByTimeAsync(120_000)
-  expect(reports()).toEqual([false, true])
+  expect(reports()).toEqual([true])
   expect(bridge.callsOf('app-state:update-access-token')).toHaveLength(1)
 })
 
-test("the main process never gets another account's token while a journal is on the device", async () => {
-  const bridge = installFakeBridge()
-  stop = startAuthSessionBridge()
-  useAppStore.getState().updateFromMainProcess(appStateSnapshot('APP_UNLOCKED_NEEDS_REAUTH', { user: ada }))
+test("another account's session that an earlier start left here is dropped, also when the backend can't be told", async () => {
   await signIn(eve.email)
-  await signIn(ada.email)
-  const reported = bridge.callsOf('app-state:set-session-valid').filter(([isValid]) => isValid)
-  expect(reported).toHaveLength(1)
+  backend.isDown = true
+  const bridge = installFakeBridge({ 'app-state:set-session-valid': (isValid) => ({ success: !isValid }) })
+  stop = startAuthSessionBridge()
+  await vi.waitFor(() => expect(bridge.callsOf('app-state:set-session-valid').at(-1)).toEqual([false]))
+  expect((await getBackendClient().getSession()).data.session).toBeNull()
 })
 
 test.each([
@@ -83,11 +80,18 @@ test.each([
     {},
     ['app-state:clear-all-data', 'app-state:set-session-valid', 'crypto:restoreCacheFromRemote'],
   ],
+  [
+    'first steps that were begun here and left go first',
+    eve,
+    { 'user-cache:exists': () => false },
+    ['onboarding:complete', 'app-state:set-session-valid', 'crypto:restoreCacheFromRemote'],
+  ],
 ])('%s', async (_case, user, answers, expected) => {
   await signIn(user.email)
   const bridge = installFakeBridge({ 'app-state:get': () => appStateSnapshot('NO_USER', { user: ada }), ...answers })
   await restoreUserAfterSignIn(user)
-  expect(bridge.calls.map(([channel]) => channel).slice(2)).toEqual(expected)
+  const changes = bridge.calls.map(([channel]) => channel).filter((channel) => !/exists|:get$/.test(channel))
+  expect(changes).toEqual(expected)
 })
 
 const failure = (error: string) => () => ({ success: false as const, error })

@@ -4,7 +4,7 @@ import { useAppStore } from '../../state/app-store.ts'
 import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
 import { openReauthDialog } from '../open-reauth.ts'
-import { getBackendClient } from '../session/backend-client.ts'
+import { getBackendClient, hasStoredSession } from '../session/backend-client.ts'
 
 /**
  * Shown only when the session has ended. Until it is renewed, this device neither hears of new keys nor can set a new
@@ -31,7 +31,7 @@ export function useSessionHasEnded(): boolean {
   const [hasSession, setHasSession] = useState(true)
   useEffect(() => {
     const { subscription } = getBackendClient().onAuthStateChange((_event, session) => {
-      setHasSession(session !== null)
+      setHasSession(session !== null || hasStoredSession())
     }).data
     return () => subscription.unsubscribe()
   }, [])
