@@ -5,6 +5,7 @@ import { MIGRATIONS } from '#db/migrations/all.ts'
 import { LOCAL_TABLES } from '#db/migrations/local-tables.ts'
 import { moveIntoTestHome, TEST_USER_ID, testDatabaseKeyHex } from '#dev/test-user.ts'
 import type { SyncResult } from '#services/sync/worker-messages.ts'
+import { clearAllAppData } from '../caches/user-cache.ts'
 import { clearDEK } from '../crypto/held-key.ts'
 import { closeDatabase, db, initDatabase, isDatabaseInitialized, isDatabaseOpen } from '../db/connection.ts'
 import { runMigrations } from '../db/migrate.ts'
@@ -137,12 +138,21 @@ test.each([
     },
     'database_open_failed',
   ],
+  [
+    'this device is signed out while the backend is asked',
+    () => {
+      signIn()
+      outside.preflight = async () => clearAllAppData()
+    },
+    'recovery_user_mismatch',
+  ],
 ])('a synced journal that can’t be migrated is kept when %s', async (_case, arrange, reason) => {
   leaveBrokenJournal()
   syncManagerThatPulls(PULLED)
   arrange()
-  expect(await prepare()).toMatchObject({ success: false, reason })
+  expect(await prepare()).toMatchObject({ success: false, reason, recoveryStarted: false })
   expect(keptEntries()).toEqual(['day'])
+  expect(existsSync(getDatabaseRecoveryMarkerPath()), 'it would keep the next account out').toBe(false)
 })
 
 test('a full disk is no reason to replace a journal', async () => {

@@ -109,10 +109,16 @@ async function tokenOrFailure(userId: string, recoveryStarted: boolean): Promise
   }
   try {
     await preflightPullSchema(createBackendClient({ ...getSupabaseConfig(), accessToken: token }), userId)
-    return token
   } catch (error) {
     return failure('recovery_preflight_failed', error, recoveryStarted)
   }
+  // Meanwhile the journal may have been locked, or the device have changed hands. Then not even the marker may be written:
+  // it would keep the next owner out.
+  if (!isUnlocked()) return failure('database_open_failed', LOCKED, recoveryStarted)
+  if (loadUserCache()?.user_id !== userId) {
+    return failure('recovery_user_mismatch', ANOTHER_USER, recoveryStarted)
+  }
+  return token
 }
 
 /** Deletes the local journal and pulls it anew. Whatever fails, the marker stays and the next unlock tries again. */
@@ -122,10 +128,6 @@ async function restoreFromRemote(userId: string, accessToken: string): Promise<D
   if (syncManager.hasActiveSyncWorker()) {
     return failure('recovery_sync_active', 'Cannot restore while a sync worker is active', true)
   }
-  // The journal may have been locked, or the device have changed hands, while the backend was asked.
-  if (!isUnlocked()) return failure('database_open_failed', LOCKED, true)
-  if (loadUserCache()?.user_id !== userId) return failure('recovery_user_mismatch', ANOTHER_USER, true)
-
   const putLocalTextsBack = takeLocalTexts()
   try {
     closeDatabase()
