@@ -2,7 +2,8 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { decryptText, isEncryptionAvailable } from './credentials.ts'
 
 // A session of its own for each run, so that nobody's real credential store is touched.
 const hasStore =
@@ -42,4 +43,24 @@ test.runIf(hasStore)('without a credential store there is no encryption', () => 
     console.log(JSON.stringify([await credentials.isEncryptionAvailable(), encrypted]))`
   const noStore = 'DBUS_SESSION_BUS_ADDRESS=unix:path=/nowhere; export DBUS_SESSION_BUS_ADDRESS;'
   expect(inSession(mkdtempSync(join(tmpdir(), 'home-')), noStore, attempt)).toEqual([false, 'refused'])
+})
+
+// The tests above ask a real one, in a process of their own.
+const reads = vi.hoisted(() => ({ count: 0 }))
+vi.mock('@napi-rs/keyring', () => ({
+  AsyncEntry: class {
+    getSecret() {
+      reads.count++
+      return new Promise(() => {})
+    }
+  },
+}))
+
+test('a credential store that never answers counts as missing, and is asked once', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const asked = Promise.allSettled([isEncryptionAvailable(), decryptText(new Uint8Array(40))])
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(await asked).toMatchObject([{ value: false }, { status: 'rejected' }])
+  expect(reads.count).toBe(1)
 })

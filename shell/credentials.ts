@@ -6,6 +6,8 @@ import { AsyncEntry } from '@napi-rs/keyring'
 const ALGORITHM = 'aes-256-gcm'
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
+/** The system may ask the user to open the store, and its question may stand unseen behind our window. */
+const PATIENCE_MS = 30_000
 
 /** Whether the credential store answers. If a key lies in a closed one, the system asks the user to open it. */
 export async function isEncryptionAvailable(): Promise<boolean> {
@@ -36,7 +38,20 @@ export async function decryptText(encrypted: Uint8Array): Promise<string> {
   return Buffer.concat([decipher.update(encrypted.subarray(textStart)), decipher.final()]).toString('utf8')
 }
 
-async function readKey(): Promise<Uint8Array | null> {
+let reading: Promise<Uint8Array | null> | null = null
+
+/** All who want the key share one read. While the store does not answer, each further one would hold up a thread. */
+function readKey(): Promise<Uint8Array | null> {
+  reading ??= readStoredKey().finally(() => {
+    reading = null
+  })
+  const tooLate = new Promise<never>((_resolve, reject) => {
+    setTimeout(() => reject(new Error('The credential store does not answer')), PATIENCE_MS).unref()
+  })
+  return Promise.race([reading, tooLate])
+}
+
+async function readStoredKey(): Promise<Uint8Array | null> {
   const secret = await keyEntry().getSecret()
   return secret && Uint8Array.from(secret)
 }
