@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -153,5 +155,21 @@ test('cancelling writes nothing', async () => {
   saveFile.mockResolvedValue(null)
   expect(await runExport()).toEqual({ canceled: true })
   expect(saveFile.mock.calls[0]?.[1].path).toMatch(/orvale-export-\d{4}-\d\d-\d\d\.zip$/)
+  expect(readdirSync(folder)).toEqual([])
+})
+
+test('a program that quits meanwhile leaves no half of the journal behind', async () => {
+  const program = `
+    import { readdirSync } from 'node:fs'
+    import { writeArchiveAtomically } from '${join(import.meta.dirname, 'write-archive.ts')}'
+    function* days() {
+      for (let day = 0; ; day++) yield { name: day + '.md', open: async () => Buffer.alloc(100_000) }
+    }
+    void writeArchiveAtomically('${archive}', days())
+    setInterval(() => readdirSync('${folder}').length > 0 && process.exit(7), 5)`
+  const exporting = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
+    stdio: 'inherit',
+  })
+  expect(await once(exporting, 'exit')).toEqual([7, null])
   expect(readdirSync(folder)).toEqual([])
 })

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { type PassThrough, Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -13,12 +14,17 @@ export interface ArchiveMember {
 /** Writes a ZIP file beside the path and then moves it there, so that an earlier one stays until this one is whole. */
 export async function writeArchiveAtomically(path: string, members: Iterable<ArchiveMember>): Promise<void> {
   const unfinished = `${path}.${process.pid}.${Date.now()}.partial`
+  // Whoever quits meanwhile must not leave half of their journal behind in plain text, under a name that nobody knows.
+  const removeAtExit = () => rmSync(unfinished, { force: true })
+  process.once('exit', removeAtExit)
   try {
     await pipeline(zipOf(members), (chunks) => writeThrough(unfinished, chunks))
     await rename(unfinished, path)
   } catch (error) {
     await rm(unfinished, { force: true }).catch(() => {})
     throw error
+  } finally {
+    process.off('exit', removeAtExit)
   }
 }
 
