@@ -24,7 +24,7 @@ import { runEach } from '../shutdown/run-each.ts'
 import { hasSyncedOnce } from '../sync/cursors.ts'
 import { initSyncManager } from '../sync/sync-manager.ts'
 import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
-import { hasMandatoryAppUpdate, setupDesktopAutoUpdater } from '../updater/app-update.ts'
+import { hasMandatoryAppUpdate, isUpdateInstallInProgress, setupDesktopAutoUpdater } from '../updater/app-update.ts'
 import { createWindow } from '../window/main-window.ts'
 import { dispatchDeepLink, extractDeepLinkArg } from './deep-links.ts'
 import { setupMetadataReporter } from './metadata-report.ts'
@@ -112,12 +112,22 @@ async function becomeLinkHandler(): Promise<void> {
 
 function answerSystem() {
   desktop().on('window-all-closed', () => {
-    const leave = process.platform === 'darwin' ? () => {} : quit
-    void runEach(log, 'Error after the last window closed', [lockDatabase, recomputeAppState, leave])
+    if (process.platform !== 'darwin' && !isUpdateInstallInProgress()) return void quitOrReopen()
+    void runEach(log, 'Error after the last window closed', [lockDatabase, recomputeAppState])
   })
 
   desktop().on('browser-exit', (how) => void reopenWindow(how))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quitOnSignal)
+}
+
+/**
+ * Whoever would rather not interrupt what still runs, or could not be asked, needs a window again. The journal stays open
+ * for that work until it is certain that the program quits, which closes it.
+ */
+async function quitOrReopen(): Promise<void> {
+  quit()
+  await shutdownSettled()
+  if (!isQuitAuthorized()) await createWindow().catch(endFailedStart)
 }
 
 let lastReopening = 0
