@@ -32,14 +32,7 @@ export async function openNewJournal(
   } = {},
 ): Promise<void> {
   const { type, press } = hands
-  await type('Email', email)
-  await type('Password', ACCOUNT_PASSWORD)
-  await type('Confirm Password', ACCOUNT_PASSWORD)
-  await press('button', 'Create account')
-  await fetch(await linkInMail(email))
-
-  await press('link', 'Go to sign in')
-  await signIn(page, email, hands)
+  await createAccount(page, email, hands)
 
   await type('Encryption password', PASSWORD)
   await type('Confirm encryption password', PASSWORD)
@@ -49,6 +42,18 @@ export async function openNewJournal(
   await press('button', 'Continue')
   await press('button', 'No thanks')
   await press('button', 'Start writing')
+}
+
+/** Up to the first step of the journal. */
+export async function createAccount(page: Page, email: string, hands: Hands): Promise<void> {
+  const { type, press } = hands
+  await type('Email', email)
+  await type('Password', ACCOUNT_PASSWORD)
+  await type('Confirm Password', ACCOUNT_PASSWORD)
+  await press('button', 'Create account')
+  await fetch(await linkInMail(email))
+  await press('link', 'Go to sign in')
+  await signIn(page, email, hands)
 }
 
 export async function signIn(page: Page, email = ADDRESS, { type, press }: Hands = quickHands(page)): Promise<void> {

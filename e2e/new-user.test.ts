@@ -2,8 +2,8 @@
 
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { newEmail, useApplication } from './application.ts'
-import { type Hands, openNewJournal, PASSWORD } from './new-journal.ts'
+import { newEmail, turnBackendSwitch, useApplication } from './application.ts'
+import { createAccount, type Hands, openNewJournal, PASSWORD } from './new-journal.ts'
 
 const orvale = useApplication()
 
@@ -44,6 +44,18 @@ const heading = (name: string) => orvale.page.getByRole('heading', { name, exact
 const appState = () => orvale.page.evaluate<string>('appState.getState().then((now) => now.appState)')
 const journalIsOpen = () => expect.poll(appState).toBe('APP_UNLOCKED')
 
+async function readRecoveryWords(): Promise<string> {
+  const words = await orvale.page.getByRole('list', { name: 'Recovery key' }).getByRole('listitem').allInnerTexts()
+  return words.map((word) => word.replace(/[\d\s]/g, '')).join(' ')
+}
+
+/** Leaves the device to the next user. */
+async function signOut({ press }: Hands): Promise<void> {
+  await press('button', 'Sign out')
+  await orvale.page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click()
+  await expect.poll(appState).toBe('NO_USER')
+}
+
 test.each([
   ['mouse', mouse],
   ['keyboard', keyboard],
@@ -58,8 +70,7 @@ test.each([
     async secure() {
       await hands.press('button', 'Create recovery key')
       await heading('Save your recovery key')
-      const words = await orvale.page.getByRole('list', { name: 'Recovery key' }).getByRole('listitem').allInnerTexts()
-      phrase = words.map((word) => word.replace(/[\d\s]/g, '')).join(' ')
+      phrase = await readRecoveryWords()
       await hands.press('checkbox', /I have saved these words/)
       await hands.press('button', 'Continue')
     },
@@ -87,10 +98,38 @@ test.each([
   await hands.press('button', 'Reset password and unlock')
   await journalIsOpen()
 
-  // Leaves the device to the next new user.
   await orvale.restart()
-  hands = handsOn(orvale.page)
-  await hands.press('button', 'Sign out')
-  await orvale.page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click()
+  await signOut(handsOn(orvale.page))
+})
+
+test('the recovery words outlast the connection, and the first steps end without it', async () => {
+  const hands = mouse(orvale.page)
   await heading('Create your account')
+  await openNewJournal(orvale.page, {
+    email: newEmail(),
+    hands,
+    async secure() {
+      await hands.press('button', 'Create recovery key')
+      await heading('Save your recovery key')
+      const phrase = await readRecoveryWords()
+      await turnBackendSwitch({ unreachable: true })
+      await orvale.page.evaluate('appState.refreshServiceStatus()')
+      await hands.press('checkbox', /I have saved these words/)
+      expect(await readRecoveryWords()).toBe(phrase)
+      await hands.press('button', 'Continue')
+    },
+  })
+  await journalIsOpen()
+  await turnBackendSwitch({ unreachable: false })
+  await orvale.restart()
+  await signOut(mouse(orvale.page))
+})
+
+test('whoever signed in with the wrong account leaves before the first step', async () => {
+  const hands = mouse(orvale.page)
+  await heading('Create your account')
+  await createAccount(orvale.page, newEmail(), hands)
+  await heading('Protect your journal')
+  await signOut(hands)
+  await heading('Sign in to your account')
 })

@@ -150,3 +150,14 @@ test('a question that was not sent waits beside its day', async () => {
   await press('Entry chats')
   await composer().getByText('And tomorrow').waitFor()
 })
+
+test('a window that is gone without its question comes back, since a reply is still written', async () => {
+  await disturbAiService({ kind: 'reply', content: 'It was a long winter.', delayMs: 5000, times: 1 })
+  await ask('And the winter?')
+  await answers().getByText('Thinking…').waitFor()
+  await orvale.page.close()
+  await orvale.findWindow()
+  const id = await orvale.page.evaluate<string>('database.chats.list().then(([chat]) => chat.id)')
+  await orvale.page.evaluate(`location.hash = '#/reflect?id=${id}'`)
+  await answers().getByText('It was a long winter.').waitFor()
+})
