@@ -186,6 +186,15 @@ describe('"@"', () => {
     await expect.poll(sent).toEqual(['at noon @zz'])
   })
 
+  test('is only a sign in front of a blank', async () => {
+    await type('lunch @')
+    await sources().getByRole('option').first().waitFor()
+    await type(' la')
+    await sources().waitFor({ state: 'detached' })
+    await press('Enter')
+    await expect.poll(sent).toEqual(['lunch @ la'])
+  })
+
   test('is only a sign while the journal is not read, and then sources are only words', async () => {
     await show({ memory: false, value: `Of ${link('a\\] b', 't1')}` })
     await page.getByText('Journal memory is off. Mentions will be sent as plain text.').waitFor()

@@ -25,7 +25,9 @@ export function handleComposerKeyDown(event: KeyboardEvent, { editor, suggestion
   if (menu?.shown()) {
     const [first] = suggestions
     const canChoose = first && 'result' in first && first.query === menu.store.state?.query
-    if (key === 'Escape') menu.closeMenu()
+    // "Lunch @ noon" names no source, and Enter is to send it.
+    const isSignAlone = /^\s$/.test(key) && menu.store.state?.query === ''
+    if (key === 'Escape' || isSignAlone) menu.closeMenu()
     if (key === 'Escape' || (key === 'Enter' && !canChoose)) take()
     return
   }
