@@ -139,7 +139,8 @@ export function ScrollToLatestButton({ scroller, className }: { scroller: Messag
       onClick={() => scroller.scrollToEnd(true)}
       className={cn(
         'rounded-full border-0 bg-raised shadow-float transition-[opacity,transform] duration-(--time-move)',
-        isAtEnd && 'pointer-events-none translate-y-2 scale-95 opacity-0',
+        // What it stands in lets the pointer through.
+        isAtEnd ? 'pointer-events-none translate-y-2 scale-95 opacity-0' : 'pointer-events-auto',
         className,
       )}
     >
