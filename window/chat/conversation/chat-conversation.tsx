@@ -96,7 +96,7 @@ export function ChatConversation(props: ChatConversationProps) {
               isBusy={isBusy}
               rowClassName={columns[presentation]}
               failure={session.error}
-              onRetry={canGoBack ? session.retryLastMessage : undefined}
+              onRetry={canGoBack ? session.retry : undefined}
               onDismiss={session.clearError}
               rewindableId={canGoBack ? lastPromptId : undefined}
               onRewind={writing.takeBack}

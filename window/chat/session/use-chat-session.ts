@@ -119,12 +119,8 @@ export function useChatSession(chatId: string) {
     [cache, chatId, model, startTurn, setReply, isAnswering],
   )
 
-  const retryLastMessage = useCallback(async () => {
-    const messages = cache.getQueryData<ReflectionMessageRecord[]>(queryKeys.reflections.messages(chatId)) ?? []
-    const prompt =
-      messages.find(({ id }) => id === error?.userMessageId) ?? messages.findLast(({ role }) => role === 'user')
-    if (prompt) await answer(prompt.id)
-  }, [cache, chatId, error, answer])
+  const unansweredId = error?.userMessageId
+  const retry = useMemo(() => (unansweredId ? () => void answer(unansweredId) : undefined), [unansweredId, answer])
 
   const said = useMemo(() => toChatViewMessages(stored.data ?? []), [stored.data])
   const messages = useMemo(() => {
@@ -140,7 +136,8 @@ export function useChatSession(chatId: string) {
     settings,
     sendMessage,
     answer,
-    retryLastMessage,
+    /** Only where a stored prompt waits for its answer. One that could not be stored is still in the composer. */
+    retry,
     stop: useCallback(() => void reflect.abortTurn(chatId).catch(() => {}), [chatId]),
     clearError: useCallback(() => setError(null), []),
     isLoading: chat.isPending || stored.isPending,
