@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, useEffect } from 'react'
 import { cn } from '../../ui/cn.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
@@ -12,6 +12,12 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
   const { panelId, tabs, active, onSelect, onClose, onAdd, canAdd } = chats
 
   const tabId = (id: string) => `${panelId}-tab-${id}`
+  const activeTabId = active && tabId(active)
+  useEffect(() => {
+    const tab = activeTabId && document.getElementById(activeTabId)?.parentElement
+    if (tab) tab.scrollIntoView({ inline: 'nearest', block: 'nearest' })
+  }, [activeTabId])
+
   const press = (event: KeyboardEvent, index: number) => {
     const tab = tabs[index]
     const last = tabs.length - 1
@@ -39,7 +45,8 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
         aria-owns={tabs.map(({ id }) => tabId(id)).join(' ')}
         className="sr-only"
       />
-      <div className="flex min-w-0 gap-4 overflow-x-auto [scrollbar-width:none]">
+      {/* Of the tabs beside the selected one enough is seen to select them. */}
+      <div className="flex min-w-0 scroll-px-12 gap-4 overflow-x-auto [scrollbar-width:none]">
         {tabs.map(({ id, label, responding, closable }, index) => (
           <div
             key={id}
