@@ -19,6 +19,8 @@ export interface MessagePage {
   limit?: number
 }
 
+export const CHAT_NAME_MAX_LENGTH = 200
+
 export type ChatListItem = Pick<ChatRow, 'id' | 'name' | 'model' | 'persona_id' | 'updated_at'> & {
   preview: string | null
   /** The newest answer, while the user has not seen it. */

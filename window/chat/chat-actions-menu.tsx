@@ -1,6 +1,6 @@
 import { Pencil, ShieldCheck, Trash2 } from 'lucide-react'
 import { useRef, useState } from 'react'
-import type { ChatRecord } from '#shared/chats.ts'
+import { CHAT_NAME_MAX_LENGTH, type ChatRecord } from '#shared/chats.ts'
 import { chatDisplayName, useDeleteChat, useRenameChat } from '../data/chats.ts'
 import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { DeletionDialog } from '../frame/page/deletion-dialog.tsx'
@@ -50,6 +50,7 @@ export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps)
         onClose={close}
         thing="chat"
         name={name}
+        maxLength={CHAT_NAME_MAX_LENGTH}
         renaming={renaming}
         onRename={(next) => renaming.mutate({ id, name: next }, { onSuccess: close })}
       />

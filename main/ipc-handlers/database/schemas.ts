@@ -4,7 +4,7 @@
  */
 
 import { z } from 'zod'
-import { CHAT_MESSAGE_KINDS } from '#shared/chats.ts'
+import { CHAT_MESSAGE_KINDS, CHAT_NAME_MAX_LENGTH } from '#shared/chats.ts'
 import { DAY_KEY_PATTERN } from '#shared/day-key.ts'
 import { REFLECT_MODEL_VALUES } from '#shared/models.ts'
 import {
@@ -78,12 +78,12 @@ export const unsentTextSchema = z.string()
 
 export const chatCreateSchema = z.strictObject({
   model,
-  name: z.string().max(200).nullish(),
+  name: z.string().max(CHAT_NAME_MAX_LENGTH).nullish(),
   personaId: personaId.optional(),
   journalMemoryEnabled: z.boolean().optional(),
 })
 
-export const chatRenameSchema = z.strictObject({ name: z.string().min(1).max(200) })
+export const chatRenameSchema = z.strictObject({ name: z.string().min(1).max(CHAT_NAME_MAX_LENGTH) })
 
 export const chatModelUpdateSchema = z.strictObject({ model })
 

@@ -18,6 +18,7 @@ interface RenameFormProps {
   /** As it is stored. */
   name: string | null
   canBeNameless?: boolean
+  maxLength?: number
   /** The request under way, or the last one. */
   renaming: { isPending: boolean; isError: boolean }
   /** Only another name than the stored one comes here. */
@@ -36,7 +37,7 @@ export function RenameDialog({ isOpen, ...form }: RenameFormProps & { isOpen: bo
 }
 
 /** Drawn anew each time its dialog opens, and so begins with the stored name. */
-function RenameForm({ thing, name, canBeNameless = false, renaming, onRename, onClose }: RenameFormProps) {
+function RenameForm({ thing, name, canBeNameless = false, maxLength, renaming, onRename, onClose }: RenameFormProps) {
   const stored = name ?? ''
   const [typed, setTyped] = useState(stored)
   const written = typed.trim()
@@ -56,7 +57,13 @@ function RenameForm({ thing, name, canBeNameless = false, renaming, onRename, on
         <DialogTitle>Rename {thing}</DialogTitle>
         <DialogDescription>Give this {thing} a new name.</DialogDescription>
       </DialogHeader>
-      <Input aria-label={label} placeholder={label} value={typed} onChange={(event) => setTyped(event.target.value)} />
+      <Input
+        aria-label={label}
+        placeholder={label}
+        maxLength={maxLength}
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+      />
       {renaming.isError && (
         <Alert variant="destructive">
           <AlertDescription>Couldn’t rename this {thing}. Please try again.</AlertDescription>
