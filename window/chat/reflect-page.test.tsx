@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
-import type { ChatRecord } from '#shared/chats.ts'
+import type { MomentRow } from '#db/records/memory.ts'
+import type { ChatMessageRecord, ChatRecord } from '#shared/chats.ts'
 import { openWindow } from '../testing/open-window.tsx'
+import './reflect-page.tsx' // on a busy machine it takes longer to load than a test waits for what is drawn
 
 const chat = { id: 'c', name: 'The lake', model: 'kimi-k3-1-pro', journal_memory_enabled: true } as ChatRecord
 const says = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
@@ -30,4 +32,25 @@ test('one that can not be read is no empty one', async () => {
   bridge.answer({ 'db:chatMessages:listByChatId': () => [] })
   ;(await find('Try again')).click()
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Couldn't load this chat."))
+})
+
+test.each([
+  ['moment', { content: 'Cold.' }, '/moment/m'],
+  ['day, when its moment is gone', null, '/journal?date=2026-01-02'],
+])('a source leads to its %s', async (_case, found, place) => {
+  const source = { key: 'S1', type: 'moment', id: 'm', label: 'The lake', date: '2026-01-02', references: [] }
+  const answer = {
+    id: 'a',
+    chat_id: 'c',
+    role: 'assistant',
+    content: 'At [the lake](citation:S1).',
+    updated_at: '2026',
+  }
+  const { address, find } = openWindow(['/reflect?id=c'], {
+    'db:chats:getById': () => chat,
+    'db:chatMessages:listByChatId': () => [{ ...answer, citations: JSON.stringify([source]) } as ChatMessageRecord],
+    'db:moments:getById': () => found as MomentRow | null,
+  })
+  ;(await find('Moment: the lake')).click()
+  await vi.waitFor(() => expect(address()).toBe(place))
 })

@@ -3,12 +3,14 @@
 import { Feather, type LucideIcon, MessageCircle, NotebookText, Spool } from 'lucide-react'
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
+import { momentsRepository } from '../data/repositories.ts'
 import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
 import { cn } from '../ui/cn.ts'
 
 export type SourceTarget =
   | { kind: 'entry'; id: string; date: DayKey }
-  | { kind: 'moment'; id: string }
+  /** A day that is finished once more has other moments. Where the date is known, it leads to the day then. */
+  | { kind: 'moment'; id: string; date?: DayKey | undefined }
   | { kind: 'thread'; id: string }
   | { kind: 'reflection'; id: string; messageId?: string }
 
@@ -77,9 +79,14 @@ export function SourceLink({ source, ...look }: SourceLinkLook & { source: Sourc
 
 export function useOpenSource(): (source: SourceTarget) => void {
   const { openEntryPeek, openMomentPeek, openThreadPeek, openReflectionPeek } = useDetailPeekNavigation()
+  const openMoment = async (id: string, date?: DayKey) => {
+    const isGone = date !== undefined && (await momentsRepository.getById(id).catch(() => undefined)) === null
+    if (isGone) openEntryPeek(date)
+    else openMomentPeek(id)
+  }
   return (source) => {
     if (source.kind === 'entry') openEntryPeek(source.date)
-    else if (source.kind === 'moment') openMomentPeek(source.id)
+    else if (source.kind === 'moment') void openMoment(source.id, source.date)
     else if (source.kind === 'thread') openThreadPeek(source.id)
     else openReflectionPeek(source.id, source.messageId)
   }

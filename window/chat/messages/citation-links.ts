@@ -34,8 +34,9 @@ const normalizeHeadingMarkers = (text: string) => text.replace(/^( {0,3}#{1,6})[
 
 /** What a source opens; nothing for a day without a date. */
 export function citationSourceTarget({ type, id, entryDate, date }: ReflectionCitation): SourceTarget | null {
-  if (type !== 'entry') return { kind: type, id }
+  if (type === 'thread') return { kind: type, id }
   const day = entryDate ?? date
+  if (type === 'moment') return { kind: type, id, date: day }
   return day ? { kind: type, id, date: day } : null
 }
 
