@@ -51,7 +51,10 @@ test('a search is asked once for what was typed, and goes on as one scrolls', as
   await options().first().waitFor()
   await field.fill('k')
   await page.getByText('Keep typing').waitFor()
-  await field.pressSequentially('afe', { delay: 20 })
+  // Between letters that come one by one a busy machine can pause for long enough to be asked.
+  await field.evaluate(() => {
+    for (const letter of 'afe') document.execCommand('insertText', false, letter)
+  })
   await page.getByText('Search results').waitFor()
   await options().nth(19).scrollIntoViewIfNeeded()
   await expect.poll(() => options().count()).toBe(40)

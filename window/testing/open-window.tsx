@@ -3,6 +3,7 @@
 import { createMemoryHistory, createRouter, RouterProvider } from '@tanstack/react-router'
 import { createRoot } from 'react-dom/client'
 import { onTestFinished, vi } from 'vitest'
+import '../frame/app-layout.tsx' // loaded before any test waits for what is drawn
 import { routeTree } from '../routes.tsx'
 import { installFakeBackend } from './fake-backend.ts'
 import { type FakeAnswers, installFakeBridge } from './fake-bridge.ts'
