@@ -1,4 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
+import { useEntryChats } from '../data/entry-chats.ts'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
 import {
   AlertDialog,
@@ -40,7 +41,11 @@ const texts: Record<EntryAction, Record<'title' | 'description' | 'confirm' | 'p
  * Asks before an action, runs it, and stays open with a word about it when it fails. `writeOn` puts the cursor into the text:
  * whoever reopens a day wants to change it.
  */
-export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>, writeOn: () => void) {
+export function useEntryActionDialog(
+  entryId: string | undefined,
+  run: (action: EntryAction) => Promise<void>,
+  writeOn: () => void,
+) {
   const [action, setAction] = useState<EntryAction | null>(null)
   const [isPending, setPending] = useState(false)
   const [hasFailed, setFailed] = useState(false)
@@ -68,6 +73,7 @@ export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>
 
   const dialog = (
     <EntryActionDialog
+      entryId={entryId}
       action={action}
       isPending={isPending}
       hasFailed={hasFailed}
@@ -83,6 +89,7 @@ export function useEntryActionDialog(run: (action: EntryAction) => Promise<void>
 }
 
 interface EntryActionDialogProps {
+  entryId: string | undefined
   action: EntryAction | null
   isPending: boolean
   hasFailed: boolean
@@ -92,16 +99,22 @@ interface EntryActionDialogProps {
   finalFocus: () => boolean
 }
 
-function EntryActionDialog({ action, isPending, hasFailed, onConfirm, onClose, finalFocus }: EntryActionDialogProps) {
+function EntryActionDialog(props: EntryActionDialogProps) {
+  const { entryId, action, isPending, hasFailed, onConfirm, onClose, finalFocus } = props
   const shown = useRef<EntryAction>('mark-finished') // while the dialog fades away
   if (action) shown.current = action
   const text = texts[shown.current]
+  const isDeletion = shown.current === 'delete-entry'
+  const chats = useEntryChats(isDeletion ? entryId : undefined)
 
   return (
     <AlertDialog open={action !== null} onOpenChange={(open) => open || onClose()}>
       <AlertDialogContent finalFocus={finalFocus}>
         <AlertDialogTitle>{text.title}</AlertDialogTitle>
-        <AlertDialogDescription>{text.description}</AlertDialogDescription>
+        <AlertDialogDescription>
+          {text.description}
+          {chats.data?.length ? ' The chats beside it will be deleted too.' : ''}
+        </AlertDialogDescription>
         {hasFailed && (
           <Alert variant="destructive" className="mt-4">
             <AlertDescription>{text.failure}</AlertDescription>
@@ -113,11 +126,7 @@ function EntryActionDialog({ action, isPending, hasFailed, onConfirm, onClose, f
               Cancel
             </Button>
           </AlertDialogClose>
-          <Button
-            variant={shown.current === 'delete-entry' ? 'destructive' : 'default'}
-            disabled={isPending}
-            onClick={onConfirm}
-          >
+          <Button variant={isDeletion ? 'destructive' : 'default'} disabled={isPending} onClick={onConfirm}>
             {isPending ? text.pending : text.confirm}
           </Button>
         </AlertDialogFooter>

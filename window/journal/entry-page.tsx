@@ -77,7 +77,7 @@ function useEntryActions(day: Day, close: () => void) {
     await day.autosave.delete()
     close()
   }
-  const { ask, isPending, dialog } = useEntryActionDialog(run, () => editor.current?.focusEnd())
+  const { ask, isPending, dialog } = useEntryActionDialog(entry?.id, run, () => editor.current?.focusEnd())
 
   const isFinished = entry?.is_finished === true
   const hasContent = Boolean(entry?.content)
