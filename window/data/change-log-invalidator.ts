@@ -4,6 +4,7 @@ import { hashKey, type QueryClient, type QueryKey } from '@tanstack/react-query'
 import type { ChangeLogRecord } from '#shared/change-log.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
 import type { ResurfacedMoment } from '#shared/moments.ts'
+import { refreshChats } from './chats.ts'
 import { isDateInCachedRange } from './entry-caches.ts'
 import { queryKeys } from './query-keys.ts'
 
@@ -69,16 +70,12 @@ export function createChangeLogInvalidator(cache: QueryClient) {
     invalidateSearch(): void {
       invalidateUnder(cache, [queryKeys.search.root()])
     },
-    /** Reflections leave no record either. */
-    invalidateChats(): void {
-      invalidateUnder(cache, [queryKeys.reflections.root()])
-    },
     /** What another device has changed may leave no record, or come while lists of days are not read again. */
     invalidateSynced(): void {
-      const { reflections, entryReflections, reflectionPersonas } = queryKeys
+      void refreshChats(cache)
       invalidateUnder(cache, [
-        ...[reflections.root(), reflections.messagesRoot(), entryReflections.root(), reflectionPersonas.list()],
-        ...[pinned.root(), entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()],
+        ...[queryKeys.reflections.messagesRoot(), queryKeys.reflectionPersonas.list()],
+        ...[entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()],
         queryKeys.settings(), // the name in the greeting leaves no record
       ])
     },

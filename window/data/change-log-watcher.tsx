@@ -1,6 +1,7 @@
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { createChangeLogInvalidator } from './change-log-invalidator.ts'
+import { refreshChats } from './chats.ts'
 import { hasDatabaseApi } from './database-api.ts'
 import { onSyncEnded } from './sync-cycles.ts'
 
@@ -21,11 +22,11 @@ export function useChangeLogWatcher(): void {
 }
 
 function watchChangeLog(cache: QueryClient): () => void {
-  const { applyChanges, invalidateSearch, invalidateChats, invalidateSynced, invalidateAnalysisScheduling } =
+  const { applyChanges, invalidateSearch, invalidateSynced, invalidateAnalysisScheduling } =
     createChangeLogInvalidator(cache)
   const stopNotices = [
     globalThis.analysis?.onSchedulingChanged?.(invalidateAnalysisScheduling),
-    globalThis.reflect?.onAttentionChanged?.(invalidateChats),
+    globalThis.reflect?.onAttentionChanged?.(() => void refreshChats(cache)),
     onSyncEnded(invalidateSynced),
   ]
   let stopChanges: (() => void) | undefined

@@ -1,7 +1,7 @@
 /** Reflections as the window reads and changes them. */
 
 import { type QueryClient, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
-import type { ChatRecord, ReflectionAttention } from '#shared/chats.ts'
+import type { ReflectionAttention } from '#shared/chats.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { chatMessagesRepository, chatsRepository, type ReflectionMessageRecord } from './repositories.ts'
@@ -111,10 +111,7 @@ export function useRenameChat() {
   const cache = useQueryClient()
   return useMutation({
     mutationFn: ({ id, name }: { id: string; name: string }) => chatsRepository.rename(id, { name }),
-    onSuccess: (_chat, { id }) => {
-      const outdated = [reflections.list(), reflections.byId(id), entryReflections.root(), pinned.root()]
-      for (const queryKey of outdated) void cache.invalidateQueries({ queryKey })
-    },
+    onSuccess: () => void refreshChats(cache),
   })
 }
 
@@ -122,27 +119,21 @@ export function useRenameChat() {
 export function useDeleteChat() {
   const cache = useQueryClient()
   return useMutation({
-    mutationFn: async ({ id }: { id: string }) => {
-      const chat = await chatsRepository.getById(id)
-      await chatsRepository.delete(id)
-      return chat
-    },
-    onSuccess: (chat, { id }) => {
+    mutationFn: ({ id }: { id: string }) => chatsRepository.delete(id),
+    onSuccess: (_answer, { id }) => {
       for (const queryKey of [reflections.byId(id), reflections.messages(id), reflections.attention(id)]) {
         cache.removeQueries({ queryKey, exact: true })
       }
-      if (chat?.entry_id) void cache.invalidateQueries({ queryKey: entryReflections.byEntry(chat.entry_id) })
     },
-    onSettled: () => {
-      for (const queryKey of [reflections.list(), pinned.root()]) void cache.invalidateQueries({ queryKey })
-    },
+    onSettled: () => void refreshChats(cache),
   })
 }
 
-/** Reads again whatever tells of a reflection in which something was said. */
-export function refreshChat(cache: QueryClient, chatId: string): void {
-  const entryId = cache.getQueryData<ChatRecord | null>(reflections.byId(chatId))?.entry_id
-  const outdated = [reflections.list(), reflections.byId(chatId), pinned.root()]
-  if (entryId) outdated.push(entryReflections.byEntry(entryId))
-  for (const queryKey of outdated) void cache.invalidateQueries({ queryKey })
+/**
+ * Reads again whatever tells of reflections, after any change of one. What was said in them is not among it, since that only
+ * grows, and each view adds to it by itself.
+ */
+export async function refreshChats(cache: QueryClient): Promise<void> {
+  const outdated = [reflections.root(), entryReflections.root(), pinned.root()]
+  await Promise.all(outdated.map((queryKey) => cache.invalidateQueries({ queryKey })))
 }

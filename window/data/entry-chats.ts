@@ -4,6 +4,7 @@ import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } fr
 import type { EntryReflectionListItem } from '#shared/chats.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { ReflectModel } from '#shared/models.ts'
+import { refreshChats } from './chats.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { chatsRepository, entryReflectionsRepository } from './repositories.ts'
@@ -47,11 +48,7 @@ export function useCreateEntryChat() {
         ...chats.filter(({ id }) => id !== reflection.id),
       ])
     },
-    onSettled: (_answer, _error, { entryId }) => {
-      for (const queryKey of [entryReflections.byEntry(entryId), reflections.list()]) {
-        void cache.invalidateQueries({ queryKey })
-      }
-    },
+    onSettled: () => void refreshChats(cache),
   })
 }
 

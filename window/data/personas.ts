@@ -5,6 +5,7 @@ import {
   DEFAULT_REFLECTION_PERSONA_ID,
   storedPersonaToReflectionPersona,
 } from '#shared/reflection-personas.ts'
+import { refreshChats } from './chats.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { reflectionPersonasRepository } from './repositories.ts'
@@ -54,8 +55,8 @@ export function useDeletePersona() {
       cache.setQueriesData<ChatRecord | null>({ queryKey: chats }, (chat) =>
         chat?.persona_id === id ? { ...chat, persona_id: DEFAULT_REFLECTION_PERSONA_ID } : chat,
       )
-      const outdated = [listKey, queryKeys.reflections.root(), queryKeys.entryReflections.root()]
-      for (const queryKey of outdated) void cache.invalidateQueries({ queryKey })
+      void cache.invalidateQueries({ queryKey: listKey })
+      void refreshChats(cache)
     },
   })
 }

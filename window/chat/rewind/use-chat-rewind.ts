@@ -7,6 +7,7 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import type { RewindState } from '#shared/chats.ts'
 import type { ReflectModel } from '#shared/models.ts'
+import { refreshChats } from '../../data/chats.ts'
 import { getDatabaseApi } from '../../data/database-api.ts'
 import { queryKeys } from '../../data/query-keys.ts'
 import { queryPresets } from '../../data/query-presets.ts'
@@ -47,11 +48,8 @@ export function useChatRewind(chatId: string) {
     cache.setQueryData<RewindState | null>(queryKey, state)
   }
 
-  const readConversationAgain = () => {
-    const { messages, byId, list, attention } = queryKeys.reflections
-    const outdated = [messages(chatId), byId(chatId), list(), attention(chatId)]
-    return Promise.all(outdated.map((key) => cache.invalidateQueries({ queryKey: key })))
-  }
+  const readConversationAgain = () =>
+    Promise.all([cache.invalidateQueries({ queryKey: queryKeys.reflections.messages(chatId) }), refreshChats(cache)])
 
   const stage = useMutation({
     mutationFn: ({ messageId, previousDraft }: { messageId: string; previousDraft: string }) =>

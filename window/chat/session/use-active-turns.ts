@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
-import { queryKeys } from '../../data/query-keys.ts'
+import { refreshChats } from '../../data/chats.ts'
 
 const isRunning = (turn: ReflectionTurnSnapshot | null) => turn?.status === 'submitted' || turn?.status === 'streaming'
 
@@ -33,7 +33,7 @@ export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
         heardOf.add(id)
         note(id, isRunning(turn))
         // Its name and its last words have changed.
-        if (!isRunning(turn)) void cache.invalidateQueries({ queryKey: queryKeys.reflections.list() })
+        if (!isRunning(turn)) void refreshChats(cache)
       }),
     )
     for (const id of followed) {

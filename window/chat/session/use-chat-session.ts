@@ -10,7 +10,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { DEFAULT_REFLECT_REASONING_EFFORT, type ReflectReasoningEffort } from '#shared/models.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
-import { addCachedMessage, refreshChat, useReflectionMessages } from '../../data/chats.ts'
+import { addCachedMessage, refreshChats, useReflectionMessages } from '../../data/chats.ts'
 import { queryKeys } from '../../data/query-keys.ts'
 import { chatMessagesRepository, type ReflectionMessageRecord } from '../../data/repositories.ts'
 import { readLastUsedReasoningEffort } from '../chat-preferences.ts'
@@ -61,7 +61,7 @@ export function useChatSession(chatId: string) {
         setError(null)
         return setReply({ status, content, citations })
       }
-      if (status !== 'error') refreshChat(cache, chatId)
+      if (status !== 'error') void refreshChats(cache)
       // Told once more when the reflection has a title. By then the next prompt may be on its way.
       if (endedStreamId.current === streamId) return
       endedStreamId.current = streamId
@@ -112,7 +112,7 @@ export function useChatSession(chatId: string) {
         return false
       }
       addCachedMessage(cache, prompt)
-      void cache.invalidateQueries({ queryKey: queryKeys.reflections.journalRoot() })
+      void refreshChats(cache)
       await startTurn(prompt.id)
       return true
     },

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import type { ChatRecord } from '#shared/chats.ts'
 import { type ReflectReasoningEffort, resolveReflectModel } from '#shared/models.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
-import { useChat } from '../../data/chats.ts'
+import { refreshChats, useChat } from '../../data/chats.ts'
 import { queryKeys } from '../../data/query-keys.ts'
 import { chatsRepository } from '../../data/repositories.ts'
 import {
@@ -40,13 +40,7 @@ export function useStoredChatSettings(chatId: string, { reasoningEffort, setReas
         throw failure
       }
       remember()
-      for (const queryKey of [
-        queryKeys.reflections.list(),
-        queryKeys.reflections.byId(chatId),
-        queryKeys.entryReflections.root(),
-      ]) {
-        void cache.invalidateQueries({ queryKey })
-      }
+      void refreshChats(cache)
     }
     return {
       model: resolveReflectModel(model, readLastUsedModel()),
