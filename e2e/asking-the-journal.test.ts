@@ -15,10 +15,9 @@ const patience = { timeout: 60_000, interval: 200 }
 const ask = (question: string) =>
   inPage<string>(`{
     const model = 'deepseek-v4-1-flash'
-    const { id } = await database.chats.create({ model })
-    const prompt = await database.chatMessages.append({ chat_id: id, role: 'user', content: ${JSON.stringify(question)} })
-    await reflect.startTurn({ streamId: id, reflectionId: id, triggerUserMessageId: prompt.id, model })
-    return id
+    const { chat, prompt } = await database.chats.create({ model, prompt: ${JSON.stringify(question)} })
+    await reflect.startTurn({ streamId: chat.id, reflectionId: chat.id, triggerUserMessageId: prompt.id, model })
+    return chat.id
   }`)
 const turnOf = (id: string) => inPage<ReflectionTurnSnapshot | null>(`reflect.getTurn('${id}')`)
 const messagesOf = (id: string) => inPage<ChatMessageRecord[]>(`database.chatMessages.listByChatId('${id}')`)

@@ -61,6 +61,7 @@ test('the prompt stands still while its answer comes, however slow the machine i
   await devtools.send('Emulation.setCPUThrottlingRate', { rate: 1 })
   expect(heights).toHaveLength(1)
   await answers().getByText('Day 24: word').waitFor()
+  await press('Scroll to latest message')
 })
 
 /** The last prompt glides to its place. Runs in the page. */
@@ -120,12 +121,16 @@ test('an edited prompt outlives the program', async () => {
   await answers().getByText('liked it').waitFor()
 })
 
-test('a question beside a day is answered, also when the day is left at once', async () => {
+test.each([
+  ['on its own page', '#/reflect', []],
+  ['beside a day', '#/journal', ['Entry chats', 'Add chat']],
+])('a first question %s is answered, also when one leaves at once', async (place, address, buttons) => {
   const { page } = orvale
-  await page.evaluate(`location.hash = '#/journal'`)
-  await press('Entry chats')
-  await press('Add chat')
-  await ask(' Was it warm?')
+  await page.evaluate(`location.hash = '#/home'`)
+  await composer().waitFor({ state: 'detached' })
+  await page.evaluate(`location.hash = '${address}'`)
+  for (const name of buttons) await press(name)
+  await ask(` Was it warm ${place}?`)
   await page.evaluate(`location.hash = '#/home'`)
   const readNewest = () =>
     page.evaluate(`(async () => {
@@ -134,7 +139,8 @@ test('a question beside a day is answered, also when the day is left at once', a
     })()`)
   await expect
     .poll(readNewest)
-    .toMatchObject([{ content: expect.stringContaining('Was it warm?') }, { role: 'assistant' }])
+    .toMatchObject([{ content: expect.stringContaining(`Was it warm ${place}?`) }, { role: 'assistant' }])
+  expect(page.url()).toContain('#/home')
 })
 
 test('a question that was not sent waits beside its day', async () => {

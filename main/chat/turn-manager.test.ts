@@ -11,7 +11,7 @@ import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { clearDEK, setDEK } from '../crypto/held-key.ts'
 import { db } from '../db/connection.ts'
 import { appendMessage, getMessagesByChatId } from '../db-ops/chat-messages.ts'
-import { createChat, getChatById, listChats, updateChatName } from '../db-ops/chats.ts'
+import { getChatById, listChats, updateChatName } from '../db-ops/chats.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { ReflectionTurnManager } from './turn-manager.ts'
@@ -45,7 +45,7 @@ afterEach(() => {
   isGoodToken = () => true
 })
 
-function ask(content: string, chatId = createChat({ model: 'deepseek-v4-1-flash' }).id) {
+function ask(content: string, chatId = addRow('chats', { name: null })) {
   const { id } = appendMessage({ chatId, role: 'user', content })
   return start(chatId, id)
 }
@@ -238,7 +238,7 @@ test('picked sources are read before the question, up to six of them', async () 
   const refused = async (content: string, chatId?: string) => (await hasEnded(ask(content, chatId))).error?.message
   expect(await refused(moments.map(link).join(' '))).toBe('A message can include up to 6 sources.')
   const unavailable = 'A selected source is unavailable. Rewind the message to remove or replace it.'
-  const chatId = createChat({ model: 'm' }).id
+  const chatId = addRow('chats', {})
   const said = appendMessage({ chatId, role: 'user', content: 'Before' }).id
   expect(await refused(`[this](${HREF}reflection/${chatId}/${said})`, chatId)).toBe(unavailable)
   expect(await refused(link('gone'))).toBe(unavailable)
@@ -246,7 +246,7 @@ test('picked sources are read before the question, up to six of them', async () 
 })
 
 test('a conversation that outgrows its model goes on from notes, into which every word went', async () => {
-  const chatId = createChat({ model: 'm', name: 'Long' }).id
+  const chatId = addRow('chats', { name: 'Long' })
   const wordsOf = (index: number) => `Exchange ${index}: ${`the lake was cold on day ${index}, "again".\n`.repeat(150)}`
   for (let index = 0; index < 60; index++) {
     appendMessage({ chatId, role: index % 2 ? 'assistant' : 'user', content: wordsOf(index) })
@@ -267,7 +267,7 @@ test('a conversation that outgrows its model goes on from notes, into which ever
 })
 
 test('a message that is too long for one summary goes into several, letter by letter', async () => {
-  const chatId = createChat({ model: 'm', name: 'Long' }).id
+  const chatId = addRow('chats', { name: 'Long' })
   const long = 'a🙂🌊'.repeat(40_000)
   appendMessage({ chatId, role: 'user', content: 'Look' })
   appendMessage({ chatId, role: 'assistant', content: long })

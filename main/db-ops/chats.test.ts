@@ -10,7 +10,7 @@ import {
   listReflectionPersonas,
   resolveReflectionPersona,
 } from './reflection-personas.ts'
-import { readUnsentMessage, saveUnsentMessage } from './unsent-messages.ts'
+import { readNewChatDraft, readUnsentMessage, saveNewChatDraft, saveUnsentMessage } from './unsent-messages.ts'
 
 useTestJournal()
 
@@ -41,9 +41,18 @@ test('the list shows the last thing said in each reflection, and the answer that
   ])
 })
 
-test('a title that was thought of never replaces the one that the user gave', () => {
-  const { id, ...chat } = createChat({ model: 'm' })
+test('a reflection begins with its first question, which is no longer what is yet to be asked', () => {
+  saveNewChatDraft('Why?')
+  expect(() => createChat({ model: 'm', prompt: ' ' })).toThrow('A chat prompt is required')
+  expect([readNewChatDraft(), listChats()]).toEqual(['Why?', []])
+  const { chat, prompt } = createChat({ model: 'm', prompt: ' Why? ' })
   expect(chat).toMatchObject({ kind: 'reflection', name: null, persona_id: 'builtin:default', sync_status: 'dirty' })
+  expect(prompt).toMatchObject({ chat_id: chat.id, role: 'user', content: 'Why?', model: 'm', sync_status: 'dirty' })
+  expect([readNewChatDraft(), listChats().length]).toEqual(['', 1])
+})
+
+test('a title that was thought of never replaces the one that the user gave', () => {
+  const id = addRow('chats', { name: null })
   updateChatName(id, ' \n')
   expect([nameUnnamedChat(id, 'The lake'), nameUnnamedChat(id, 'Another')]).toEqual([true, false])
   expect(getChatById(id)?.name).toBe('The lake')

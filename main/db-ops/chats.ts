@@ -1,13 +1,15 @@
 /** The reflections of the journal: what they are called, who answers in them, and how they begin and end. */
 
-import type { ChatRow } from '#db/records/reflections.ts'
+import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ChatListItem, ChatRecord } from '#shared/chats.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 import { db } from '../db/connection.ts'
+import { insertMessage } from './chat-messages.ts'
 import { deletePinsByChatIds } from './pinned.ts'
 import { insertRow, notifyLocalWrite, tombstone, tombstoneBy, writeTime } from './records.ts'
+import { saveNewChatDraft } from './unsent-messages.ts'
 
 const log = createLogger('DB:Chats')
 
@@ -51,17 +53,27 @@ export interface NewChat {
   journalMemoryEnabled?: boolean
   /** The entry that it is begun from. */
   entryId?: string
+  /** What it begins with. */
+  prompt: string
 }
 
-export function createChat(chat: NewChat): ChatRow {
-  const id = insertChat(chat, writeTime())
+/** Begins a reflection with what was typed for a new one. */
+export function createChat(chat: NewChat): { chat: ChatRow; prompt: ChatMessageRow } {
+  const prompt = db().transaction(() => {
+    saveNewChatDraft('')
+    return beginChat(chat, writeTime())
+  })()
+  const { chat_id: id } = prompt
   log.debug('Chat created', { chatId: id, model: chat.model })
   notifyLocalWrite('chat creation')
-  return getRow(id)
+  return { chat: getRow(id), prompt }
 }
 
-/** A step of a reflection's beginning. */
-export function insertChat({ model, name, personaId, journalMemoryEnabled, entryId }: NewChat, now: string): string {
+/** A step of a write: a reflection comes into being together with its first question, which is answered. */
+export function beginChat(start: NewChat, now: string): ChatMessageRow {
+  const { model, name, personaId, journalMemoryEnabled, entryId } = start
+  const content = start.prompt.trim()
+  if (!content) throw new Error('A chat prompt is required')
   const chat = {
     model,
     name,
@@ -71,7 +83,7 @@ export function insertChat({ model, name, personaId, journalMemoryEnabled, entry
     entry_id: entryId,
     created_at: now,
   } as const
-  return insertRow('chats', chat, now)
+  return insertMessage({ chatId: insertRow('chats', chat, now), role: 'user', content, model }, now)
 }
 
 type Change = Partial<Pick<ChatRow, 'name' | 'model' | 'persona_id' | 'journal_memory_enabled'>>

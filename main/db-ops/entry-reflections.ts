@@ -5,8 +5,8 @@ import { fromStored, type Stored } from '#db/records/stored.ts'
 import type { EntryReflectionAnchorContext, EntryReflectionListItem } from '#shared/chats.ts'
 import { normalizeEntryReflectionAnchorContext } from '#shared/entry-reflections.ts'
 import { db } from '../db/connection.ts'
-import { deleteChats, insertChat, type NewChat } from './chats.ts'
-import { insertRow, notifyLocalWrite, writeTime } from './records.ts'
+import { beginChat, deleteChats, type NewChat } from './chats.ts'
+import { notifyLocalWrite, writeTime } from './records.ts'
 
 const ITEM_COLUMNS =
   'id, entry_id, name, model, persona_id, journal_memory_enabled, created_at, updated_at, anchor_context'
@@ -42,36 +42,19 @@ export function listLiveEntryReflectionIds(entryId: string): string[] {
     .all(entryId)
 }
 
-interface EntryReflectionStart extends Omit<NewChat, 'name'> {
-  entryId: string
-  prompt: string
-}
-
-/** The reflection and its first question come into being together. */
-export function createEntryReflection(start: EntryReflectionStart): {
+export function createEntryReflection(start: Omit<NewChat, 'name'> & { entryId: string }): {
   reflection: EntryReflectionListItem
   promptMessageId: string
 } {
-  const { prompt, ...chat } = start
-  const { entryId, model } = chat
-  const content = prompt.trim()
-  if (!content) throw new Error('A chat prompt is required')
-
-  const now = writeTime()
-  const created = db().transaction(() => {
-    const entry = db().prepare('select 1 from entries where id = ? and deleted_at is null').get(entryId)
+  const prompt = db().transaction(() => {
+    const entry = db().prepare('select 1 from entries where id = ? and deleted_at is null').get(start.entryId)
     if (!entry) throw new Error('Journal entry not found')
-    const chat_id = insertChat(chat, now)
-    const question = { chat_id, role: 'user', message_kind: 'message', content, model } as const
-    return { chat_id, promptMessageId: insertRow('chat_messages', question, now) }
+    return beginChat(start, writeTime())
   })()
   notifyLocalWrite('entry reflection created')
 
   const stored = db().prepare<[string], Stored<ItemRow>>(`select ${ITEM_COLUMNS} from chats where id = ?`)
-  return {
-    reflection: toListItem(stored.get(created.chat_id) as Stored<ItemRow>),
-    promptMessageId: created.promptMessageId,
-  }
+  return { reflection: toListItem(stored.get(prompt.chat_id) as Stored<ItemRow>), promptMessageId: prompt.id }
 }
 
 /** Tells whether there was one. A reflection without an entry is never deleted here. */

@@ -17,12 +17,14 @@ export interface ChatRequests {
   'db:chats:getOldestJournalDate': () => DayKey | null
   'db:chats:list': () => ChatListItem[]
   'db:chats:getById': (id: string) => ChatRecord | null
+  /** Takes what was typed for a new reflection as its first question, which nobody has begun to answer then. */
   'db:chats:create': (chat: {
     model: ReflectModel
     name?: string | null
     personaId?: string
     journalMemoryEnabled?: boolean
-  }) => ChatRow
+    prompt: string
+  }) => { chat: ChatRow; prompt: ChatMessageRow }
   'db:chats:rename': (id: string, change: { name: string }) => ChatRow
   'db:chats:updateModel': (id: string, change: { model: ReflectModel }) => ChatRow
   'db:chats:updatePersona': (id: string, change: { personaId: string }) => ChatRow

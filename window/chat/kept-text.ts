@@ -38,7 +38,7 @@ export function useKeptText(read: () => Promise<string>, save: (text: string) =>
     if (isRead.current) read().then(show, () => {})
   }, [read, show])
 
-  return { text, latest, show, write, readAgain }
+  return { text, latest, write, readAgain }
 }
 
 /** What comes back stands before what was typed meanwhile. The editor ends each text with a line break. */

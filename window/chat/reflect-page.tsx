@@ -1,21 +1,41 @@
 import { getRouteApi, Navigate } from '@tanstack/react-router'
+import { useState } from 'react'
 import { chatDisplayName, useChat } from '../data/chats.ts'
 import { useProvenMissing } from '../data/proven-missing.ts'
 import { Spinner } from '../ui/spinner.tsx'
-import { ChatConversation } from './conversation/chat-conversation.tsx'
+import { ChatConversation, type ChatConversationProps } from './conversation/chat-conversation.tsx'
 import { UnreadableChat } from './conversation/unreadable-chat.tsx'
 import { NewChatScreen } from './new-chat/new-chat-screen.tsx'
+import type { UnansweredPrompt } from './session/start-reply.ts'
 
 const route = getRouteApi('/_app/reflect')
 
 export function ReflectPage() {
   const { id, messageId } = route.useSearch()
+  const [firstPrompt, setFirstPrompt] = useState<UnansweredPrompt>()
   return (
-    <main className="h-full">{id ? <StoredChat key={id} id={id} messageId={messageId} /> : <NewChatScreen />}</main>
+    <main className="h-full">
+      {id ? (
+        <StoredChat
+          key={id}
+          id={id}
+          messageId={messageId}
+          firstPrompt={firstPrompt?.chatId === id ? firstPrompt : undefined}
+          onFirstPromptStarted={() => setFirstPrompt(undefined)}
+        />
+      ) : (
+        <NewChatScreen onUnanswered={setFirstPrompt} />
+      )}
+    </main>
   )
 }
 
-function StoredChat({ id, messageId }: { id: string; messageId: string | undefined }) {
+interface StoredChatProps extends Pick<ChatConversationProps, 'firstPrompt' | 'onFirstPromptStarted'> {
+  id: string
+  messageId: string | undefined
+}
+
+function StoredChat({ id, messageId, ...first }: StoredChatProps) {
   const chat = useChat(id)
   const isGone = useProvenMissing(chat, chat.data === null)
   if (chat.data) {
@@ -23,7 +43,7 @@ function StoredChat({ id, messageId }: { id: string; messageId: string | undefin
       <>
         {/* The title bar shows it already. */}
         <h1 className="sr-only">{chatDisplayName(chat.data)}</h1>
-        <ChatConversation reflectionId={id} initialMessageId={messageId} />
+        <ChatConversation reflectionId={id} initialMessageId={messageId} {...first} />
       </>
     )
   }

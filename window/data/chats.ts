@@ -96,13 +96,15 @@ export function useAcknowledgeAttention() {
   })
 }
 
+/** Stores a reflection together with its first prompt, which nobody has begun to answer then. */
 export function useCreateChat() {
   const cache = useQueryClient()
   return useMutation({
     mutationFn: chatsRepository.create,
-    onSuccess: (chat) => {
+    onSuccess: ({ chat, prompt }) => {
       cache.setQueryData(reflections.byId(chat.id), chat)
-      cache.setQueryData(reflections.messages(chat.id), [])
+      cache.setQueryData(reflections.messages(chat.id), [prompt])
+      void refreshChats(cache)
     },
   })
 }

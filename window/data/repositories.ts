@@ -69,13 +69,17 @@ interface NewChat {
   model: ReflectModel
   personaId?: string | undefined
   journalMemoryEnabled?: boolean | undefined
+  prompt: string
 }
 
 export const chatsRepository = {
   listJournal: async (from: DayKey, to: DayKey) => getDatabaseApi().chats.listJournal(from, to),
   list: async () => getDatabaseApi().chats.list(),
   getById: async (id: string) => getDatabaseApi().chats.getById(id),
-  create: async (chat: NewChat) => getDatabaseApi().chats.create(chat),
+  create: async (start: NewChat) => {
+    const { chat, prompt } = await getDatabaseApi().chats.create(start)
+    return { chat, prompt: toReflectionMessage(prompt) }
+  },
   rename: async (id: string, change: { name: string }) => getDatabaseApi().chats.rename(id, change),
   updateModel: async (id: string, change: { model: ReflectModel }) => getDatabaseApi().chats.updateModel(id, change),
   updatePersona: async (id: string, personaId: string) => getDatabaseApi().chats.updatePersona(id, { personaId }),

@@ -1,9 +1,8 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useMemo, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
-import type { ReflectReasoningEffort } from '#shared/models.ts'
 import { ChatConversation } from '../chat/conversation/chat-conversation.tsx'
 import { mentionEntry, type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
-import { startReply } from '../chat/session/start-reply.ts'
+import { startFirstReply, type UnansweredPrompt } from '../chat/session/start-reply.ts'
 import { useActiveTurnTracker } from '../chat/session/use-active-turns.ts'
 import { useCreateEntryChat, useEntryChats } from '../data/entry-chats.ts'
 import { useTitleBarChats } from '../frame/title-bar/title-bar-slots.tsx'
@@ -11,11 +10,6 @@ import { cn } from '../ui/cn.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { isDraftChatId, useEntryChatTabs } from './use-entry-chat-tabs.ts'
 import { useUnsentQuestions } from './use-unsent-questions.ts'
-
-interface FirstPrompt {
-  messageId: string
-  reasoningEffort: ReflectReasoningEffort
-}
 
 interface EntryChatsPanelProps {
   id: string
@@ -102,13 +96,13 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
               onWrite={(text) => keep(tab, text)}
             />
           )}
-          {!isDraftChatId(tab) && (seen.has(tab) || start.firstPrompts.has(tab)) && (
+          {!isDraftChatId(tab) && seen.has(tab) && (
             <ChatConversation
               reflectionId={tab}
               presentation="panel"
               contextEntryDate={date}
               isActive={open && tab === active}
-              firstPrompt={start.firstPrompts.get(tab)}
+              firstPrompt={start.firstPrompts.find(({ chatId }) => chatId === tab)}
               onFirstPromptStarted={() => start.noteAnswering(tab)}
             />
           )}
@@ -124,19 +118,11 @@ interface ChatStart extends Pick<EntryChatsPanelProps, 'date' | 'entryId' | 'sav
   replaceTab: (draftId: string, chatId: string) => void
 }
 
-/** Turns a draft into a reflection in the same tab. Until its reply has begun the tab can't be closed. */
+/** Turns a draft into a reflection in the same tab. Meanwhile the tab can't be closed. */
 function useChatStart({ panelId, date, entryId, saveEntry, keep, replaceTab }: ChatStart) {
   const { mutateAsync: createChat } = useCreateEntryChat()
   const [starting, setStarting] = useState<readonly string[]>([])
-  const [firstPrompts, setFirstPrompts] = useState<ReadonlyMap<string, FirstPrompt>>(new Map())
-
-  const isShown = useRef(false)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const [firstPrompts, setFirstPrompts] = useState<readonly UnansweredPrompt[]>([])
 
   const begin = async (draftId: string, written: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
@@ -152,12 +138,9 @@ function useChatStart({ panelId, date, entryId, saveEntry, keep, replaceTab }: C
       const prompt = isNameless ? `${mentionEntry(savedId, date)} ${written}` : written
       const { reflection, promptMessageId } = await createChat({ entryId: savedId, prompt, ...settings })
       keep(draftId, '')
-      if (!isShown.current) {
-        // Whoever has left the day meanwhile left no view that would ask for the answer.
-        await startReply({ chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings })
-        return
-      }
-      setFirstPrompts((prompts) => new Map(prompts).set(reflection.id, { messageId: promptMessageId, reasoningEffort }))
+      const first = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }
+      const unanswered = await startFirstReply(first)
+      if (unanswered) setFirstPrompts((prompts) => [...prompts, unanswered])
       replaceTab(draftId, reflection.id)
       if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())
     } finally {
@@ -169,7 +152,7 @@ function useChatStart({ panelId, date, entryId, saveEntry, keep, replaceTab }: C
     begin,
     firstPrompts,
     noteAnswering: (chatId: string) =>
-      setFirstPrompts((prompts) => new Map([...prompts].filter(([id]) => id !== chatId))),
-    isHeld: (tab: string) => starting.includes(tab) || firstPrompts.has(tab),
+      setFirstPrompts((prompts) => prompts.filter((prompt) => prompt.chatId !== chatId)),
+    isHeld: (tab: string) => starting.includes(tab),
   }
 }

@@ -81,6 +81,7 @@ export const chatCreateSchema = z.strictObject({
   name: z.string().max(CHAT_NAME_MAX_LENGTH).nullish(),
   personaId: personaId.optional(),
   journalMemoryEnabled: z.boolean().optional(),
+  prompt: z.string().trim().min(1),
 })
 
 export const chatRenameSchema = z.strictObject({ name: z.string().min(1).max(CHAT_NAME_MAX_LENGTH) })

@@ -1,7 +1,6 @@
 import { ListTree, Maximize2 } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
-import type { ReflectReasoningEffort } from '#shared/models.ts'
 import { ActionsMenu } from '../../frame/page/actions-menu.tsx'
 import {
   OVERVIEW_PANEL_WIDTH_REM,
@@ -18,6 +17,7 @@ import { ChatComposer } from '../composer/chat-composer.tsx'
 import { RewoundMessageBanner } from '../rewind/rewound-message-banner.tsx'
 import { ScrollToLatestButton } from '../scroller/message-list.tsx'
 import { useMessageScroller } from '../scroller/use-message-scroller.ts'
+import type { UnansweredPrompt } from '../session/start-reply.ts'
 import { type ChatSession, useChatSession } from '../session/use-chat-session.ts'
 import { ChatSourcesPanel, SOURCES_PANEL_ID } from './chat-sources-panel.tsx'
 import { ConversationMessages } from './conversation-messages.tsx'
@@ -38,8 +38,7 @@ export interface ChatConversationProps {
   onOpenFullPage?: () => void
   /** False while the view is hidden. It goes on, but takes no focus, and nobody has seen what comes. */
   isActive?: boolean
-  /** A stored prompt that nobody has begun to answer. */
-  firstPrompt?: { messageId: string; reasoningEffort: ReflectReasoningEffort } | undefined
+  firstPrompt?: UnansweredPrompt | undefined
   onFirstPromptStarted?: () => void
 }
 

@@ -1,9 +1,8 @@
 /** What stands in the composer of a reflection and where it goes: to the end, or in the place of the last prompt. */
 
-import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { chatMessagesRepository } from '../../data/repositories.ts'
 import { joinTexts, useKeptText } from '../kept-text.ts'
-import { saveNewChatDraft, settleFirstPrompt, takeFirstPrompt } from '../new-chat/first-prompt.ts'
 import { useChatRewind } from '../rewind/use-chat-rewind.ts'
 import type { ChatSession } from '../session/use-chat-session.ts'
 
@@ -14,7 +13,7 @@ const NOT_COMMITTED = "Couldn't send the edited prompt. Your original conversati
 export function usePromptWriting(reflectionId: string, session: ChatSession) {
   const { sendMessage, answer, clearError, settings, status } = session
   const rewind = useChatRewind(reflectionId)
-  const { text, latest, show, write, keep, isFirstPrompt } = useUnsentText(reflectionId)
+  const { text, latest, write, keep } = useUnsentText(reflectionId)
   const [error, setError] = useState<string | null>(null)
   /** Grows when the cursor is to go to the composer. */
   const [focusCount, setFocusCount] = useState(0)
@@ -30,15 +29,11 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
     [clearError, write],
   )
 
-  const giveBack = useCallback((prompt: string) => show(joinTexts(prompt, latest.current)), [show, latest])
-  useFirstPrompt({ reflectionId, send: sendMessage, giveBack, isFirstPrompt })
-
   const submit = async (prompt: string): Promise<boolean> => {
     if (isHeld) return false
     if (!rewind.state) {
       const isSent = await sendMessage(prompt)
       if (isSent) keep('') // the composer that empties itself may be gone by now
-      if (isSent) isFirstPrompt.current = false
       return isSent
     }
     try {
@@ -97,13 +92,10 @@ const openViews = new Map<string, Set<() => void>>()
 
 /** Whoever leaves in the middle of a thought finds it there again. */
 function useUnsentText(reflectionId: string) {
-  /** Whether it is what the reflection was to begin with, which is kept as what was typed for a new one. */
-  const isFirstPrompt = useRef(false)
   const read = useCallback(() => chatMessagesRepository.getUnsent(reflectionId), [reflectionId])
   const keep = useCallback(
     (text: string) => {
-      if (isFirstPrompt.current) saveNewChatDraft(text)
-      else chatMessagesRepository.saveUnsent(reflectionId, text).catch(() => {}) // it is still on the screen
+      chatMessagesRepository.saveUnsent(reflectionId, text).catch(() => {}) // it is still on the screen
     },
     [reflectionId],
   )
@@ -112,34 +104,12 @@ function useUnsentText(reflectionId: string) {
   const { readAgain } = kept
   useEffect(() => {
     const views = openViews.get(reflectionId) ?? new Set()
-    const followOther = () => isFirstPrompt.current || readAgain()
-    openViews.set(reflectionId, views.add(followOther))
+    openViews.set(reflectionId, views.add(readAgain))
     return () => {
-      views.delete(followOther)
+      views.delete(readAgain)
       for (const follow of views) follow()
     }
   }, [reflectionId, readAgain])
 
-  return { ...kept, keep, isFirstPrompt }
-}
-
-interface FirstPrompt {
-  reflectionId: string
-  send: (text: string) => Promise<boolean>
-  giveBack: (prompt: string) => void
-  isFirstPrompt: RefObject<boolean>
-}
-
-/** Sends what the reflection was begun with. If that can't be stored, it stands in the composer, and goes on being kept. */
-function useFirstPrompt({ reflectionId, send, giveBack, isFirstPrompt }: FirstPrompt): void {
-  useEffect(() => {
-    const prompt = takeFirstPrompt(reflectionId)
-    if (prompt === undefined) return
-    void send(prompt).then((isSent) => {
-      settleFirstPrompt(isSent)
-      if (isSent) return
-      isFirstPrompt.current = true
-      giveBack(prompt)
-    })
-  }, [reflectionId, send, giveBack, isFirstPrompt])
+  return { ...kept, keep }
 }

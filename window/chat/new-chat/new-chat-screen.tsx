@@ -1,4 +1,4 @@
-import { useNavigate } from '@tanstack/react-router'
+import { useRouter } from '@tanstack/react-router'
 import { format } from 'date-fns'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { type DayKey, parseDayKey } from '#shared/day-key.ts'
@@ -10,6 +10,7 @@ import {
 } from '#shared/models.ts'
 import { createReflectionContextHref } from '#shared/reflection-context-links.ts'
 import { useCreateChat } from '../../data/chats.ts'
+import { chatsRepository } from '../../data/repositories.ts'
 import { cn } from '../../ui/cn.ts'
 import {
   readJournalMemoryPreference,
@@ -25,7 +26,7 @@ import type { ChatSettings } from '../chat-settings.ts'
 import { ChatComposer } from '../composer/chat-composer.tsx'
 import { useKeptText } from '../kept-text.ts'
 import { ChatPrivacyDialog } from '../privacy/chat-privacy-dialog.tsx'
-import { readNewChatDraft, saveNewChatDraft, stashFirstPrompt } from './first-prompt.ts'
+import { startFirstReply, type UnansweredPrompt } from '../session/start-reply.ts'
 
 /** The screen fades first. */
 const LEAVING_MS = 160
@@ -37,19 +38,31 @@ export interface NewChatChoices {
   journalMemoryEnabled: boolean
 }
 
+interface NewChatScreenProps {
+  /** Told before the reflection is shown. */
+  onUnanswered: (prompt: UnansweredPrompt) => void
+}
+
 /** Begins a reflection with its first prompt. */
-export function NewChatScreen() {
-  const navigate = useNavigate()
+export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
+  const { history, navigate } = useRouter()
   const settings = useNewChatSettings()
   const createChat = useCreateChat()
   const { text, write, noteSent } = useKeptDraft()
-  const { submit, isSubmitting, error } = useSubmission(async (prompt) => {
-    const { model, personaId, journalMemoryEnabled } = settings
-    const { id } = await createChat.mutateAsync({ model, personaId, journalMemoryEnabled })
+  const { submit, isSubmitting, error } = useSubmission(async (written) => {
+    const { model, personaId, reasoningEffort, journalMemoryEnabled } = settings
+    const place = history.location
+    const { chat, prompt } = await createChat.mutateAsync({ model, personaId, journalMemoryEnabled, prompt: written })
     noteSent()
-    stashFirstPrompt(id, prompt)
-    await new Promise((resolve) => setTimeout(resolve, LEAVING_MS))
-    await navigate({ to: '/reflect', search: { id }, replace: true })
+    const [unanswered] = await Promise.all([
+      startFirstReply({ chatId: chat.id, messageId: prompt.id, model, reasoningEffort, journalMemoryEnabled }),
+      new Promise((resolve) => setTimeout(resolve, LEAVING_MS)),
+    ])
+    // Whoever has gone elsewhere meanwhile is not fetched back.
+    if (history.location !== place) return true
+    if (unanswered) onUnanswered(unanswered)
+    await navigate({ to: '/reflect', search: { id: chat.id }, replace: true })
+    return false
   })
 
   return (
@@ -86,10 +99,12 @@ export function NewChatScreen() {
 function useKeptDraft() {
   const isSent = useRef(false)
   const save = useCallback((text: string) => {
-    // Sent, it is kept until the reflection has stored it, and the composer that empties itself says nothing about it.
-    if (!isSent.current) saveNewChatDraft(text)
+    // The journal has forgotten what was sent. Emptied only now, the composer would take along what is typed elsewhere since.
+    if (isSent.current && !text) return
+    isSent.current = false
+    chatsRepository.saveNewChatDraft(text).catch(() => {}) // it is still on the screen
   }, [])
-  const { text, write } = useKeptText(readNewChatDraft, save)
+  const { text, write } = useKeptText(chatsRepository.getNewChatDraft, save)
   const noteSent = () => {
     isSent.current = true
   }
@@ -116,7 +131,10 @@ interface NewEntryChatScreenProps {
 export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScreenProps) {
   const settings = useNewChatSettings()
   const [text, setText] = useState(written)
-  const { submit, isSubmitting, error, clearError } = useSubmission((prompt) => entry.onSubmit(prompt, settings))
+  const { submit, isSubmitting, error, clearError } = useSubmission(async (prompt) => {
+    await entry.onSubmit(prompt, settings)
+    return false
+  })
 
   const mention = entry.id && mentionEntry(entry.id, entry.date)
   /** Once: whoever takes the day out again wants to ask without it. */
@@ -191,15 +209,15 @@ function useNewChatSettings(): ChatSettings {
   }, [choices])
 }
 
-/** Once it has succeeded, something else takes the place of the screen: until then it stays as it is. */
-function useSubmission(begin: (prompt: string) => Promise<void>) {
+/** `begin` answers whether the screen goes on. Otherwise something else takes its place, and until then it stays as it is. */
+function useSubmission(begin: (prompt: string) => Promise<boolean>) {
   const [isSubmitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const submit = async (prompt: string): Promise<boolean> => {
     setSubmitting(true)
     setError(null)
     try {
-      await begin(prompt)
+      if (await begin(prompt)) setSubmitting(false)
       return true
     } catch (failure) {
       setSubmitting(false)

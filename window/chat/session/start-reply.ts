@@ -1,11 +1,15 @@
 import { normalizeReflectReasoningEffort, type ReflectModel, type ReflectReasoningEffort } from '#shared/models.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 
-interface StoredPrompt {
+/** A stored prompt that nobody has begun to answer. */
+export interface UnansweredPrompt {
   chatId: string
   messageId: string
-  model: ReflectModel
   reasoningEffort: ReflectReasoningEffort
+}
+
+interface StoredPrompt extends UnansweredPrompt {
+  model: ReflectModel
   journalMemoryEnabled: boolean
 }
 
@@ -22,4 +26,15 @@ export async function startReply(prompt: StoredPrompt): Promise<ReflectionTurnSn
   })
   if (!start.success) throw new Error(start.error.message)
   return start.turn
+}
+
+/**
+ * Whoever begins a reflection may leave before any view of it is there, so its first reply begins by itself. Where it can't,
+ * the answer is for that view, which tries again and says why.
+ */
+export function startFirstReply(prompt: StoredPrompt): Promise<UnansweredPrompt | undefined> {
+  return startReply(prompt).then(
+    () => undefined,
+    () => prompt,
+  )
 }
