@@ -481,6 +481,39 @@ const STORIES: [name: string, story: Story, ending: string][] = [
     `[${UPLOADED}]`,
   ],
   [
+    'taking a photo out as soon as it is there, and leaving',
+    async ({ page }) => {
+      page.type('one')
+      await Promise.all([page.upload(), pass(20)])
+      page.removeImages(['upload'])
+      page.close()
+    },
+    'one',
+  ],
+  [
+    'taking a photo out that has just come, and typing on',
+    async ({ page }) => {
+      await Promise.all([page.upload(), pass(20)])
+      for (const letter of 'abcdefgh') {
+        page.type(letter)
+        if (letter === 'b') page.removeImages(['upload'])
+        await pass(700)
+      }
+    },
+    'a b c d e f g h',
+  ],
+  [
+    'taking a photo out while it is on its way',
+    async ({ store, page }) => {
+      page.type('one')
+      store.latency = 300
+      void page.upload()
+      await pass(450)
+      page.removeImages(['upload'])
+    },
+    'one',
+  ],
+  [
     'pasting an image from elsewhere, and typing on',
     async ({ page }) => {
       page.type('one')

@@ -437,11 +437,13 @@ export class Autosave {
     const source = { entryId, blockId, originalName: file.name, declaredMimeType: file.type, bytes }
     const image = await this.journal.importImage(source).finally(() => bytes.fill(0))
     const { name, url } = image
+    const props = { name, url, showPreview: true }
+    // The journal has put the image into its own text. Whoever takes it out here knows it, and a join must not bring it back.
+    this.#storedContent = JSON.stringify(withProps(readBlocks(this.#storedContent) ?? [], blockId, props))
     if (this.#holdsImage(blockId)) {
-      // The journal has put the image into its own text. A save from here without it would take it out again, also when
-      // the editor that asked for it is gone.
+      // A save from here without the image would take it out again, also when the editor that asked for it is gone.
       this.#imported.add(url)
-      const text = withProps(this.#text, blockId, { name, url, showPreview: true })
+      const text = withProps(this.#text, blockId, props)
       if (view === this.#writer) this.#setText(text)
       else this.#show(text)
       this.#saveSoon()
