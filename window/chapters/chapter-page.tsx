@@ -66,7 +66,8 @@ function ChapterBody({ period, document, citations }: ChapterBodyProps) {
         <div className="@container mx-auto max-w-[60rem] px-5 sm:px-8">
           {scenes.map((scene, index) => (
             <ChapterSceneSection
-              key={scene.id ?? scene.title}
+              // A month that is told anew has new scenes. Whoever is choosing images for one goes on with the one in its place.
+              key={index}
               scene={scene}
               period={period}
               sceneIndex={index}

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
+import type { ChangeLogRecord } from '#shared/change-log.ts'
 import type { ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterGallery } from '#shared/chapter-gallery.ts'
 import type { ChapterImageCandidate, Synthesis } from '#shared/synthesis.ts'
@@ -35,15 +36,17 @@ const candidate = (id: string): ChapterImageCandidate => ({
   ...{ mimeType: 'image/jpeg', width: 4, height: 3 },
 })
 
-test('images are chosen against the chapter as it was when the editor opened', async () => {
+test('images are chosen against the chapter as it was when the editor opened, also when it is told anew', async () => {
   vi.stubGlobal('IntersectionObserver', Sight)
-  const document = {
-    ...{ version: 1, title: 'March', summary: 'Rain.' },
-    scenes: [scene({ id: 'scene', sourceMomentIds: ['lake'], gallery: galleryOf('a', 'b') })],
-  }
   let version = 'before'
+  const tell = () => ({
+    ...{ version: 1, title: 'March', summary: 'Rain.' },
+    scenes: [scene({ id: version, title: version, sourceMomentIds: ['lake'], gallery: galleryOf('a', 'b') })],
+  })
   const { bridge, find } = openWindow(['/synthesis?period=2025-03'], {
-    'synthesis:getState': () => ({ kind: 'ready', synthesis: { document, citations: [] } as unknown as Synthesis }),
+    'synthesis:getState': () => ({
+      ...{ kind: 'ready', synthesis: { document: tell(), citations: [] } as unknown as Synthesis },
+    }),
     'synthesis:getGalleryOptions': () => ({ updatedAt: version, images: ['a', 'b', 'c', 'a'].map(candidate) }),
     'synthesis:saveGallery': () => {
       throw new Error('This chapter changed while editing. Close and reopen the image editor.')
@@ -64,11 +67,14 @@ test('images are chosen against the chapter as it was when the editor opened', a
   boxes()[2]?.click()
   await areChosen(false, true, true)
 
+  const section = window.document.getElementById('chapter-scene-1')
   version = 'after'
+  bridge.answer({ 'db:changeMoments:consume': () => [{ table_name: 'syntheses' } as ChangeLogRecord] })
   bridge.notify('db:changeLogs:written')
+  await vi.waitFor(() => expect(section?.textContent).toContain('after'))
   ;(await find('Save images')).click()
   await vi.waitFor(() => expect(window.document.body.textContent).toContain('This chapter changed while editing.'))
-  const saved = { period: { kind: 'month', key: '2025-03' }, targetId: 'scene', expectedUpdatedAt: 'when opened' }
+  const saved = { period: { kind: 'month', key: '2025-03' }, targetId: 'after', expectedUpdatedAt: 'when opened' }
   expect(bridge.callsOf('synthesis:saveGallery')).toEqual([[{ ...saved, gallery: galleryOf('b', 'c') }]])
 })
 
