@@ -129,7 +129,7 @@ function MomentDeletion({ momentId, isOpen, onClose, onDeleted }: MomentDeletion
       isOpen={isOpen}
       onClose={close}
       title="Delete moment"
-      description="This action cannot be undone. This will permanently delete the moment and remove its writing from your journal."
+      description="This action cannot be undone. This will permanently delete the moment. The day that it comes from keeps its text."
       failure="Couldn't delete this moment. Nothing was changed."
       deletion={deletion}
       onDelete={() =>
