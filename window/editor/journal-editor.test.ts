@@ -15,6 +15,7 @@ beforeEach(async () => {
 
 const IMAGE = 'orvale-attachment:3f1f0a52-6a0c-4c4e-9a3f-0123456789ab'
 const paragraph = (content = '') => ({ type: 'paragraph', content })
+const photo = { type: 'image', props: { url: IMAGE, name: 'photo' } }
 
 /** Shows the day and puts the cursor at its end. */
 async function write(day: object[], text = '') {
@@ -83,6 +84,44 @@ describe('what others wrote', () => {
     expect((await read()).slice(0, 6)).toEqual(whole)
     for (let times = 0; times < 5; times++) await page.keyboard.press('Control+z')
     expect((await read()).slice(0, 6)).toEqual(whole.with(2, 'Heavy Rain'))
+  })
+
+  test('leaves a table whole, and the cursor in its cell', async () => {
+    const table = (...rows: string[][]) => ({
+      ...{ id: 't', type: 'table' },
+      content: { type: 'tableContent', rows: rows.map((cells) => ({ cells })) },
+    })
+    const cells = () =>
+      page
+        .locator('.bn-editor tr')
+        .evaluateAll((rows) => rows.map((row) => [...row.children].map((cell) => cell.textContent)))
+    await write([table(['Mon', '-'], ['Tue', 'swim'], ['Wed', '-']), named('a', 'Bed.')])
+    await writeBehind(page.getByText('swim'), '')
+    const newer = [
+      'Mon run, Tue swim, Wed tea',
+      'Sun -, Mon run, Tue swim!, Wed tea',
+      'Sun - 7, Mon run 8, Tue swim!! 9, Wed - 10',
+    ]
+    for (const text of newer) {
+      const rows = text.split(', ').map((row) => row.split(' '))
+      await take([table(...rows), named('a', 'Bed.')])
+      expect(await cells()).toEqual(rows)
+      await page.keyboard.type('!')
+      expect(await cells()).toEqual(rows.map((row) => row.map((cell) => cell.replace(/^swim.*/, '$&!'))))
+    }
+  })
+
+  test.each<[string, object[], string[]]>([
+    ['a day with a line to write on', [named('x', 'At sea.'), photo, named('y', '')], ['At sea.', '[photo]', '!']],
+    ['a day that ends with a photo', [named('x', 'At sea.'), photo], ['At sea.!', '[photo]']],
+    ['nothing but a photo', [photo], ['[photo]', '!']],
+    ['a photo above a line that is a task now', [photo, named('a', '', { type: 'checkListItem' })], ['[photo]', '!']],
+  ])('never puts the cursor on a photo: %s', async (_case, text, day) => {
+    await write([named('a', '')])
+    await take(text)
+    expect(await page.locator('.ProseMirror-selectednode').count()).toBe(0)
+    await page.keyboard.type('!')
+    expect(await read()).toEqual(day)
   })
 
   test('is refused when a newer version made it, and can empty the day', async () => {
@@ -269,8 +308,6 @@ test.each(['/divider\n', '/image\n', '---'])('after "%s" one writes on, and can 
   for (let step = 0; step < 8; step++) await page.keyboard.press('Control+z')
   expect(await read()).toEqual(['before', ''])
 })
-
-const photo = { type: 'image', props: { url: IMAGE, name: 'photo' } }
 
 test('on a selected photo, and below one that ends the day, one writes on behind it', async () => {
   await write([paragraph('words'), photo, photo])
