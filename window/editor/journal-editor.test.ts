@@ -192,6 +192,25 @@ describe('pasted images', () => {
   })
 })
 
+test('a photo that is taken out on its way is no failure, and those behind it come', async () => {
+  await write([paragraph('words')])
+  // As a journal does that finds no place for the image any more.
+  await setUpload(
+    (file) => new Promise((resolve, reject) => Object.assign(window, { [file.name]: { resolve, reject } })),
+  )
+  await paste({ files: [png('a'), png('b')] })
+  await expect.poll(read).toEqual(['words', 'a?', 'b?'])
+  await page.evaluate(() => {
+    const { handle } = Reflect.get(window, 'journalEditor')
+    handle.removeImages([handle.getContent()[1].id])
+  })
+  await page.evaluate('a.reject(new Error("gone"))')
+  await page.waitForFunction('window.b')
+  await page.evaluate('b.resolve()')
+  await expect.poll(read).toEqual(['words', '[b]'])
+  expect(await problem()).toEqual([])
+})
+
 test('an image that arrives after one has written on is still shown in its block', async () => {
   await write([{ type: 'image' }, paragraph('words')])
   await setUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))

@@ -93,7 +93,10 @@ async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource
   })
   try {
     for (let next = waiting[0]; next; next = waiting[0]) {
-      await uploadIntoBlock(editor, next.id, next.file)
+      const { id, file } = next
+      await uploadIntoBlock(editor, id, file).catch((error) => {
+        if (editor.getBlock(id)) throw error // otherwise somebody has taken it out meanwhile
+      })
       waiting.shift()
     }
   } catch (error) {
