@@ -248,7 +248,7 @@ test('images are read when they come into view, each once, and let go with the p
   await expect.poll(() => first.getAttribute('src')).toMatch(/^blob:/)
   expect(await readIds()).toEqual(['1'])
 
-  await page.locator('img').last().scrollIntoViewIfNeeded()
+  await page.locator('.bn-visual-media').last().scrollIntoViewIfNeeded()
   await expect.poll(readIds).toEqual(['1', '2'])
 
   const source = await first.getAttribute('src')
@@ -272,9 +272,10 @@ test('an image whose file sync brings later appears by itself', async () => {
     (day) => Reflect.get(window, 'journalEditor').show(day),
     [{ type: 'image', props: { url: IMAGE } }],
   )
-  await page.clock.runFor(15_000)
   const shown = page.locator('img')
-  await expect.poll(() => shown.getAttribute('src')).toMatch(/^data:/)
+  await page.clock.runFor(15_000)
+  await page.getByText('Image unavailable').waitFor()
+  expect(await shown.count()).toBe(0)
   await page.evaluate(`{
     const answer = { status: 'available', bytes: new Uint8Array(1), mimeType: 'image/png' }
     fakeBridge.answer({ 'attachments:readImage': () => answer })

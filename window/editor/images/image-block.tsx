@@ -5,8 +5,9 @@ import { Image } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { SUPPORTED_IMAGE_MIME_TYPES } from '#shared/attachments.ts'
 import { onSyncEnded } from '../../data/sync-cycles.ts'
+import { Spinner } from '../../ui/spinner.tsx'
 import type { JournalKitEditor } from '../schema.ts'
-import { IMAGE_UNAVAILABLE_PLACEHOLDER } from './image-sources.ts'
+import { UNAVAILABLE } from './image-sources.ts'
 import { ImageUploadArea, useImageUpload } from './image-upload.tsx'
 
 type ImageBlockProps = ReactCustomBlockRenderProps<typeof createImageBlockConfig>
@@ -52,9 +53,12 @@ function EmptyImageBlock({ block, editor }: { block: { id: string }; editor: Jou
 /** Reads its image when it first comes into view: a day can hold many, and few are looked at. */
 function Picture({ block: { props }, editor }: ImageBlockProps) {
   const { url, name, previewWidth } = props
-  const picture = useRef<HTMLImageElement>(null)
+  const place = useRef<HTMLElement>(null)
+  const keepPlace = (element: HTMLElement | null) => {
+    place.current = element
+  }
   const [source, setSource] = useState<string>()
-  const isMissing = source === IMAGE_UNAVAILABLE_PLACEHOLDER
+  const isMissing = source === UNAVAILABLE
 
   useEffect(() => {
     if (isMissing) return onSyncEnded(() => void editor.resolveFileUrl?.(url).then(setSource, () => {}))
@@ -68,20 +72,31 @@ function Picture({ block: { props }, editor }: ImageBlockProps) {
     const sight = new IntersectionObserver((changes) => {
       if (!changes.some((change) => change.isIntersecting)) return
       sight.disconnect()
-      editor.resolveFileUrl?.(url).then(show, () => show(IMAGE_UNAVAILABLE_PLACEHOLDER))
+      editor.resolveFileUrl?.(url).then(show, () => show(UNAVAILABLE))
     })
-    if (picture.current) sight.observe(picture.current)
+    if (place.current) sight.observe(place.current)
     return () => {
       isCurrent = false
       sight.disconnect()
     }
   }, [editor, url])
 
+  if (!source || isMissing) {
+    return (
+      <span
+        ref={keepPlace}
+        data-slot="missing-image"
+        className="bn-visual-media grid place-items-center bg-well font-ui text-ink-faint text-note"
+        contentEditable={false}
+      >
+        {isMissing ? 'Image unavailable' : <Spinner role="presentation" aria-hidden className="appear-late" />}
+      </span>
+    )
+  }
   return (
     <img
-      ref={picture}
+      ref={keepPlace}
       className="bn-visual-media"
-      data-waiting={!source || undefined}
       src={source}
       alt={name}
       width={previewWidth}

@@ -3,13 +3,8 @@ import { parseAttachmentUrl } from '#shared/attachments.ts'
 const IMAGE_READ_ATTEMPTS = 12
 const IMAGE_READ_RETRY_MS = 1000
 
-/** Shown wherever an image can't be. */
-export const IMAGE_UNAVAILABLE_PLACEHOLDER = `data:image/svg+xml,${encodeURIComponent(
-  '<svg xmlns="http://www.w3.org/2000/svg" width="960" height="540" viewBox="0 0 960 540">' +
-    '<rect width="960" height="540" fill="#e7e5e4"/>' +
-    '<text x="480" y="270" fill="#78716c" font-family="sans-serif" font-size="28" text-anchor="middle" dominant-baseline="middle">Image unavailable</text>' +
-    '</svg>',
-)}`
+/** Stands for an image that can't be shown, since the editor kit knows nothing but addresses. */
+export const UNAVAILABLE = 'data:,'
 
 /** The decrypted images of one editor. They stay in memory, each once, until the editor goes. */
 interface ImageSources {
@@ -28,7 +23,7 @@ export function createImageSources(): ImageSources {
     for (let attempt = 1; !signal.aborted; attempt++) {
       const image = await window.attachments.readImage(id)
       if (image.status === 'available') {
-        const source = signal.aborted ? IMAGE_UNAVAILABLE_PLACEHOLDER : createSource(image.bytes, image.mimeType)
+        const source = signal.aborted ? UNAVAILABLE : createSource(image.bytes, image.mimeType)
         image.bytes.fill(0)
         return source
       }
@@ -36,7 +31,7 @@ export function createImageSources(): ImageSources {
       if (attempt === IMAGE_READ_ATTEMPTS) break
       await new Promise((resolve) => setTimeout(resolve, IMAGE_READ_RETRY_MS))
     }
-    return IMAGE_UNAVAILABLE_PLACEHOLDER
+    return UNAVAILABLE
   }
 
   function readOnce(id: string): Promise<string> {
@@ -44,7 +39,7 @@ export function createImageSources(): ImageSources {
     sources.set(id, source)
     // What could not be shown is tried again the next time.
     const forget = () => sources.get(id) === source && sources.delete(id)
-    source.then((found) => found === IMAGE_UNAVAILABLE_PLACEHOLDER && forget(), forget)
+    source.then((found) => found === UNAVAILABLE && forget(), forget)
     return source
   }
 
@@ -58,7 +53,7 @@ export function createImageSources(): ImageSources {
   return {
     async resolve(url) {
       const id = parseAttachmentUrl(url)
-      return id ? (sources.get(id) ?? readOnce(id)) : IMAGE_UNAVAILABLE_PLACEHOLDER
+      return id ? (sources.get(id) ?? readOnce(id)) : UNAVAILABLE
     },
 
     open() {
