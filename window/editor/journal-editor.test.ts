@@ -339,6 +339,36 @@ test('on a selected photo, and below one that ends the day, one writes on behind
   expect(await read()).toEqual(['words', '[photo]', 'between', '[photo]', 'behind'])
 })
 
+test('a photo higher than the window stays where it is clicked, with all that belongs to it in view', async () => {
+  await page.addStyleTag({ content: '.bn-editor img { height: 250vh }' })
+  await write([photo, paragraph('words')])
+  const isInView = (name: string) =>
+    expect
+      .poll(() => page.getByRole('button', { name }).evaluate((button) => button.getBoundingClientRect().top))
+      .toSatisfy((top) => top > 0 && top < 600)
+  for (const scrolled of [0, 400]) {
+    await page.evaluate((top) => scrollTo(0, top), scrolled)
+    await page.mouse.click(640, 300)
+    await isInView('Delete image')
+    await page.getByRole('button', { name: 'Replace image' }).click()
+    await isInView('Upload image')
+    expect(await page.evaluate('scrollY')).toBe(scrolled)
+    await page.keyboard.press('Escape')
+  }
+})
+
+test('a day that begins with a photo opens without a veil over it', async () => {
+  await page.evaluate((day) => Reflect.get(window, 'journalEditor').show(day), [photo, paragraph('words')])
+  const veils = () =>
+    page
+      .locator('.bn-editor *')
+      .evaluateAll((all) => all.filter((element) => getComputedStyle(element, '::after').content === '""').length)
+  await page.locator('.bn-editor img').waitFor()
+  expect(await veils()).toBe(0)
+  await page.locator('.bn-editor img').click()
+  await expect.poll(veils).toBe(1)
+})
+
 test('selecting all takes the photos at both ends along', async () => {
   await write([photo, paragraph('words'), photo])
   await page.keyboard.press('Control+a')

@@ -26,6 +26,7 @@ import type { EntryBlock } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
 import { Alert } from '../ui/alert.tsx'
 import { cn } from '../ui/cn.ts'
+import { besidePhoto } from './beside-photo.ts'
 import { EditorUiKitProvider, withoutDefaultUi } from './controls/editor-ui-kit.tsx'
 import { TableHandles } from './controls/handles.tsx'
 import { DragHandleMenu } from './drag-handle-menu.tsx'
@@ -223,6 +224,7 @@ const Surface = memo(function Surface({
   showProblem,
 }: SurfaceProps) {
   const { resolvedTheme } = useTheme()
+  const [floating] = useState(() => besidePhoto(editor))
 
   /** Files that fall into the text are taken as if pasted there. An empty image block takes its own. */
   function takeDroppedFiles(event: DragEvent) {
@@ -254,10 +256,10 @@ const Surface = memo(function Surface({
           theme={resolvedTheme === 'dark' ? 'dark' : 'light'}
           {...withoutDefaultUi}
         >
-          <FormattingToolbarController formattingToolbar={EditorFormattingToolbar} />
+          <FormattingToolbarController formattingToolbar={EditorFormattingToolbar} floatingUIOptions={floating} />
           <LinkHoverPopover />
           <SideMenuController sideMenu={JournalSideMenu} floatingUIOptions={besideFirstLine} />
-          <FilePanelController filePanel={ImageFilePanel} />
+          <FilePanelController filePanel={ImageFilePanel} floatingUIOptions={floating} />
           <SlashMenu />
           <EmojiMenu />
           <TableHandles />

@@ -17,8 +17,14 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
   return {
     key: 'textless-selection',
     prosemirrorPlugins: [
-      new Plugin({
+      new Plugin<boolean>({
+        // Whether a click made the selection.
+        state: { init: () => false, apply: (step) => step.getMeta('pointer') === true },
         props: {
+          // What is clicked is in view. A photo higher than the window would be moved, and its buttons away.
+          handleScrollToSelection({ state }) {
+            return state.selection instanceof NodeSelection && this.getState(state) === true
+          },
           handleKeyDown(view, event) {
             const { doc, selection, tr } = view.state
             if (
@@ -73,7 +79,8 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
               writeInNewParagraph(journal, journal.getTextCursorPosition().block.id)
             return false
           },
-          decorations: ({ doc, selection }) => markTextless(doc, selection),
+          decorations: ({ doc, selection }) =>
+            selection instanceof NodeSelection ? null : markTextless(doc, selection),
         },
       }),
     ],
