@@ -6,15 +6,22 @@ import {
   accessSync,
   constants,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
+  statfsSync,
   statSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { delimiter, dirname, join } from 'node:path'
+import { homedir } from 'node:os'
+import { basename, delimiter, dirname, join } from 'node:path'
 
 const SOURCES = ['backend', 'bridge', 'config', 'db', 'dev', 'main', 'services', 'shared', 'shell', 'window', 'workers']
+
+/** The local backend's database takes most of it. */
+const ROOM_AT_FIRST = 200e6
 
 const commands = { start, test, dev }
 const command = commands[process.argv[2]]
@@ -23,12 +30,14 @@ requireNode()
 await command()
 
 async function start() {
+  requireHome()
   prepare()
   await open({ ORVALE_USE_BUILT_RENDERER: '1' })
 }
 
 /** For work on a screen: the page follows its source while the program runs. */
 async function dev() {
+  requireHome()
   prepare()
   const { createServer } = await import('vite')
   const page = await createServer()
@@ -39,8 +48,8 @@ async function dev() {
 }
 
 function prepare() {
+  installBrowser() // first, since whoever has to install one by hand should hear it at once
   installPackages()
-  installBrowser()
   build()
 }
 
@@ -61,12 +70,11 @@ async function open(surroundings) {
   process.exitCode = code
 }
 
-function test() {
-  installPackages()
-  installBrowser()
+async function test() {
+  await requireFreePort()
+  prepare()
   run('npm', ['run', '--silent', 'check'])
   run('npm', ['run', '--silent', 'types'])
-  build()
   run('npm', ['run', '--silent', 'unit'])
   run('npm', ['run', '--silent', 'journeys'])
 }
@@ -77,12 +85,44 @@ function requireNode() {
   stop(`Orvale needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
 }
 
+/** The tests would use the local services of an open journal, and switch them off. */
+async function requireFreePort() {
+  const answer = await fetch('http://127.0.0.1:54321').catch(() => null)
+  if (!answer) return
+  const isOrvale = answer.headers.has('x-orvale-local-service')
+  const who = isOrvale ? 'Orvale is open' : 'Another program uses port 54321'
+  stop(`${who}, and the tests need its place. Quit it, then run this again.`)
+}
+
+/** The journal lies there, and the local backend's data. What fails later for want of room or rights says neither. */
+function requireHome() {
+  const home = homedir()
+  const backend = join(home, '.local', 'share', 'orvale-local-backend')
+  try {
+    mkdirSync(dirname(backend), { recursive: true })
+    accessSync(dirname(backend), constants.W_OK)
+  } catch {
+    stop(`Orvale keeps your journal in your home folder, and can't write there: ${home}`)
+  }
+  const { bavail, bsize } = statfsSync(home)
+  if (!existsSync(backend) && bavail * bsize < ROOM_AT_FIRST)
+    stop(`Orvale needs 200 MB of room in your home folder: ${home}`)
+}
+
 /** The packages follow the lock file. Some are compiled here, which takes a minute or two on a new machine. */
 function installPackages() {
   if (arePackagesInstalled()) return
   console.log('Installing packages. The first time, this takes a few minutes.')
   const compiler = onPath('ccache') ? { CC: 'ccache gcc', CXX: 'ccache g++' } : {}
-  run('npm', ['ci', '--no-fund', '--no-audit'], { ...compiler, ...ownHeaders() })
+  // Its warnings are about packages that ask for a newer Node.js than they need.
+  const wishes = ['--no-fund', '--no-audit', '--loglevel=error']
+  const isDone = attempt('npm', ['ci', ...wishes], { ...compiler, ...ownHeaders() })
+  // Without a network, some versions of npm end as if all had gone well.
+  if (isDone && arePackagesInstalled()) return
+  const missing = process.platform === 'win32' ? [] : ['python3', 'make', 'g++'].filter((name) => !onPath(name))
+  if (missing.length === 0) stop('The packages could not be installed. Is this machine online? Then run this again.')
+  stop(`Some packages may have to be compiled, and this machine lacks ${missing.join(', ')}.
+Install what is missing (on Debian and its relatives: apt install python3 build-essential), then run this again.`)
 }
 
 /** What is compiled against Node.js takes the headers that came with it, where there are any, instead of fetching them. */
@@ -112,13 +152,24 @@ function installBrowser() {
   }
   if (process.platform !== 'linux') return
   const browsers = JSON.parse(readFileSync('shell/browsers-on-linux.json', 'utf8'))
-  if (browsers.some(onPath)) return
+  const found = browsers.map(onPath).filter(Boolean)
+  if (found.some((path) => !isSnap(path))) return
   const byHand = 'Orvale needs Chromium, Chrome, Edge or Brave. Install one, or name it in ORVALE_BROWSER.'
+  if (found.length > 0) stop(`${byHand}\nThe Chromium that is here is a snap, which can't open Orvale's folder.`)
   if (process.getuid?.() !== 0 || !onPath('apt-get')) stop(byHand)
   console.log('Installing Chromium.')
   const env = { DEBIAN_FRONTEND: 'noninteractive' }
   run('apt-get', ['update', '-qq'], env)
   run('apt-get', ['install', '-y', '-qq', 'chromium'], env)
+}
+
+/** As Ubuntu's own Chromium is, or what starts it. */
+function isSnap(path) {
+  const program = realpathSync(path)
+  return (
+    basename(program) === 'snap' ||
+    (statSync(program).size < 10_000 && readFileSync(program, 'utf8').includes('/snap/bin/'))
+  )
 }
 
 /** Builds only when a source file is newer than the last build. */
@@ -163,20 +214,28 @@ function startServices() {
   })
 }
 
-function run(program, args, env = {}) {
+function run(program, args, env) {
+  if (!attempt(program, args, env)) process.exit(1)
+}
+
+/** Answers whether it ended well. */
+function attempt(program, args, env = {}) {
   const { status, error } = spawnSync(program, args, {
     stdio: 'inherit',
     env: { ...process.env, ...env },
     shell: process.platform === 'win32',
   })
+  if (error?.code === 'ENOENT') stop(`Orvale needs ${program}, which isn't installed.`)
   if (error) stop(`${program} can't be run: ${error.message}`)
-  if (status !== 0) process.exit(status ?? 1)
+  return status === 0
 }
 
+/** Answers where the program lies. */
 function onPath(name) {
-  return (process.env.PATH ?? '').split(delimiter).some((directory) => {
+  const places = (process.env.PATH ?? '').split(delimiter).map((directory) => join(directory, name))
+  return places.find((path) => {
     try {
-      accessSync(join(directory, name), constants.X_OK)
+      accessSync(path, constants.X_OK)
       return true
     } catch {
       return false

@@ -41,9 +41,12 @@ async function takeOverFrom(url: string) {
   if (!ending) services = await openServices()
 }
 
-/** Asked while the lines above still wait for the services, so no constant could hold it. */
+/**
+ * Asked while the lines above still wait for the services, so no constant could hold it. This path answers also while a switch
+ * keeps all others silent.
+ */
 function isLocalService(url: string): Promise<boolean> {
-  return fetch(url).then(
+  return fetch(`${url}/dev/`).then(
     (answer) => answer.headers.has('x-orvale-local-service'),
     () => false,
   )

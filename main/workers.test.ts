@@ -1,6 +1,7 @@
 // Both ends of the worker channel together, with real processes.
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { startWorker } from '#shell/workers.ts'
 import type { Task } from './workers.test-program.ts'
@@ -50,7 +51,9 @@ test('a worker does not outlive a main process that was killed', async () => {
 
 function isRunning(pid: number): boolean {
   try {
-    return process.kill(pid, 0)
+    process.kill(pid, 0)
+    // In some containers nobody collects what has ended.
+    return process.platform !== 'linux' || !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
   } catch {
     return false
   }
