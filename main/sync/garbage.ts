@@ -31,10 +31,11 @@ export function garbageCollectLocal(gcEpoch: string): boolean {
   db().transaction(() => {
     for (const table of SYNCED_TABLES.toReversed()) {
       if (room === 0) return
+      // The plus keeps SQLite from going through all synced rows, of which hardly any is deleted.
       room -= db()
         .prepare(`
           delete from ${table} where id in (
-            select id from ${table} where sync_status = 'synced' and deleted_at < ? and not (${isReferredTo(table)}) limit ?
+            select id from ${table} where +sync_status = 'synced' and deleted_at < ? and not (${isReferredTo(table)}) limit ?
           )`)
         .run(gcEpoch, room).changes
     }
