@@ -120,9 +120,9 @@ function installPackages() {
   // Without a network, some versions of npm end as if all had gone well.
   if (isDone && arePackagesInstalled()) return
   const missing = process.platform === 'win32' ? [] : ['python3', 'make', 'g++'].filter((name) => !onPath(name))
-  if (missing.length === 0) stop('The packages could not be installed. Is this machine online? Then run this again.')
-  stop(`Some packages may have to be compiled, and this machine lacks ${missing.join(', ')}.
-Install what is missing (on Debian and its relatives: apt install python3 build-essential), then run this again.`)
+  if (missing.length === 0) stop('Not all packages could be installed. Is this machine online? Then run this again.')
+  stop(`Not all packages could be installed. Some may have to be compiled, and this machine lacks ${missing.join(', ')}.
+Install that (on Debian and its relatives: apt install python3 build-essential), then run this again.`)
 }
 
 /** What is compiled against Node.js takes the headers that came with it, where there are any, instead of fetching them. */
