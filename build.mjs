@@ -4,7 +4,7 @@ import { buildIcons } from './window/icons.mjs'
 
 // Everything that Node.js runs is bundled, which halves each start. Of the packages, only those with hundreds of files that every
 // start or every analysed day reads come along: the native ones can't, and the rest is loaded when it is needed.
-const bundled = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39|happy-dom|@blocknote\/core)(\/|$)/
+const bundled = /^(zod|@supabase\/.*|mdast-util-.*|micromark-.*|@scure\/bip39)(\/|$)/
 const otherPackagesStayOutside = {
   name: 'other-packages-stay-outside',
   setup({ onResolve }) {

@@ -1,6 +1,7 @@
 /** The text of a moment, which is stored as Markdown, as a reader sees it. */
 
-import { fromMarkdown } from 'mdast-util-from-markdown'
+import type { Nodes } from 'mdast'
+import { readMarkdown } from './markdown/read-markdown.ts'
 
 /** Everything on one line. */
 export function momentMarkdownToPlainText(markdown: string | null | undefined): string {
@@ -14,34 +15,25 @@ const PLAIN_LINE = /^\p{L}[\p{L}\p{M}\p{N} ,.;:?!'"“”‘’()…–—-]*$/u
 
 function readVisibleText(markdown: string): string {
   try {
-    return visibleMarkdownNodeText(fromMarkdown(markdown))
+    return visibleText(readMarkdown(markdown))
   } catch {
     return markdown // nested too deeply to be read
   }
 }
 
-/** A node of the Markdown tree, as far as its text goes. */
-export interface MarkdownNode {
-  type: string
-  value?: string
-  alt?: string | null
-  children?: MarkdownNode[]
-}
-
 /** Their children stand apart from each other on the page. */
-const SPACED = new Set(['root', 'blockquote', 'list', 'listItem', 'table', 'tableRow'])
+const SPACED = new Set<string>(['root', 'blockquote', 'list', 'listItem', 'table', 'tableRow'])
 
-export function visibleMarkdownNodeText({ type, value, alt, children = [] }: MarkdownNode): string {
-  switch (type) {
-    case 'html':
-    case 'definition':
-      return ''
+function visibleText(node: Nodes): string {
+  switch (node.type) {
     case 'image':
     case 'imageReference':
-      return alt ?? ''
+      return node.alt ?? ''
     case 'break':
       return ' '
-    default:
-      return value ?? children.map(visibleMarkdownNodeText).join(SPACED.has(type) ? ' ' : '')
+    case 'listItem':
+      return [node.data?.marker ?? [], node.children.map(visibleText)].flat().join(' ')
   }
+  if ('value' in node) return node.value
+  return 'children' in node ? node.children.map(visibleText).join(SPACED.has(node.type) ? ' ' : '') : ''
 }

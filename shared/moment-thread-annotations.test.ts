@@ -43,7 +43,7 @@ test.each([
     0,
     0,
   ],
-  ['not inside a link, an image or HTML', '[Ana](https://a.b) ![Ana](c) <i title="Ana">', ['Ana'], null, 1, 0],
+  ['not inside a link or an image', '[Ana](https://a.b) ![Ana](c)', ['Ana'], null, 1, 0],
   ['not over another link', 'Ana Maria', ['Ana Maria', 'Maria'], link('Ana Maria', '0'), 1, 0],
   ['nor for a thread that has one', `${link('She', '0')} is Ana`, ['Ana'], null, 0, 1],
 ])('words become a link: %s', (_case, text, anchors, linked, invalidAnnotationCount, duplicateThreadIdCount) => {

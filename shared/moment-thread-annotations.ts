@@ -3,8 +3,8 @@
  * sister]]", whose keys count the moment's own threads, or from words that were chosen in the finished text.
  */
 
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import type { MarkdownNode } from './moment-markdown.ts'
+import type { Nodes } from 'mdast'
+import { readMarkdown } from './markdown/read-markdown.ts'
 import { createMomentThreadLink, findLinkedThreadIds } from './moment-thread-links.ts'
 
 const THREAD_REFERENCE_KEY_PATTERN = /^T[1-9]\d*$/
@@ -157,23 +157,20 @@ export function applyMaterializedMomentThreadAnnotationCandidates(
   return { content: linkedContent, invalidAnnotationCount, duplicateThreadIdCount }
 }
 
-const CLOSED_TO_LINKS = new Set('link linkReference image imageReference inlineCode code html definition'.split(' '))
-const isClosedToLinks = ({ type }: MarkdownNode) => CLOSED_TO_LINKS.has(type)
-
-type PlacedNode = MarkdownNode & { position?: { start: { offset?: number }; end: { offset?: number } } }
+const isClosedToLinks = ({ type }: Nodes) => ['link', 'image', 'inlineCode', 'code'].includes(type)
 
 /** Where the nodes stand that are wanted. What is nested too deeply to be read has none. */
-function findNodes(markdown: string, isWanted: (node: MarkdownNode, parents: MarkdownNode[]) => boolean): TextRange[] {
+function findNodes(markdown: string, isWanted: (node: Nodes, parents: Nodes[]) => boolean): TextRange[] {
   const ranges: TextRange[] = []
-  const visit = (node: PlacedNode, parents: MarkdownNode[]) => {
+  const visit = (node: Nodes, parents: Nodes[]) => {
     const { start, end } = node.position ?? {}
     if (start?.offset !== undefined && end?.offset !== undefined && isWanted(node, parents)) {
       ranges.push({ start: start.offset, end: end.offset })
     }
-    for (const child of node.children ?? []) visit(child, [...parents, node])
+    if ('children' in node) for (const child of node.children) visit(child, [...parents, node])
   }
   try {
-    visit(fromMarkdown(markdown), [])
+    visit(readMarkdown(markdown), [])
   } catch {
     return []
   }

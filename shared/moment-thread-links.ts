@@ -1,3 +1,5 @@
+import { withoutEscapes } from './markdown/escapes.ts'
+
 /**
  * A moment's text names its threads by links to a host that can never exist, with one "id" for each thread. They are
  * stored in every journal, so neither the origin nor the form may change.
@@ -77,5 +79,5 @@ export function isSameMomentText(one: string | null, other: string | null): bool
 
 /** The words of a link stay escaped when it goes. */
 function textBesidesLinks(markdown: string | null): string | null {
-  return markdown && unescaped(stripMomentThreadLinksFromMarkdown(markdown))
+  return markdown && withoutEscapes(stripMomentThreadLinksFromMarkdown(markdown))
 }

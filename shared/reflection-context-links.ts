@@ -7,8 +7,9 @@
  * Such links are stored and synced, so neither the prefix nor the form may change.
  */
 
-import { fromMarkdown } from 'mdast-util-from-markdown'
+import type { Nodes } from 'mdast'
 import { DAY_KEY_PATTERN, type DayKey } from './day-key.ts'
+import { readMarkdown } from './markdown/read-markdown.ts'
 import { momentMarkdownToPlainText } from './moment-markdown.ts'
 
 export const REFLECTION_CONTEXT_LINK_PREFIX = 'https://context.orvale.invalid/'
@@ -56,26 +57,19 @@ export function parseReflectionContextHref(href: string): ReflectionContextLink 
 export function getReflectionContextLinks(markdown: string): FoundReflectionContextLink[] {
   if (!markdown.includes(REFLECTION_CONTEXT_LINK_PREFIX)) return []
   const found: FoundReflectionContextLink[] = []
-  const visit = ({ type, url, position, children = [] }: LinkNode): void => {
-    const source = type === 'link' && url ? parseReflectionContextHref(url) : null
-    const [start, end] = [position?.start.offset, position?.end.offset]
-    if (url && source && start !== undefined && end !== undefined) {
-      found.push({ href: url, source, label: momentMarkdownToPlainText(markdown.slice(start, end)), start, end })
-    } else for (const child of children) visit(child)
+  const visit = (node: Nodes): void => {
+    const source = node.type === 'link' ? parseReflectionContextHref(node.url) : null
+    const [start, end] = [node.position?.start.offset, node.position?.end.offset]
+    if (node.type === 'link' && source && start !== undefined && end !== undefined) {
+      found.push({ href: node.url, source, label: momentMarkdownToPlainText(markdown.slice(start, end)), start, end })
+    } else if ('children' in node) for (const child of node.children) visit(child)
   }
   try {
-    visit(fromMarkdown(markdown))
+    visit(readMarkdown(markdown))
   } catch {
     return [] // nested too deeply to be read
   }
   return found
-}
-
-interface LinkNode {
-  type: string
-  url?: string
-  position?: { start: { offset?: number }; end: { offset?: number } }
-  children?: LinkNode[]
 }
 
 /** The same Markdown with each of these links reduced to its words, followed by its source's number if it has one. */

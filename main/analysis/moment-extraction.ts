@@ -69,7 +69,7 @@ function describeExtraction({ content, attemptId }: AnalysisAttempt, moments: Ex
 
 async function extractEntryMoments(content: string, options: StageOptions): Promise<Extraction> {
   options.signal.throwIfAborted()
-  const markdown = await toMarkdown(content)
+  const markdown = toMarkdown(content)
   if (!markdown) return []
   const decision = { ...options, model: DECISION_MODEL, timeout: STAGE_TIMEOUT_MS } as const
   const probability = await decidePredicate(markdown, ELIGIBILITY_QUESTION, decision)
@@ -77,8 +77,8 @@ async function extractEntryMoments(content: string, options: StageOptions): Prom
 }
 
 /** The text of a day, which older versions kept as plain words. */
-async function toMarkdown(content: string): Promise<string> {
-  const markdown = await blockJsonToMarkdown(content)
+function toMarkdown(content: string): string {
+  const markdown = blockJsonToMarkdown(content)
   if (markdown === null && looksLikeBlockJson(content)) {
     throw new Error('Entry content looks like editor block JSON but fails to convert to Markdown')
   }

@@ -19,13 +19,17 @@ test.each([
   ['a list with its marks', '* Bread\n* Milk\n  * Oat', ['* Bread', '* Milk\n  * Oat']],
   ['no half links', 'See [A. B](https://a.b) and `c. d`. Then', ['See [A. B](https://a.b) and `c. d`.', 'Then']],
   ['a full stop within bold words', 'He **left. Ana stayed.** Fine.', ['He **left.', 'Ana stayed.**', 'Fine.']],
-  ['HTML as a whole', 'One. <b>Two.</b> Three.', ['One. <b>Two.</b> Three.']],
+  [
+    'no half dates and names',
+    'Am 24. Dezember mit Dr. Weber und J. R. Ewing. Am 3. 5. 2026 nicht.\\\n31\\. Dezember allein. Um 7.\\\nDann',
+    ['Am 24. Dezember mit Dr. Weber und J. R. Ewing.', 'Am 3. 5. 2026 nicht.', '31. Dezember allein.', 'Um 7.', 'Dann'],
+  ],
+  ['lines as they were typed', '3\\*10 \\<b>.\\\n[Ana]: Hi', ['3*10 <b>.', '[Ana]: Hi']],
   [
     'a table as a whole',
     'Two. Plans.\n\n| When | What |\n| - | - |\n| Noon | Ran. Ate. |',
     ['Two.', 'Plans.', '| When | What |\n| - | - |\n| Noon | Ran. Ate. |'],
   ],
-  ['no backslash of a line break', 'Today:\\\n- ran\\\n- slept', ['Today:', '- ran', '- slept']],
   ['a backslash that was written', 'On C:\\\n\nThen', ['On C:\\', 'Then']],
   ['nothing', ' \n', []],
 ])('a page gives %s', (_case, markdown, units) => {
@@ -64,10 +68,7 @@ test('each moment gets the very words, as they looked', () => {
     '**Ana _stayed._**',
     '**_So_ did I.**',
   ])
-  expect(passages('[Here][a]. There.\n\n[a]: https://a.b', [[1, 1]], [[2, 3]])[0]).toBe(
-    '[Here][a].\n\n[a]: https://a.b',
-  )
-  expect(passages('Today:\\\n- ran', [[1, 2]])).toEqual(['Today:\n\n- ran'])
+  expect(passages('5~6 hours. So 7\\*8 and 7~8.', [[1, 1]], [[2, 2]])).toEqual(['5~6 hours.', 'So 7\\*8 and 7~8.'])
 })
 
 test.each([

@@ -4,9 +4,8 @@
  */
 
 import type { Nodes, RootContent } from 'mdast'
-import { fromMarkdown } from 'mdast-util-from-markdown'
-import { gfmStrikethroughFromMarkdown } from 'mdast-util-gfm-strikethrough'
-import { gfmStrikethrough } from 'micromark-extension-gfm-strikethrough'
+import { withoutEscapes } from '#shared/markdown/escapes.ts'
+import { readMarkdown } from '#shared/markdown/read-markdown.ts'
 
 /** Offsets into the text; the end is the first that no longer belongs to it. */
 interface Span {
@@ -17,10 +16,6 @@ interface Span {
 /** Bold, italic or struck through. */
 interface StyleSpan extends Span {
   marker: string
-}
-
-interface Reference extends Span {
-  identifier: string
 }
 
 export interface SourceRange {
@@ -66,7 +61,7 @@ export function prepareMomentSource(markdown: string): MomentSource {
 }
 
 function numberedLine(markdown: string, units: Unit[], { id, start, end }: Unit): string {
-  const line = JSON.stringify({ id, text: markdown.slice(start, end) })
+  const line = JSON.stringify({ id, text: withoutEscapes(markdown.slice(start, end)) })
   const before = units[id - 2]
   const isApart = before && /\n[ \t]*\n/.test(markdown.slice(before.end, start).replace(/\r\n?/g, '\n'))
   return isApart ? `\n${line}` : line
@@ -80,11 +75,11 @@ function joinRanges(units: Unit[], ranges: SourceRange[], assigned: Set<number>)
     if (first > last || last > units.length) {
       throw new InvalidMomentRangesError(`Invalid range ${first}–${last}; valid IDs are 1–${units.length}`)
     }
-    for (const { start, end, id, standsAlone } of units.slice(first - 1, last)) {
+    for (const { start, end, id } of units.slice(first - 1, last)) {
       if (assigned.has(id)) throw new InvalidMomentRangesError(`Source ID ${id} was assigned more than once`)
       assigned.add(id)
       const previous = spans.at(-1)
-      if (previous && previousId + 1 === id && !standsAlone) previous.end = end
+      if (previous && previousId + 1 === id) previous.end = end
       else spans.push({ start, end })
       previousId = id
     }
@@ -92,22 +87,14 @@ function joinRanges(units: Unit[], ranges: SourceRange[], assigned: Set<number>)
   return spans
 }
 
-/** A passage cut out of bold words is bold by itself, and a link finds its address. */
-function renderPassages(markdown: string, { styles, references, definitions }: Page, spans: Span[]): string {
+/** A passage cut out of bold words is bold by itself. */
+function renderPassages(markdown: string, { styles }: Page, spans: Span[]): string {
   const passages = spans.map(({ start, end }) => {
     const opening = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
     const closing = styles.filter((style) => style.start + style.marker.length <= end && end < style.end && start < end)
     const marks = (some: StyleSpan[]) => some.map(({ marker }) => marker).join('')
     return marks(opening) + markdown.slice(start, end) + marks(closing.toReversed())
   })
-  const isWithin = (inner: Span, outer: Span) => outer.start <= inner.start && inner.end <= outer.end
-  const identifiers = references.filter((reference) => spans.some((span) => isWithin(reference, span)))
-  for (const identifier of new Set(identifiers.map((reference) => reference.identifier))) {
-    const definition = definitions.get(identifier)
-    if (definition && !spans.some((span) => span.start < definition.end && definition.start < span.end)) {
-      passages.push(markdown.slice(definition.start, definition.end))
-    }
-  }
   return passages.join('\n\n')
 }
 
@@ -115,42 +102,29 @@ function renderPassages(markdown: string, { styles, references, definitions }: P
 interface Unit extends Span {
   /** From 1. */
   id: number
-  /** What parts it from the unit before may not be shown. */
-  standsAlone: boolean
 }
 
 interface Page {
   units: Unit[]
   styles: StyleSpan[]
-  references: Reference[]
-  /** The first for each identifier. */
-  definitions: Map<string, Span>
 }
 
 function readPage(markdown: string): Page {
-  const page: Page = { units: [], styles: [], references: [], definitions: new Map() }
+  const styles: StyleSpan[] = []
   const spans: Span[] = []
-  const { children } = fromMarkdown(markdown, {
-    extensions: [gfmStrikethrough()],
-    mdastExtensions: [gfmStrikethroughFromMarkdown()],
-  })
-  for (const block of children) {
-    const inline = collectInline(markdown, block, page)
+  for (const block of readMarkdown(markdown).children) {
+    const inline = collectInline(markdown, block)
+    styles.push(...inline.styles)
     if (block.type === 'list') {
       // With its line's start, so that it keeps its marker and its place among other items.
       for (const item of block.children)
         spans.push({ ...spanOf(item), start: startOfLine(markdown, spanOf(item).start) })
-    } else if (block.type === 'paragraph' && !isTable(markdown, spanOf(block))) {
-      spans.push(...cutIntoSentences(markdown, spanOf(block), inline))
-    } else spans.push(spanOf(block))
+    } else if (block.type === 'paragraph') spans.push(...cutIntoSentences(markdown, spanOf(block), inline))
+    else spans.push(spanOf(block))
   }
-  page.units = toUnits(markdown, addWhatIsLeft(markdown, spans))
-  return page
+  const units = addWhatIsLeft(markdown, spans).map((span, index) => ({ ...span, id: index + 1 }))
+  return { units, styles }
 }
-
-/** The parser knows no tables and takes one for a paragraph. Its second line tells it. */
-const isTable = (markdown: string, { start, end }: Span) =>
-  /^\|.*\r?\n[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)+[ \t]*(?:\r?\n|$)/.test(markdown.slice(start, end))
 
 interface InlineSpans {
   styles: StyleSpan[]
@@ -160,59 +134,43 @@ interface InlineSpans {
   breaks: Span[]
 }
 
-function collectInline(markdown: string, block: RootContent, page: Page): InlineSpans {
+function collectInline(markdown: string, block: RootContent): InlineSpans {
   const inline: InlineSpans = { styles: [], atomic: [], breaks: [] }
   const visit = (node: Nodes) => {
     const span = spanOf(node)
-    const source = () => markdown.slice(span.start, span.end)
+    const style = (length: number) => {
+      inline.styles.push({ ...span, marker: markdown.slice(span.start, span.start + length) })
+    }
     switch (node.type) {
       case 'strong':
-        inline.styles.push({ ...span, marker: source().slice(0, 2) })
+      case 'delete':
+        style(2)
         break
       case 'emphasis':
-        inline.styles.push({ ...span, marker: source().slice(0, 1) })
-        break
-      case 'delete':
-        inline.styles.push({ ...span, marker: source().startsWith('~~') ? '~~' : '~' })
-        break
-      case 'linkReference':
-      case 'imageReference':
-        page.references.push({ ...span, identifier: node.identifier })
-        inline.atomic.push(span)
+        style(1)
         break
       case 'link':
       case 'image':
       case 'inlineCode':
         inline.atomic.push(span)
         break
-      case 'html':
-        inline.atomic.push(spanOf(block))
-        break
       case 'break':
         inline.breaks.push(span)
-        break
-      case 'definition':
-        if (!page.definitions.has(node.identifier)) page.definitions.set(node.identifier, span)
     }
     if ('children' in node) for (const child of node.children) visit(child)
   }
   visit(block)
-  page.styles.push(...inline.styles)
   return inline
 }
 
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'sentence' })
-
 function cutIntoSentences(markdown: string, paragraph: Span, { styles, atomic, breaks }: InlineSpans): Span[] {
   const units: Span[] = []
-  const text = markdown.slice(paragraph.start, paragraph.end)
   let cursor = paragraph.start
-  for (const { segment, index } of segmenter.segment(text)) {
-    const segmentStart = paragraph.start + index
-    let end = segmentStart + segment.trimEnd().length
+  for (const sentence of sentencesIn(markdown, paragraph)) {
+    let { end } = sentence
     // The backslash of a line break belongs to no sentence: alone at the end of a passage it would be seen.
     const lineBreak = breaks.find((one) => one.start < end && end <= one.end)
-    if (lineBreak) end = segmentStart + markdown.slice(segmentStart, lineBreak.start).trimEnd().length
+    if (lineBreak) end = sentence.start + markdown.slice(sentence.start, lineBreak.start).trimEnd().length
     if (end <= cursor) continue
     for (const { end: styleEnd, marker } of styles.toReversed()) {
       if (styleEnd - marker.length <= end && end < styleEnd) end = styleEnd
@@ -224,6 +182,26 @@ function cutIntoSentences(markdown: string, paragraph: Span, { styles, atomic, b
     cursor = end
   }
   return units
+}
+
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'sentence' })
+
+/** For the segmenter "24. Dezember" and "Dr. Weber" are two sentences each, which could come into two moments. */
+const GOES_ON = /(?<![\p{L}\p{N}])(?:\d{1,2}\\?|\p{Lu}|Dr|Prof|Mrs?|Ms|St|Fr|Hr|Nr)\.\s+$/u
+
+/** Line by line, which ends a sentence anyway: the segmenter's time grows with the square of what it is given. */
+function* sentencesIn(markdown: string, { start, end }: Span): Generator<Span> {
+  let lineStart = start
+  for (const line of markdown.slice(start, end).split(/(?<=\n)/)) {
+    let before = ''
+    for (const { segment, index } of segmenter.segment(line)) {
+      const sentence = before + segment
+      const sentenceStart = lineStart + index - before.length
+      before = GOES_ON.test(sentence) && index + segment.length < line.length ? sentence : ''
+      if (!before) yield { start: sentenceStart, end: sentenceStart + sentence.trimEnd().length }
+    }
+    lineStart += line.length
+  }
 }
 
 /** The first offset that is neither blank nor part of a line break. */
@@ -251,22 +229,6 @@ function addWhatIsLeft(markdown: string, units: Span[]): Span[] {
     cursor = Math.max(cursor, unit.end)
   }
   return complete
-}
-
-/**
- * A line break of the editor ends in a backslash. Where the next line begins a list or a heading, that is no break any
- * more, and would be seen.
- */
-function toUnits(markdown: string, spans: Span[]): Unit[] {
-  const units: Unit[] = []
-  let standsAlone = false
-  for (const { start, end } of spans) {
-    const hasStrayBreak = markdown.charAt(end - 1) === '\\' && /^\r?\n[ \t]*[^\s]/.test(markdown.slice(end, end + 200))
-    const shownEnd = hasStrayBreak ? end - 1 : end
-    if (shownEnd > start) units.push({ start, end: shownEnd, id: units.length + 1, standsAlone })
-    standsAlone = hasStrayBreak
-  }
-  return units
 }
 
 function startOfLine(markdown: string, offset: number): number {

@@ -66,7 +66,7 @@ function markdownToPlainText(markdown: string): string {
     .replace(/^\s{0,3}#{1,6}\s+/gm, '')
     .replace(/^\s{0,3}>\s?/gm, '')
     .replace(/^\s{0,3}(?:[-+*]|\d+[.)])\s+/gm, '')
-    .replace(/[*_~`]/g, '')
-    .replace(/<[^>]*>/g, '')
+    .replace(/\\?[*_~`]/g, '')
+    .replace(/\\(?=[!-/:-@[-`{-~])/g, '')
     .trim()
 }

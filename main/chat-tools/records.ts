@@ -9,7 +9,7 @@ import type { Moment } from '#shared/moments.ts'
 export const MAX_FULL_CONTENT_CHARS = 6000
 
 export async function formatEntryFull({ id, entry_date, word_count, is_finished, content }: EntryRow) {
-  const markdown = await editorContentToMarkdown(content)
+  const markdown = editorContentToMarkdown(content)
   return {
     id,
     date: entry_date,
@@ -21,8 +21,8 @@ export async function formatEntryFull({ id, entry_date, word_count, is_finished,
   }
 }
 
-async function editorContentToMarkdown(content: string | null): Promise<string> {
-  const markdown = content ? await blockJsonToMarkdown(content) : null
+function editorContentToMarkdown(content: string | null): string {
+  const markdown = content ? blockJsonToMarkdown(content) : null
   return stripMomentThreadLinksFromMarkdown(markdown ?? '').trim()
 }
 

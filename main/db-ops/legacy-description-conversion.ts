@@ -9,8 +9,8 @@ const THREAD_LINK_TARGETS = new RegExp(
 )
 
 /** The description as Markdown, or null when it was meant to be blocks and can't be read. */
-export async function convertLegacyMomentDescription(description: string): Promise<string | null> {
-  const markdown = await blockJsonToMarkdown(description)
+export function convertLegacyMomentDescription(description: string): string | null {
+  const markdown = blockJsonToMarkdown(description)
   // Older text may escape what parts the ids in a link to several threads, and the link would name only the first.
   if (markdown !== null) return markdown.replace(THREAD_LINK_TARGETS, (target) => target.replace(/\\+&/g, '&'))
   return looksLikeBlockJson(description) ? null : description.trim()

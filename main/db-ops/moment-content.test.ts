@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { blockJsonToMarkdown } from '#services/editor/block-markdown.ts'
-import { withServerEditorDom } from '#services/editor/headless-editor.ts'
 import { db } from '../db/connection.ts'
 import { convertLegacyMomentDescription } from './legacy-description-conversion.ts'
 import { migrateMomentContentBeforeUnlock, migratePulledMomentContent } from './moment-content.ts'
@@ -34,26 +33,10 @@ test.each([
   [
     'a block that the editor does not know',
     [null, { type: 'song', content: [text('A')], children: [paragraph([text('B')])] }],
-    'AB',
+    'A\n\nB',
   ],
-])('%s in Markdown', async (_case, blocks, markdown) => {
-  expect(await blockJsonToMarkdown(JSON.stringify(blocks))).toBe(markdown)
-})
-
-test('conversions run one by one, go on after a failure, and leave no browser behind', async () => {
-  const order: string[] = []
-  const failing = withServerEditorDom(() => {
-    order.push(`first, ${'document' in globalThis}`)
-    throw new Error('No')
-  })
-  const blocks = withServerEditorDom((editor) => {
-    order.push('second')
-    return editor.tryParseMarkdownToBlocks('# A day\n\nof *words*')
-  })
-  await expect(failing).rejects.toThrow('No')
-  expect(await blocks).toMatchObject([{ type: 'heading' }, { type: 'paragraph' }])
-  expect(order).toEqual(['first, true', 'second'])
-  expect('document' in globalThis || 'window' in globalThis).toBe(false)
+])('%s in Markdown', (_case, blocks, markdown) => {
+  expect(blockJsonToMarkdown(JSON.stringify(blocks))).toBe(markdown)
 })
 
 const thread = 'https://thread.orvale.invalid'
@@ -73,8 +56,8 @@ test.each([
     ]),
     `[Running](${thread}/?id=a&id=b) & [more](https://example.org/?a\\\\&b)`,
   ],
-])('a description from earlier: %s', async (_case, description, markdown) => {
-  expect(await convertLegacyMomentDescription(description)).toBe(markdown)
+])('a description from earlier: %s', (_case, description, markdown) => {
+  expect(convertLegacyMomentDescription(description)).toBe(markdown)
 })
 
 test('every moment from earlier is tried once, and what was written meanwhile stays', async () => {

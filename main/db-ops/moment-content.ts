@@ -1,5 +1,6 @@
 /** Gives moments that only have a description from earlier their text in Markdown. The description stays. */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { db } from '../db/connection.ts'
@@ -55,14 +56,15 @@ export async function migratePulledMomentContent(ids: string[]): Promise<Convers
   return result
 }
 
-/** The conversions take their time. What was written or deleted meanwhile is newer, and stays as it is. */
+/** Others have their turn before each batch. What they write or delete is newer, and stays as it is. */
 async function convertBatch(candidates: Candidate[]): Promise<Conversions> {
   const texts: (Candidate & { content: string })[] = []
   for (const candidate of candidates) {
-    const content = await convertLegacyMomentDescription(candidate.description)
+    const content = convertLegacyMomentDescription(candidate.description)
     if (content !== null) texts.push({ ...candidate, content })
     else log.warn('Moment content conversion skipped', { momentId: candidate.id, reason: 'malformed_block_json' })
   }
+  await nextTurn()
   const failed = candidates.length - texts.length
   if (texts.length === 0) return { converted: 0, failed }
 

@@ -1,14 +1,15 @@
 /** Turns the days of the journal into Markdown whose images are files beside it. */
 
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AttachmentMetadata } from '#services/attachments/metadata.ts'
 import { wipe } from '#services/crypto/sodium.ts'
-import { toMarkdown, withServerEditorDom } from '#services/editor/headless-editor.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { extensionForImageMimeType, parseAttachmentUrl } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { parseEntryContent } from '#shared/entry-images.ts'
 import { errorText } from '#shared/error-text.ts'
+import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
 import { getImageMetadata, openImageFile } from '../attachments/reader.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { getEntriesForMarkdownExport } from '../db-ops/entries.ts'
@@ -34,13 +35,13 @@ export async function convertJournal(userId: string): Promise<ReadableJournal> {
   for (const { entry_date: date, content } of getEntriesForMarkdownExport()) {
     try {
       const blocks = await withImageFiles(parseEntryContent(content), journal)
-      const markdown = await withServerEditorDom((editor) => toMarkdown(editor, blocks))
-      journal.days.push({ date, markdown: Buffer.from(markdown) })
+      journal.days.push({ date, markdown: Buffer.from(`${writeMarkdown(blocks)}\n`) })
     } catch {
-      // The error stays here: the editor's own quote the text.
+      // The error stays here: the parser's own quotes the text.
       log.warn('Skipped entry during markdown conversion', { entryDate: date })
       journal.skippedDates.push(date)
     }
+    await nextTurn()
     // The images of a journal that was locked meanwhile are not missing.
     if (getActiveUserId() !== userId) throw new Error('Not authenticated')
   }

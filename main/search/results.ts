@@ -5,6 +5,7 @@ import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { citationContentToPlainText } from '#shared/citation-markers.ts'
 import { readBlocks, textOf, walkBlocks } from '#shared/entry-document.ts'
+import { withoutEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SearchResult } from '#shared/search.ts'
 import { db } from '../db/connection.ts'
@@ -93,5 +94,5 @@ function entryText(content: string | null): string {
 
 /** Marks stay as they were written, but nobody reads the addresses of links. */
 function messageText(markdown: string): string {
-  return citationContentToPlainText(markdown).replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1')
+  return withoutEscapes(citationContentToPlainText(markdown).replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1'))
 }

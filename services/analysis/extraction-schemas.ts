@@ -4,6 +4,7 @@
  */
 
 import { z } from 'zod'
+import { findWritten } from '#shared/markdown/escapes.ts'
 import { MomentSignificanceEnum, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
 import { isThreadProfileWithinBudget, MAX_THREAD_PROFILE_TOKENS } from '../ai/thread-profile.ts'
 
@@ -168,6 +169,6 @@ export function validateExtractionResult(data: unknown): ExtractionResult {
 
 /** The first three of these texts that stand in the moment word for word, each once. */
 export function validateMomentQuotes(visibleDescription: string, candidates: string[]): string[] {
-  const quotes = new Set(candidates.map((candidate) => candidate.trim()).filter(Boolean))
-  return [...quotes].filter((quote) => visibleDescription.includes(quote)).slice(0, maxQuotesPerMoment)
+  const quotes = candidates.flatMap((candidate) => findWritten(visibleDescription, candidate.trim()) || [])
+  return [...new Set(quotes)].slice(0, maxQuotesPerMoment)
 }

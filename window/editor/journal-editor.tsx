@@ -24,6 +24,7 @@ import {
 import { ATTACHMENT_URL_PREFIX } from '#shared/attachments.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
+import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
 import { Alert } from '../ui/alert.tsx'
 import { cn } from '../ui/cn.ts'
 import { besidePhoto } from './beside-photo.ts'
@@ -178,9 +179,7 @@ function createHandle(editor: JournalKitEditor): JournalEditorHandle {
   return {
     getContent: () => orWarn('Error getting content', () => editor.document),
     getMarkdown: () =>
-      orWarn('Error getting markdown', () =>
-        editor.blocksToMarkdownLossy(stripImageBlocks(editor.document) as typeof editor.document),
-      ),
+      orWarn('Error getting markdown', () => writeMarkdown(stripImageBlocks(editor.document as EntryBlock[]))),
     focus: () => editor.focus(),
     focusEnd: () => {
       const last = editor.document.findLast(({ content }) => Array.isArray(content))

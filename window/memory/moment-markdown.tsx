@@ -1,9 +1,8 @@
 import { createContext, type ReactNode, useContext } from 'react'
 import Markdown, { type Components } from 'react-markdown'
-import remarkGfm from 'remark-gfm'
 import { SourceLinkButton } from '../chat/source-links.tsx'
 import { threadDisplayName } from '../data/threads.ts'
-import { markdownParts, WebLink } from '../ui/markdown-parts.tsx'
+import { markdownParts, markdownPlugins, WebLink } from '../ui/markdown-parts.tsx'
 import { classifyMomentThreadLink, type LinkedThread } from './moment-links.ts'
 
 interface ThreadLinks {
@@ -15,20 +14,18 @@ interface ThreadLinks {
 
 const ThreadLinksContext = createContext<ThreadLinks | null>(null)
 
-const plugins = [remarkGfm]
-
 // Always the same ones: a link that was replaced by another in the meantime could not get the focus back.
 const components: Components = {
   a: ({ href = '', children }) => <MomentLink href={href}>{children}</MomentLink>,
   ...markdownParts,
 }
 
-/** The text of a moment. Nothing in it can load anything: an image shows only its name, and markup is left out. */
+/** The text of a moment. Nothing in it can load anything: an image shows only its name, and HTML is text. */
 export function MomentMarkdown({ markdown, ...links }: ThreadLinks & { markdown: string | null }) {
   return (
     <ThreadLinksContext value={links}>
       <div className="flow font-book text-write text-ink wrap-anywhere">
-        <Markdown remarkPlugins={plugins} skipHtml components={components}>
+        <Markdown remarkPlugins={markdownPlugins} components={components}>
           {markdown}
         </Markdown>
       </div>

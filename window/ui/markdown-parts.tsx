@@ -1,7 +1,22 @@
 /** How parts of a text look that came from an AI or from elsewhere. Nothing in it loads anything or leads astray. */
 
 import type { ReactNode } from 'react'
-import type { Components } from 'react-markdown'
+import type { Components, Options } from 'react-markdown'
+import { markdownSyntax, markdownTree } from '#shared/markdown/read-markdown.ts'
+
+/** Has such a text read as everywhere in the program. */
+export const markdownPlugins = readWith(...markdownSyntax)
+
+/** For a single paragraph, in which "24. Dezember" or "- 5 °C" begins no list. */
+export const paragraphPlugins = readWith(...markdownSyntax, { disable: { null: ['list'] } })
+
+function readWith(...micromarkExtensions: typeof markdownSyntax): NonNullable<Options['remarkPlugins']> {
+  return [
+    function () {
+      Object.assign(this.data(), { micromarkExtensions, fromMarkdownExtensions: markdownTree })
+    },
+  ]
+}
 
 export const markdownParts: Components = {
   img: ({ alt }) => alt && <span className="text-ink-faint">{alt}</span>,

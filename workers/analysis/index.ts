@@ -1,6 +1,6 @@
 /**
- * One process an entry: it gets what the models made of it and answers with what can be written into the journal. Loading
- * the editor and turning text into its blocks would hold up the main process.
+ * One process an entry: it gets what the models made of it and answers with what can be written into the journal. Reading
+ * a long text would hold up the main process.
  */
 
 import { validateExtractionResult } from '#services/analysis/extraction-schemas.ts'

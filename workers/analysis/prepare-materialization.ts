@@ -1,12 +1,12 @@
 import type { ExtractionResult } from '#services/analysis/extraction-schemas.ts'
 import type { PreparedMaterialization, PreparedMoment } from '#services/analysis/prepared-materialization.ts'
-import { withServerEditorDom } from '#services/editor/headless-editor.ts'
+import { markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 
-export async function prepareMaterialization(extraction: ExtractionResult): Promise<PreparedMaterialization> {
+export function prepareMaterialization(extraction: ExtractionResult): PreparedMaterialization {
   const { core, curation, historical_links, attachment_assignments = [] } = extraction
   const moments: PreparedMoment[] = []
   for (const { name, summary, description, quotes, significance, related_thread_refs } of extraction.moments) {
-    const legacyDescription = await toBlockJson(description)
+    const legacyDescription = toBlockJson(description)
     const relatedThreadRefs = related_thread_refs
     moments.push({ name, summary, content: description, legacyDescription, quotes, significance, relatedThreadRefs })
   }
@@ -38,11 +38,13 @@ function prepareCore(core: NonNullable<ExtractionResult['core']>): PreparedMater
   }
 }
 
-/** The editor's blocks as JSON. Where the editor makes nothing of a text, it becomes one plain paragraph. */
-export async function toBlockJson(markdown: string): Promise<string> {
+/** The editor's blocks as JSON, as older versions read them. */
+export function toBlockJson(markdown: string): string {
   const text = markdown.trim()
   if (!text) return '[]'
-  const blocks = await withServerEditorDom((editor) => editor.tryParseMarkdownToBlocks(text)).catch(() => [])
-  const plain = [{ type: 'paragraph', content: [{ type: 'text', text }] }]
-  return JSON.stringify(blocks.length > 0 ? blocks : plain)
+  try {
+    return JSON.stringify(markdownToBlocks(text))
+  } catch {
+    return JSON.stringify([{ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] }])
+  }
 }

@@ -62,26 +62,45 @@ test('one can write as soon as the owner allows it', async () => {
 })
 
 describe('a text that is shown again', () => {
-  test('keeps each word, and each sign', async () => {
+  const showAgain = async (text: string) => {
+    await page.evaluate((text) => Reflect.get(window, 'composer').set(text), text)
+    await message().focus()
+    await press('Control+End')
+    await type('!')
+  }
+
+  test('is written as it was', async () => {
     for (const text of [
-      '<the lake> and x < y <br> <!-- why -->',
       'one\\\ntwo',
       'one\\\n\\- two\\\n2\\. three\\\n\\## four',
       '# Title\n\n1. one\n2. two\n\nthe end',
-      '> said\n\n---\n\n| a | b |',
-      '![a picture](https://example.org/a.png) of it',
+      '* one\\\n  two\n* three',
       '**bold** *soft* [old](https://example.org/a\\(b\\)) link',
-      `${link('a\\] \\<b> \\& \\_c\\_', 't1')} AT&amp;T`,
+      `${link('a\\] \\<b> & \\_c\\_', 't1')} AT\\&amp;T`,
       'To whom ',
     ]) {
-      await page.evaluate((text) => Reflect.get(window, 'composer').set(text), text)
-      await message().focus()
-      await press('Control+End')
-      await type('!')
-      await expect.poll(read).toBe(`${text}!`)
+      await showAgain(text)
+      await expect.poll(() => page.evaluate('composer.value')).toBe(`${text}!`)
     }
-    await type(' ')
-    await expect.poll(() => page.evaluate('composer.value')).toBe('To whom ! \n')
+  })
+
+  test('keeps each word, and each sign', async () => {
+    for (const text of [
+      '<the lake> and x < y <br> <!-- why -->',
+      '> said\n> so\n\n---\n\n| a | b |\n| - | - |\n| c | d |',
+      '![a picture](https://example.org/a.png) of it',
+      '24. Dezember\n31. Dezember',
+    ]) {
+      await showAgain(text)
+      const lines = text.split(/\n+/)
+      await expect
+        .poll(() =>
+          message()
+            .innerText()
+            .then((shown) => shown.split(/\s*\n\s*/)),
+        )
+        .toEqual([...lines.slice(0, -1), `${lines.at(-1)}!`])
+    }
   })
 
   test('leaves the cursor where it is, when only something comes in front', async () => {

@@ -1,37 +1,32 @@
 /** Messages are Markdown outside the composer and blocks inside it. */
 
 import { inlineContentToNodes } from '@blocknote/core'
+import { type EntryBlock, textOf } from '#shared/entry-document.ts'
+import { type InlineItem, markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
+import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
+import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
 import type { ComposerKitEditor, composerEditorSchema } from './composer-schema.ts'
+import { REFLECTION_MENTION } from './reflection-mention.tsx'
 
 type Blocks = (typeof composerEditorSchema.PartialBlock)[]
 
 /** Empty for a message of blanks. */
 export function readComposerMarkdown(editor: ComposerKitEditor): string {
-  const text = editor.blocksToMarkdownLossy(editor.document).replace(BLOCK_SIGN_BEHIND_BREAK, '\\$&')
-  return text.trim() && text.replace(/(?=\n?$)/, blanksAtEnd(editor))
+  const text = writeMarkdown(mapInline(editor.document as EntryBlock[], sourceToLink))
+  return text.trim() && text
 }
-
-/** The editor kit leaves them out, and the next word, typed when the message is shown again, would stick to the last one. */
-function blanksAtEnd(editor: ComposerKitEditor): string {
-  let last = editor.prosemirrorState.doc
-  while (last.lastChild) last = last.lastChild
-  return (last.marks.length === 0 && / +$/.exec(last.text ?? '')?.[0]) || ''
-}
-
-/** There these would begin a list, a heading or a quote, and leave the line break's own backslash behind in the text. */
-const BLOCK_SIGN_BEHIND_BREAK = /(?<=\\\n(?:\d+(?=[.)]))?)(?:[-+*>.)]|#+|[-=]+)(?=\s|$)/g
 
 /** Shows another text. It can't be undone: what was there belongs to another moment. */
 export function setComposerMarkdown(editor: ComposerKitEditor, text: string): void {
   editor.transact((change) => {
     change.setMeta('addToHistory', false)
-    editor.replaceBlocks(editor.document, toBlocks(editor, text))
+    editor.replaceBlocks(editor.document, toBlocks(text))
   })
 }
 
 /** Puts words in front of the message, whose cursor stays where it is. */
 export function putInFront(editor: ComposerKitEditor, text: string): void {
-  const [{ content } = {}] = toBlocks(editor, text)
+  const [{ content } = {}] = toBlocks(text)
   if (!Array.isArray(content)) return
   editor.transact((change) => {
     change.setMeta('addToHistory', false)
@@ -44,50 +39,40 @@ export function putInFront(editor: ComposerKitEditor, text: string): void {
   })
 }
 
-function toBlocks(editor: ComposerKitEditor, text: string): Blocks {
+function toBlocks(text: string): Blocks {
   if (!text.trim()) return [{ type: 'paragraph' }]
   try {
-    const blocks = editor.tryParseMarkdownToBlocks(text.replace(LITERAL, hide))
-    return JSON.parse(JSON.stringify(blocks), (key, value) => {
-      if (typeof value !== 'string') return value
-      // The address of a link comes with the backslashes that it needed.
-      return key === 'href' ? show(value).replace(/\\([\\()])/g, '$1') : show(value)
-    })
+    // Of these a message holds the words with their signs.
+    const blocks = markdownToBlocks(text, ['blockquote', 'thematicBreak', 'table', 'code'])
+    addBlanksAtEnd(blocks, text)
+    return mapInline(blocks, linkToSource) as Blocks
   } catch {
     return [{ type: 'paragraph', content: text }]
   }
 }
 
-/**
- * The editor kit drops the blanks at the end, and what a message can't hold: words in angle brackets, which it takes for HTML,
- * images, lines and tables, with their signs. So it gets other characters in the place of these signs, and the words stay as
- * they were typed.
- */
-const LITERAL = new RegExp(
-  [
-    String.raw`\\[<&]`, // which it leaves escaped
-    String.raw`\\.`,
-    '[<|]',
-    String.raw`!(?=\[)`,
-    '(?<=^ {0,3})>',
-    String.raw`(?<=^ {0,3})[-=](?=[-=]*\s*$)`,
-    String.raw`(?<=^ {0,3})[-*_](?=([ \t]*[-*_]){2,}\s*$)`,
-    String.raw`(?<=^\s*[-*+] )\[(?=[ xX]\])`,
-    String.raw` (?=\s*(?![^]))`,
-  ].join('|'),
-  'gm',
-)
-
-/** Where private characters stand for the plain ones. */
-const PRIVATE = 0xe000
-
-function hide(sign: string): string {
-  if (sign.length > 1 && !/[<&]/.test(sign)) return sign
-  return String.fromCharCode(PRIVATE + sign.charCodeAt(sign.length - 1))
+/** Markdown has none, and the next word would stick to the last one. */
+function addBlanksAtEnd(blocks: EntryBlock[], text: string): void {
+  const last = blocks.at(-1)
+  if (last?.children?.length) addBlanksAtEnd(last.children, text)
+  else if (Array.isArray(last?.content)) {
+    last.content.push({ type: 'text', text: / *$/.exec(text)?.[0], styles: {} })
+  }
 }
 
-function show(text: string): string {
-  return text
-    .replace(/[\ue020-\ue07e]/g, (sign) => String.fromCharCode(sign.charCodeAt(0) - PRIVATE))
-    .replace(/\n /g, '\n') // a blank that the editor kit puts behind each line break
+function mapInline(blocks: EntryBlock[], change: (item: InlineItem) => unknown): EntryBlock[] {
+  return blocks.map(({ content, children, ...block }) => ({
+    ...block,
+    content: Array.isArray(content) ? content.map(change) : content,
+    children: mapInline(children ?? [], change),
+  }))
+}
+
+function sourceToLink(item: InlineItem & { props?: { href: string; title: string } }) {
+  return item.type === REFLECTION_MENTION ? { type: 'link', href: item.props?.href, content: item.props?.title } : item
+}
+
+function linkToSource(item: InlineItem) {
+  const { href = '', content } = item
+  return parseReflectionContextHref(href) ? { type: REFLECTION_MENTION, props: { href, title: textOf(content) } } : item
 }

@@ -32,11 +32,10 @@ export const reflectionMention: typeof spec = {
   ...spec,
   implementation: {
     ...implementation,
-    // Plain elements: this runs with every letter.
     toExternalHTML({ props: { href, title } }: { props: { href: string; title: string } }) {
       const dom = document.createElement('a')
       dom.href = href
-      dom.textContent = escapeMarkdown(title)
+      dom.textContent = title
       return { dom }
     },
     // Read back before the editor kit's own rule makes an ordinary link of it.
@@ -54,9 +53,4 @@ export const reflectionMention: typeof spec = {
       },
     }),
   },
-}
-
-/** The editor kit escapes nothing, and an item called "a] b" would become no link. */
-function escapeMarkdown(title: string): string {
-  return title.replace(/\s+/g, ' ').replace(/[\\[\]*_`~<&]/g, '\\$&')
 }

@@ -12,6 +12,7 @@ import {
   stripUnresolvedCitationMarkers,
 } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
+import { withoutEscapes } from '#shared/markdown/escapes.ts'
 import type { SourceTarget } from '../source-links.tsx'
 
 export const CITATION_LINK_PREFIX = 'https://citation.orvale.invalid/'
@@ -26,8 +27,8 @@ export function citationMarkersToLinks(content: string, citations: ReflectionCit
   return normalizeHeadingMarkers(linked)
 }
 
-/** The words of a source are shown as they are. */
-export const escapeCitationLabel = (text: string) => text.replace(/[\\[\]*_`~]/g, '\\$&')
+/** The words of a source are shown as they are. A model may have copied them with the backslashes that they are stored with. */
+export const escapeCitationLabel = (text: string) => withoutEscapes(text).replace(/[\\[\]*_`~]/g, '\\$&')
 
 /** Some models put a hard space behind the marks of a heading, which then is none. */
 const normalizeHeadingMarkers = (text: string) => text.replace(/^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm, '$1 ')

@@ -44,4 +44,12 @@ test('a prompt shows its sources, and the words of what is none', () => {
 test('a paragraph of a chapter has no element of its own', () => {
   const markup = renderToStaticMarkup(<InlineCitationMarkdown content="# *One* `day`" citations={[]} />)
   expect(markup).toBe('<em>One</em> day')
+  for (const beginning of ['24. Dezember', '- 5 °C', '8) Rain']) {
+    expect(read(<InlineCitationMarkdown content={beginning} citations={[]} />).text).toBe(beginning)
+  }
+})
+
+test('lines that begin with dates keep their days', () => {
+  const markup = renderToStaticMarkup(<PromptMarkdown content={'- 8. Mai\n\n24. Dezember\n31. Dezember'} />)
+  expect(markup.match(/(?<=<li value=")\d+/g)).toEqual(['8', '24', '31'])
 })

@@ -2,10 +2,9 @@
 
 import { createContext, memo, type ReactNode, useContext, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
-import remarkGfm from 'remark-gfm'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { parseReflectionContextHref, REFLECTION_CONTEXT_LINK_PREFIX } from '#shared/reflection-context-links.ts'
-import { isHttpLink, markdownParts, WebLink } from '../../ui/markdown-parts.tsx'
+import { isHttpLink, markdownParts, markdownPlugins, paragraphPlugins, WebLink } from '../../ui/markdown-parts.tsx'
 import { SourceLink, useOpenSource } from '../source-links.tsx'
 import {
   CITATION_LINK_PREFIX,
@@ -13,8 +12,6 @@ import {
   citationSourceTarget,
   parseLegacyMomentLink,
 } from './citation-links.ts'
-
-const gfm = [remarkGfm]
 
 export function useOpenCitationSource(): (citation: ReflectionCitation) => void {
   const openSource = useOpenSource()
@@ -85,7 +82,7 @@ export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }:
     <div className="flow max-w-read text-read text-ink text-pretty wrap-anywhere">
       <CitedMarkdown content={content} citations={citations}>
         {(text) => (
-          <Markdown remarkPlugins={gfm} components={replyParts}>
+          <Markdown remarkPlugins={markdownPlugins} components={replyParts}>
             {text}
           </Markdown>
         )}
@@ -99,7 +96,12 @@ export const InlineCitationMarkdown = memo(function InlineCitationMarkdown({ con
   return (
     <CitedMarkdown content={content} citations={citations}>
       {(text) => (
-        <Markdown allowedElements={['p', 'a', 'strong', 'em']} unwrapDisallowed components={inlineParts}>
+        <Markdown
+          remarkPlugins={paragraphPlugins}
+          allowedElements={['p', 'a', 'strong', 'em']}
+          unwrapDisallowed
+          components={inlineParts}
+        >
           {text}
         </Markdown>
       )}
@@ -116,7 +118,12 @@ const promptElements = ['p', 'a', 'strong', 'em', 'br', 'h1', 'h2', 'h3', 'ul', 
 
 export const PromptMarkdown = memo(function PromptMarkdown({ content }: { content: string }) {
   return (
-    <Markdown remarkPlugins={gfm} allowedElements={promptElements} unwrapDisallowed components={promptParts}>
+    <Markdown
+      remarkPlugins={markdownPlugins}
+      allowedElements={promptElements}
+      unwrapDisallowed
+      components={promptParts}
+    >
       {content}
     </Markdown>
   )

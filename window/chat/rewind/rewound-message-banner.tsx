@@ -14,8 +14,7 @@ interface RewoundMessageBannerProps {
 export function RewoundMessageBanner({ content, onRestore, isBusy = false }: RewoundMessageBannerProps) {
   const [isExpanded, setExpanded] = useState(false)
   const bodyId = useId()
-  // In a message, words in angle brackets are words.
-  const text = momentMarkdownToPlainText(content.replace(/(?<!\\)</g, '\\<'))
+  const text = momentMarkdownToPlainText(content)
   return (
     <div className="px-2.5 py-1.5 text-label text-ink-soft">
       <div className="flex items-center gap-2">

@@ -1,0 +1,112 @@
+/** Markdown as blocks of the editor. What it has no block for stays as it is written. */
+
+import type { List, ListItem, Nodes, PhrasingContent, Table } from 'mdast'
+import type { EntryBlock } from '../entry-document.ts'
+import { readMarkdown } from './read-markdown.ts'
+
+export interface InlineItem {
+  type: string
+  text?: string
+  styles?: Styles
+  href?: string
+  content?: InlineItem[]
+}
+
+type Styles = Partial<Record<'bold' | 'italic' | 'strike' | 'code', true>>
+
+/** The text that is read, and the kinds of its parts that are to stay as they are written. */
+interface Source {
+  markdown: string
+  literal: Nodes['type'][]
+}
+
+/** Fails for what is nested too deeply to be read. */
+export function markdownToBlocks(markdown: string, literal: Nodes['type'][] = []): EntryBlock[] {
+  return readMarkdown(markdown).children.flatMap((node) => toBlocks(node, { markdown, literal }))
+}
+
+function toBlocks(node: Nodes, source: Source): EntryBlock[] {
+  if (source.literal.includes(node.type)) return [paragraph(asWritten(node, source))]
+  switch (node.type) {
+    case 'paragraph':
+      return [paragraph(...toInline(node.children, source))]
+    case 'heading': {
+      const props = { level: Math.min(node.depth, 3) }
+      return [{ type: 'heading', props, content: toInline(node.children, source) }]
+    }
+    case 'list':
+      return countsUp(node) ? node.children.map((item) => toListItem(item, node, source)) : toLines(node, source)
+    case 'blockquote': {
+      const [first, ...children] = node.children.flatMap((child) => toBlocks(child, source))
+      return [{ type: 'quote', content: first?.content ?? [], children }]
+    }
+    case 'thematicBreak':
+      return [{ type: 'divider' }]
+    case 'table':
+      return [{ type: 'table', content: toTable(node, source) }]
+    case 'code':
+      return [paragraph(text(node.value))]
+    default:
+      return [paragraph(asWritten(node, source))]
+  }
+}
+
+const text = (text: string, styles: Styles = {}): InlineItem => ({ type: 'text', text, styles })
+const paragraph = (...content: InlineItem[]): EntryBlock => ({ type: 'paragraph', content })
+
+function asWritten({ position }: Nodes, { markdown }: Source, styles?: Styles): InlineItem {
+  return text(markdown.slice(position?.start.offset, position?.end.offset), styles)
+}
+
+function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
+  const [first, ...children] = item.children.flatMap((child) => toBlocks(child, source))
+  const content = first?.content ?? []
+  if (typeof item.checked === 'boolean') {
+    return { type: 'checkListItem', props: { checked: item.checked }, content, children }
+  }
+  if (!list.ordered) return { type: 'bulletListItem', content, children }
+  const isFirst = item === list.children[0] && list.start !== 1
+  return { type: 'numberedListItem', ...(isFirst && { props: { start: list.start } }), content, children }
+}
+
+/** The editor counts by itself, so "24. Dezember" and "31. Dezember" are no list in it. */
+const countsUp = ({ start, children }: List) =>
+  children.every(({ data }, index) => !data?.marker || Number.parseInt(data.marker, 10) === (start ?? 1) + index)
+
+function toLines({ children }: List, source: Source): EntryBlock[] {
+  return children.flatMap((item) => {
+    const [first, ...others] = item.children.flatMap((child) => toBlocks(child, source))
+    return [paragraph(text(`${item.data?.marker} `), ...((first?.content as InlineItem[]) ?? [])), ...others]
+  })
+}
+
+/** Markdown knows no table without a head, so that may be empty. */
+function toTable({ children }: Table, source: Source) {
+  const rows = children.map((row) => ({ cells: row.children.map((cell) => toInline(cell.children, source)) }))
+  const hasHead = rows[0]?.cells.some((cell) => cell.length > 0)
+  return { type: 'tableContent', ...(hasHead ? { headerRows: 1, rows } : { rows: rows.slice(1) }) }
+}
+
+function toInline(nodes: PhrasingContent[], source: Source, styles: Styles = {}): InlineItem[] {
+  return nodes.flatMap((node, index) => {
+    switch (node.type) {
+      case 'text':
+        // An address at the end of a line is followed by a blank.
+        return text(nodes[index + 1]?.type === 'break' ? node.value.replace(/ $/, '') : node.value, styles)
+      case 'break':
+        return text('\n', styles)
+      case 'strong':
+        return toInline(node.children, source, { ...styles, bold: true })
+      case 'emphasis':
+        return toInline(node.children, source, { ...styles, italic: true })
+      case 'delete':
+        return toInline(node.children, source, { ...styles, strike: true })
+      case 'inlineCode':
+        return text(node.value, { code: true })
+      case 'link':
+        return { type: 'link', href: node.url, content: toInline(node.children, source, styles) }
+      default:
+        return asWritten(node, source, styles)
+    }
+  })
+}
