@@ -69,7 +69,9 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
 
 /** The user's own words: a quote from the moment, or else how it begins. */
 function memoryQuote({ quote, content }: ResurfacedMoment): string {
-  const [first = '', ...rest] = plainName(quote) || momentMarkdownToPlainText(content)
+  const isInBlocks = quote?.trimStart().startsWith('[{') // as older names are
+  const words = isInBlocks ? plainName(quote) : momentMarkdownToPlainText(quote)
+  const [first = '', ...rest] = words || momentMarkdownToPlainText(content)
   return first.toLocaleUpperCase() + rest.join('')
 }
 

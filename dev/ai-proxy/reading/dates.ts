@@ -25,7 +25,8 @@ const timeWords = new Set([...months.keys(), ...weekdays.keys()].map(folded))
 /** A word as `wordsOf` gives it. */
 export const isNameOfTime = (word: string) => timeWords.has(word) || /^(?:19|20)\d\d$/.test(word)
 
-const MONTH = `(?<month>${[...months.keys()].join('|')})`
+export const MONTH_NAMES = [...months.keys()].join('|')
+const MONTH = `(?<month>${MONTH_NAMES})`
 const YEAR = '(?:,? (?<year>\\d{4}))?'
 
 const DAYS_AGO: [RegExp, number][] = [

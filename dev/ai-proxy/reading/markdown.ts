@@ -1,3 +1,9 @@
+import { MONTH_NAMES } from './dates.ts'
+
+/** What an item of a list begins with. "24. Dezember" and "3. 5." are dates. */
+const MARKER = String.raw`[ \t]*(?:[-*+]|\d+[.)](?![ \t]+(?:(?:${MONTH_NAMES})\b|\d+\.)))[ \t]+`
+const MARKERS = new RegExp(String.raw`^(?:${MARKER}(?:\[[ xX]\][ \t]+)?|[ \t]*(?:#{1,6}|>)[ \t]+)`, 'gim')
+
 /** The words of a piece of Markdown as a reader sees them, without the signs around them. */
 export const plainText = (markdown: string) =>
   markdown
@@ -5,9 +11,9 @@ export const plainText = (markdown: string) =>
     .replace(/^\|(.*)\|[ \t]*$/gm, (_row, cells: string) => wordsOfRow(cells))
     .replace(/^[ \t]*(?:[-*_][ \t]*){3,}$/gm, '')
     .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
-    .replace(/^[ \t]*(?:#{1,6}|>|[-*+]|\d+[.)])[ \t]+(?:\[[ xX]\][ \t]+)?/gm, '')
-    .replace(/\*\*|__|~~|`+/g, '')
-    .replace(/(?<![\p{L}\p{N}])[*_]|[*_](?![\p{L}\p{N}])/gu, '')
+    .replace(MARKERS, '')
+    .replace(/(?<!\\)(?:\*\*|__|~~|`+)/g, '')
+    .replace(/(?<![\\\p{L}\p{N}])[*_]|(?<!\\)[*_](?![\p{L}\p{N}])/gu, '')
     .replace(/\\(?=[^\p{L}\p{N}\s])/gu, '')
     .trim()
 
@@ -18,4 +24,4 @@ const wordsOfRow = (cells: string) => {
 
 /** A line that is bold from end to end is meant as one too. */
 export const isHeading = (markdown: string) => /^[ \t]*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$)/.test(markdown)
-export const isListItem = (markdown: string) => /^[ \t]*(?:[-*+]|\d+[.)])\s/.test(markdown)
+export const isListItem = (markdown: string) => new RegExp(`^${MARKER}`, 'i').test(markdown)
