@@ -6,7 +6,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { cutText } from '#shared/cut-text.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { getReflectionTitleModel } from '#shared/models.ts'
-import { stripReflectionContextLinks } from '#shared/reflection-context-links.ts'
+import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import { nameUnnamedChat } from '../db-ops/chats.ts'
 import { completeAiChat } from './completions.ts'
 
@@ -48,7 +48,7 @@ export async function generateTitle(exchange: {
 /** Older reflections on an entry begin with a message that holds all of it. */
 function titleSource(prompt: string): string {
   const focused = parseEntryReflectionTriggerContent(prompt)?.focusedMarkdown
-  return focused?.trim() ? focused : stripReflectionContextLinks(prompt)
+  return momentMarkdownToPlainText(focused?.trim() ? focused : prompt)
 }
 
 function buildReflectionTitleMessages(prompt: string, reply: string): ChatMessage[] {

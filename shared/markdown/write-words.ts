@@ -74,8 +74,11 @@ function addWords(words: Words, content: unknown): void {
     return
   }
   const { text, styles = {}, href, content: inner }: InlineItem = content
-  if (href) addWhole(words, writeLink(href, inner))
-  else if (text === undefined) addWords(words, inner)
+  if (href) {
+    // Whoever breaks a line right behind an address makes the break a part of the link.
+    addWhole(words, writeLink(href, inner))
+    words.text += /\s*$/.exec(textOf(inner))?.[0] ?? ''
+  } else if (text === undefined) addWords(words, inner)
   else if (styles.code) addCode(words, text)
   else {
     const start = words.text.length
@@ -95,8 +98,8 @@ function addWhole(words: Words, written: string): void {
 }
 
 function writeLink(href: string, content: unknown): string {
-  if (textOf(content) === href && href.replace(ADDRESS, '') === '') return href
-  return `[${writeWords(content, 'link')}](${href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, '\\$&')})`
+  if (textOf(content).trim() === href && href.replace(ADDRESS, '') === '') return href
+  return `[${writeWords(content, 'link').trim()}](${href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, '\\$&')})`
 }
 
 /** No code goes on behind a line break. */

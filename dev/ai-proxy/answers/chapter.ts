@@ -1,5 +1,6 @@
 import type { ChapterFigure, ChapterTimelineItem } from '#shared/chapter-document.ts'
 import type { DayKey } from '#shared/day-key.ts'
+import { writeWords } from '#shared/markdown/write-words.ts'
 import { type ChatBody, textOf } from '../kinds.ts'
 import { type Language, languageOf } from '../reading/language.ts'
 import { joined } from '../reading/text.ts'
@@ -157,7 +158,9 @@ function paragraphsOf(moments: Set<Moment>, pulled: string | null, language: Lan
     const { key, date, label } = moment
     const when = whenAfter(before, date, phrases, language)
     const what = label ? `${when}${phrases.comma}[${label}](citation:${key})` : `[${when}](citation:${key})`
-    sentences.push(what + phrases.colon + phrases.quote(wordsOfWriter(moment, LONGEST_QUOTE, pulled)))
+    sentences.push(
+      what + phrases.colon + phrases.quote(writeWords(wordsOfWriter(moment, LONGEST_QUOTE, pulled), 'heading')),
+    )
     before = date
   }
   const paragraphs: string[] = []

@@ -1,4 +1,5 @@
 import type { DayKey } from '#shared/day-key.ts'
+import { writeWords } from '#shared/markdown/write-words.ts'
 import { type Completion, callTool } from '../completions.ts'
 import { type ChatBody, hasTool, textOf } from '../kinds.ts'
 import { dayIn, isNameOfTime, periodIn } from '../reading/dates.ts'
@@ -113,7 +114,7 @@ function answerFrom(sources: Source[], question: string, language: Language, ope
     ).replace(/[[\]]/g, '')
     const cited = source.citation_key ? `[${label}](citation:${source.citation_key})` : label
     const isDated = source.name || source.title
-    return `- ${isDated ? date : ''}${cited}: ${source.summary || passageFor(question, source.content ?? '')}`
+    return `- ${isDated ? date : ''}${cited}: ${writeWords(source.summary || passageFor(question, source.content ?? ''), 'heading')}`
   })
   return `${opening}\n\n${points.join('\n')}`
 }
@@ -132,6 +133,6 @@ function answerFromDay(entry: Source & { found?: boolean }, language: Language):
   const date = longDate(entry.date ?? '', language)
   const paragraphs = (entry.content ?? '').split(/\n\s*\n/).filter((paragraph) => plainText(paragraph))
   if (entry.found === false || paragraphs.length === 0) return noEntry(date)
-  const points = paragraphs.map((paragraph) => `- ${describe(paragraph).summary}`)
+  const points = paragraphs.map((paragraph) => `- ${writeWords(describe(paragraph).summary, 'heading')}`)
   return `${wrote(`[${date}](citation:${entry.citation_key})`)}\n\n${points.join('\n')}`
 }

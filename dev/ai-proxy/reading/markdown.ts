@@ -2,6 +2,7 @@ import { MONTH_NAMES } from './dates.ts'
 
 /** What an item of a list begins with. "24. Dezember" and "3. 5." are dates. */
 const MARKER = String.raw`[ \t]*(?:[-*+]|\d+[.)](?![ \t]+(?:(?:${MONTH_NAMES})\b|\d+\.)))[ \t]+`
+const LIST_ITEM = new RegExp(`^${MARKER}`, 'i')
 const MARKERS = new RegExp(String.raw`^(?:${MARKER}(?:\[[ xX]\][ \t]+)?|[ \t]*(?:#{1,6}|>)[ \t]+)`, 'gim')
 
 /** The words of a piece of Markdown as a reader sees them, without the signs around them. */
@@ -24,4 +25,4 @@ const wordsOfRow = (cells: string) => {
 
 /** A line that is bold from end to end is meant as one too. */
 export const isHeading = (markdown: string) => /^[ \t]*(?:#{1,6}\s|\*\*[^*]+\*\*:?\s*$)/.test(markdown)
-export const isListItem = (markdown: string) => new RegExp(`^${MARKER}`, 'i').test(markdown)
+export const isListItem = (markdown: string) => LIST_ITEM.test(markdown)

@@ -4,7 +4,7 @@ const SENTENCES = new Intl.Segmenter('en', { granularity: 'sentence' })
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' })
 /** Written without blanks between the words. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u
-const ABBREVIATED = /(?<![\p{L}\p{N}.])(?:Mrs?|Ms|Dr|Prof|St|Hr|Fr|Mme|\p{Lu}|z\.B|e\.g|i\.e|ca|vs|No|Nr)\.$/u
+const ABBREVIATED = /(?<![\p{L}\p{N}.])(?:Mrs?|Ms|Dr|Prof|St|Hr|Fr|Mme|\p{Lu}|z\.B|e\.g|i\.e|ca|vs|No|Nr|\d{1,2})\.$/u
 /** Only such a text can have a second sentence. */
 const HAS_END = /[.!?…。！？\n]["”»」)]*\s*[^\s.!?…。！？"”»」)]/
 
