@@ -34,6 +34,7 @@ export const CalendarDay = memo(function CalendarDay({
 }: CalendarDayProps) {
   const state = dayStateOf(data?.entry, data?.analysis)
   const isToday = isSameDay(day, today)
+  const isAhead = day > today && !data // written further east, an entry may be of tomorrow
   const tabIndex = isRoving ? 0 : -1
   const [isPointed, setPointed] = useState(false)
   // A day of another month steps back, all but its number.
@@ -56,7 +57,7 @@ export const CalendarDay = memo(function CalendarDay({
         data-reflection-count={chatCount}
         aria-label={`Open journal for ${nameOf(day, data, chatCount)}`}
         aria-current={isToday ? 'date' : undefined}
-        disabled={day > today && !data} // written further east, an entry may lie ahead
+        disabled={isAhead}
         tabIndex={tabIndex}
         onClick={() => props.onOpen(day)}
         onKeyDown={(event) => props.onKeyDown(event, day)}
@@ -71,7 +72,7 @@ export const CalendarDay = memo(function CalendarDay({
             isToday: isToday && props.isInMonth,
             isInMonth: props.isInMonth,
             hasPhoto: props.showsPhotos,
-            isFuture: day > today,
+            isAhead,
           })}
         >
           <span>
@@ -151,15 +152,15 @@ interface NumberLook {
   isToday: boolean
   isInMonth: boolean
   hasPhoto: boolean
-  isFuture: boolean
+  isAhead: boolean
 }
 
-function numberClassName({ state, isToday, isInMonth, hasPhoto, isFuture }: NumberLook): string {
+function numberClassName({ state, isToday, isInMonth, hasPhoto, isAhead }: NumberLook): string {
   const badge = '-m-0.5 grid h-6 min-w-6 place-items-center rounded-full px-1'
   const look = () => {
     if (isToday) return cn(badge, 'bg-pen font-semibold text-on-pen')
     if (hasPhoto) return cn(badge, 'bg-black/55 font-medium text-white')
-    if (isFuture) return cn('text-ink-ghost', !isInMonth && 'opacity-45')
+    if (isAhead) return cn('text-ink-ghost', !isInMonth && 'opacity-45')
     return state === 'empty' || !isInMonth ? 'text-ink-faint' : 'font-medium text-ink'
   }
   return cn('w-fit text-label tabular-nums', look())
