@@ -469,6 +469,15 @@ test('a colour from the menu of a selected block is that of all selected ones', 
   expect(day.slice(0, 3).map(({ props }) => props?.backgroundColor)).toEqual(['green', 'green', 'default'])
 })
 
+test('the marks of a list stand where its script begins, also those of a new item', async () => {
+  const item = (content: string) => ({ type: 'bulletListItem', content })
+  await write([item('לחם'), item(''), item('Bread'), item('')])
+  const directions = await page
+    .locator('[data-content-type=bulletListItem]')
+    .evaluateAll((items) => items.map((item) => getComputedStyle(item).direction))
+  expect(directions).toEqual(['rtl', 'rtl', 'ltr', 'ltr'])
+})
+
 test('a table that is pasted behind words comes after them', async () => {
   await write([paragraph('Plan:')])
   await paste({ text: { 'text/html': '<table><tr><td>a</td></tr></table>' } })

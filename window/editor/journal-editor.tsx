@@ -118,7 +118,7 @@ export function JournalEditor({
         ],
         disableExtensions: [replacedDividerRule, replacedSelectionKeys],
         tables: { headers: true },
-        domAttributes: { editor: { 'aria-label': 'Journal entry' } },
+        domAttributes: { editor: { 'aria-label': 'Journal entry' }, blockContent: { dir: 'auto' } },
         animations: false,
         dropCursor: { color: 'var(--color-pen)', width: 2 },
         resolveFileUrl: images.resolve,

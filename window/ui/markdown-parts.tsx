@@ -20,6 +20,9 @@ function readWith(...micromarkExtensions: typeof markdownSyntax): NonNullable<Op
 
 export const markdownParts: Components = {
   img: ({ alt }) => alt && <span className="text-ink-faint">{alt}</span>,
+  // Their marks stand where the script begins.
+  ul: ({ node: _, ...props }) => <ul dir="auto" {...props} />,
+  ol: ({ node: _, ...props }) => <ol dir="auto" {...props} />,
   table: ({ children }) => (
     <div className="overflow-x-auto wrap-normal">
       <table>{children}</table>

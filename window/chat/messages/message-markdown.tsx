@@ -63,7 +63,10 @@ const replyParts: Components = {
   ...markdownParts,
   a: ({ href, children }) => <CitationLink href={href}>{children}</CitationLink>,
 }
-const promptParts: Components = { a: ({ href, children }) => <PromptLink href={href}>{children}</PromptLink> }
+const promptParts: Components = {
+  ...markdownParts,
+  a: ({ href, children }) => <PromptLink href={href}>{children}</PromptLink>,
+}
 const inlineParts: Components = { a: replyParts.a, p: ({ children }) => children }
 
 interface CitedText {
