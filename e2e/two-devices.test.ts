@@ -84,7 +84,7 @@ test('whoever types on sees the words of the other arrive, and loses no letter',
 test('a day finished while both are open is analysed once, and remembered alike', async () => {
   const day = '2026-03-01'
   for (const { page } of [first, second]) await page.evaluate(`location.hash = '#/journal?date=${day}'`)
-  await text(first.page).click()
+  for (const { page } of [second, first]) await text(page).click()
   await first.page.keyboard.type('My sister Ana called. She has found a flat by the sea.')
   await first.page.getByRole('button', { name: 'More page actions' }).click()
   await first.page.getByRole('menuitem', { name: 'Finish entry' }).click()
