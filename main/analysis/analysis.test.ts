@@ -138,7 +138,9 @@ test.each([
   for (const day of ['2026-03-02', '2026-03-03']) finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
   service.disturb({ kind, holding: `${field}\\":\\"My first`, status: 500 })
   await start()
-  const isPaused = () => vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
+  const isPaused = async () => {
+    while (manager.getPauseReason() !== 'service_unavailable') await sleep(30)
+  }
   for (let attempt = 0; attempt < 3; attempt++) {
     await isPaused()
     manager.retryPending()
