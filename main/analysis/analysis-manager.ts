@@ -166,7 +166,7 @@ export class AnalysisManager {
   /** `queued` says that other work comes first. */
   scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
     const mayRun = this.#isReady && canUseAI()
-    const added = mayRun ? this.#enqueue([...new Set(entryIds)]) : []
+    const added = mayRun ? this.#enqueue(entryIds) : []
     notifyAnalysisSchedulingChanged()
     if (added.length === 0) return { scheduled: false, queued: false }
     const queued = this.#queue.jobCount > 0 || added.some((entryId) => this.#queue.positionOf(entryId) > 0)
@@ -175,20 +175,14 @@ export class AnalysisManager {
     return { scheduled: true, queued }
   }
 
-  /** Only days that wait for their analysis are added. Where they stand is read for all at once: it takes a look at every day. */
+  /**
+   * Answers which of them wait for their analysis. A queue that rests takes none: when it begins, it reads what waits then, after
+   * a sync that may have brought what another device made of the day.
+   */
   #enqueue(entryIds: string[]): string[] {
-    const entries = entryIds.flatMap((entryId) => {
-      const entryDate = getEntryDateById(entryId)
-      return entryDate ? [{ entryId, entryDate }] : []
-    })
-    const infoOf = getEntrySchedulingInfos(entries.map(({ entryDate }) => entryDate))
-    const added = entries.filter((entry) => {
-      const info = infoOf(entry.entryDate)
-      const isWaiting = info.analysisStatus !== 'done' && info.analysisStatus !== 'failed'
-      if (info.entryId !== entry.entryId || !info.isFinished || !isWaiting) return false
-      // A queue that rests reads what waits when it begins, after a sync that may bring another device's analysis of the day.
-      return !this.#queue.isActive || this.#queue.add(entry)
-    })
+    const asked = new Set(entryIds)
+    const waiting = getPendingAutoAnalysisEntries().filter(({ entryId }) => asked.has(entryId))
+    const added = waiting.filter((entry) => !this.#queue.isActive || this.#queue.add(entry))
     return added.map(({ entryId }) => entryId)
   }
 

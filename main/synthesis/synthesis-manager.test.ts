@@ -16,8 +16,11 @@ import { forgetFailedImage, noteFailedImage } from '../db-ops/failed-images.ts'
 import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { initSynthesisManager, type SynthesisManager, shutdownSynthesisManager } from './synthesis-manager.ts'
 
-const sync = vi.hoisted(() => ({ ensureSyncedBeforeSynthesis: async () => true }))
-vi.mock('../sync/sync-manager.ts', () => ({ getSyncManager: () => sync, onSyncCompleted: () => () => {} }))
+const sync = vi.hoisted(() => ({ isWhole: true }))
+vi.mock('../sync/sync-manager.ts', () => ({
+  getSyncManager: () => ({ ensureSyncedBeforeSynthesis: async () => sync.isWhole }),
+  onSyncCompleted: () => () => {},
+}))
 
 const service = await useTestAiWork()
 let manager: SynthesisManager
@@ -26,6 +29,7 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 5
 afterEach(async () => {
   await shutdownSynthesisManager()
   vi.useRealTimers()
+  sync.isWhole = true
 })
 
 async function start() {
@@ -143,18 +147,16 @@ test('months that have paused all AI once pause nothing any more, also after the
 })
 
 test('after an outage no month is told before the others have been heard', async () => {
-  let isSynced = true
-  vi.spyOn(sync, 'ensureSyncedBeforeSynthesis').mockImplementation(async () => isSynced)
   await start()
   await isQuiet()
-  isSynced = false
+  sync.isWhole = false
   setServiceStatus({ hasInternet: false, isSupabaseAvailable: true })
   setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
   addDay('2026-05-01', 'I swam in the lake.')
   notifyAnalysisCompleted()
   await isQuiet()
   expect(asked()).toEqual([])
-  isSynced = true
+  sync.isWhole = true
   notifyAnalysisCompleted()
   await until(() => kindOf('2026-05') === 'ready')
 })
