@@ -357,7 +357,7 @@ describe('the settings', () => {
     await page.getByLabel('Name').fill('  Old friend ')
     await page.getByLabel('Instructions').fill('Speak as one who was there.')
     await page.mouse.click(5, 5) // beside the dialog, by mistake
-    await press('Tab', 'Tab', 'Enter')
+    await press('Escape', 'Tab', 'Tab', 'Enter')
     await expect.poll(persona).toBe('Old friend')
     expect(await sent()).toEqual([])
 

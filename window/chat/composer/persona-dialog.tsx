@@ -27,8 +27,8 @@ export function PersonaDialog({ open, onOpenChange, ...props }: PersonaDialogPro
     <Dialog
       open={open}
       onOpenChange={(isOpen, { reason, cancel }) => {
-        // A press that misses the dialog would take a page of instructions with it.
-        if (reason === 'outside-press' && hasUnsaved.current) cancel()
+        // A press that misses the dialog, or its menu, would take a page of instructions with it. The buttons still close it.
+        if ((reason === 'outside-press' || reason === 'escape-key') && hasUnsaved.current) cancel()
         else onOpenChange(isOpen)
       }}
     >
