@@ -150,6 +150,14 @@ test('a question that was not sent waits beside its day', async () => {
   await press('Add chat')
   await composer().click()
   await page.keyboard.type('And tomorrow')
+  // The third of its tabs, for which there is no room beside the others.
+  const isInView = () =>
+    page.evaluate(`(() => {
+      const tab = document.querySelector('[role=tab][aria-selected=true]')
+      const [{ left, right }, strip] = [tab, tab.parentElement.parentElement].map((box) => box.getBoundingClientRect())
+      return left >= strip.left && right <= strip.right
+    })()`)
+  await expect.poll(isInView).toBe(true)
   await page.evaluate(`location.hash = '#/home'`)
   await page.getByRole('button', { name: 'Entry chats' }).waitFor({ state: 'detached' })
   await page.evaluate(`location.hash = '#/journal'`)

@@ -37,6 +37,9 @@ const texts: Record<EntryAction, Record<'title' | 'description' | 'confirm' | 'p
   },
 }
 
+const DELETED_WITH_CHATS =
+  'This entry and the chats beside it will be permanently deleted. This action cannot be undone.'
+
 /**
  * Asks before an action, runs it, and stays open with a word about it when it fails. `writeOn` puts the cursor into the text:
  * whoever reopens a day wants to change it.
@@ -105,16 +108,14 @@ function EntryActionDialog(props: EntryActionDialogProps) {
   if (action) shown.current = action
   const text = texts[shown.current]
   const isDeletion = shown.current === 'delete-entry'
-  const chats = useEntryChats(isDeletion ? entryId : undefined)
+  const { data: chats = [] } = useEntryChats(isDeletion ? entryId : undefined)
+  const hasChats = isDeletion && chats.length > 0
 
   return (
     <AlertDialog open={action !== null} onOpenChange={(open) => open || onClose()}>
       <AlertDialogContent finalFocus={finalFocus}>
         <AlertDialogTitle>{text.title}</AlertDialogTitle>
-        <AlertDialogDescription>
-          {text.description}
-          {chats.data?.length ? ' The chats beside it will be deleted too.' : ''}
-        </AlertDialogDescription>
+        <AlertDialogDescription>{hasChats ? DELETED_WITH_CHATS : text.description}</AlertDialogDescription>
         {hasFailed && (
           <Alert variant="destructive" className="mt-4">
             <AlertDescription>{text.failure}</AlertDescription>
