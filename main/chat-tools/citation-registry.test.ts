@@ -20,11 +20,16 @@ describe('an anchor is a quote when its words stand in the source', () => {
   const sources = new CitationRegistry()
   const moment = sources.registerMoment(walk)
   sources.addEvidence(moment, 'moment_summary', 'We saw the old boat – twice')
-  sources.addEvidence(moment, 'moment_description', '**Went** to\n> the _lake_ and saw the old boat')
+  sources.addEvidence(
+    moment,
+    'moment_description',
+    '**Went** to\n> the _lake_ and saw the old boat\n\n24\\. Mai: 3\\*10 for \\<Ana>',
+  )
   test.each([
     ['Went to the lake', { excerpt: 'Went to the lake', origin: 'moment_description' }],
     ['“the old  boat”', { excerpt: 'the old boat', origin: 'moment_description' }],
     ['the old boat - twice', { excerpt: 'the old boat - twice', origin: 'moment_summary' }],
+    ['24. Mai: 3*10 for <Ana>', { excerpt: '24. Mai: 3*10 for <Ana>', origin: 'moment_description' }],
     ['The lake', {}],
     ['“”', {}],
   ])('%s', (anchor, quote) => {

@@ -47,4 +47,5 @@ test('quotes stand in the text, each once, and three at most', () => {
   const text = 'One. Two. Three. Four. One.'
   expect(validateMomentQuotes(text, [' One. ', 'One.', 'Five.', ''])).toEqual(['One.'])
   expect(validateMomentQuotes(text, ['Four.', 'Two.', 'Three.', 'One.'])).toEqual(['Four.', 'Two.', 'Three.'])
+  expect(validateMomentQuotes('Did 3\\*10 and 4\\*12.', ['Did 3*10 and'])).toEqual(['Did 3\\*10 and'])
 })

@@ -52,6 +52,8 @@ export function writeWords(content: unknown, place: Place = 'lines'): string {
   // Ranges lie within each other, so the last to begin is the first to end.
   for (const { end, sign } of ranges) edges.set(end, sign + (edges.get(end) ?? ''))
 
+  const ends = new Set(words.addresses.map(({ end }) => end))
+  const isBehindAddress = (offset: number) => ends.has(offset) || /^(?:http|www)/i.test(wholes.get(offset - 1) ?? '')
   let written = ''
   for (let offset = 0; offset <= text.length; offset++) {
     written += (edges.get(offset) ?? '') + (signs.has(offset) ? '\\' : '')
@@ -59,7 +61,7 @@ export function writeWords(content: unknown, place: Place = 'lines'): string {
     if (letter !== '\n') written += wholes.get(offset) ?? letter
     else if (place !== 'lines') written += ' '
     // An address would take the backslash for its own.
-    else written += /(?:https?:\/\/|www\.)\S*$/i.test(written.slice(written.lastIndexOf(' ') + 1)) ? ' \\\n' : '\\\n'
+    else written += isBehindAddress(offset) ? ' \\\n' : '\\\n'
   }
   if (place === 'cell') return written.trim().replaceAll('|', '\\|')
   // Line breaks at the edges would be seen as backslashes, and more blanks at the beginning make it code.
