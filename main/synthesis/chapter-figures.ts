@@ -2,6 +2,8 @@ import { type ChapterFigure, chapterFigureSchema } from '#shared/chapter-documen
 import { citationContentToPlainText } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { cutText } from '#shared/cut-text.ts'
+import { findWritten, withoutEscapes } from '#shared/markdown/escapes.ts'
+import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 
 const MAX_LABEL = 160
@@ -11,30 +13,34 @@ const MAX_LABEL = 160
  * stand in the moment that it is taken from, as a whole.
  */
 export function resolveChapterFigure(
-  written: ChapterFigure,
+  answered: ChapterFigure,
   citation: ReflectionCitation,
   moments: Map<string, SynthesisMomentSource>,
   entryCounts: Map<string, number>,
 ): ChapterFigure | null {
-  const { data: figure } = chapterFigureSchema.safeParse({ ...written, label: labelOf(written.label) })
+  const { data: figure } = chapterFigureSchema.safeParse({ ...answered, label: labelOf(answered.label) })
   if (!figure) return null
   if (figure.kind === 'entry_count') {
     const count = citation.type === 'thread' ? (entryCounts.get(citation.id) ?? 0) : 0
     const label = labelOf(citation.title ?? '') || labelOf(citation.label)
     return count > 0 ? { ...figure, value: String(count), label, evidence: null } : null
   }
-  const content = citation.type === 'moment' ? normalized(moments.get(citation.id)?.content ?? '') : ''
+  const written = (citation.type === 'moment' && moments.get(citation.id)?.content) || ''
   const value = normalized(figure.value)
   const evidence = normalized(figure.evidence ?? '')
-  const isBorneOut = evidence !== '' && content.includes(evidence) && /\d/.test(value) && standsIn(evidence, value)
+  const isBorneOut =
+    evidence !== '' && normalized(written).includes(evidence) && /\d/.test(value) && standsIn(evidence, value)
   // Normalized, "…" has become three letters, and one figure that is too long would cost the whole chapter.
-  return (isBorneOut && chapterFigureSchema.safeParse({ ...figure, value, evidence }).data) || null
+  const plain = (text: string) => momentMarkdownToPlainText(findWritten(written, text) ?? text).normalize('NFKC')
+  const shown = { value: plain(figure.value), evidence: plain(figure.evidence ?? '') }
+  return (isBorneOut && chapterFigureSchema.safeParse({ ...figure, ...shown }).data) || null
 }
 
 const labelOf = (text: string) => cutText(citationContentToPlainText(text).trim(), MAX_LABEL).trim()
 
-/** Without emphasis, which a model copies or leaves out. */
-const normalized = (text: string) => text.replace(/[*`]/g, '').normalize('NFKC').replace(/\s+/g, ' ').trim()
+/** For comparing: without emphasis and backslashes, which a model copies or leaves out. */
+const normalized = (text: string) =>
+  withoutEscapes(text).replace(/[*`]/g, '').normalize('NFKC').replace(/\s+/g, ' ').trim()
 
 /** Neither the "2" of "12 hours" nor the "1" of "1.5 km". */
 function standsIn(text: string, value: string): boolean {

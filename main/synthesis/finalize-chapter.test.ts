@@ -25,7 +25,10 @@ const month = (): MonthSources =>
       threads: [piano],
       images: [image('a', 'm1')],
     }),
-    moment(2, 'I practised for 1.5 km of scales.', { threads: [piano], images: [image('a', 'm2'), image('b', 'm2')] }),
+    moment(2, 'I practised for 1.5 km of scales. Then 3\\*10 and 4\\*12 chords.', {
+      threads: [piano],
+      images: [image('a', 'm2'), image('b', 'm2')],
+    }),
     moment(3, `Ran 12 km.${BREATHS}`, { threads: [piano] }),
     moment(4, 'Rain.'),
   ])
@@ -52,6 +55,11 @@ test.each([
   ['days of a moment', figure('9', null, 'S1'), undefined],
   ['a number with its words', figure('12 km', 'Ran 12 km.', 'S3'), [{ value: '12 km', label: 'Piano days' }]],
   ['the same in bold', figure('12 hours', 'It took **12 hours** to get there', 'S1'), [{ value: '12 hours' }]],
+  [
+    'a number with signs of Markdown',
+    figure('3*10 and 4*12', 'Then 3*10 and 4*12 chords.', 'S2'),
+    [{ value: '3*10 and 4*12', evidence: 'Then 3*10 and 4*12 chords.' }],
+  ],
   ['part of a number', figure('2', 'It took 12 hours', 'S1'), undefined],
   ['part of a decimal', figure('1', '1.5 km of scales', 'S2'), undefined],
   ['a sentence that nobody wrote', figure('12 km', 'Ran 12 km in the rain.', 'S3'), undefined],
@@ -66,6 +74,7 @@ test.each([
 test.each([
   ['as it stands there', 'I was *so* happy', 'I was so happy'],
   ['with other marks', '“I was so happy.”', 'I was so happy.'],
+  ['with its own signs', 'Then 3*10 and 4*12 chords.', 'Then 3*10 and 4*12 chords.'],
   ['smoothed', 'I was very happy', null],
   ['from a day that the scene does not tell', 'Ran 12 km.', null],
 ])('a quotation %s', (_case, pullQuote, shown) => {

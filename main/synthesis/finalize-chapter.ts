@@ -20,6 +20,7 @@ import {
 } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { cutText } from '#shared/cut-text.ts'
+import { findWritten, withoutEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { buildReference } from '../chat-tools/evidence.ts'
@@ -48,10 +49,10 @@ export function finalizeChapter(
   period: SynthesisPeriod,
   month: MonthSources,
 ): FinalizedChapter | null {
-  const title = bounded(output.title, MAX_TITLE) || 'Chapter'
-  const writtenSummary = bounded(output.summary, MAX_SUMMARY)
+  const title = plain(output.title, MAX_TITLE) || 'Chapter'
+  const writtenSummary = plain(output.summary, MAX_SUMMARY)
   const scenes = new SceneWriter(month, { title, summary: writtenSummary }).write(output.scenes)
-  const summary = writtenSummary || bounded(scenes[0]?.paragraphs[0] ?? '', MAX_SUMMARY) || title
+  const summary = writtenSummary || plain(scenes[0]?.paragraphs[0] ?? '', MAX_SUMMARY) || title
   const document = validateChapterDocumentForPeriod({ version: 1, title, summary, scenes }, period)
   return document && { document, citations: month.registry.finalize(textThatCites(document)) }
 }
@@ -65,6 +66,9 @@ function textThatCites({ scenes }: ChapterDocument): string {
     ])
     .join('\n')
 }
+
+/** Shown as it is, while a model may have copied backslashes from the journal's Markdown. */
+const plain = (text: string, length: number) => bounded(withoutEscapes(text), length)
 
 /** Without places that cite, and no longer than that. */
 function bounded(text: string, length: number): string {
@@ -101,7 +105,7 @@ class SceneWriter {
       sourceMomentIds,
       gallery: { layout: 'auto', images: this.#imagesOf(scene, sourceMomentIds) },
       type: 'narrative',
-      title: bounded(scene.title, MAX_TITLE) || this.#chapter.title,
+      title: plain(scene.title, MAX_TITLE) || this.#chapter.title,
       paragraphs: this.#paragraphsOf(scene),
       pullQuote: timeline || figures.length > 0 ? null : this.#pullQuoteOf(scene, sourceMomentIds),
       timeline,
@@ -148,7 +152,7 @@ class SceneWriter {
     if (this.#hasTimeline || !timeline) return null
     const items = timeline.items
       .filter(({ sourceKey, date }) => this.#momentOf(sourceKey)?.date === date)
-      .map((item) => ({ ...item, title: bounded(item.title, MAX_TITLE), text: bounded(item.text, MAX_ITEM_TEXT) }))
+      .map((item) => ({ ...item, title: plain(item.title, MAX_TITLE), text: plain(item.text, MAX_ITEM_TEXT) }))
       .filter(({ title, text }) => title && text)
       .sort((a, b) => (a.date < b.date ? -1 : Number(a.date > b.date)))
     if (items.length < 3) return null
@@ -175,7 +179,8 @@ class SceneWriter {
       candidate,
       texts.map((text) => ({ origin: 'moment_description', text })),
     )
-    const quote = momentMarkdownToPlainText(excerpt)
+    const written = excerpt && texts.map((text) => findWritten(text, excerpt)).find((found) => found !== null)
+    const quote = momentMarkdownToPlainText(written || excerpt)
     return quote && quote.length <= MAX_PULL_QUOTE ? quote : null
   }
 }
