@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { setTimeout as wait } from 'node:timers/promises'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { isAddressedHere, type Listening, listen } from '../listen.ts'
+import { createClock } from './clock.ts'
 import { type Answer, Refusal, type Request } from './exchange.ts'
 import { isCutOff, type Switches } from './switches.ts'
 
@@ -23,6 +24,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
     open = resolve
   })
   let isShut = false
+  const clock = createClock(switches)
 
   const server = createServer((incoming, response) => {
     respond(incoming, response).catch((error) => {
@@ -34,6 +36,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
   async function respond(incoming: IncomingMessage, response: ServerResponse) {
     const address = new URL(incoming.url ?? '/', 'http://127.0.0.1')
     if (!isShut) response.setHeader('x-orvale-local-service', 'backend')
+    response.setHeader('date', clock.date().toUTCString())
 
     const isSwitch = address.pathname.startsWith('/dev/')
     const obeys = !isSwitch && address.pathname.startsWith(switches.path)

@@ -153,9 +153,9 @@ export function setHasValidSession(hasSession: boolean, accessToken?: string | n
 /** True only once the window has said so, not while a token is missing for want of a connection. */
 export const hasSessionEnded = () => !hasValidSession
 
-/** A token that the window has just renewed. It does not make an ended session valid again. */
+/** A new token alone does not make an ended session valid again. */
 export function updateAccessToken(accessToken: string): void {
-  if (accessToken) getSessionTokenService().renewSession(accessToken)
+  if (accessToken) getSessionTokenService().setSession(accessToken)
 }
 
 export const getStoredAccessToken = () => getSessionTokenService().getStoredAccessToken()

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { getSessionTokenService } from '../session/session-tokens.ts'
 import { getAppState } from './app-state.ts'
 import { refreshServiceStatus, startServiceStatusMonitor, stopServiceStatusMonitor } from './service-status.ts'
 
@@ -43,6 +44,21 @@ test('offline, a distant backend is not even asked', async () => {
   surroundings.online = false
   expect(await refreshServiceStatus()).toEqual({ hasInternet: false, isSupabaseAvailable: false })
   expect(backend).not.toHaveBeenCalled()
+})
+
+test('each check tells how late it is at the backend, whose tokens go by that', async () => {
+  const session = getSessionTokenService()
+  const token = `h.${btoa(JSON.stringify({ sub: 'u', exp: Date.now() / 1000 + 3600 }))}.s`
+  onTestFinished(() => session.setBackendTime(new Date()))
+  for (const [hours, isExpired] of [
+    [2, true],
+    [0, false],
+  ] as const) {
+    const date = new Date(Date.now() + hours * 3600_000).toUTCString()
+    backend.mockResolvedValueOnce(new Response(null, { headers: { date } }))
+    await refreshServiceStatus()
+    expect(session.isTokenExpired(token)).toBe(isExpired)
+  }
 })
 
 test('a slow check does not overrule a newer one', async () => {

@@ -4,6 +4,7 @@ import { getSupabaseConfig, isLocalSupabaseUrl } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ServiceStatus } from '#shared/app-state.ts'
 import { isNetworkAvailable } from '#shell/network.ts'
+import { getSessionTokenService } from '../session/session-tokens.ts'
 import { setServiceStatus } from './app-state.ts'
 
 const PING_INTERVAL_MS = 30_000
@@ -65,6 +66,8 @@ async function isBackendHealthy(): Promise<boolean> {
       signal: AbortSignal.timeout(PING_TIMEOUT_MS),
     })
     await response.body?.cancel()
+    const time = new Date(response.headers.get('date') ?? '')
+    if (response.ok && !Number.isNaN(time.getTime())) getSessionTokenService().setBackendTime(time)
     return response.ok
   } catch {
     return false

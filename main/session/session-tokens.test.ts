@@ -42,30 +42,16 @@ test.each([
   expect(await fresh).toBe(lasting(refreshed ? 3600 : seconds))
 })
 
-const issued = (ageSeconds: number, sub = 'ü') => {
-  const iat = now.getTime() / 1000 - ageSeconds
-  return token({ sub, iat, exp: iat + 3600 })
-}
-
 test.each([
   ['two hours ahead', 7200],
   ['ten minutes behind', -600],
-  ['two hours behind', -7200],
-])('a clock that is %s is seen through once a token was renewed', async (_case, ahead) => {
-  service.setSession(issued(ahead))
-  vi.setSystemTime(now.getTime() + 3590_000)
-  const fresh = service.getFreshAccessToken()
-  expect(asked, 'it runs out in ten seconds').toHaveLength(1)
-  const renewed = issued(ahead - 3590)
-  answer({ ...asked[0], accessToken: renewed })
-  expect([await fresh, await service.getFreshAccessToken(), service.isTokenExpired(renewed)]).toEqual([
-    renewed,
-    renewed,
-    false,
-  ])
-  vi.setSystemTime(now.getTime() + 3590_000 + 3545_000)
+])('by a clock that is %s a token lasts as long as by the right one', async (_case, ahead) => {
+  service.setBackendTime(new Date(now.getTime() - ahead * 1000))
+  service.setSession(lasting(61 - ahead))
+  expect([await service.getFreshAccessToken(), asked]).toEqual([lasting(61 - ahead), []])
+  service.setSession(lasting(59 - ahead))
   void service.getFreshAccessToken()
-  expect(asked, 'an hour later').toHaveLength(2)
+  expect(asked).toHaveLength(1)
 })
 
 test("on somebody's device no other account's session counts, however its token comes", async () => {

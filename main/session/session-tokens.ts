@@ -62,16 +62,12 @@ export class SessionTokenService {
 
   /** False for another account's token: with it here, the owner's own password would be refused. */
   setSession(accessToken: string): boolean {
-    const claims = readTokenClaims(accessToken)
+    const userId = readTokenClaims(accessToken).userId ?? this.#userId
     const owner = this.#ownerGetter()
-    if (owner !== null && claims.userId !== null && claims.userId !== owner) {
+    if (owner !== null && userId !== null && userId !== owner) {
       this.clear('signed_out')
       return false
     }
-    // No token comes from the future, so then this clock is behind.
-    if (claims.issuedAt !== null) this.#clockAheadMs = Math.min(this.#clockAheadMs, ageOf(claims.issuedAt))
-
-    const userId = claims.userId ?? this.#userId
     const tokenChanged = accessToken !== this.#accessToken
     const userChanged = userId !== this.#userId
     this.#userId = userId
@@ -82,11 +78,9 @@ export class SessionTokenService {
     return true
   }
 
-  /** Takes a token that was made this very moment, which tells how far this clock is off. */
-  renewSession(accessToken: string): boolean {
-    const { issuedAt } = readTokenClaims(accessToken)
-    if (issuedAt !== null) this.#clockAheadMs = ageOf(issuedAt)
-    return this.setSession(accessToken)
+  /** A token lasts by the backend's clock, and this computer's may be hours off. */
+  setBackendTime(time: Date): void {
+    this.#clockAheadMs = Date.now() - time.getTime()
   }
 
   clear(reason: SessionInvalidReason = 'signed_out', error?: string): void {
@@ -109,7 +103,7 @@ export class SessionTokenService {
     return this.#expiresWithin(token, 0)
   }
 
-  /** By the backend's clock. A token that doesn't say when it ends counts as lasting. */
+  /** A token that doesn't say when it ends counts as lasting. */
   #expiresWithin(token: string, seconds: number): boolean {
     const { expiresAt } = readTokenClaims(token)
     return expiresAt !== null && Date.now() - this.#clockAheadMs >= (expiresAt - seconds) * 1000
@@ -144,7 +138,7 @@ export class SessionTokenService {
       this.#accessToken = null
       return this.#fail('refresh_failed', error)
     }
-    if (!this.renewSession(accessToken))
+    if (!this.setSession(accessToken))
       return this.#fail('refresh_failed', 'The window holds the session of another account')
     return { type: 'success', accessToken, userId: this.#userId }
   }
@@ -155,8 +149,6 @@ export class SessionTokenService {
     return { type: 'failed', ...failure }
   }
 }
-
-const ageOf = (issuedAt: number) => Date.now() - issuedAt * 1000
 
 /** The first window that answers this very request wins. */
 function askWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {

@@ -2,7 +2,6 @@ interface TokenClaims {
   userId: string | null
   /** In seconds since 1970. */
   expiresAt: number | null
-  issuedAt: number | null
 }
 
 /** Reads what a token says of itself. Nobody is trusted by it: the backend checks the token's signature. */
@@ -11,11 +10,10 @@ export function readTokenClaims(token: string): TokenClaims {
   return {
     userId: typeof payload.sub === 'string' ? payload.sub : null,
     expiresAt: typeof payload.exp === 'number' ? payload.exp : null,
-    issuedAt: typeof payload.iat === 'number' ? payload.iat : null,
   }
 }
 
-function parsePayload(token: string): { sub?: unknown; exp?: unknown; iat?: unknown } {
+function parsePayload(token: string): { sub?: unknown; exp?: unknown } {
   try {
     // Node's decoder takes the URL-safe alphabet and missing padding too.
     return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64').toString('utf8')) ?? {}
