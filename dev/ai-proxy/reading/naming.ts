@@ -64,7 +64,7 @@ function clausesOf(sentence: string): string[] {
     return [whole]
   return sentence
     .split(
-      /[,:;.!?…—–()]+(?=\s|$)|[，。！？；：]| (?:and|but|while|because|when|where|who|which|so that|und|aber|weil|dass|et|mais|parce que|quand) /,
+      /(?:[,:;!?…—–()]|(?<!\b\d{1,2})\.)+(?=\s|$)|[，。！？；：]| (?:and|but|while|because|when|where|who|which|so that|und|aber|weil|dass|et|mais|parce que|quand) /,
     )
     .map((clause) => clause.trim())
     .filter(Boolean)
