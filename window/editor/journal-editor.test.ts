@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { AWKWARD_LINES } from '#dev/awkward-lines.ts'
 import { useBuiltPage } from '#dev/test-page.ts'
 import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
 
@@ -388,16 +389,87 @@ test('selecting all takes the photos at both ends along', async () => {
   expect(await read()).toEqual(['before', '[photo]', 'words', '[photo]', ''])
 })
 
+/** The lines of the day as one reads them, with the numbers of lists. */
+async function readLines(): Promise<string[]> {
+  const blocks = page.locator('.bn-editor [data-content-type]')
+  const numbers = await blocks.evaluateAll((all) => all.map((block) => block.getAttribute('data-index')))
+  const texts = await blocks.allInnerTexts()
+  const lines = texts.flatMap((text, index) => (numbers[index] ? `${numbers[index]}. ${text}` : text).split(/\n+(?=.)/))
+  return lines.map((line) => line.trimEnd())
+}
+
+test('awkward lines are typed as they are', async () => {
+  await write([paragraph()])
+  for (const part of AWKWARD_LINES.join('\n').split(/(\p{L}+)/u)) {
+    if (/\p{L}/u.test(part)) await page.keyboard.insertText(part)
+    else await page.keyboard.type(part)
+  }
+  expect(await readLines()).toEqual(AWKWARD_LINES)
+})
+
+test('awkward lines are pasted as they were', async () => {
+  await write([paragraph()])
+  const copied = AWKWARD_LINES.map((line) => `<p>${line.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</p>`)
+  await paste({ text: { 'text/html': copied.join('\n'), 'text/plain': AWKWARD_LINES.join('\n') } })
+  expect(await readLines()).toEqual(AWKWARD_LINES)
+
+  await write([paragraph()])
+  for (const line of AWKWARD_LINES) {
+    await paste({ text: { 'text/plain': line } })
+    await page.keyboard.press('Enter')
+  }
+  expect(await readLines()).toEqual([...AWKWARD_LINES, ''])
+})
+
+test.each([
+  [['1. 1. 2027 a', '2. 1. 2027 b', '2. 2. 2027 c'], 'paragraph'],
+  [['3. Mai Regen', '12. Mai Sonne', 'Bett'], 'paragraph'],
+  [['1. - 3. Mai Rom', '4. Mai'], 'paragraph'],
+  [['1986.', '« Oui »', '" "'], 'paragraph'],
+  [['1. milk', '2. bread', '3. 4 eggs'], 'numberedListItem'],
+])('the lines %j are typed as %s', async (lines, type) => {
+  await write([paragraph()], lines.join('\n'))
+  expect(await readLines()).toEqual(lines)
+  expect(await page.locator(`[data-content-type=${type}]`).count()).toBe(lines.length)
+})
+
+test('a line that leaves its list goes back there with one undo', async () => {
+  await write([paragraph()], '1. Mai Regen\n12. ')
+  expect(await readLines()).toEqual(['1. Mai Regen', '12.'])
+  await page.keyboard.press('Control+z')
+  await page.keyboard.type('eggs')
+  expect(await readLines()).toEqual(['1. Mai Regen', '2. 12. eggs'])
+})
+
 test.each([
   ['On ', '3. May', ['On 3. May']],
-  ['', 'Dear <Ana>,\n**thank you**', ['Dear <Ana>,', 'thank you']],
-  ['', '# Trip\n\n- map\n- tent', ['Trip', 'map', 'tent']],
+  ['', 'Dear <Ana>,\n**thank you**', ['Dear <Ana>,', '**thank you**']],
+  ['', '# Trip\r\n\r\n- map\r\n- tent', ['Trip', 'map', 'tent']],
   ['', '```so it goes', ['```so it goes']],
   ['', '# Mill\n\n![in the fog](https://example.org/mill.png)', ['Mill', 'in the fog']],
+  ['', '3. May: rain\n12. May: sun', ['3. May: rain', '12. May: sun']],
+  ['', '1. **Up**\n\nat *six*\n\n2. [Out](https://a.b/c_d)', ['1. Up', 'at six', '2. Out']],
+  ['', '+ near\n- loud', ['+ near', '- loud']],
+  ['', '**注意：**明天', ['注意：明天']],
 ])('behind "%s" the text "%s" is pasted without losing a word', async (before, text, day) => {
   await write([paragraph()], before)
   await paste({ text: { 'text/plain': text } })
-  expect(await read()).toEqual(day)
+  expect(await readLines()).toEqual(day)
+})
+
+test.each([
+  [
+    '<blockquote><div>Hallo Ben,</div><div>kommst du?</div>Bring<ol>\n<li>Brot</li>\n<li><p>Wein</p></li></ol><p>Ana</p></blockquote>',
+    ['Hallo Ben,', 'kommst du?', 'Bring', '1. Brot', '2. Wein', 'Ana'],
+  ],
+  ['<table><tr><td><ul><li>map</li><li>tent</li></ul></td></tr></table>', ['map', 'tent']],
+  ['<p style="white-space: pre-wrap">3. Mai\n12. Mai</p>', ['3. Mai', '12. Mai']],
+  ['<div><span style="display: block;">Ana</span><span>Ja</span></div>', ['Ana', 'Ja']],
+  ['<p>10<sup>6</sup> m, H<sub>2</sub>O</p>', ['10⁶ m, H₂O']],
+])('the page %s keeps its lines and numbers', async (copied, lines) => {
+  await write([paragraph()])
+  await paste({ text: { 'text/html': copied, 'text/plain': 'not this' } })
+  expect(await readLines()).toEqual(lines)
 })
 
 test.each<Record<string, string>>([

@@ -39,14 +39,16 @@ import { NO_SUPPORTED_IMAGE } from './images/upload.ts'
 import { LeaveDialogExtension } from './leave-dialog.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
 import { LongWordsExtension } from './long-words.ts'
-import { canReadAsMarkdown, pasteImagesAsLinks } from './markdown-paste.ts'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { withoutNewerBlocks } from './newer-blocks.ts'
+import { pasteText } from './paste-text.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
 import { EmojiMenu, leaveEmptyMenu, SlashMenu } from './slash-menu.tsx'
 import { takeText } from './take-text.ts'
 import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './textless-blocks.ts'
 import { replacedSelectionKeys, TextlessSelectionExtension } from './textless-selection.ts'
+import { TypedBulletsExtension, TypedListsExtension, TypedQuotesExtension } from './typed-lists.ts'
+import { plainPaste } from './typed-styles.ts'
 import { WayBackExtension } from './way-back.ts'
 import './editor.css'
 
@@ -115,8 +117,12 @@ export function JournalEditor({
           LongWordsExtension(),
           LeaveDialogExtension(),
           WayBackExtension(),
+          TypedListsExtension,
+          TypedBulletsExtension,
+          TypedQuotesExtension,
         ],
         disableExtensions: [replacedDividerRule, replacedSelectionKeys],
+        _tiptapOptions: plainPaste,
         tables: { headers: true },
         domAttributes: { editor: { 'aria-label': 'Journal entry' }, blockContent: { dir: 'auto' } },
         animations: false,
@@ -129,11 +135,7 @@ export function JournalEditor({
         },
         pasteHandler({ event, editor, defaultPasteHandler }) {
           if (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) return true
-          const text = event.clipboardData?.getData('text/plain') ?? ''
-          const isMarkdown = canReadAsMarkdown(editor, text)
-          const isHandled =
-            (isMarkdown && pasteImagesAsLinks(editor, text)) ||
-            defaultPasteHandler({ plainTextAsMarkdown: isMarkdown, prioritizeMarkdownOverHTML: isMarkdown })
+          const isHandled = pasteText(editor, event.clipboardData) || defaultPasteHandler()
           leaveTextlessBlock(editor)
           return isHandled
         },

@@ -11,12 +11,12 @@ export const textStyleSpecs: typeof defaultStyleSpecs = {
   strike: typedAtWords(defaultStyleSpecs.strike),
 }
 
+/** Signs make styles only while one types. In pasted words nothing but addresses is looked for. */
+export const plainPaste = { enablePasteRules: ['link'] }
+
 function typedAtWords<Spec extends typeof defaultStyleSpecs.bold | typeof defaultStyleSpecs.strike>(spec: Spec): Spec {
   const mark = spec.implementation.mark.extend({
     addInputRules() {
-      return this.parent?.().map(atWords) ?? []
-    },
-    addPasteRules() {
       return this.parent?.().map(atWords) ?? []
     },
   })

@@ -299,6 +299,15 @@ describe('no letter is lost', () => {
   })
 })
 
+test('a question that begins with a date keeps it', async () => {
+  for (const question of ['24. 12. 2026 Ana', '1. 5. was war?']) {
+    await show({})
+    await message().click()
+    await type(question)
+    expect((await message().innerText()).trim()).toBe(question)
+  }
+})
+
 test('Escape closes what was opened last, and only then the dialog around', async () => {
   await show({ inDialog: true, value: link('old', 't1') })
   const dialog = page.getByRole('dialog', { name: 'Chat' })

@@ -8,6 +8,8 @@ import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect
 import { flushSync } from 'react-dom'
 import { LeaveDialogExtension } from '../../editor/leave-dialog.ts'
 import { LongWordsExtension } from '../../editor/long-words.ts'
+import { TypedBulletsExtension, TypedListsExtension } from '../../editor/typed-lists.ts'
+import { plainPaste } from '../../editor/typed-styles.ts'
 import { putInFront, readComposerMarkdown, setComposerMarkdown } from './composer-markdown.ts'
 import { type ComposerKitEditor, composerEditorSchema } from './composer-schema.ts'
 import { GapBehindSourceExtension } from './gap-behind-source.ts'
@@ -69,7 +71,14 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
     placeholders: { default: placeholder, emptyDocument: placeholder },
     domAttributes: { editor: { 'aria-labelledby': labelId, 'aria-describedby': helpId } },
     animations: false,
-    extensions: [LongWordsExtension(), LeaveDialogExtension(), GapBehindSourceExtension()],
+    extensions: [
+      LongWordsExtension(),
+      LeaveDialogExtension(),
+      GapBehindSourceExtension(),
+      TypedListsExtension,
+      TypedBulletsExtension,
+    ],
+    _tiptapOptions: plainPaste,
     // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
     pasteHandler: ({ defaultPasteHandler }) =>
       defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false }),

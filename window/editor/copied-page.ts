@@ -1,0 +1,65 @@
+/**
+ * What the editor kit would lose of a copied page or mail. It knows lines only by their elements, while pages also make them
+ * by styles, and it takes each quote and each cell of a table for one line: the last word of a line would stick to the first
+ * of the next.
+ */
+
+const HELD_TOGETHER = 'blockquote, td, th'
+const LINE = `${HELD_TOGETHER}, p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, section, article, figcaption`
+const STYLED_AS_LINE = '[style*="display: block"], [style*="display: flex"] > *, [style*="display: grid"] > *'
+const KEEPS_LINES = /white-space(-collapse)?: *(pre|break-spaces)/
+
+/** The same page, with its lines and small numbers in a form that the editor kit keeps. */
+export function readyForEditor(page: string): string {
+  const sheet = document.createElement('template') // where nothing is loaded and no script runs
+  sheet.innerHTML = page
+  const all = (selector: string) => sheet.content.querySelectorAll(selector)
+
+  for (const element of all(`:is(${STYLED_AS_LINE}):not(${LINE})`)) {
+    const line = document.createElement('div')
+    element.replaceWith(line)
+    line.append(element)
+  }
+  for (const text of textsIn(sheet.content)) {
+    const style = text.parentElement?.closest('[style*="white-space"]')?.getAttribute('style') ?? ''
+    if (!KEEPS_LINES.test(style)) continue
+    text.replaceWith(...text.data.split('\n').flatMap((line, index) => (index > 0 ? [newLine(), line] : line)))
+  }
+  for (const number of all('sup, sub')) {
+    const digits = number.matches('sup') ? '⁰¹²³⁴⁵⁶⁷⁸⁹' : '₀₁₂₃₄₅₆₇₈₉'
+    if (/^\d+$/.test(number.textContent))
+      number.textContent = number.textContent.replace(/\d/g, (digit) => digits.charAt(Number(digit)))
+  }
+  for (const held of all(HELD_TOGETHER)) if (!held.parentElement?.closest(HELD_TOGETHER)) breakLines(held)
+  return sheet.innerHTML
+}
+
+function breakLines(held: Element): void {
+  const texts = textsIn(held).filter(({ data }) => data.trim())
+  const lines = texts.map((text) => text.parentElement?.closest(LINE))
+  for (const [index, text] of texts.entries()) {
+    if (index > 0 && lines[index] === lines[index - 1]) continue
+    text.data = numberOf(text) + text.data.trimStart()
+    if (index > 0) text.before(newLine())
+  }
+  // The kit would join these once more, and in another order.
+  for (const paragraph of held.querySelectorAll('p')) paragraph.replaceWith(...paragraph.childNodes)
+}
+
+/** What a list shows in front of its item, which is no item any more. */
+function numberOf(text: Text): string {
+  const item = text.parentElement?.closest('li')
+  const list = item?.parentElement
+  if (!item || !(list instanceof HTMLOListElement) || !item.textContent.trimStart().startsWith(text.data.trimStart()))
+    return ''
+  return `${list.start + [...list.children].indexOf(item)}. `
+}
+
+function textsIn(node: Node): Text[] {
+  const texts: Text[] = []
+  const walk = document.createNodeIterator(node, NodeFilter.SHOW_TEXT)
+  for (let text = walk.nextNode(); text; text = walk.nextNode()) texts.push(text as Text)
+  return texts
+}
+
+const newLine = () => document.createElement('br')
