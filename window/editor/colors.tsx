@@ -112,7 +112,7 @@ export function ColorStyleButton() {
         align="start"
         sideOffset={8}
         initialFocus={false}
-        finalFocus={false}
+        finalFocus={(way) => way === 'keyboard' && editor.domElement} // a click leaves the focus in the text
         aria-label={tooltip}
         className="max-h-[min(24rem,var(--available-height))] w-52 overflow-y-auto p-1"
       >

@@ -529,6 +529,58 @@ test('whoever writes on after Escape loses no letter', async () => {
   expect(await read()).toEqual(['Up at six. Ana drove.', 'I slept.', 'Rain'])
 })
 
+test('whoever comes back from a search writes on at the cursor, whatever the day begins with', async () => {
+  for (const type of ['checkListItem', 'divider', 'image']) {
+    await write([{ type }, paragraph('one'), paragraph('two')])
+    const before = await read()
+    await page.evaluate(async () => {
+      const search = document.body.appendChild(document.createElement('input'))
+      search.focus()
+      await new Promise(requestAnimationFrame)
+      document.querySelector<HTMLElement>('.bn-editor')?.focus()
+      search.remove()
+    })
+    await page.keyboard.type(' three')
+    expect(await read()).toEqual(before.with(2, 'two three'))
+  }
+})
+
+test('in a dialog Escape closes an open menu, and only then the dialog', async () => {
+  await page.evaluate(() => Reflect.get(window, 'journalEditor').show([{ type: 'paragraph' }], { inDialog: true }))
+  await page.locator('.bn-inline-content').click()
+  for (const typed of ['/', ' :smi']) {
+    await page.keyboard.type(typed)
+    await page.getByRole('option').first().waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('option').first().waitFor({ state: 'detached' })
+  }
+  await page.keyboard.type('!')
+  expect(await read()).toEqual(['/ :smi!'])
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+})
+
+test('keys that write or delete take the place of everything that is selected, and can be undone', async () => {
+  await write([photo, paragraph('one'), paragraph('two')])
+  for (const key of ['Enter', 'Shift+Enter', 'Control+Backspace', 'Control+Delete']) {
+    await page.keyboard.press('Control+a')
+    await page.keyboard.press(key)
+    expect(await read()).toEqual([''])
+    await page.keyboard.press('Control+z')
+    expect(await read()).toEqual(['[photo]', 'one', 'two'])
+  }
+})
+
+test('after Escape in the colours of selected words the keys are those of the text', async () => {
+  await write([paragraph('words')])
+  await page.getByText('words').dblclick()
+  await page.getByRole('button', { name: 'Colors' }).press('Enter')
+  await page.getByRole('button', { name: 'Text: Green' }).press('Escape')
+  await page.locator('.bn-editor:focus').waitFor()
+  await page.keyboard.type('new')
+  expect(await read()).toEqual(['new'])
+})
+
 test('a colour from the menu of a selected block is that of all selected ones', async () => {
   await write([paragraph('one'), paragraph('two'), paragraph('three')])
   await page.getByText('one').click()

@@ -39,6 +39,11 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
             // What is taken back from the end are letters again.
             if (selection instanceof AllSelection && event.shiftKey && /^(Arrow|Home|End|Page)/.test(event.key))
               view.dispatch(tr.setSelection(allText(doc)))
+            // The editor kit can split no such selection, and finds no word in it.
+            if (selection instanceof AllSelection && /^(Enter|Backspace|Delete)$/.test(event.key)) {
+              view.dispatch(tr.deleteSelection())
+              return true
+            }
             if (!(selection instanceof NodeSelection) || event.ctrlKey || event.metaKey) return false
             // Letters that an input method composes come as "Process", and those of a dead key as "Dead".
             const writes = event.key.length === 1 || event.key === 'Process' || event.key === 'Dead'

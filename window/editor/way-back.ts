@@ -3,12 +3,15 @@ import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
+ * Whoever comes back to the text writes on where the cursor stood. After a search the browser would put it before the first
+ * words, or nowhere when the day begins with a box or a divider.
+ *
  * Escape takes the cursor out of the text, so that Tab can lead on from there. Whoever writes on instead, having closed a menu
- * that was not open any more, writes where the cursor stood.
+ * that was not open any more, comes back too.
  */
 export const WayBackExtension = createExtension(() => ({
   key: 'way-back',
-  prosemirrorPlugins: [new Plugin({ view: listen })],
+  prosemirrorPlugins: [new Plugin({ view: listen, props: { handleDOMEvents: { focus: (view) => view.focus() } } })],
 }))
 
 const EDITING_KEYS = ['Enter', 'Backspace', 'Delete']

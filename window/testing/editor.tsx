@@ -8,6 +8,7 @@ import { createRoot } from 'react-dom/client'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { JournalEditor, type JournalEditorHandle, type JournalEditorProps } from '../editor/journal-editor.tsx'
 import { SpellcheckContextMenu } from '../frame/spellcheck-context-menu.tsx'
+import { Dialog, DialogContent, DialogTitle } from '../ui/dialog.tsx'
 import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
@@ -43,30 +44,40 @@ const journalEditor = {
   uploads: [] as string[],
   /** Replaced to try slow and failing uploads. */
   upload: async (_file: File): Promise<void> => {},
-  show(initialContent: EntryBlock[], props: Partial<JournalEditorProps> = {}) {
+  show(
+    initialContent: EntryBlock[],
+    { inDialog = false, ...props }: Partial<JournalEditorProps> & { inDialog?: boolean } = {},
+  ) {
     journalEditor.document = initialContent
+    const editor = (
+      <JournalEditor
+        key={++count}
+        initialContent={initialContent}
+        onChange={(document) => {
+          journalEditor.document = document
+          journalEditor.changes += 1
+        }}
+        onUploadImage={async (file) => {
+          journalEditor.uploads.push(file.name)
+          await journalEditor.upload(file)
+          return { name: file.name, url: `orvale-attachment:${crypto.randomUUID()}` }
+        }}
+        ref={(handle) => {
+          journalEditor.handle = handle
+        }}
+        {...props}
+      />
+    )
     root.render(
       <StrictMode>
         <WindowTheme>
-          <main className="mx-auto max-w-write px-6">
-            <JournalEditor
-              key={++count}
-              initialContent={initialContent}
-              onChange={(document) => {
-                journalEditor.document = document
-                journalEditor.changes += 1
-              }}
-              onUploadImage={async (file) => {
-                journalEditor.uploads.push(file.name)
-                await journalEditor.upload(file)
-                return { name: file.name, url: `orvale-attachment:${crypto.randomUUID()}` }
-              }}
-              ref={(handle) => {
-                journalEditor.handle = handle
-              }}
-              {...props}
-            />
-          </main>
+          <main className="mx-auto max-w-write px-6">{!inDialog && editor}</main>
+          <Dialog open={inDialog} onOpenChange={() => journalEditor.hide()}>
+            <DialogContent>
+              <DialogTitle>Day</DialogTitle>
+              {editor}
+            </DialogContent>
+          </Dialog>
           <SpellcheckContextMenu />
         </WindowTheme>
       </StrictMode>,
