@@ -64,7 +64,7 @@ test('nor does an image copied from another day', async () => {
   await press('Control+C')
   await orvale.page.evaluate(`location.hash = '#/journal?date=2026-12-24'`)
   await orvale.page.getByRole('heading', { name: 'December 24' }).waitFor()
-  await text().click()
+  await orvale.page.locator('.bn-editor:focus').waitFor() // an empty day is there to write, too
   await press('Control+V')
   await type(' Copied.')
   await orvale.page.getByText('Images cannot be copied between journal entries').waitFor()

@@ -16,8 +16,7 @@ interface EntryBodyProps {
 
 /** The day's name, and under it what there is to write on. */
 export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
-  // Whoever opens today's page wants to write on.
-  const focus = useRef<Focus>(isPage && day.day === toDayKey(new Date()) ? 'opened' : null)
+  const focus = useRef<Focus>(isPage ? 'opened' : null)
 
   return (
     <>
@@ -54,7 +53,6 @@ export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
   )
 }
 
-/** 'opened' for a page that was opened to write on it. */
 type Focus = 'opened' | 'kept' | null
 
 /** One edition of the text. The next one takes over the focus. */
@@ -65,12 +63,14 @@ function EntryText({ day, focus }: { day: Day; focus: RefObject<Focus> }) {
 
   useLayoutEffect(() => {
     const sheet = root.current
-    if (focus.current) editor.current?.focusEnd()
-    if (focus.current === 'opened') showCursor()
+    // Whoever opens today's page wants to write on, and whoever opens an empty one to begin.
+    const isToWrite = focus.current === 'opened' && (initialContent.length === 0 || day.day === toDayKey(new Date()))
+    if (isToWrite || focus.current === 'kept') editor.current?.focusEnd()
+    if (isToWrite) showCursor()
     return () => {
       focus.current = sheet?.contains(document.activeElement) ? 'kept' : null
     }
-  }, [editor, focus])
+  }, [editor, focus, initialContent, day.day])
 
   return (
     <div ref={root} className="flex flex-1 flex-col">
