@@ -79,7 +79,7 @@ function Preview({ preview }: { preview: SourcePreview }) {
   if (preview === 'unavailable') return <p className="text-label text-ink-faint">Source unavailable.</p>
   return (
     <>
-      <p className="max-h-40 w-full overflow-y-auto text-label whitespace-pre-wrap text-ink-soft">
+      <p className="max-h-40 w-full overflow-y-auto text-label wrap-anywhere whitespace-pre-wrap text-ink-soft">
         {preview.content || 'This source has no written text.'}
       </p>
       {preview.truncated && <p className="text-note text-ink-faint">Orvale will use this excerpt.</p>}
