@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import type { MomentRow } from '#db/records/memory.ts'
+import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import type { ChatMessageRecord, ChatRecord } from '#shared/chats.ts'
 import { openWindow } from '../testing/open-window.tsx'
 import './reflect-page.tsx' // on a busy machine it takes longer to load than a test waits for what is drawn
@@ -53,4 +54,38 @@ test.each([
   })
   ;(await find('Moment: the lake')).click()
   await vi.waitFor(() => expect(address()).toBe(place))
+})
+
+describe('a first question', () => {
+  const prompt = { id: 'q', chat_id: 'c', role: 'user', content: 'Why?', updated_at: '2026' } as ChatMessageRow
+  const ask = async (goTo?: string) => {
+    const opened = openWindow(['/reflect'], {
+      'db:chats:getNewChatDraft': () => 'Why?',
+      'db:chats:create': () => {
+        if (goTo) opened.router.history.push(goTo)
+        return { chat: chat as ChatRow, prompt }
+      },
+      'db:chats:getById': () => chat,
+      'db:chatMessages:listByChatId': () => [prompt],
+      'chat:turn:start': () => ({ success: false, error: { code: 'turn_start_failed', message: 'No active session' } }),
+    })
+    const send = await opened.find<HTMLButtonElement>('Send message')
+    await vi.waitFor(() => expect(send.getAttribute('aria-disabled')).not.toBe('true'))
+    send.click()
+    return opened
+  }
+
+  test('whose answer can not begin says so beside it, and can be asked again', async () => {
+    const { address, bridge, find } = await ask()
+    await find('Retry')
+    expect(address()).toBe('/reflect?id=c')
+    expect(bridge.callsOf('db:chats:create')).toMatchObject([[{ prompt: 'Why?' }]])
+  })
+
+  test('fetches nobody back who has left', async () => {
+    const { address, bridge } = await ask('/threads')
+    await vi.waitFor(() => expect(bridge.callsOf('chat:turn:start')).toHaveLength(1))
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    expect(address()).toBe('/threads')
+  })
 })
