@@ -12,7 +12,8 @@ const DAYS_A_TURN = 200
  * are read until there are enough hits, some at a time.
  */
 export async function findEntries(request: SearchRequest): Promise<SearchHit[]> {
-  const { sort, after, count, known } = request
+  const { term, sort, after, count, known } = request
+  const written = foldedPattern(asWritten(term))
   const order = sort === 'oldest' ? 'asc' : 'desc'
   const scope = inScope('entry_date', request)
   const days = db()
@@ -31,21 +32,20 @@ export async function findEntries(request: SearchRequest): Promise<SearchHit[]> 
     return last && (sort === 'relevance' || (order === 'asc' ? day > last.date : day < last.date))
   }
   for (let day = days[next]; day && !isPageFull(day); day = days[next]) {
-    hits.push(...readEntries(request, days.slice(next, next + DAYS_A_TURN)))
+    hits.push(...readEntries(term, written, days.slice(next, next + DAYS_A_TURN)))
     next += DAYS_A_TURN
     await nextTurn()
   }
   return hits
 }
 
-function readEntries({ term }: SearchRequest, days: DayKey[]): SearchHit[] {
-  const written = foldedPattern(asWritten(term))
+function readEntries(term: string, written: RegExp, days: DayKey[]): SearchHit[] {
   const [from, to] = [days[0], days.at(-1)].sort()
   const entries = db()
     .prepare<object, [id: string, date: DayKey, content: string | null]>(`
       select id, entry_date, content from entries where deleted_at is null and entry_date between @from and @to`)
     .raw()
-    .iterate({ from, to }) // one after the other, since together these texts would fill the memory
+    .all({ from, to })
   const hits: SearchHit[] = []
   for (const [id, date, content] of entries) {
     if (!date.includes(term) && !standsInText(content ?? '', written)) continue
@@ -62,7 +62,9 @@ const asWritten = (term: string) => JSON.stringify(term).slice(1, -1)
  * is far quicker than to read the blocks.
  */
 function standsInText(content: string, written: RegExp): boolean {
-  for (const { index } of content.matchAll(written)) {
+  written.lastIndex = 0 // `matchAll` would copy the pattern for each day
+  for (let hit = written.exec(content); hit; hit = written.exec(content)) {
+    const { index } = hit
     let quote = content.lastIndexOf('"', index - 1)
     while (isEscaped(content, quote)) quote = content.lastIndexOf('"', quote - 1)
     if (!isEscaped(content, index) && /"(?:text|caption)":$/.test(content.slice(Math.max(0, quote - 10), quote)))
