@@ -50,7 +50,7 @@ describe('payloads that are accepted', () => {
     ],
     ['one day of reflections', data.journalReflectionsRangeSchema, { fromDate: '2024-01-01', toDate: '2024-01-01' }],
     ['366 days of reflections', data.journalReflectionsRangeSchema, { fromDate: '2024-01-01', toDate: '2025-01-01' }],
-    ['a built-in persona', data.chatCreateSchema, { model, name: null, personaId: 'builtin:default' }],
+    ['a built-in persona', data.chatCreateSchema, { model, name: null, personaId: 'builtin:default', prompt: 'x' }],
     ['a message of one blank', data.chatMessageAppendSchema, { chat_id: id, role: 'user', content: ' ' }],
     [
       'a padded prompt',
@@ -122,7 +122,7 @@ describe('payloads that are refused', () => {
       data.journalReflectionsRangeSchema,
       { fromDate: '2024-02-30', toDate: '2024-03-01' },
     ],
-    ['a model that reflections do not use', data.chatCreateSchema, { model: 'gpt-oss-120b' }],
+    ['a model that reflections do not use', data.chatCreateSchema, { model: 'gpt-oss-120b', prompt: 'x' }],
     ['a system message', data.chatMessageAppendSchema, { chat_id: id, role: 'system', content: 'x' }],
     ['an empty prompt', data.entryReflectionCreateSchema, { entry_id: id, model, prompt: ' \n' }],
     ['a menu for no reflection', reflectionContextMenuSchema, { reflectionId: '' }],
