@@ -25,13 +25,8 @@ async function reportSession(event: AuthChangeEvent, session: Session | null): P
   const accessToken = session?.access_token
   switch (event) {
     case 'INITIAL_SESSION':
-      if (accessToken) {
-        const { success } = await appState.setSessionValid(true, accessToken)
-        // The program ended before a wrong account could be signed out again.
-        if (!success) await dropSession()
-      } else if (!hasStoredSession()) {
-        await appState.setSessionValid(false)
-      }
+      if (accessToken) await reportStoredSession(accessToken)
+      else if (!hasStoredSession()) await appState.setSessionValid(false)
       return
     case 'SIGNED_IN':
       await (accessToken ? appState.setSessionValid(true, accessToken) : appState.setSessionValid(true))
@@ -42,8 +37,14 @@ async function reportSession(event: AuthChangeEvent, session: Session | null): P
     case 'TOKEN_REFRESHED':
       if (!accessToken) return
       await appState.updateAccessToken(accessToken)
-      await appState.setSessionValid(true, accessToken)
+      await reportStoredSession(accessToken)
   }
+}
+
+/** It may be a wrong account's, when the program ended before that could be signed out again. */
+async function reportStoredSession(accessToken: string): Promise<void> {
+  const { success } = await appState.setSessionValid(true, accessToken)
+  if (!success) await dropSession()
 }
 
 /** The main process waits for exactly one answer to each request. */
