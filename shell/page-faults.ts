@@ -18,6 +18,8 @@ export interface RemoteValue {
   value?: unknown
   /** Of an error: its message and stack. */
   description?: string
+  /** The page keeps the value for whoever has this. */
+  objectId?: string
 }
 
 export interface Stack {

@@ -161,12 +161,14 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args, stackTrace }) => {
       if (executionContextId !== this.#context) return
       const [receiver] = args
+      if (type === 'debug' && !this.link && receiver?.type === 'function') return this.#connect(receiver.objectId)
       if (type === 'error') this.emit('fault', describeConsoleError(args, stackTrace, this.#options.origin))
-      else if (type === 'debug' && !this.link && receiver?.type === 'function') this.#connect(receiver.objectId)
+      this.#letGo(...args)
     })
     on<ExceptionThrown>('Runtime.exceptionThrown', (thrown) => {
       if (thrown.exceptionDetails.executionContextId === this.#context)
         this.emit('fault', describeException(thrown, this.#options.origin))
+      this.#letGo(thrown.exceptionDetails.exception)
     })
     on<BindingCalled>('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
       if (name === BINDING && executionContextId === this.#context && this.link) this.#take(this.link, payload)
@@ -203,6 +205,11 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     })
     // Only what slipped past the prelude.
     on<{ url: string }>('Page.windowOpen', ({ url }) => this.emit('open-blocked', url))
+  }
+
+  /** The page would hold for ever whatever it has logged. */
+  #letGo(...logged: (RemoteValue | undefined)[]): void {
+    for (const value of logged) if (value?.objectId) this.#post('Runtime.releaseObject', { objectId: value.objectId })
   }
 
   #askToClose(): void {

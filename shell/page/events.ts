@@ -11,10 +11,12 @@ export function runLast<Type extends 'keydown' | 'contextmenu'>(
     (event) => {
       let done = false
       const last = () => {
+        // It never comes for a stopped event, and would keep the elements of a closed dialog.
+        removeEventListener(type, last)
         if (!done) listener(event)
         done = true
       }
-      addEventListener(type, last, { once: true })
+      addEventListener(type, last)
       for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {
         event[stop] = () => {
           Event.prototype[stop].call(event)
