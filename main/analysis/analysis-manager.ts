@@ -22,7 +22,7 @@ import {
   getEntrySchedulingInfos,
   getPendingAutoAnalysisEntries,
 } from '../db-ops/entry-analysis.ts'
-import { singleFlight } from '../lifecycle/single-flight.ts'
+import { singleFlight } from '../single-flight.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
 import { notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 import { AnalysisQueue } from './analysis-queue.ts'

@@ -4,7 +4,7 @@ import { APP_VERSION, getSupabaseConfig } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { singleFlight } from './single-flight.ts'
+import { singleFlight } from '../single-flight.ts'
 
 const PLATFORM_NAMES: Partial<Record<NodeJS.Platform, string>> = { darwin: 'macos', win32: 'windows' }
 

@@ -12,9 +12,9 @@ import {
   setAccessTokenForwarder,
 } from '../app-state/app-state.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
+import { singleFlight } from '../single-flight.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
-import { singleFlight } from './single-flight.ts'
 
 const log = createLogger('WorkerLifecycle')
 
