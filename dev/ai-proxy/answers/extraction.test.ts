@@ -109,7 +109,12 @@ test.each(['my ', '今天我很累', '"Hi." ', 'a', '- '])(
 )
 
 test('a day as long as a book is read in one breath, in which the service answers nobody else', () => {
-  const start = process.cpuUsage()
-  extract(Array.from({ length: 3000 }, (_, i) => `On page ${i} I wrote about the sea and my friend Ana.`).join('\n\n'))
-  expect(process.cpuUsage(start).user / 1000).toBeLessThan(6000) // milliseconds
-})
+  const timeFor = (paragraphs: number) => {
+    const start = process.cpuUsage()
+    extract(Array.from({ length: paragraphs }, (_, i) => `On page ${i} I wrote about the sea and Ana.`).join('\n\n'))
+    return process.cpuUsage(start).user
+  }
+  timeFor(300) // The first reading is slower than all others.
+  // Ten times the text took a hundred times as long. Compared with itself, a busy machine is as quick as any.
+  expect(timeFor(3000) / timeFor(300)).toBeLessThan(40)
+}, 60_000)

@@ -28,12 +28,13 @@ export function cutIntoMoments(units: Unit[]): Unit[][] {
 
 /** The Markdown that the units were cut from. A line may end without a full stop; a sentence may be cut after "Mrs.". */
 export function markdownOf(units: Unit[]): string {
-  let markdown = ''
-  for (const { text, isApart } of units) {
-    const goesOn = /[.!?…。！？"”)]$/.test(markdown) && !isHeading(text) && !isListItem(text)
-    markdown += `${markdown && (isApart ? '\n\n' : goesOn ? ' ' : '\n')}${text}`
-  }
-  return markdown
+  const pieces = units.map(({ text, isApart }, at) => {
+    const before = units[at - 1]?.text
+    if (before === undefined) return text
+    const goesOn = /[.!?…。！？"”)]/.test(before.at(-1) ?? '') && !isHeading(text) && !isListItem(text)
+    return `${isApart ? '\n\n' : goesOn ? ' ' : '\n'}${text}`
+  })
+  return pieces.join('')
 }
 
 const textOf = (units: Unit[]) => units.map(({ text }) => plainText(text)).join(' ')

@@ -29,9 +29,13 @@ export function sentencesOf(text: string): string[] {
   return sentences
 }
 
-/** Some people never write a capital, and the segmenter then finds no end but a line's. */
+/**
+ * Some people never write a capital, and the segmenter then finds no end but a line's. It gets one line at a time, since its
+ * time grows with the square of what it gets at once.
+ */
 function segmentsOf(text: string): string[] {
-  const segments = Array.from(SENTENCES.segment(text), ({ segment }) => segment)
+  const lines = text.split(/(?<=\n)/)
+  const segments = lines.flatMap((line) => Array.from(SENTENCES.segment(line), ({ segment }) => segment))
   const isSmall = /[.!?]\s+\p{Ll}/u.test(text) && !/[.!?]\s+\p{Lu}/u.test(text)
   return isSmall ? segments.flatMap((segment) => segment.split(/(?<=[.!?]\s+)(?=\p{Ll})/u)) : segments
 }
@@ -49,7 +53,7 @@ export function wordsOf(text: string): string[] {
   return words.flatMap((word) => (UNSPACED.test(word) ? segmented(word) : word))
 }
 
-/** The segmenter's time grows with the square of what it gets at once. */
+/** For words its time grows in the same way, and a line of Chinese can be long. */
 const MOST_AT_ONCE = 60
 
 function segmented(run: string): string[] {
