@@ -46,7 +46,7 @@ const isValid = (chapter: ReturnType<typeof chapterOf>) => {
 }
 
 test('a month is told by its strongest threads, with a timeline, figures and a line to remember', () => {
-  const chapter = chapterOf(MONTH, ['Running', 'Ana', 'Piano'])
+  const chapter = chapterOf(MONTH, ['running', 'Ana', 'Piano'])
   expect(isValid(chapter)).toBe(true)
   expect(chapter.title).toBe('Running, Ana and the Piano')
   expect(chapter.scenes.map(({ title }) => title)).toEqual(['Running', 'Ana', 'Piano'])

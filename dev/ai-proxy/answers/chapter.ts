@@ -57,7 +57,7 @@ function planScenes({ themes, minor, others }: Themes, fewest: number, language:
   const { otherDays } = phrasesFor(language)
   const scenes: Scene[] = themes
     .filter((theme) => theme.moments.length > 1)
-    .map((theme) => ({ title: theme.name, theme, moments: theme.moments }))
+    .map((theme) => ({ title: capitalized(theme.name), theme, moments: theme.moments }))
   const told = new Set(scenes.flatMap((scene) => scene.moments))
   const rest = [...themes.flatMap((theme) => theme.moments), ...others].filter((moment) => !told.has(moment))
   // One small thing that fits nowhere is no scene.

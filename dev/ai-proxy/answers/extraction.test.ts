@@ -61,6 +61,19 @@ Made curry for everyone.`,
     ['Therapy', 'Made curry for everyone'],
   ],
   [
+    'headings under a title',
+    `# Saturday
+
+## Morning
+
+Ran with Jonas.
+
+## Evening
+
+Made curry for everyone.`,
+    ['Ran with Jonas', 'Made curry for everyone'],
+  ],
+  [
     'what matters, not what comes first',
     `I don't know where to start.\nGrandma died this morning.`,
     ['Grandma died this morning'],
@@ -84,6 +97,36 @@ Abends mit Jonas gekocht.`,
 })
 
 test.each([
+  ['A long call with Tom about his new job.', 'Long call with Tom about his new job'],
+  ['My first driving lesson in ten years.', 'First driving lesson in ten years'],
+  ['Had a good session with my therapist about work.', 'Good session with my therapist about work'],
+  ['Dinner with Priya and Dan was lovely.', 'Dinner with Priya and Dan'],
+  ["It's been a year since Grandpa died.", "It's been a year since Grandpa died"],
+  ['My sister called and we laughed.', 'My sister called'],
+  ['It is what it is.', 'It is what it is'],
+  ['Grateful for: the sun, a seat on the train.', 'Grateful for the sun'],
+  ['Heute ging ich mit Anna ins Kino.', 'Mit Anna ins Kino'],
+  ['Lauf am 1. Januar durch den Schnee.', 'Lauf am 1. Januar durch den Schnee'],
+  ['Schon wieder Streit mit Markus wegen des Geldes.', 'Streit mit Markus wegen des Geldes'],
+  ['Mein Chef hat gesagt, dass ich befördert werde.', 'Mein Chef hat gesagt, dass ich befördert werde'],
+  ['Je ne sais pas si je veux rester à Lyon.', 'Je ne sais pas si je veux rester à Lyon'],
+  ['Oggi ho visto i miei amici al parco e abbiamo mangiato un gelato.', 'Oggi ho visto i miei amici al parco'],
+])('gives no half phrase for a name: %s', (page, name) => {
+  expect(extract(page).map((moment) => moment.name)).toEqual([name])
+})
+
+test.each([
+  'He terminado el libro que me regaló Carlos. Me ha encantado.',
+  'Ho litigato con Marco per i soldi.',
+  'Kupiłam rower i książkę. Byliśmy nad jeziorem.',
+  'Hôm nay tôi gặp Lan. Chúng tôi nói chuyện rất lâu.',
+  'Danas sam vidio Anu i Marka.',
+])('leaves the words of other languages alone: %s', (page) => {
+  expect(extract(page).map(({ summary }) => summary)).toEqual([page])
+})
+
+test.each([
+  ['I quit my job. Flew to Lisbon with Hannah.', 'You quit your job. You flew to Lisbon with Hannah.'],
   ['Slept badly again. I am tired of my own head.', 'You slept badly again. You are tired of your own head.'],
   ['Ben asked "Am I late?" and I was glad.', 'Ben asked "Am I late?" and you were glad.'],
   ['我今天很累，早早睡了。', '你今天很累，早早睡了。'],

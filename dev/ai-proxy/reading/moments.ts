@@ -16,10 +16,15 @@ export interface Unit {
 export function cutIntoMoments(units: Unit[]): Unit[][] {
   const moments: Unit[][] = []
   let isHeaded = false
+  // A title in front of the first heading is no moment by itself.
+  let isTitle = false
   for (const block of blocksOf(units)) {
     const before = moments.at(-1)
-    if (before && !startsAfresh(block) && (isHeaded || goesOn(before, block))) before.push(...block)
+    const belongs: boolean | undefined =
+      before && (isTitle || (!startsAfresh(block) && (isHeaded || goesOn(before, block))))
+    if (before && belongs) before.push(...block)
     else moments.push(block)
+    isTitle = (isTitle || !belongs) && block.every(({ text }) => isHeading(text))
     // What a heading or "Three good things:" announces belongs to it.
     isHeaded = announces(block)
   }

@@ -8,6 +8,7 @@ import { peopleIn } from './people.ts'
 import { cutAtWord, wordsOf } from './text.ts'
 
 const MOST_WORDS = 6
+const MOST_LETTERS = 60
 const MOST_CHINESE_LETTERS = 14
 const LONGEST = 90
 /** Of a sentence without end, the rest can't matter for its name. */
@@ -29,6 +30,8 @@ export function nameOf(sentences: string[]): Name {
     const bare = withoutTime(sentence.slice(0, ENOUGH))
       .replace(/["“”„«»「」]/g, '')
       .replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
+      // "Grateful for: the sun"
+      .replace(/(?<= (?:for|to|of|für|pour)):/g, '')
     return clausesOf(bare).map((clause, place) => {
       const { label, worth } = labelOf(clause, language)
       return { label, at, worth: worth - 2.5 * at - place }
@@ -55,6 +58,21 @@ function isWhen(text: string): boolean {
   return words.length > 0 && words.every((word) => isNameOfTime(word) || timesOfDay.has(word) || /^\d+$/.test(word))
 }
 
+/** "With Tom and his sister" is no end, "with Tom and went home" and "soup and Ben slept" are. */
+const AND = [
+  '(?<!(?:with|of|to|mit|von|avec|de) \\p{L}+) (?:and|und|et) ',
+  ' (?:and|und|et) (?!\\p{Lu}|(?:her|his|my|our|their|the|seine[mnr]?|ihre[mnr]?|meine[mnr]?|sa|son|ses|ma|mon|mes) )',
+]
+const END_OF_CLAUSE = new RegExp(
+  [
+    '(?:[,:;!?…—–()]|(?<!\\b\\d{1,2})\\.)+(?=\\s|$)(?! (?:dass|ob|czy|że) )',
+    '[，。！？；：]',
+    ' (?:but|while|because|when|where|who|which|so that|aber|mais|parce que|quand) ',
+    ...AND,
+  ].join('|'),
+  'u',
+)
+
 function clausesOf(sentence: string): string[] {
   const points = sentence.split('; ')
   if (points.length > 1 && !/[:：](?:\s|$)/.test(sentence)) return [labelOfList(points)]
@@ -63,9 +81,7 @@ function clausesOf(sentence: string): string[] {
   if (whole.length < 40 && !whole.includes('，') && whole.split(', ').every((part) => part.split(' ').length <= 2))
     return [whole]
   return sentence
-    .split(
-      /(?:[,:;!?…—–()]|(?<!\b\d{1,2})\.)+(?=\s|$)|[，。！？；：]| (?:and|but|while|because|when|where|who|which|so that|und|aber|weil|dass|et|mais|parce que|quand) /,
-    )
+    .split(END_OF_CLAUSE)
     .map((clause) => clause.trim())
     .filter(Boolean)
     .slice(0, 2)
@@ -127,17 +143,26 @@ function eventIn(clause: string, words: LabelWords): string | null {
 
 const ARTICLE = /^(?:an?|the|my|our|his|her|their|der|die|das|den|dem|eine?[mnr]?|meine?[mnr]?|l[ea]s?|une?|m[ao]n?)$/i
 
-/** Little words don't count. A longer clause is cut before one of them, and none may stand at the end. */
+/** A moment has its date beside it. */
+const TODAY = / (?:today|heute|aujourd['’]hui)(?! (?:nacht|morgen|früh|mittag|nachmittag|abend)|['’\p{L}])/giu
+
+/** Little words don't count. A longer clause is cut before one of them, and none may stand at the end then. */
 function shortened(label: string, { weak }: LabelWords): string {
-  const words = label.split(/\s+/)
+  const words = label.replace(TODAY, '').split(/\s+/)
   const isLittle = (word = '') => weak.has(word.toLowerCase())
-  const longest = words.filter((word) => word.length > 2)
-  if (longest.length > MOST_WORDS + 1) {
-    words.length = words.indexOf(longest[MOST_WORDS] ?? '', MOST_WORDS)
+  let letters = 0
+  let telling = 0
+  const end = words.findIndex((word) => {
+    letters += word.length + 1
+    if (!isLittle(word)) telling++
+    return telling > MOST_WORDS || letters > MOST_LETTERS
+  })
+  if (end > 0) {
+    words.length = end
     const link = words.findLastIndex((word) => isLittle(word) && !ARTICLE.test(word))
     if (link > 2) words.length = link
+    while (words.length > 1 && isLittle(words.at(-1))) words.pop()
   }
-  while (words.length > 1 && isLittle(words.at(-1))) words.pop()
   return words.join(' ')
 }
 

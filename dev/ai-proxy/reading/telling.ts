@@ -12,7 +12,9 @@ const LONGEST = 290
 /** A moment's name, and a sentence or two about it, told to whoever wrote it: "You slept badly again." */
 export function describe(markdown: string): { name: string; summary: string } {
   const lines = markdown.split('\n').filter((line) => line.trim())
-  const heading = lines[0] && isHeading(lines[0]) ? plainText(lines[0]) : ''
+  // Of a title and a heading, the heading says what follows.
+  const text = lines.findIndex((line) => !isHeading(line))
+  const heading = plainText((text < 0 ? lines : lines.slice(0, text)).at(-1) ?? '')
   const sentences = sentencesIn(lines.filter((line) => !isHeading(line)))
   if (sentences.length === 0) sentences.push(heading || plainText(markdown) || '…')
   const { name, at } = nameOf(sentences)
@@ -29,7 +31,7 @@ function sentencesIn(lines: string[]): string[] {
   const text = plainText(prose.join('\n')).replace(GREETING, '')
   sentences.push(...sentencesOf(text).map((sentence) => sentence.replace(/\s+/g, ' ')))
   const announcement = sentences.findIndex((sentence) => /[:：]$/.test(sentence))
-  const list = points.join('; ')
+  const list = points.map((point, at) => (at > 0 && isDeed(point) ? uncapitalized(point) : point)).join('; ')
   if (announcement >= 0) sentences[announcement] += ` ${list}`
   else if (list) sentences.push(list)
   return sentences
@@ -81,7 +83,7 @@ const CHINESE: Change[] = [[/我/g, '你']]
 export function toWriter(text: string): string {
   const language = languageOf(text)
   if (language === 'zh') return changed(text, CHINESE)
-  // German and French bend their verbs with the person; the writer's own words are better than a wrong form.
+  // Others bend their verbs with the person; the writer's own words are better than a wrong form.
   if (language !== 'en') return text
   const told = sentencesOf(text).map((sentence) => {
     const said = changed(isDeed(sentence) ? `You ${uncapitalized(sentence)}` : sentence, ENGLISH)

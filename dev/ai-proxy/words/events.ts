@@ -1,4 +1,6 @@
 import type { Language } from '../reading/language.ts'
+import { littleWordsElsewhere } from './little-words.ts'
+import { deeds } from './turns.ts'
 
 /** What a day's moments are about, and the words around it, so that a moment is called by a label and not by a sentence. */
 export interface LabelWords {
@@ -20,10 +22,32 @@ const set = (words: string) => new Set(words.split(/\s+/))
 
 const openings = (...parts: string[]) => new RegExp(`^(?:${parts.join('|')})`, 'iu')
 
-function eventPattern(events: string, links: string, articles: string): RegExp {
+const WORD = "[\\p{L}\\p{N}'’-]+"
+
+/** `companions` matches what may stand behind "with the", as a whole: half of it would make no sense. */
+function eventPattern(events: string, links: string, articles: string, companions: string): RegExp {
   const anyCase = events.replace(/(?<=^|[|(:])\p{Ll}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`)
-  const whereAndWho = `(?: (?:${links}) ?(?:(?:${articles}) ?)?[\\p{L}\\p{N}'’-]+(?: (?:\\p{Lu}[\\p{L}'’-]+|place|restaurant|house|office|park|school))?){0,2}`
-  return new RegExp(`^(?<lead>.*?)(?<![\\p{L}-])(?<event>${anyCase})(?![\\p{L}-])(?<rest>${whereAndWho})`, 'u')
+  const whereAndWho = `(?: (?:${links}) ?(?:(?:${articles}) ?)?(?:${companions})){0,2}`
+  return new RegExp(
+    `^(?<lead>.*?)(?<![\\p{L}-])(?<event>(?:${anyCase})(?: (?:${events}))?)(?![\\p{L}-])(?<rest>${whereAndWho})`,
+    'u',
+  )
+}
+
+const ENGLISH_LINKS = 'with|at|for|in|of|to|from|about|on'
+const ENGLISH_WEAK = `a an the and or but if of to in on at by for with from as is are was were be that which who whose his her my our their its this
+  these those so than i it he she we they has have had not no up out into about without myself before after because when along over
+  around very more just until like all through me us him them how what why who today tonight yesterday since while where
+  beside behind near between under during against towards across`
+
+/** Up to the next verb or little word: "my old colleagues", "setting boundaries", "Tom and Ana". */
+const englishCompanions = () => {
+  const ends = [
+    ...ENGLISH_WEAK.split(/\s+/),
+    ...deeds.split(/\s+/),
+    '\\p{L}+ed|again|together|afterwards|later|tomorrow|did|will|would',
+  ]
+  return `${WORD}(?: (?!(?:${ends.join('|')})(?!\\p{L}))${WORD}){0,3}(?: and \\p{Lu}${WORD})?`
 }
 
 const english: LabelWords = {
@@ -33,16 +57,15 @@ const english: LabelWords = {
     '(?:after|before) (?:work|lunch|dinner|breakfast|school),? |on (?:\\w+day|the way \\w+),? ',
     "(?:i|we)(?:['’]ve|['’]m| have| had| am| was| were)? (?:just |finally |also |really |then |even )?",
     '(?:today|it|there) was ',
-    '(?:went for|went to|went on|been to) (?=(?:a|an|my|the|our|another|some)\\b)',
-    'had (?!to\\b|been\\b|not\\b|enough\\b|\\w+(?:ed|en)\\b)',
+    'had (?:(?:a|an|my|the|our|another|some) |(?!to\\b|been\\b|not\\b|enough\\b|\\w+(?:ed|en)\\b))',
     '(?:got|took|did|gave|made) (?:a|an|another|some) ',
-    'my (?:sister|brother|friend|husband|wife|partner|boyfriend|girlfriend|boss|colleague|neighbour|neighbor|cousin|flatmate|son|daughter),? (?=\\p{Lu})',
-    '(?:a|an|my|the|our|another|some) ',
+    '(?:a|an|another|some) |(?:my|our|the) (?=[\\p{L}-]+$)',
   ),
   event: eventPattern(
     `lessons?|class|course|exam|test|appointment|meeting|interview|birthday|party|wedding|funeral|concert|dinner|lunch|breakfast|brunch|picnic|visit|trip|holiday|walk|hike|run|race|date|call|surgery|operation|match|game|rehearsal|presentation|workshop|session|anniversary|graduation|argument|checkup|scan`,
-    'with|at|for|in|of|to|from|about',
-    'the|my|a|an|our|his|her',
+    ENGLISH_LINKS,
+    'the|my|a|an|our|his|her|their',
+    englishCompanions(),
   ),
   verbal:
     /(?:\bto|\bwill|\bwould|\bcould|\bcan|\bdid|n['’]t|\bi|\bwe|\bthey|\byou|\bme|\bhim|\bher|\bthem|\blet['’]s) $/i,
@@ -52,26 +75,25 @@ const english: LabelWords = {
     finally just today back early late every`,
   ),
   loose:
-    /^(?:he|she|it|that|this|there|they|is|was|will|would|could|should|must|can|don['’]t|didn['’]t|can['’]t|think|guess|know|am|have|had)\b/i,
-  weak: set(
-    `a an the and or but if of to in on at by for with from as is are was were be that which who whose his her my our their its this
-    these those so than i it he she we they has have had not no up out into about without myself before after because when along over
-    around very more just until like all through me us him them how what why who today tonight yesterday`,
-  ),
+    /^(?:he|she|it|that|this|there|they|is|was|will|would|could|should|must|can|don['’]t|didn['’]t|can['’]t|what an?|think|guess|know|am|have|had)\b/i,
+  weak: set(ENGLISH_WEAK),
 }
 
 const german: LabelWords = {
   openers: openings(
     '(?:heute|gestern|dann|danach|später|und|aber|also|endlich|nachmittags|abends|morgens|mittags),? ',
     '(?:heute |gestern )?(?:am )?(?:\\p{L}*morgen|früh|mittag|nachmittag|\\p{L}*abend|\\p{L}{2,}tag),? |nach (?:der arbeit|dem essen|dem frühstück),? ',
-    '(?:hatten?|habe|haben|waren?|bin|sind|gingen?) (?:ich|wir) |(?:ich|wir) (?:(?:hatten?|habe|haben|waren?|bin|sind|gingen?) )?',
-    'meine? (?:schwester|bruder|freundin|freund|mann|frau|partnerin|partner|chefin|chef|kollegin|kollege|nachbarin|nachbar|tochter|sohn) (?=\\p{Lu})',
-    '(?:eine?[mnr]?|meine?[mnrs]?|unsere?[mnrs]?|der|die|das|den|dem) ',
+    '(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:ich|wir) (?:(?:mich|mir|uns) )?|(?:ich|wir) (?:(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:(?:mich|mir|uns) )?)?',
+    '(?:hatten?|habe|haben|war(?:en)?|bin) (?:eine?[mnr]? |meine?[mnr]? |den |die |das )?|(?:ist|sind) (?:(?:der|die|das|meine?) |(?=nichts|wieder))',
+    '(?:schon wieder|noch|(?:den|die|das) ganzen? (?:tag|vormittag|nachmittag|morgen|abend|nacht|woche|wochenende)) ',
+    'eine?[mnr]? ',
   ),
   event: eventPattern(
     '\\p{L}*(?:stunde|unterricht|termin|prüfung|klausur|geburtstag|hochzeit|beerdigung|konzert|abendessen|mittagessen|frühstück|spaziergang|besuch|reise|ausflug|wanderung|treffen|gespräch|party|feier|urlaub|operation|probe|streit|präsentation|sitzung|umzug)',
-    'mit|bei|im|in|von|am|beim|für|zum|zur|nach|an|wegen',
-    'der|die|das|dem|den|des|meine?[mnr]?|eine?[mnr]?',
+    'mit|bei|im|in|von|am|beim|für|zum|zur|nach|an|wegen|aus|seit|über|vor|auf',
+    'der|die|das|dem|den|des|meine?[mnr]?|eine?[mnr]?|unsere?[mnr]?|seine?[mnr]?|ihre?[mnr]?',
+    // Up to the noun: "alten Kollegen"
+    `(?:\\p{Ll}+ ){0,2}\\p{Lu}[\\p{L}-]+(?: (?:und )?\\p{Lu}[\\p{L}-]+)?|${WORD}`,
   ),
   verbal: /(?!)/,
   before: set(
@@ -79,10 +101,12 @@ const german: LabelWords = {
     von im in am auf mit bei nach vor hatte habe haben war waren bin ist sind ging heute endlich dann dass wegen beim gestern wieder nur abends morgens
     nachmittags mittags danach dann noch`,
   ),
-  loose: /^(?:er|sie|es|das|ist|war|soll|muss|kann|will|wollte|sollte|musste|konnte|weiß|glaube)(?!\p{L})/iu,
+  loose:
+    /^(?:er|sie|es(?! (?:regnet|schneit))|das|den|dem|um|weil|dass|ob|wenn|damit|ist|war|soll|muss|kann|will|wollte|sollte|musste|konnte|weiß|glaube)(?!\p{L})/iu,
   weak: set(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
-    von im in am auf mit bei nach vor war ist bin habe hatte nicht so sehr dass als wie um an aus wenn heute gestern`,
+    von im in am auf mit bei nach vor war ist bin habe haben hat hatte nicht so sehr dass als wie um an aus wenn heute gestern mir mich uns
+    über unter durch beim wegen ob noch`,
   ),
 }
 
@@ -90,13 +114,14 @@ const french: LabelWords = {
   openers: openings(
     "(?:aujourd['’]hui|hier|puis|ensuite|et|mais|alors|enfin),? ",
     '(?:ce (?:matin|midi|soir)|cet après-midi|le (?:matin|soir)|cette nuit|après le (?:travail|déjeuner|dîner)),? ',
-    "j['’]ai (?:eu |fait |passé )?|(?:nous avons|on a) (?:eu |fait |passé )?|je (?:me )?(?:suis )?|c['’]était ",
-    "(?:mon|ma|mes|notre|nos|un|une|le|la|les|des) |l['’]",
+    "j['’]ai (?:eu |fait |passé )?|(?:nous avons|on a) (?:eu |fait |passé )?|je suis |c['’]était ",
+    '(?:un|une|des) ',
   ),
   event: eventPattern(
     'cours|leçon|rendez-vous|examen|anniversaire|mariage|enterrement|concert|dîner|déjeuner|promenade|balade|visite|voyage|réunion|entretien|fête|randonnée|séance|répétition|dispute|opération|soirée|course',
     "de|d['’]|avec|chez|à|au|aux|en|dans|du|pour",
-    "la|le|les|mon|ma|mes|l['’]|un|une",
+    "la|le|les|mon|ma|mes|l['’]|un|une|son|sa|ses|notre|nos",
+    `(?:(?:petit|grand|nouveau|nouvel|vieux|vieil|bon|beau|premier|dernier|petite|grande|nouvelle|vieille|bonne|belle|première|dernière)s? )?${WORD}(?: (?:et )?\\p{Lu}${WORD}| (?:du|des|de la) ${WORD})?`,
   ),
   verbal: /(?!)/,
   before: set(
@@ -110,4 +135,14 @@ const french: LabelWords = {
   ),
 }
 
-export const labelWords: Record<Exclude<Language, 'zh'>, LabelWords> = { en: english, de: german, fr: french }
+/** Whatever the language, the first words of a clause are a label. */
+const other: LabelWords = {
+  openers: /(?!)/,
+  event: /(?!)/,
+  verbal: /(?!)/,
+  before: new Set(),
+  loose: /(?!)/,
+  weak: set(littleWordsElsewhere),
+}
+
+export const labelWords: Record<Exclude<Language, 'zh'>, LabelWords> = { en: english, de: german, fr: french, other }

@@ -33,7 +33,7 @@ export interface Phrases {
 
 const NEEDS_MODEL = 'ORVALE_MODEL_SERVER=http://127.0.0.1:11434/v1 ORVALE_MODELS="*=your-model" ./orvale start'
 
-const phrases: Record<Language, Phrases> = {
+const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
   en: {
     locale: 'en-GB',
     profile: (name, what, since) => `${name} is ${what}, in this journal since ${since}.`,
@@ -161,10 +161,10 @@ const phrases: Record<Language, Phrases> = {
   },
 }
 
-export const phrasesFor = (language: Language) => phrases[language]
+export const phrasesFor = (language: Language) => phrases[language === 'other' ? 'en' : language]
 
 export function longDate(date: DayKey, language: Language, hasYear = true): string {
-  const written = new Date(`${date}T00:00:00Z`).toLocaleDateString(phrases[language].locale, {
+  const written = new Date(`${date}T00:00:00Z`).toLocaleDateString(phrasesFor(language).locale, {
     day: 'numeric',
     month: 'long',
     year: hasYear ? 'numeric' : undefined,
@@ -174,7 +174,7 @@ export function longDate(date: DayKey, language: Language, hasYear = true): stri
 }
 
 export const listed = (items: string[], language: Language) =>
-  new Intl.ListFormat(phrases[language].locale, { type: 'conjunction' }).format(items)
+  new Intl.ListFormat(phrasesFor(language).locale, { type: 'conjunction' }).format(items)
 
 const WITH_ARTICLE =
   /^(?:cello|piano|guitar|violin|flute|saxophone|drums|choir|garden|allotment|bees|thesis|gym|knee|back|shoulder|.+ (?:library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant))$/i

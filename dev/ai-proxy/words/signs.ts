@@ -9,7 +9,7 @@ const SIGNS = {
   lastTime:
     'last_day last_time final_day farewell goodbye letzter_tag letztes_mal abschied dernier_jour derniere_fois adieu 最后一次 最后一天 告别',
   birthOrDeath:
-    'born birth died dead death funeral passed_away geboren geburt gestorben tod beerdigung ne naissance mort morte decede enterrement 出生 去世 葬礼 离世',
+    'born birth died dead death funeral passed_away geboren geburt gestorben tod beerdigung est_ne est_nee naissance mort morte decede enterrement 出生 去世 葬礼 离世',
 
   beginning:
     'began begin started start_of signed_up joined first_day first_lesson first_run first_session first_time moved_in begonnen angefangen angemeldet erster_tag erste_stunde zum_ersten_mal commence inscrit inscrite premier_jour premiere_fois 开始 报名 第一次 第一天',

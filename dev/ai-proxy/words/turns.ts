@@ -14,12 +14,17 @@ export const timesOfDay = new Set(
 )
 
 /** A diary leaves out its writer: "Slept badly." */
-const DEEDS = new Set(
-  `slept woke ran went walked had met saw made got took felt cooked baked read watched played practised practiced finished
+export const deeds = `slept woke ran went walked had met saw made got took felt cooked baked read watched played practised practiced finished
   started wrote called rang bought cleaned worked drove cycled swam climbed hiked tried decided stayed talked argued told
   showed visited helped planted sowed drew painted ate drank cried laughed missed spent came left learned booked signed
-  unpacked packed moved put sent answered presented carried picked fixed borrowed sorted didn couldn wasn`.split(/\s+/),
-)
+  unpacked packed moved put sent answered presented carried picked fixed borrowed sorted didn couldn wasn
+  flew rode waited sold listened sang danced phoned texted apologised apologized found lost broke repaired tidied built watered
+  studied stopped quit passed failed won celebrated skipped caught ordered thought spoke asked remembered forgot arrived
+  returned joined gave brought kept threw hugged invited taught received paid resigned mowed ironed fed collected dropped enjoyed lay sat stood hung`
 
+const DEEDS = new Set(deeds.split(/\s+/))
+
+/** "Finally finished the report" */
 export const isDeed = (sentence: string) =>
-  /^did not /i.test(sentence) || DEEDS.has(sentence.match(/^(\p{L}+)['’ ]/u)?.[1]?.toLowerCase() ?? '')
+  /^did not /i.test(sentence) ||
+  DEEDS.has(sentence.match(/^(?:(?:finally|just|almost|nearly) )?(\p{L}+)['’ ]/iu)?.[1]?.toLowerCase() ?? '')
