@@ -1,12 +1,12 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 import { DeepLinkListener } from './account/session/deep-links.tsx'
+import { AppStateGate } from './app-state-gate.tsx'
 import { ChangeLogWatcherMount } from './data/change-log-watcher.tsx'
 import { createQueryClient } from './data/query-client.ts'
 import { SpellcheckContextMenu } from './frame/spellcheck-context-menu.tsx'
 import { SaveFailureToast } from './journal/save-failure-toast.tsx'
 import { openSettingsSection } from './settings/open-settings.ts'
-import { AppStateGate } from './state/app-state-gate.tsx'
 import { WindowTheme } from './window-theme.tsx'
 
 /** What stands beside the gate runs in every app state, also while nobody is signed in or the journal is locked. */

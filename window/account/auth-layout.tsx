@@ -2,8 +2,8 @@
 
 import { useTheme } from 'next-themes'
 import { type ReactNode, useState } from 'react'
+import { Grainient } from '../ui/grainient/grainient.tsx'
 import { Mark } from '../ui/mark.tsx'
-import { Grainient } from './grainient/grainient.tsx'
 import { authQuotes, pickOne } from './quotes.ts'
 
 export function AuthLayout({ children }: { children: ReactNode }) {

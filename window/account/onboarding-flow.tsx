@@ -5,6 +5,7 @@
 
 import { useNavigate } from '@tanstack/react-router'
 import { useCallback, useEffect, useState } from 'react'
+import { useTask } from '../state/use-task.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { DisplayNameStep } from './onboarding/display-name-step.tsx'
 import { EmailUpdatesStep } from './onboarding/email-updates-step.tsx'
@@ -16,7 +17,6 @@ import { OnboardingFrame } from './onboarding/step-layout.tsx'
 import { nextOnboardingStep, type StepProps } from './onboarding/steps.ts'
 import { SignOutButton, SignOutDialog, useSignOutQuestion } from './unlock/sign-out.tsx'
 import { UnlockForm } from './unlock/unlock-form.tsx'
-import { useTask } from './use-task.ts'
 
 interface Progress {
   step: string

@@ -1,8 +1,8 @@
 import { RefreshCw, TriangleAlert, WifiOff } from 'lucide-react'
 import { requestServiceStatusRefresh } from '../state/app-state-sync.ts'
+import { useTask } from '../state/use-task.ts'
 import { cn } from '../ui/cn.ts'
 import { SubmitButton } from './form-parts.tsx'
-import { useTask } from './use-task.ts'
 
 const reasons = {
   internet: {

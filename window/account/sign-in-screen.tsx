@@ -3,6 +3,7 @@ import { Link } from '@tanstack/react-router'
 import { useState } from 'react'
 import { useForm } from 'react-hook-form'
 import { errorText } from '#shared/error-text.ts'
+import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Form } from '../ui/form.tsx'
 import { Input } from '../ui/input.tsx'
@@ -15,7 +16,6 @@ import { FormEntry, FormError, ScreenHeading, SubmitButton } from './form-parts.
 import { GoogleButton } from './google-button.tsx'
 import { type Credentials, useSignIn } from './session/account-mutations.ts'
 import { CONFIRMED_EMAIL_URL, getBackendClient } from './session/backend-client.ts'
-import { useTask } from './use-task.ts'
 
 export function SignInScreen() {
   const form = useForm({ resolver: zodResolver(signInSchema), defaultValues: { email: '', password: '' } })

@@ -7,7 +7,7 @@ import { signUpSchema } from './account-schemas.ts'
 import { SignInScreen } from './sign-in-screen.tsx'
 import { SignUpScreen } from './sign-up-screen.tsx'
 
-vi.mock('./grainient/grainient.tsx', () => ({ Grainient: () => null }))
+vi.mock('../ui/grainient/grainient.tsx', () => ({ Grainient: () => null }))
 
 let backend: FakeBackend
 beforeEach(() => {

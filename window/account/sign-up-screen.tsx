@@ -3,6 +3,7 @@ import { Link } from '@tanstack/react-router'
 import { useState } from 'react'
 import { useForm } from 'react-hook-form'
 import { errorText } from '#shared/error-text.ts'
+import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { Form } from '../ui/form.tsx'
 import { Input } from '../ui/input.tsx'
@@ -14,7 +15,6 @@ import { ExternalLink, websitePage } from './external-link.tsx'
 import { FormEntry, FormError, ScreenHeading, SubmitButton } from './form-parts.tsx'
 import { GoogleButton } from './google-button.tsx'
 import { type Credentials, useSignUp } from './session/account-mutations.ts'
-import { useTask } from './use-task.ts'
 
 export function SignUpScreen() {
   const form = useForm({

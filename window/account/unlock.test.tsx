@@ -9,7 +9,7 @@ import { LockedScreen } from './locked-screen.tsx'
 import { ReauthDialog } from './reauth-dialog.tsx'
 import { getBackendClient } from './session/backend-client.ts'
 
-vi.mock('./grainient/grainient.tsx', () => ({ Grainient: () => null }))
+vi.mock('../ui/grainient/grainient.tsx', () => ({ Grainient: () => null }))
 
 const refused = (error: string) => () => ({ success: false, error }) as const
 const brokenDatabase = (recoveryStarted: boolean): FakeAnswers => ({

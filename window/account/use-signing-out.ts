@@ -1,6 +1,6 @@
 import { errorText } from '#shared/error-text.ts'
+import { useTask } from '../state/use-task.ts'
 import { useSignOut } from './session/account-mutations.ts'
-import { useTask } from './use-task.ts'
 
 /** Signing out behind a button. */
 export function useSigningOut() {

@@ -4,9 +4,9 @@ import { pluralize } from '#shared/pluralize.ts'
 import { type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
 import { useEntriesMetadataInRange } from '../data/entries.ts'
 import { cn } from '../ui/cn.ts'
+import { formatPeriodMonth } from '../ui/day-format.ts'
 import { ChapterCoverArt, coverInk } from './cover/cover-art.tsx'
 import { LONG_TITLE_LENGTH } from './cover/cover-card.tsx'
-import { formatPeriodMonth } from './month-names.ts'
 import { OPENING_ANCHOR } from './outline-items.ts'
 
 interface ChapterOpeningProps {

@@ -3,7 +3,7 @@
 import type { MonthKey } from '#shared/day-key.ts'
 import { foldText } from '#shared/highlight.ts'
 import { type SynthesisPeriod, type SynthesisState, synthesisPeriodJobKey } from '#shared/synthesis.ts'
-import { formatMonthKeyLong } from './month-names.ts'
+import { formatMonthKeyLong } from '../ui/day-format.ts'
 
 type ChapterKind = 'month' | 'thread' | 'year'
 export type ChapterFilter = 'all' | 'period' | 'thread'

@@ -1,8 +1,17 @@
+/** The window's way into the journal's search, for the search dialog and for whoever mentions a source in a chat. */
+
 import { useInfiniteQuery } from '@tanstack/react-query'
-import type { SearchOptions } from '#shared/search.ts'
-import { SEARCH_RESULT_LIMIT, searchJournal } from '../chat/journal-search.ts'
+import type { SearchOptions, SearchPage } from '#shared/search.ts'
 import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
+
+const SEARCH_RESULT_LIMIT = 20
+
+export async function searchJournal(term: string, options: Omit<SearchOptions, 'term'> = {}): Promise<SearchPage> {
+  if (!globalThis.search) return { results: [], nextCursor: null }
+  const { type = 'all', limit = SEARCH_RESULT_LIMIT } = options
+  return search.query({ ...options, term: term.trim(), type, limit })
+}
 
 interface GlobalSearchOptions extends Omit<SearchOptions, 'term' | 'cursor'> {
   enabled?: boolean
@@ -21,4 +30,43 @@ export function useGlobalSearch(term: string, { enabled = true, ...options }: Gl
     staleTime: 30_000,
     enabled: enabled && query.length !== 1,
   })
+}
+
+interface SearchInput {
+  /** As it is typed. */
+  query: string
+  /** What it was a moment ago, so that not every letter is searched for. */
+  debounced: string
+  searchType: NonNullable<SearchOptions['type']>
+  hasDateRange?: boolean
+  sortPreference?: SearchOptions['sort'] | null
+  /** Whether anybody looks at the results. */
+  open: boolean
+}
+
+export type SearchState = ReturnType<typeof resolveSearchState>
+
+/** What to ask for, and whether to ask at all. One letter would find nearly everything, so it finds nothing. */
+export function resolveSearchState(input: SearchInput) {
+  const { query, debounced, searchType, hasDateRange = false, sortPreference = null, open } = input
+  const rawQuery = query.trim()
+  const hasInput = rawQuery !== ''
+  const hasValidQuery = rawQuery.length >= 2
+  const isTooShortQuery = hasInput && !hasValidQuery
+  const searchTerm = hasInput ? debounced.trim() : ''
+  const isWaitingForDebounce = hasValidQuery && searchTerm !== rawQuery
+  const hasActiveFilters = searchType !== 'all' || hasDateRange || sortPreference !== null
+  return {
+    rawQuery,
+    searchTerm,
+    hasInput,
+    hasValidQuery,
+    isTooShortQuery,
+    isWaitingForDebounce,
+    hasActiveFilters,
+    mode: hasInput ? 'search' : hasActiveFilters ? 'browse' : 'pristine',
+    effectiveType: searchType,
+    resolvedSort: sortPreference ?? (searchTerm.length >= 2 ? 'relevance' : 'newest'),
+    enabled: open && !isTooShortQuery && !isWaitingForDebounce,
+  } as const
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { PASSWORD_MIN_LENGTH } from '../account/account-schemas.ts'
 import { useEncryptionActions } from '../account/encryption-actions.ts'
-import { useTask } from '../account/use-task.ts'
+import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
 import { DialogPasswordField, FormDialog } from './form-dialog.tsx'
 import { SettingsRow } from './settings-group.tsx'

@@ -7,7 +7,7 @@ import { Bold, CircleAlert, Pin, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import { useForm } from 'react-hook-form'
-import { Grainient } from '../account/grainient/grainient.tsx'
+import { Grainient } from './grainient/grainient.tsx'
 import '../theme.css'
 import { Alert, AlertDescription } from './alert.tsx'
 import {

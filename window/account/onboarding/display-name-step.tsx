@@ -1,10 +1,10 @@
 import { type FormEvent, useId, useState } from 'react'
 import { collapseLineBreaks, DISPLAY_NAME_MAX_LENGTH } from '#shared/settings.ts'
 import { useSettings } from '../../data/settings.ts'
+import { useTask } from '../../state/use-task.ts'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
 import { FormError, largeField, SubmitButton } from '../form-parts.tsx'
-import { useTask } from '../use-task.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
 import { advanceTo, type StepProps } from './steps.ts'
 

@@ -1,8 +1,8 @@
 import { useState } from 'react'
+import { useTask } from '../../state/use-task.ts'
 import { Button } from '../../ui/button.tsx'
 import { FormError, SubmitButton } from '../form-parts.tsx'
 import { backendConfig, fetchWithin, getBackendAuthHeaders } from '../session/backend-client.ts'
-import { useTask } from '../use-task.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
 import { advanceTo, type StepProps } from './steps.ts'
 

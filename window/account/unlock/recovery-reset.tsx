@@ -1,6 +1,7 @@
 import { ArrowLeft, KeyRound, ShieldCheck } from 'lucide-react'
 import { type FormEvent, useId, useState } from 'react'
 import { readPhraseWords } from '#shared/recovery-phrase.ts'
+import { useTask } from '../../state/use-task.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { fieldClassName } from '../../ui/input.tsx'
@@ -8,7 +9,6 @@ import { Label } from '../../ui/label.tsx'
 import { PASSWORD_MIN_LENGTH } from '../account-schemas.ts'
 import { useEncryptionActions } from '../encryption-actions.ts'
 import { FormError, PasswordField, ScreenHeading, ScreenIcon, SubmitButton } from '../form-parts.tsx'
-import { useTask } from '../use-task.ts'
 import { SignInAgain, useSessionHasEnded } from './sign-in-again.tsx'
 
 const PHRASE_WORDS = 24

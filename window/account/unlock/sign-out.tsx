@@ -4,6 +4,7 @@ import { ShieldCheck, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { pluralize } from '#shared/pluralize.ts'
 import { noDragStyle } from '../../frame/title-bar/window-drag.ts'
+import { useTask } from '../../state/use-task.ts'
 import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import {
   AlertDialog,
@@ -15,7 +16,6 @@ import {
 import { Button } from '../../ui/button.tsx'
 import { FormError } from '../form-parts.tsx'
 import { useSigningOut } from '../use-signing-out.ts'
-import { useTask } from '../use-task.ts'
 
 interface UnsyncedSummary {
   entries: number

@@ -1,12 +1,12 @@
 import { TriangleAlert, WifiOff } from 'lucide-react'
 import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { useTask } from '../../state/use-task.ts'
 import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { type AutoUnlockOutcome, useEncryptionActions } from '../encryption-actions.ts'
 import { ExternalLink, websitePage } from '../external-link.tsx'
 import { FormError, PasswordField, ScreenHeading, SubmitButton } from '../form-parts.tsx'
-import { useTask } from '../use-task.ts'
 import { RecoveryReset } from './recovery-reset.tsx'
 import { SignInAgain } from './sign-in-again.tsx'
 

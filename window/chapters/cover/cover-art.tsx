@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import { Grainient } from '../../account/grainient/grainient.tsx'
+import { Grainient } from '../../ui/grainient/grainient.tsx'
 import { chapterCover } from './cover.ts'
 
 /** Fills its parent. What stands on it needs the class `cover-text` and this colour for its shade. */

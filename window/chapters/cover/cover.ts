@@ -1,6 +1,6 @@
 /** The cover of each chapter follows from its id, so it is the same everywhere without being stored. */
 
-import type { GrainientParameters } from '../../account/grainient/parameters.ts'
+import type { GrainientParameters } from '../../ui/grainient/parameters.ts'
 import { fnv1a32 } from '../hash.ts'
 
 interface CoverPalette {

@@ -11,7 +11,7 @@ import {
   suggestionItemId,
 } from '../../editor/controls/suggestions.tsx'
 import { cn } from '../../ui/cn.ts'
-import { HighlightedText } from '../highlighted-text.tsx'
+import { HighlightedText } from '../../ui/highlighted-text.tsx'
 import { sourceKindIcons, sourceKindLabels } from '../source-links.tsx'
 import { useComposerKitEditor } from './composer-schema.ts'
 import { type MentionResult, type MentionSuggestion, searchMentionSources } from './mention-search.ts'

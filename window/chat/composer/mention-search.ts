@@ -4,7 +4,7 @@ import { format, isValid, parse, parseISO, subDays, subYears } from 'date-fns'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { createReflectionContextHref, parseReflectionContextHref } from '#shared/reflection-context-links.ts'
 import type { SearchResult } from '#shared/search.ts'
-import { resolveSearchState, searchJournal } from '../journal-search.ts'
+import { resolveSearchState, searchJournal } from '../../data/search.ts'
 import { type SourceKind, sourceKindLabels } from '../source-links.tsx'
 
 const MAX_FOUND = 8

@@ -1,8 +1,8 @@
 import { memo } from 'react'
-import { HighlightedText } from '../../chat/highlighted-text.tsx'
 import { sourceKindIcons, sourceKindLabels } from '../../chat/source-links.tsx'
 import { cn } from '../../ui/cn.ts'
 import { CommandItem } from '../../ui/command.tsx'
+import { HighlightedText } from '../../ui/highlighted-text.tsx'
 import { formatDateLabel, type SearchResultItem } from './search-result-item.ts'
 
 interface SearchResultRowProps {

@@ -1,5 +1,5 @@
 import { CircleAlert, NotebookText, Search } from 'lucide-react'
-import type { SearchState } from '../../chat/journal-search.ts'
+import type { SearchState } from '../../data/search.ts'
 import { Button } from '../../ui/button.tsx'
 import { Empty, EmptyAction, EmptyDescription, EmptyMedia, EmptyTitle } from '../../ui/empty.tsx'
 import { Spinner } from '../../ui/spinner.tsx'

@@ -3,7 +3,6 @@ import { format } from 'date-fns'
 import { ChevronDown } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { parseDayKey, toDayKey } from '#shared/day-key.ts'
-import { formatMonthKeyLong } from '../../chapters/month-names.ts'
 import { chatDisplayName, useChat } from '../../data/chats.ts'
 import { useMomentById } from '../../data/moments.ts'
 import { useSettings } from '../../data/settings.ts'
@@ -15,6 +14,7 @@ import {
   BreadcrumbList,
   BreadcrumbSeparator,
 } from '../../ui/breadcrumb.tsx'
+import { formatMonthKeyLong } from '../../ui/day-format.ts'
 import { JournalDateHeading } from '../page/journal-date-heading.tsx'
 import { noDragStyle } from './window-drag.ts'
 

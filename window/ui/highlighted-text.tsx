@@ -1,6 +1,6 @@
 import { Fragment } from 'react'
 import { findHighlightRanges } from '#shared/highlight.ts'
-import { cn } from '../ui/cn.ts'
+import { cn } from './cn.ts'
 
 interface HighlightedTextProps {
   text: string

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { cn } from '../../ui/cn.ts'
+import { cn } from '../cn.ts'
 import { animate } from './animated.ts'
 import type { Painter } from './painter.ts'
 import { type GrainientParameters, withDefaults } from './parameters.ts'

@@ -3,30 +3,30 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Outlet, useLocation, useNavigate } from '@tanstack/react-router'
 import { type ReactNode, useEffect } from 'react'
-import { startAuthSessionBridge } from '../account/session/session-bridge.ts'
-import { FullScreenFrame } from '../frame/full-screen-frame.tsx'
-import { JournalUpdateScreen } from '../frame/journal-update-screen.tsx'
-import { MandatoryUpdateScreen } from '../frame/mandatory-update-screen.tsx'
-import { StaleDraftsToastProvider } from '../journal/stale-drafts-toast.tsx'
-import { lazyView, preloadViews } from '../lazy-view.tsx'
-import { Spinner } from '../ui/spinner.tsx'
-import { startAppStateSync } from './app-state-sync.ts'
-import { useAppStore } from './app-store.ts'
-import { useAppUpdateState } from './app-update.ts'
+import { startAuthSessionBridge } from './account/session/session-bridge.ts'
+import { FullScreenFrame } from './frame/full-screen-frame.tsx'
+import { JournalUpdateScreen } from './frame/journal-update-screen.tsx'
+import { MandatoryUpdateScreen } from './frame/mandatory-update-screen.tsx'
+import { StaleDraftsToastProvider } from './journal/stale-drafts-toast.tsx'
+import { lazyView, preloadViews } from './lazy-view.tsx'
+import { startAppStateSync } from './state/app-state-sync.ts'
+import { useAppStore } from './state/app-store.ts'
+import { useAppUpdateState } from './state/app-update.ts'
+import { Spinner } from './ui/spinner.tsx'
 
-const SignInScreen = lazyView(() => import('../account/sign-in-screen.tsx'), 'SignInScreen')
-const SignUpScreen = lazyView(() => import('../account/sign-up-screen.tsx'), 'SignUpScreen')
-const OnboardingFlow = lazyView(() => import('../account/onboarding-flow.tsx'), 'OnboardingFlow')
-const LockedScreen = lazyView(() => import('../account/locked-screen.tsx'), 'LockedScreen')
+const SignInScreen = lazyView(() => import('./account/sign-in-screen.tsx'), 'SignInScreen')
+const SignUpScreen = lazyView(() => import('./account/sign-up-screen.tsx'), 'SignUpScreen')
+const OnboardingFlow = lazyView(() => import('./account/onboarding-flow.tsx'), 'OnboardingFlow')
+const LockedScreen = lazyView(() => import('./account/locked-screen.tsx'), 'LockedScreen')
 const ServiceUnavailableCard = lazyView(
-  () => import('../account/service-unavailable-card.tsx'),
+  () => import('./account/service-unavailable-card.tsx'),
   'ServiceUnavailableCard',
 )
 const ReleaseNotesDialog = lazyView(
-  () => import('../frame/release-notes/release-notes-dialog.tsx'),
+  () => import('./frame/release-notes/release-notes-dialog.tsx'),
   'ReleaseNotesDialog',
 )
-const ReauthDialog = lazyView(() => import('../account/reauth-dialog.tsx'), 'ReauthDialog')
+const ReauthDialog = lazyView(() => import('./account/reauth-dialog.tsx'), 'ReauthDialog')
 
 /** `children` is what the open journal shows: the matched route, unless told otherwise. */
 export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }) {

@@ -11,24 +11,24 @@ import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppStateKind } from '#shared/app-state.ts'
 import type { AppUpdateState } from '#shared/app-update.ts'
-import { createQueryClient } from '../data/query-client.ts'
-import { routeTree } from '../routes.tsx'
-import { installFakeBackend } from '../testing/fake-backend.ts'
-import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
 import { AppStateGate } from './app-state-gate.tsx'
-import { useAppStore } from './app-store.ts'
+import { createQueryClient } from './data/query-client.ts'
+import { routeTree } from './routes.tsx'
+import { useAppStore } from './state/app-store.ts'
+import { installFakeBackend } from './testing/fake-backend.ts'
+import { appStateSnapshot, type FakeAnswers, installFakeBridge } from './testing/fake-bridge.ts'
 
 // Which screen is chosen, whatever it looks like.
-vi.mock('../account/sign-in-screen.tsx', () => ({ SignInScreen: () => 'sign in' }))
-vi.mock('../account/sign-up-screen.tsx', () => ({ SignUpScreen: () => 'sign up' }))
-vi.mock('../account/onboarding-flow.tsx', () => ({ OnboardingFlow: () => 'onboarding' }))
-vi.mock('../account/locked-screen.tsx', () => ({ LockedScreen: () => 'locked' }))
-vi.mock('../account/service-unavailable-card.tsx', () => ({
+vi.mock('./account/sign-in-screen.tsx', () => ({ SignInScreen: () => 'sign in' }))
+vi.mock('./account/sign-up-screen.tsx', () => ({ SignUpScreen: () => 'sign up' }))
+vi.mock('./account/onboarding-flow.tsx', () => ({ OnboardingFlow: () => 'onboarding' }))
+vi.mock('./account/locked-screen.tsx', () => ({ LockedScreen: () => 'locked' }))
+vi.mock('./account/service-unavailable-card.tsx', () => ({
   ServiceUnavailableCard: ({ reason }: { reason: string }) => `no ${reason}`,
 }))
-vi.mock('../frame/journal-update-screen.tsx', () => ({ JournalUpdateScreen: () => 'journal update' }))
-vi.mock('../frame/mandatory-update-screen.tsx', () => ({ MandatoryUpdateScreen: () => 'app update' }))
-vi.mock('../frame/app-layout.tsx', () => ({ AppLayout: () => 'open journal' }))
+vi.mock('./frame/journal-update-screen.tsx', () => ({ JournalUpdateScreen: () => 'journal update' }))
+vi.mock('./frame/mandatory-update-screen.tsx', () => ({ MandatoryUpdateScreen: () => 'app update' }))
+vi.mock('./frame/app-layout.tsx', () => ({ AppLayout: () => 'open journal' }))
 
 const firstState = useAppStore.getInitialState()
 let close: () => void = () => {}
