@@ -1,6 +1,9 @@
 /**
  * Writes what was extracted from one entry, in place of all that an earlier analysis made of it, and only while the entry
  * still says what the models read. Moments then wait for their threads, see `staged-analysis.ts`.
+ *
+ * A payload may also bring threads with their profiles, quotes and images. No request uses that yet: today
+ * `staged-analysis.ts`, `thread-profiles.ts` and `analysis-jobs.ts` write them.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'

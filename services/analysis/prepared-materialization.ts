@@ -1,6 +1,6 @@
 /**
- * What the preparation worker makes of an extraction, and what is then written into the journal. Today's extraction only
- * brings moments; the form also holds threads, renames and images, which were once found in the same step.
+ * What the preparation worker makes of an extraction, and what is then written into the journal. Extraction brings only
+ * moments, with a name, a summary and a text. No request uses the rest of this form yet.
  */
 
 import { z } from 'zod'

@@ -2,6 +2,7 @@ import type { ExtractionResult } from '#services/analysis/extraction-schemas.ts'
 import type { PreparedMaterialization, PreparedMoment } from '#services/analysis/prepared-materialization.ts'
 import { markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 
+/** Extraction brings only moments, with a name, a summary and a text. No request uses the rest yet. */
 export function prepareMaterialization(extraction: ExtractionResult): PreparedMaterialization {
   const { core, curation, historical_links, attachment_assignments = [] } = extraction
   const moments: PreparedMoment[] = []

@@ -1,6 +1,10 @@
 import type { PromptDefinition } from './prompt-service.ts'
 
-/** Finds the moment that each image of a day belongs to. */
+/**
+ * No request uses this yet; what models are told stands in `main/analysis/image-matching.ts`.
+ *
+ * Finds the moment that each image of a day belongs to.
+ */
 export const attachmentMatchingPrompt: PromptDefinition = {
   name: 'attachment_matching',
   version: 1,

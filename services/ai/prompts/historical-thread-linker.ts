@@ -1,6 +1,10 @@
 import type { PromptDefinition } from './prompt-service.ts'
 
-/** Finds the earlier moments of a thread that was only recognised today. */
+/**
+ * No request uses this yet; what models are told stands in `main/analysis/thread-linking.ts`.
+ *
+ * Finds the earlier moments of a thread that was only recognised today.
+ */
 export const historicalThreadLinkerPrompt: PromptDefinition = {
   name: 'historical_thread_linker',
   version: 2,

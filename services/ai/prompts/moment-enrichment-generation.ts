@@ -3,7 +3,11 @@ import type { PromptDefinition } from './prompt-service.ts'
 
 const { maxQuotesPerMoment } = EXTRACTION_OUTPUT_LIMITS
 
-/** Judges finished moments, picks their quotes, and finds the words that can link to their threads. */
+/**
+ * No request uses this yet; what models are told stands in `main/analysis/moment-enrichment.ts`.
+ *
+ * Judges finished moments, picks their quotes, and finds the words that can link to their threads.
+ */
 export const momentEnrichmentGenerationPrompt: PromptDefinition = {
   name: 'moment_enrichment_generation',
   version: 8,

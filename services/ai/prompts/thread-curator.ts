@@ -1,6 +1,10 @@
 import type { PromptDefinition } from './prompt-service.ts'
 
-/** Decides which threads the moments of a day belong to, and which new ones they begin. */
+/**
+ * No request uses this yet; what models are told stands in `main/analysis/thread-investigation.ts`.
+ *
+ * Decides which threads the moments of a day belong to, and which new ones they begin.
+ */
 export const threadCuratorPrompt: PromptDefinition = {
   name: 'thread_curator',
   version: 10,
