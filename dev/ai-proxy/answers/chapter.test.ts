@@ -80,3 +80,8 @@ test.each([
   expect(isValid(chapter)).toBe(true)
   expect(chapter.scenes.length).toBeGreaterThanOrEqual(fewest)
 })
+
+test("a chapter changes no name in a language that it doesn't know", () => {
+  const { scenes } = chapterOf([['04', 'El libro que me regaló Carlos', 'Me ha encantado.']], [], 1)
+  expect(scenes[0]?.title).toBe('El libro que me regaló Carlos')
+})

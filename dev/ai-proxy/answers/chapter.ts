@@ -3,7 +3,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import { writeWords } from '#shared/markdown/write-words.ts'
 import { type ChatBody, textOf } from '../kinds.ts'
 import { type Language, languageOf } from '../reading/language.ts'
-import { joined } from '../reading/text.ts'
+import { capitalized, joined } from '../reading/text.ts'
 import { listed, longDate, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
 import {
   type ChapterSources,
@@ -86,7 +86,6 @@ function splitLargest(scenes: Scene[], otherDays: string) {
   scenes.splice(scenes.indexOf(largest) + 1, 0, { title: weightiest(later)?.name ?? otherDays, moments: later })
 }
 
-const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 const namesIn = (themes: { name: string }[], language: Language) =>
   listed(
     themes.map(({ name }) => withArticle(name, language)),

@@ -1,7 +1,7 @@
 import type { Completion } from '../completions.ts'
 import { type ChatBody, textOf } from '../kinds.ts'
 import { nameOf } from '../reading/naming.ts'
-import { cutAtWord, sentencesOf } from '../reading/text.ts'
+import { capitalized, cutAtWord, sentencesOf } from '../reading/text.ts'
 
 const lastWords = ({ messages }: ChatBody) => textOf(messages.findLast(({ role }) => role === 'user'))
 
@@ -16,7 +16,7 @@ export function answerTitle(body: ChatBody): Completion {
     )
   const isQuestion = /^[^.!]{0,70}[?？]/.test(question)
   const title = isQuestion ? question.split(/[?？]/)[0] : nameOf(sentencesOf(question)).name
-  return { content: (title ?? '').charAt(0).toUpperCase() + (title ?? '').slice(1) }
+  return { content: capitalized(title ?? '') }
 }
 
 const LONGEST_NOTES = 8000

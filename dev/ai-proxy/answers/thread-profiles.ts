@@ -4,7 +4,7 @@ import { languageOf } from '../reading/language.ts'
 import { plainText } from '../reading/markdown.ts'
 import { peopleIn } from '../reading/people.ts'
 import { toWriter } from '../reading/telling.ts'
-import { cutAtWord } from '../reading/text.ts'
+import { capitalized, cutAtWord } from '../reading/text.ts'
 import { sentencesAbout, type Thread } from '../reading/threads.ts'
 import { phrasesFor } from '../words/phrases.ts'
 
@@ -50,7 +50,7 @@ function profileOf({ name, type, current_summary }: ThreadWithNews['thread'], ne
   const head =
     known && !relation
       ? known
-      : profile(name, relation ? yours(relation) : (kinds[type] ?? ''), dated[0]?.slice(0, 10) ?? '')
+      : profile(capitalized(name), relation ? yours(relation) : (kinds[type] ?? ''), dated[0]?.slice(0, 10) ?? '')
   return [cutToBytes(head, BYTES_OF_A_LINE - 25), ...dated.slice(-LATEST)].join('\n')
 }
 

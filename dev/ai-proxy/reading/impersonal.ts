@@ -1,6 +1,7 @@
+import { labelWords } from '../words/events.ts'
 import { isFirstName } from '../words/first-names.ts'
 import { languageOf } from './language.ts'
-import { wordsOf } from './text.ts'
+import { capitalized, uncapitalized, wordsOf } from './text.ts'
 
 const PERSONAL = new Set(
   `i me my mine we us our ours myself you your yours ich mich mir mein meine meinen meinem meiner wir uns unser unsere du dich dir dein
@@ -9,11 +10,14 @@ const PERSONAL = new Set(
 
 /** A moment's name for a chapter, which speaks neither as its writer nor to them. Null when it can't do without. */
 export function impersonal(name: string): string | null {
-  const told = name
+  const plain = name.replace(/[[\]]/g, '')
+  if (languageOf(plain) === 'other') return plain
+  const told = plain
+    .replace(/^(?:Ich|Wir) (\p{Ll})/u, '$1')
+    .replace(/^(?:My|Our) (?=\p{Ll})/u, 'The ')
     .replace(/\b(?:my|our) (?=\p{Ll})/gu, 'the ')
     .replace(/ (?:me|us)(?= )/g, '')
-    .replace(/[[\]]/g, '')
-  return wordsOf(told).some((word) => PERSONAL.has(word)) ? null : told
+  return wordsOf(told).some((word) => PERSONAL.has(word)) ? null : capitalized(told)
 }
 
 const ALWAYS_CAPITAL =
@@ -24,9 +28,12 @@ export function inSentence(name: string, content: string): string {
   const [first = ''] = name.split(/\s/, 1)
   const [word = ''] = wordsOf(first)
   const isProper = isFirstName(word) || ALWAYS_CAPITAL.test(first) || stands(first, content)
-  // Every German noun has a capital, so only what stands small elsewhere is written small.
-  const isNoun = languageOf(content) === 'de' && !content.includes(` ${first.toLowerCase()} `)
-  return isProper || isNoun ? name : name.charAt(0).toLowerCase() + name.slice(1)
+  // Every German noun has a capital, so only little words and what stands small elsewhere are written small.
+  const isNoun =
+    languageOf(content) === 'de' &&
+    !labelWords.de.weak.has(first.toLowerCase()) &&
+    !content.includes(` ${first.toLowerCase()} `)
+  return isProper || isNoun ? name : uncapitalized(name)
 }
 
 /** With its capital in the middle of a sentence. */

@@ -89,8 +89,9 @@ function goesOn(before: Unit[], block: Unit[]): boolean {
   if (next.words.length === 0) return true // a picture or a line
   if (block.every(({ text }) => isListItem(text) || isTimed(text)) && block.some(isEvent)) return false
   const hasOwnMatter = next.pursuits.size > 0 || peopleIn(next.text).length > 0
-  if (next.words.length < 12 && !hasOwnMatter) return true
-  if (beginsOn.test(next.text) && !beginsLater.test(next.text)) return true
+  const isLater = beginsLater.test(next.text)
+  if (next.words.length < (isLater ? WORDS_OF_AN_EPISODE : 12) && !hasOwnMatter) return true
+  if (beginsOn.test(next.text) && !isLater) return true
   return isSameMatter(read(textOf(before.slice(-STILL_IN_MIND))), next)
 }
 

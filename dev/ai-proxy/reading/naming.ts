@@ -5,7 +5,7 @@ import { isNameOfTime } from './dates.ts'
 import { type Language, languageOf } from './language.ts'
 import { read } from './passage.ts'
 import { peopleIn } from './people.ts'
-import { cutAtWord, wordsOf } from './text.ts'
+import { capitalized, cutAtWord, wordsOf } from './text.ts'
 
 const MOST_WORDS = 6
 const MOST_LETTERS = 60
@@ -31,7 +31,7 @@ export function nameOf(sentences: string[]): Name {
       .replace(/["“”„«»「」]/g, '')
       .replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
       // "Grateful for: the sun"
-      .replace(/(?<= (?:for|to|of|für|pour)):/g, '')
+      .replace(/(?<= (?:for|to|of|für|pour)):( [^,;]*).*/, '$1')
     return clausesOf(bare).map((clause, place) => {
       const { label, worth } = labelOf(clause, language)
       return { label, at, worth: worth - 2.5 * at - place }
@@ -39,7 +39,7 @@ export function nameOf(sentences: string[]): Name {
   })
   const [best] = candidates.sort((a, b) => b.worth - a.worth)
   const name = best?.label || sentences[0]?.slice(0, 40) || 'A note'
-  return { name: cutAtWord(name.charAt(0).toUpperCase() + name.slice(1), LONGEST), at: best?.at ?? 0 }
+  return { name: cutAtWord(capitalized(name), LONGEST), at: best?.at ?? 0 }
 }
 
 /** A heading names what stands under it, unless it only says when. */
@@ -65,7 +65,7 @@ const AND = [
 ]
 const END_OF_CLAUSE = new RegExp(
   [
-    '(?:[,:;!?…—–()]|(?<!\\b\\d{1,2})\\.)+(?=\\s|$)(?! (?:dass|ob|czy|że) )',
+    '(?<! (?:says|said|sagte?|meinte?|glaube|denke|hoffe))(?:[,:;!?…—–()]|(?<!\\b\\d{1,2})\\.)+(?=\\s|$)(?! (?:dass|ob|czy|że) )',
     '[，。！？；：]',
     ' (?:but|while|because|when|where|who|which|so that|aber|mais|parce que|quand) ',
     ...AND,
@@ -123,13 +123,17 @@ function withoutOpeners(clause: string, { openers }: LabelWords): string {
   return label
 }
 
+/** Then its name alone would tell the contrary. */
+const CALLED_OFF =
+  /(?<!\p{L})(?:cancel\p{L}*|called off|missed|skipped|postponed|abgesagt|ausgefallen|verpasst|verschoben|annul\p{L}*|raté)(?!\p{L})/iu
+
 /** "We celebrated Tom's birthday at the Thai place" is about "Tom's birthday at the Thai place". */
 function eventIn(clause: string, words: LabelWords): string | null {
   const groups = clause.match(words.event)?.groups
   if (!groups) return null
   const { lead = '', event = '', rest = '' } = groups
   // "had to run", "they call"
-  if (words.verbal.test(lead)) return null
+  if (words.verbal.test(lead) || CALLED_OFF.test(clause)) return null
   const leading: string[] = []
   for (const word of lead.trim().split(/\s+/).reverse()) {
     if (!word || leading.length === 3 || words.before.has(word.toLowerCase())) break

@@ -6,7 +6,7 @@ import { type Language, languageOf } from './language.ts'
 import { type Passage, read } from './passage.ts'
 import { peopleIn } from './people.ts'
 import { pursuitsIn } from './pursuits.ts'
-import { sentencesOf, wordsOf } from './text.ts'
+import { capitalized, sentencesOf, wordsOf } from './text.ts'
 import { mentioning } from './threads.ts'
 
 /** Somebody or something that a journal may go on about, and that would make a thread then. */
@@ -58,7 +58,7 @@ function evidenceOfPursuits(text: string) {
     const isLasting = signsIn(sentence).has('lasting')
     for (const { pursuit, found: word } of pursuitsIn(wordsOf(sentence))) {
       const known = found.get(pursuit)
-      const written = known?.written ?? word.charAt(0).toUpperCase() + word.slice(1)
+      const written = known?.written ?? capitalized(word)
       found.set(pursuit, { isLasting: isLasting || (known?.isLasting ?? false), written })
     }
   }

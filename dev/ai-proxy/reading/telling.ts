@@ -4,7 +4,7 @@ import { feelingsIn, QUOTED } from './feelings.ts'
 import { languageOf } from './language.ts'
 import { isHeading, isListItem, plainText } from './markdown.ts'
 import { nameOf, nameOfHeading } from './naming.ts'
-import { cutAtWord, joined, sentencesOf } from './text.ts'
+import { capitalized, cutAtWord, joined, sentencesOf, uncapitalized } from './text.ts'
 
 /** What a program may keep of a summary, with room to spare. */
 const LONGEST = 290
@@ -87,12 +87,10 @@ export function toWriter(text: string): string {
   if (language !== 'en') return text
   const told = sentencesOf(text).map((sentence) => {
     const said = changed(isDeed(sentence) ? `You ${uncapitalized(sentence)}` : sentence, ENGLISH)
-    return said.charAt(0).toUpperCase() + said.slice(1)
+    return capitalized(said)
   })
   return told.join(' ')
 }
-
-const uncapitalized = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)
 
 /** What stands in quotation marks stays as it was said. */
 function changed(text: string, changes: Change[]): string {

@@ -71,6 +71,9 @@ export const stemOf = (word: string) => word.replace(/(?:ies|ing|ed|es|s|ly|en|e
 export const joined = (sentences: string[]) =>
   sentences.reduce((text, sentence) => text + (!text || /[。！？]$/.test(text) ? '' : ' ') + sentence, '')
 
+export const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+export const uncapitalized = (text: string) => text.charAt(0).toLowerCase() + text.slice(1)
+
 /** Ends between two words where there are any, and never inside an emoji. */
 export function cutAtWord(text: string, most: number): string {
   if (text.length <= most) return text

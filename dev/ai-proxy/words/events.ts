@@ -52,11 +52,11 @@ const englishCompanions = () => {
 
 const english: LabelWords = {
   openers: openings(
-    '(?:so|and|but|then|well|ok|okay|anyway|later|also|finally|afterwards|today|tonight|yesterday),? ',
+    '(?:so|and|but|then|well|ok|okay|anyway|later|also|finally|afterwards|today(?! was)|tonight|yesterday),? ',
     "(?:this|in the|on \\w+) (?:morning|afternoon|evening|night),? |at (?:noon|night|lunch|last|home|work|\\w+ o'clock|\\w+(?= (?:i|we)\\b)),? ",
     '(?:after|before) (?:work|lunch|dinner|breakfast|school),? |on (?:\\w+day|the way \\w+),? ',
-    "(?:i|we)(?:['’]ve|['’]m| have| had| am| was| were)? (?:just |finally |also |really |then |even )?",
-    '(?:today|it|there) was ',
+    "(?:i|we)(?:['’]ve|['’]m| have| had| am| are| was| were)? (?:just |finally |also |really |then |even )?",
+    '(?:it|there) was ',
     'had (?:(?:a|an|my|the|our|another|some) |(?!to\\b|been\\b|not\\b|enough\\b|\\w+(?:ed|en)\\b))',
     '(?:got|took|did|gave|made) (?:a|an|another|some) ',
     '(?:a|an|another|some) |(?:my|our|the) (?=[\\p{L}-]+$)',
@@ -72,25 +72,28 @@ const english: LabelWords = {
   before: set(
     `a an the my our his her their this that another some i we he she they it and or but to for of in on at with from by after before
     had have has was were is are am got went took made did gave since during then than as about into not no when if while because so
-    finally just today back early late every`,
+    finally just today back early late every morning afternoon evening`,
   ),
   loose:
-    /^(?:he|she|it|that|this|there|they|is|was|will|would|could|should|must|can|don['’]t|didn['’]t|can['’]t|what an?|think|guess|know|am|have|had)\b/i,
+    /^(?:he|she|it|that|this|there|they|is|was|will|would|could|should|must|can|don['’]t|didn['’]t|can['’]t|what an?|today was|think|guess|know|am|have|had)\b/i,
   weak: set(ENGLISH_WEAK),
 }
 
+const NO_VERB = '(?!(?:hat|hatte|wurden?|wird|kam|kommt|gab|rief|wollten?|mussten?|konnten?|sollten?|durften?) )'
+
 const german: LabelWords = {
   openers: openings(
-    '(?:heute|gestern|dann|danach|später|und|aber|also|endlich|nachmittags|abends|morgens|mittags),? ',
-    '(?:heute |gestern )?(?:am )?(?:\\p{L}*morgen|früh|mittag|nachmittag|\\p{L}*abend|\\p{L}{2,}tag),? |nach (?:der arbeit|dem essen|dem frühstück),? ',
-    '(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:ich|wir) (?:(?:mich|mir|uns) )?|(?:ich|wir) (?:(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:(?:mich|mir|uns) )?)?',
-    '(?:hatten?|habe|haben|war(?:en)?|bin) (?:eine?[mnr]? |meine?[mnr]? |den |die |das )?|(?:ist|sind) (?:(?:der|die|das|meine?) |(?=nichts|wieder))',
+    // "Heute hat Mama angerufen" can't do without its first word.
+    `(?:(?:heute |gestern )?(?:am )?(?:\\p{L}*morgen|früh|mittag|nachmittag|\\p{L}*abend|\\p{L}{2,}tag)|nach (?:der arbeit|dem essen|dem frühstück)|(?:heute|gestern)(?! (?:früh|morgen|mittag|nachmittag|abend))|dann|danach|später|nachmittags|abends|morgens|mittags),? ${NO_VERB}`,
+    '(?:und|aber|also|endlich),? ',
+    '(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:ich|wir) (?:(?:mich|mir|uns) )?|(?:ich|wir) (?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:(?:mich|mir|uns) )?',
+    '(?:hatten?|habe|haben|war(?:en)?|bin) (?:eine?[mnr]? |meine?[mnr]? |(?:den|die|das) (?!ganze)|mich |mir |uns )?|(?:ist|sind) (?:(?:der|die|das|meine?) |(?=nichts|wieder))',
     '(?:schon wieder|noch|(?:den|die|das) ganzen? (?:tag|vormittag|nachmittag|morgen|abend|nacht|woche|wochenende)) ',
     'eine?[mnr]? ',
   ),
   event: eventPattern(
     '\\p{L}*(?:stunde|unterricht|termin|prüfung|klausur|geburtstag|hochzeit|beerdigung|konzert|abendessen|mittagessen|frühstück|spaziergang|besuch|reise|ausflug|wanderung|treffen|gespräch|party|feier|urlaub|operation|probe|streit|präsentation|sitzung|umzug)',
-    'mit|bei|im|in|von|am|beim|für|zum|zur|nach|an|wegen|aus|seit|über|vor|auf',
+    'mit|bei|im|in|von|am|beim|für|zum|zur|nach|an|wegen|aus|seit|über|vor|auf|durch',
     'der|die|das|dem|den|des|meine?[mnr]?|eine?[mnr]?|unsere?[mnr]?|seine?[mnr]?|ihre?[mnr]?',
     // Up to the noun: "alten Kollegen"
     `(?:\\p{Ll}+ ){0,2}\\p{Lu}[\\p{L}-]+(?: (?:und )?\\p{Lu}[\\p{L}-]+)?|${WORD}`,
@@ -99,10 +102,10 @@ const german: LabelWords = {
   before: set(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
     von im in am auf mit bei nach vor hatte habe haben war waren bin ist sind ging heute endlich dann dass wegen beim gestern wieder nur abends morgens
-    nachmittags mittags danach dann noch`,
+    nachmittags mittags danach dann noch morgen vormittag mittag nachmittag abend`,
   ),
   loose:
-    /^(?:er|sie|es(?! (?:regnet|schneit))|das|den|dem|um|weil|dass|ob|wenn|damit|ist|war|soll|muss|kann|will|wollte|sollte|musste|konnte|weiß|glaube)(?!\p{L})/iu,
+    /^(?:ich )?(?:er|sie|es(?! (?:regnet|schneit))|das|um|weil|dass|ob|wenn|damit|ist|war|soll|muss|kann|will|wollte|sollte|musste|konnte|weiß|glaube)(?!\p{L})/iu,
   weak: set(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
     von im in am auf mit bei nach vor war ist bin habe haben hat hatte nicht so sehr dass als wie um an aus wenn heute gestern mir mich uns
@@ -126,7 +129,7 @@ const french: LabelWords = {
   verbal: /(?!)/,
   before: set(
     `un une le la les des du de mon ma mes notre nos ce cette je nous on il elle et ou mais à au aux en dans pour par avec sans ai a
-    avons eu fait suis est sont était pas après avant chez j'ai`,
+    avons eu fait suis est sont était pas après avant chez j'ai l' l’ d' d’`,
   ),
   loose: /^(?:il|elle|ça|cela|c['’]est|ce|est|était|dois|peux|veux|sais|crois)(?!\p{L})/iu,
   weak: set(

@@ -5,7 +5,8 @@
 export const littleWords = {
   en: `i me my we in the and with is was it had of to she he for at that this not but so am are were be been have has him her they them his our your
     you from on as all who what when why how can could would will did do don didn t s ll ve just still very too never always again
-    today tonight yesterday tomorrow because about after before love hate feel felt want need think know there one some no more`,
+    today tonight yesterday tomorrow because about after before love hate feel felt want need think know there one some no more
+    for then out up by into only over other work home day night week time`,
   de: `ich und der die das ist war mit nicht wir ein eine einen auf habe den dem zu es mein meine im am heute so an in von für er sie
     mir mich hat haben bin sind wie aber noch wieder nach beim zum zur war waren gestern vom unser unsere`,
   fr: `je j le la l les et des est une un mon ma mes avec nous pas dans ai que du de au pour il elle ce en on a d c m ne suis sur mais

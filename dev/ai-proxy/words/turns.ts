@@ -20,11 +20,12 @@ export const deeds = `slept woke ran went walked had met saw made got took felt 
   unpacked packed moved put sent answered presented carried picked fixed borrowed sorted didn couldn wasn
   flew rode waited sold listened sang danced phoned texted apologised apologized found lost broke repaired tidied built watered
   studied stopped quit passed failed won celebrated skipped caught ordered thought spoke asked remembered forgot arrived
-  returned joined gave brought kept threw hugged invited taught received paid resigned mowed ironed fed collected dropped enjoyed lay sat stood hung`
+  returned joined gave brought kept threw hugged invited taught received paid resigned mowed ironed fed collected dropped enjoyed lay sat stood hung
+  fell learnt applied voted queued adopted turned burned burnt dreamed dreamt wanted needed cancelled canceled hosted organised organized`
 
 const DEEDS = new Set(deeds.split(/\s+/))
 
 /** "Finally finished the report" */
 export const isDeed = (sentence: string) =>
   /^did not /i.test(sentence) ||
-  DEEDS.has(sentence.match(/^(?:(?:finally|just|almost|nearly) )?(\p{L}+)['’ ]/iu)?.[1]?.toLowerCase() ?? '')
+  DEEDS.has(sentence.match(/^(?:(?:finally|just|almost|nearly) )?(\p{L}+)['’, ]/iu)?.[1]?.toLowerCase() ?? '')
