@@ -18,6 +18,12 @@ import { getImageSource } from '../db-ops/analysis-jobs.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
+// Its process has a test of its own. Each day starts one, which from source takes seconds of a busy machine.
+vi.mock('./moment-preparation.ts', async () => {
+  const { prepareMaterialization } = await import('#workers/analysis/prepare-materialization.ts')
+  return { prepareMomentsInWorker: prepareMaterialization }
+})
+
 const service = await useTestAiWork()
 let manager: AnalysisManager
 
