@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { copyLongLog } from '#main/db-ops/upkeep.ts'
 
 /**
  * To measure another thing, add a file `bench/<thing>.ts` that exports `figures`, a function which answers a list of these
@@ -21,6 +22,9 @@ export function time(run: () => void, { runs = 15, before }: { runs?: number; be
   })
   return median(times)
 }
+
+/** The same for a write to the journal, between two of which the program has time to tidy up. */
+export const timeWrite = (write: () => void) => time(write, { before: copyLongLog })
 
 export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] as number

@@ -14,7 +14,7 @@ import { softDeleteMoment } from '#main/db-ops/moments.ts'
 import { getRandomMomentByThreadId, getRandomResurfaceMoment } from '#main/db-ops/resurfacing.ts'
 import { findThreads, getThreadBrowseRows } from '#main/db-ops/thread-lists.ts'
 import { getAllThreads, getThreadDetailById, softDeleteThread } from '#main/db-ops/threads.ts'
-import { type Figure, time } from './figures.ts'
+import { type Figure, time, timeWrite } from './figures.ts'
 
 export function figures(): Figure[] {
   const close = openTenYearJournal()
@@ -54,11 +54,11 @@ function deletions(): Figure[] {
   const moments = db().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
   const threads = threadsByLength()
   return [
-    { what: 'delete a moment', ms: time(() => softDeleteMoment(moments.pop() as string)), budget: 10 },
-    { what: 'delete a short thread', ms: time(() => softDeleteThread(threads.pop() as string)), budget: 10 },
+    { what: 'delete a moment', ms: timeWrite(() => softDeleteMoment(moments.pop() as string)), budget: 10 },
+    { what: 'delete a short thread', ms: timeWrite(() => softDeleteThread(threads.pop() as string)), budget: 10 },
     {
       what: 'delete one of the longest threads',
-      ms: time(() => softDeleteThread(threads.shift() as string)),
+      ms: timeWrite(() => softDeleteThread(threads.shift() as string)),
       budget: 300,
     },
   ]

@@ -14,7 +14,7 @@ import { getPendingAutoAnalysisEntries } from '#main/db-ops/entry-analysis.ts'
 import { getPinnedItems } from '#main/db-ops/pinned.ts'
 import { writeTime } from '#main/db-ops/records.ts'
 import { getAllRelations } from '#main/db-ops/relations.ts'
-import { type Figure, time } from './figures.ts'
+import { type Figure, time, timeWrite } from './figures.ts'
 
 export function figures(): Figure[] {
   const close = openTenYearJournal()
@@ -54,12 +54,12 @@ function writes(): Figure[] {
     { what: 'find the time of a write', ms: time(writeTime), budget: 1 },
     {
       what: "save a day's text",
-      ms: time(() => upsertEntry({ entry_date, content })),
+      ms: timeWrite(() => upsertEntry({ entry_date, content })),
       budget: 5,
       bare: time(() => save.run(content, writeTime(), id)),
     },
-    { what: 'finish a day', ms: time(() => markEntryFinished(next())), budget: 5 },
-    { what: 'reopen an analysed day', ms: time(() => resetEntryAnalysis(next())), budget: 10 },
-    { what: 'delete an analysed day', ms: time(() => softDeleteEntry(next())), budget: 10 },
+    { what: 'finish a day', ms: timeWrite(() => markEntryFinished(next())), budget: 5 },
+    { what: 'reopen an analysed day', ms: timeWrite(() => resetEntryAnalysis(next())), budget: 10 },
+    { what: 'delete an analysed day', ms: timeWrite(() => softDeleteEntry(next())), budget: 10 },
   ]
 }

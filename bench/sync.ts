@@ -8,7 +8,7 @@ import { emptyJournal, openCopy } from '#dev/made-up-journal.ts'
 import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
 import { db } from '#main/db/connection.ts'
-import { keepFullTextMerged } from '#main/db-ops/full-text-upkeep.ts'
+import { keepJournalTidy } from '#main/db-ops/upkeep.ts'
 import { getAttachmentsDir } from '#main/paths.ts'
 import { setupWorkerBridge } from '#main/sync/worker-bridge.ts'
 import type { FromSyncWorker, SyncResult, SyncWorkerInit, ToSyncWorker } from '#services/sync/worker-messages.ts'
@@ -23,13 +23,13 @@ type Account = Pick<SyncWorkerInit, 'userId' | 'accessToken' | 'supabaseUrl' | '
 
 /** Needs the built worker program, as the application starts it: `npm run build`. */
 export async function figures(): Promise<Figure[]> {
-  const stopMerging = keepFullTextMerged()
+  const stopTidying = keepJournalTidy()
   const backend = fork(import.meta.filename, ['as backend'])
   try {
     const [account] = (await once(backend, 'message')) as [Account]
     return [...(await pushEverything(account)), ...(await fillSecondDevice(account))]
   } finally {
-    stopMerging()
+    stopTidying()
     backend.kill()
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { db } from '../db/connection.ts'
-import { mergeSomeSegments } from './full-text-upkeep.ts'
+import { copyLongLog, mergeSomeSegments } from './upkeep.ts'
 
 useTestJournal()
 
@@ -18,4 +18,20 @@ test('many small writes end in few segments, and every word is found', () => {
   const find = db().prepare<[string], number>('select count(*) from moments_fts where moments_fts match ?').pluck()
   expect(words.filter((word) => find.get(word) !== 1)).toEqual([])
   db().exec("insert into moments_fts (moments_fts) values ('integrity-check')")
+})
+
+test('the log is copied before a write would have to wait for it', () => {
+  const pagesToCopy = () => {
+    const [{ log, checkpointed }] = db().pragma('wal_checkpoint(noop)') as [{ log: number; checkpointed: number }]
+    return log - checkpointed
+  }
+  copyLongLog()
+  addRow('entries', {})
+  copyLongLog()
+  expect(pagesToCopy()).toBeGreaterThan(0)
+
+  addRow('entries', { entry_date: '2026-01-02', content: 'A long day. '.repeat(50_000) })
+  expect(pagesToCopy()).toBeGreaterThan(100)
+  copyLongLog()
+  expect(pagesToCopy()).toBe(0)
 })

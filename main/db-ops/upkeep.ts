@@ -1,6 +1,7 @@
 /**
- * Each write adds a segment to a full-text index, and these have to be merged. SQLite would do that when there are many, in
- * the middle of whatever is written just then, and the window would wait for it. So it is done here, in small steps.
+ * Each write adds a segment to a full-text index, and pages to SQLite's log. The segments have to be merged, and the log has
+ * to be copied into the file. SQLite would do both when there is much of it, in the middle of whatever is written just then,
+ * and the window would wait for it. So it is done here, in small steps.
  */
 
 import { FULL_TEXT_INDEXES } from '#db/migrations/speed-indexes.ts'
@@ -11,11 +12,13 @@ import { onDatabaseChanged } from './change-notices.ts'
 const PAUSE_MS = 20
 /** Takes some 10 ms. */
 const PAGES_AT_ONCE = 32
+/** Reopening a day writes two hundred pages, and SQLite copies the log at three hundred. */
+const LONG_LOG = 100
 
 let timer: NodeJS.Timeout | undefined
 
 /** From now on, after each change. Answers how to end it. */
-export function keepFullTextMerged(): () => void {
+export function keepJournalTidy(): () => void {
   const stopListening = onDatabaseChanged(schedule)
   return () => {
     stopListening()
@@ -27,7 +30,9 @@ export function keepFullTextMerged(): () => void {
 function schedule() {
   timer ??= setTimeout(() => {
     timer = undefined
-    if (isDatabaseOpen() && mergeSomeSegments()) schedule()
+    if (!isDatabaseOpen()) return
+    if (mergeSomeSegments()) schedule()
+    else copyLongLog()
   }, PAUSE_MS).unref()
 }
 
@@ -39,4 +44,9 @@ export function mergeSomeSegments(): boolean {
     db().prepare(`insert into ${index} (${index}, rank) values ('merge', ?)`).run(PAGES_AT_ONCE)
     return (countChanges.get() as number) - before > 1 // the statement itself counts as a change
   })
+}
+
+export function copyLongLog(): void {
+  const [state] = db().pragma('wal_checkpoint(noop)') as { log: number; checkpointed: number }[]
+  if (state && state.log - state.checkpointed > LONG_LOG) db().pragma('wal_checkpoint(passive)')
 }
