@@ -57,6 +57,7 @@ const EXACT_PLACES = 200
 /** Every moment that has a vector, however little it has to do with the query. Takes several turns of the event loop. */
 export async function rankMomentsByEmbedding(vector: number[], { rowIds }: SearchedMoments): Promise<MomentRanking> {
   await loadMomentVectors()
+  await nextTurn()
   const query = Float32Array.from(vector)
   const scores = scoreMoments(rowIds, query)
   await nextTurn()
@@ -111,7 +112,7 @@ function sortByScore(scores: Float64Array): Int32Array {
     const score = scores[place] as number
     if (!Number.isNaN(score)) keys[next++] = Math.round((highest - score) * scale) * PLACES + place
   }
-  return Int32Array.from(keys.sort(), (key) => key % PLACES)
+  return Int32Array.from(keys.sort().map((key) => key % PLACES)) // `from` itself would take five times as long to map them
 }
 
 export type FoundMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'summary' | 'date'>

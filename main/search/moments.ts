@@ -25,29 +25,32 @@ export function findMoments(request: SearchRequest): SearchHit[] {
 type Match = [rowId: number, score: number]
 
 function* matchesByScore({ term, fromDate, toDate, after }: SearchRequest): Generator<Match> {
-  const { placeOf } = getSearchedMoments({ fromDate, toDate })
   const shown = after?.relevanceRank === RANK.moment ? after.relevanceScore : Number.NEGATIVE_INFINITY
   const matches = db()
     .prepare<[string | null], Match>(`
       select rowid, bm25(moments_fts, 8.0, 4.0, 1.0) as score from moments_fts where moments_fts match ? order by score`)
     .raw()
     .iterate(buildMomentFtsMatchQuery(term))
-  for (const match of matches) if (match[1] >= shown && (placeOf[match[0]] ?? -1) >= 0) yield match
+  let placeOf: Int32Array | undefined // only when there is a match
+  for (const match of matches) {
+    placeOf ??= getSearchedMoments({ fromDate, toDate }).placeOf
+    if (match[1] >= shown && (placeOf[match[0]] ?? -1) >= 0) yield match
+  }
 }
 
-function matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest): Match[] {
+function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest): Generator<Match> {
   const day = after?.date.slice(0, 'YYYY-MM-DD'.length)
-  const { placeOf } = getSearchedMoments(
+  const { placeOf, rowIds } = getSearchedMoments(
     sort === 'oldest' ? { fromDate: day ?? fromDate, toDate } : { fromDate, toDate: day ?? toDate },
     sort === 'oldest' ? 'chronological' : 'recent',
   )
-  return db()
+  const places = db()
     .prepare<[string | null], number>('select rowid from moments_fts where moments_fts match ?')
     .pluck()
     .all(buildMomentFtsMatchQuery(term))
-    .filter((rowId) => (placeOf[rowId] ?? -1) >= 0)
-    .sort((a, b) => (placeOf[a] as number) - (placeOf[b] as number))
-    .map((rowId) => [rowId, 0])
+    .map((rowId) => placeOf[rowId] ?? -1)
+  // Plain numbers are sorted several times as fast as what has to be compared.
+  for (const place of Int32Array.from(places).sort()) if (place >= 0) yield [rowIds[place] as number, 0]
 }
 
 function readDay(rowId: number) {

@@ -55,9 +55,13 @@ export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
     if (score !== undefined && score <= (best.get(chatId)?.score ?? 0)) best.set(chatId, { rowId, date, score })
   }
   for (const { id } of findReflectionsByTitle(request)) best.delete(id)
-  const live = db().prepare<[string], string>(`select id from chats where id = ? and ${IS_REFLECTION}`)
+  const live = db()
+    .prepare<[string], string>(`select id from chats where id in (select value from json_each(?)) and ${IS_REFLECTION}`)
+    .pluck()
+    .all(JSON.stringify([...best.keys()]))
+  const isLive = new Set(live)
   return [...best]
-    .filter(([id]) => live.get(id))
+    .filter(([id]) => isLive.has(id))
     .map(([id, { rowId, date, score }]) => {
       return { kind: 'reflection', id, date, relevanceRank: RANK.message, relevanceScore: score, messageRowId: rowId }
     })
