@@ -25,7 +25,7 @@ test('a day that had to wait for a sync is analysed once enough of the journal h
   addRow('entries', { entry_date, content: '[]', is_finished: true })
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   const manager = initAnalysisManager({ ...getAnalysisConfig(), tinfoilProxyUrl: service.url })
-  await manager.initialize(getCurrentUserId() ?? '', 'token')
+  await manager.initialize(getCurrentUserId() ?? '')
   manager.start()
   const status = () => manager.getEntrySchedulingStatuses([entry_date])[entry_date]?.kind
   await sleep(100)
@@ -38,7 +38,7 @@ test('a day that had to wait for a sync is analysed once enough of the journal h
 test('a day whose analysis arrives with the sync that it waits for stays in no queue', async () => {
   const entry_date = '2026-03-01'
   const manager = initAnalysisManager({ ...getAnalysisConfig(), tinfoilProxyUrl: service.url })
-  await manager.initialize(getCurrentUserId() ?? '', 'token')
+  await manager.initialize(getCurrentUserId() ?? '')
   manager.start()
   const entry_id = addRow('entries', { entry_date, content: '[]', is_finished: true })
   sync.isReady = true

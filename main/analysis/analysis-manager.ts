@@ -9,7 +9,7 @@ import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { refreshModelRegistry } from '#services/ai/model-registry.ts'
 import type { AnalysisPauseReason, EntrySchedulingStatus } from '#shared/analysis.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { refreshAiAccessToken } from '../ai/access-token.ts'
+import { aiAccessToken, canReachAI, mayAskAI } from '../ai/service-access.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
 import { isDatabaseInitialized } from '../db/connection.ts'
@@ -35,16 +35,8 @@ const INTERVAL_MS = 60_000
 
 const UNAVAILABLE = 'Analysis is unavailable right now. Please try again when services are available.'
 
-/** Whether background work may ask the service now. */
-function canUseAI(): boolean {
-  const { appState, capabilities } = getAppState()
-  return appState === 'APP_UNLOCKED' && capabilities.canUseAI && !analysisRequestPolicy.blocked
-}
-
 export class AnalysisManager {
-  readonly #config: AiWorkConfig
   #userId: string | null = null
-  #accessToken: string | null = null
   #isRunning = false
   #subscriptions: (() => void)[] = []
   readonly #queue: AnalysisQueue
@@ -53,27 +45,24 @@ export class AnalysisManager {
   readonly #images: DerivedAnalysisQueue
 
   constructor(config: AiWorkConfig) {
-    this.#config = config
     this.#embeddings = new MomentEmbeddingQueue(config.tinfoilProxyUrl)
     this.#enrichments = new DerivedAnalysisQueue('enrichment', config)
     this.#images = new DerivedAnalysisQueue('image', config)
     this.#queue = new AnalysisQueue({
-      accessToken: () => refreshAiAccessToken(this.#accessToken ?? ''),
+      accessToken: aiAccessToken,
       proxyUrl: config.tinfoilProxyUrl,
-      mayRun: () => this.#isReady && canUseAI(),
+      mayRun: () => this.#mayRun,
       onExtracted: (entryId) => this.#embeddings.schedule(entryId),
     })
   }
 
   /** Takes over a user. Starts nothing. */
-  async initialize(userId: string, accessToken: string): Promise<void> {
-    analysisRequestPolicy.setUser(userId)
+  async initialize(userId: string): Promise<void> {
     this.#userId = userId
-    this.#accessToken = accessToken
-    for (const queue of this.#derivedQueues) queue.initialize(userId, accessToken)
+    for (const queue of this.#derivedQueues) queue.initialize(userId)
+    analysisRequestPolicy.setUser(userId) // where it was another's, this wakes all that has just heard of the new one
     notifyAnalysisSchedulingChanged()
-    const { supabaseUrl, supabasePublishableKey } = this.#config
-    refreshModelRegistry(supabaseUrl, supabasePublishableKey, accessToken).catch((error) => {
+    refreshModelRegistry().catch((error) => {
       log.warn('Model registry refresh failed on init', getAiErrorDiagnostics(error))
     })
   }
@@ -82,13 +71,8 @@ export class AnalysisManager {
     return [this.#embeddings, this.#images, this.#enrichments]
   }
 
-  get #isReady(): boolean {
-    return this.#isRunning && this.#userId !== null && this.#accessToken !== null
-  }
-
-  updateAccessToken(accessToken: string): void {
-    this.#accessToken = accessToken
-    for (const queue of this.#derivedQueues) queue.updateAccessToken(accessToken)
+  get #mayRun(): boolean {
+    return this.#isRunning && mayAskAI(this.#userId)
   }
 
   getUserId(): string | null {
@@ -106,7 +90,7 @@ export class AnalysisManager {
     this.#isRunning = true
     const followAvailability = () => {
       notifyAnalysisSchedulingChanged()
-      if (canUseAI()) void this.#admit()
+      if (this.#mayRun) void this.#admit()
       else this.#pause()
     }
     const timer = setInterval(() => void this.#admit(), INTERVAL_MS).unref()
@@ -149,7 +133,7 @@ export class AnalysisManager {
   })
 
   async #beginWithWhatWaits(): Promise<void> {
-    const mayBegin = () => this.#isReady && !this.#queue.isActive && canUseAI()
+    const mayBegin = () => this.#mayRun && !this.#queue.isActive
     if (!mayBegin()) return
     const isSynced = (await getSyncManager()?.ensureSyncedBeforeAnalysis()) ?? true
     if (!isSynced) log.warn('Skipping AI analysis: initial sync did not complete')
@@ -165,8 +149,7 @@ export class AnalysisManager {
 
   /** `queued` says that other work comes first. */
   scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
-    const mayRun = this.#isReady && canUseAI()
-    const added = mayRun ? this.#enqueue(entryIds) : []
+    const added = this.#mayRun ? this.#enqueue(entryIds) : []
     notifyAnalysisSchedulingChanged()
     if (added.length === 0) return { scheduled: false, queued: false }
     const queued = this.#queue.jobCount > 0 || added.some((entryId) => this.#queue.positionOf(entryId) > 0)
@@ -197,9 +180,8 @@ export class AnalysisManager {
   /** Keeps what is stored of the entry, and goes on from there. */
   retryEntry(entryId: string): { success: boolean; queued: boolean; error?: string } {
     const refuse = (error: string) => ({ success: false, queued: false, error })
-    if (!this.#isReady) return refuse('Analysis is not ready yet. Please try again.')
-    const { appState, capabilities } = getAppState()
-    if (appState !== 'APP_UNLOCKED' || !capabilities.canUseAI) return refuse(UNAVAILABLE)
+    if (!this.#isRunning || !this.#userId) return refuse('Analysis is not ready yet. Please try again.')
+    if (!canReachAI(this.#userId)) return refuse(UNAVAILABLE)
     const entryDate = getEntryDateById(entryId)
     const info = entryDate && getEntrySchedulingInfo(entryDate)
     if (!info || info.entryId !== entryId || !info.isFinished || info.analysisStatus !== 'failed') {

@@ -31,7 +31,7 @@ afterEach(() => shutdownAnalysisManager())
 
 async function start() {
   manager = initAnalysisManager({ ...getAnalysisConfig(), tinfoilProxyUrl: service.url })
-  await manager.initialize(getCurrentUserId() ?? '', 'token')
+  await manager.initialize(getCurrentUserId() ?? '')
   manager.start()
 }
 

@@ -9,9 +9,8 @@ import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { isUnusableAnswer } from '#services/ai/errors.ts'
 import { createLogger, type Logger } from '#services/logging/logger.ts'
-import { refreshAiAccessToken } from '../ai/access-token.ts'
-import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
-import { isDatabaseOpen } from '../db/connection.ts'
+import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
+import { onAppStateChanged } from '../app-state/app-state.ts'
 import {
   applyEnrichment,
   applyImageAnalysis,
@@ -60,7 +59,6 @@ export class DerivedAnalysisQueue {
   readonly #proxyUrl: string
   readonly #log: Logger
   #userId: string | null = null
-  #accessToken: string | null = null
   #isStarted = false
   #isScheduled = false
   #pass: { controller: AbortController; ended: Promise<void> } | null = null
@@ -75,17 +73,12 @@ export class DerivedAnalysisQueue {
     this.#log = createLogger(kind === 'image' ? 'ImageAnalysis' : 'MomentEnrichment')
   }
 
-  initialize(userId: string, accessToken: string): void {
+  initialize(userId: string): void {
     if (userId !== this.#userId) {
       this.#pass?.controller.abort()
       this.#deferred.clear()
     }
     this.#userId = userId
-    this.#accessToken = accessToken
-  }
-
-  updateAccessToken(accessToken: string): void {
-    this.#accessToken = accessToken
   }
 
   getActiveJobCount(): number {
@@ -114,7 +107,6 @@ export class DerivedAnalysisQueue {
     this.#pass?.controller.abort()
     await this.#pass?.ended
     this.#userId = null
-    this.#accessToken = null
     this.#deferred.clear()
   }
 
@@ -159,8 +151,7 @@ export class DerivedAnalysisQueue {
   }
 
   async #do(job: DerivedJob, signal: AbortSignal): Promise<void> {
-    const accessToken = () => refreshAiAccessToken(this.#accessToken ?? '')
-    const options = { accessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
+    const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
     try {
       const isDone = await JOBS[this.#kind](job.id, options)
       forgetFailedImage(job.id)
@@ -185,17 +176,7 @@ export class DerivedAnalysisQueue {
   }
 
   #mayStore(): boolean {
-    const { appState, capabilities, user } = getAppState()
-    return (
-      this.#isStarted &&
-      !analysisRequestPolicy.blocked &&
-      this.#userId !== null &&
-      this.#accessToken !== null &&
-      isDatabaseOpen() &&
-      appState === 'APP_UNLOCKED' &&
-      capabilities.canUseAI &&
-      user?.id === this.#userId
-    )
+    return this.#isStarted && mayAskAI(this.#userId)
   }
 }
 

@@ -1,42 +1,21 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
-import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { useTestAiWork } from '#dev/test-ai-work.ts'
+import { addRow } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
-import { recomputeAppState, setDatabaseChecker, setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
-import { initUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { db } from '../db/connection.ts'
+import { setServiceStatus } from '../app-state/app-state.ts'
+import { db, getCurrentUserId } from '../db/connection.ts'
 import { softDeleteMoment } from '../db-ops/moments.ts'
 import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
 
 const online = { hasInternet: true, isSupabaseAvailable: true }
 
-let service: AiProxy
+const service = await useTestAiWork()
 let queue: MomentEmbeddingQueue
-
-useTestJournal()
-beforeAll(async () => {
-  service = await startAiProxy({ port: 0, keepsLog: true })
-})
-afterAll(() => service.close())
-beforeEach(() => {
-  initUserCache()
-  updateUserCache({ sync_crypto_version: 2 })
-  setDatabaseChecker(() => true)
-  setHasValidSession(true)
-  setServiceStatus(online)
-  recomputeAppState()
-  queue = new MomentEmbeddingQueue(service.url)
-})
-afterEach(() => {
-  queue.stop()
-  analysisRequestPolicy.resume()
-  service.reset()
-})
-
-/** The first request loads the client. */
-
 let entry_id: string
+
+afterEach(() => queue.stop())
 beforeEach(() => {
+  queue = new MomentEmbeddingQueue(service.url)
   entry_id = addRow('entries', {})
 })
 const addMoment = (name: string, date = '2026-03-01') => addRow('moments', { name, date, entry_id })
@@ -48,7 +27,7 @@ const readyMoments = () =>
     .pluck()
     .all()
 const start = () => {
-  queue.initialize('user', 'token')
+  queue.initialize(getCurrentUserId() ?? '')
   queue.start()
 }
 
@@ -94,7 +73,7 @@ test('a service that fails twice is left alone until somebody asks to go on, and
 })
 
 test('two days that are ready in the same moment both get their vectors', async () => {
-  queue.initialize('user', 'token')
+  queue.initialize(getCurrentUserId() ?? '')
   addMoment('First')
   const other = addRow('entries', { entry_date: '2026-03-02' })
   addRow('moments', { name: 'Second', entry_id: other })

@@ -7,8 +7,8 @@ import {
   MOMENT_EMBEDDING_BATCH_SIZE,
 } from '#services/ai/embeddings.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { refreshAiAccessToken } from '../ai/access-token.ts'
-import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
+import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
+import { onAppStateChanged } from '../app-state/app-state.ts'
 import {
   ensureMissingMomentEmbeddings,
   getTextsToEmbed,
@@ -29,7 +29,7 @@ const FIRST_RUN_AFTER_MS = 1000
  */
 export class MomentEmbeddingQueue {
   readonly #proxyUrl: string
-  #accessToken: string | null = null
+  #userId: string | null = null
   #subscriptions: (() => void)[] = []
   #run: AbortController | null = null
   /** A run was asked for while another one went on. */
@@ -39,12 +39,8 @@ export class MomentEmbeddingQueue {
     this.#proxyUrl = proxyUrl
   }
 
-  initialize(_userId: string, accessToken: string): void {
-    this.#accessToken = accessToken
-  }
-
-  updateAccessToken(accessToken: string): void {
-    if (this.#accessToken) this.#accessToken = accessToken
+  initialize(userId: string): void {
+    this.#userId = userId
   }
 
   /** From now on it runs whenever something may be due. */
@@ -66,24 +62,18 @@ export class MomentEmbeddingQueue {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
     this.#isScheduled = false
-    this.#accessToken = null
+    this.#userId = null
   }
 
   /** Asks for a run, over the moments of this entry if one is given. One that has to wait goes over all. */
   schedule(entryId?: string): void {
-    if (!this.#accessToken) return
+    if (!this.#userId) return
     if (this.#run) this.#isScheduled = true
     else queueMicrotask(() => void this.#start(entryId))
   }
 
   canRun(): boolean {
-    const { appState, capabilities } = getAppState()
-    return (
-      !analysisRequestPolicy.blocked &&
-      this.#accessToken !== null &&
-      appState === 'APP_UNLOCKED' &&
-      capabilities.canUseAI
-    )
+    return mayAskAI(this.#userId)
   }
 
   async #start(entryId?: string) {
@@ -114,7 +104,7 @@ export class MomentEmbeddingQueue {
       const moments = getTextsToEmbed(momentIds.slice(next, next + MOMENT_EMBEDDING_BATCH_SIZE))
       const texts = moments.map(({ name, summary }) => formatMomentEmbeddingDocument(name, summary))
       const vectors = await analysisRequestPolicy.run(signal, (signal) =>
-        createEmbeddings(texts, { accessToken: () => this.#freshToken(), proxyUrl: this.#proxyUrl, signal }),
+        createEmbeddings(texts, { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, signal }),
       )
       signal.throwIfAborted()
       const now = writeTime()
@@ -123,9 +113,5 @@ export class MomentEmbeddingQueue {
       await nextTurn()
       signal.throwIfAborted()
     }
-  }
-
-  async #freshToken(): Promise<string | null> {
-    return this.#accessToken && refreshAiAccessToken(this.#accessToken)
   }
 }

@@ -29,7 +29,6 @@ let userCacheGetter: () => CachedUser = () => null
 let onboardingUserGetter: () => string | null = () => null
 let databaseChecker = () => false
 let firstSyncChecker = () => true
-let accessTokenForwarder: ((accessToken: string) => void) | null = null
 
 let serviceStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
 let serviceStatusInitialized = false
@@ -38,7 +37,6 @@ let hasValidSession = true
 let currentState: AppStateKind = 'BLOCKED_REQUIRES_INTERNET'
 let lastBroadcastState = buildStateData(currentState)
 
-getSessionTokenService().onTokenChanged(({ accessToken }) => accessTokenForwarder?.(accessToken))
 getSessionTokenService().setOwnerGetter(getOwnerId)
 
 export const getAppState = () => buildStateData(currentState)
@@ -176,10 +174,6 @@ export function setServiceStatus(status: ServiceStatus): void {
  */
 function resumeFirstUpdate(): void {
   if (gatherFacts().journalOpen && !firstSyncChecker()) resumeJournalUpdate()
-}
-
-export function setAccessTokenForwarder(forwarder: ((accessToken: string) => void) | null): void {
-  accessTokenForwarder = forwarder
 }
 
 export function setOnboardingUserGetter(getter: () => string | null): void {

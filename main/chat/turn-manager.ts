@@ -19,7 +19,7 @@ import type {
   ReflectionWorkLog,
 } from '#shared/reflection-turn.ts'
 import { REFLECTION_WORK_LOG_VERSION, sanitizeReflectionWorkLog } from '#shared/reflection-work-log.ts'
-import { refreshAiAccessToken } from '../ai/access-token.ts'
+import { aiAccessToken } from '../ai/service-access.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { appendMessageToLiveChat, getMessage } from '../db-ops/chat-messages.ts'
 import { getChatById } from '../db-ops/chats.ts'
@@ -70,13 +70,13 @@ export class ReflectionTurnManager {
     }
     this.clearTerminalTurn(reflectionId)
 
-    const { accessToken, chat, prompt } = requireQuestion(request)
+    const { chat, prompt } = requireQuestion(request)
     const model = resolveReflectModel(request.model)
     const reasoningEffort = normalizeReflectReasoningEffort(model, request.reasoningEffort)
     const controller = new AbortController()
     const reply: ReplyRequest = {
       // A reply can outlast its token, so each of its requests asks for one that is still good.
-      accessToken: () => refreshAiAccessToken(accessToken),
+      accessToken: aiAccessToken,
       proxyUrl: this.#proxyUrl,
       chatId: reflectionId,
       model,
@@ -252,14 +252,13 @@ export class ReflectionTurnManager {
 /** All that a reply needs to begin with. */
 function requireQuestion({ reflectionId, triggerUserMessageId }: ReflectionTurnRequest) {
   requireActiveUser()
-  const accessToken = getSessionTokenService().getStoredAccessToken()
-  if (!accessToken) throw new Error('No active session')
+  if (!getSessionTokenService().getStoredAccessToken()) throw new Error('No active session')
   const chat = getChatById(reflectionId)
   if (!chat) throw new Error('Chat not found')
   if (getRewind(reflectionId)) throw new Error('Restore or send the pending rewind before generating an answer')
   const prompt = getMessage(reflectionId, triggerUserMessageId)
   if (prompt?.role !== 'user') throw new Error('Chat reply must be started from an existing user message')
-  return { accessToken, chat, prompt }
+  return { chat, prompt }
 }
 
 /** Null when the reflection was deleted meanwhile. */

@@ -5,12 +5,7 @@
 
 import { createLogger } from '#services/logging/logger.ts'
 import { getAnalysisManager } from '../analysis/analysis-manager.ts'
-import {
-  getAppState,
-  getStoredAccessToken,
-  onAppStateChanged,
-  setAccessTokenForwarder,
-} from '../app-state/app-state.ts'
+import { getAppState, getStoredAccessToken, onAppStateChanged } from '../app-state/app-state.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { singleFlight } from '../single-flight.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
@@ -25,15 +20,13 @@ let initializedUserId: string | null = null
 
 export function setupWorkerLifecycle(): void {
   teardownWorkerLifecycle()
-  setAccessTokenForwarder((accessToken) => {
-    getSyncManager()?.updateAccessToken(accessToken)
-    getAnalysisManager()?.updateAccessToken(accessToken)
-    getSynthesisManager()?.updateAccessToken(accessToken)
-  })
   const sessions = getSessionTokenService()
   subscriptions = [
     onAppStateChanged(() => void evaluateAndUpdate()),
-    sessions.onTokenChanged(() => void evaluateAndUpdate()),
+    sessions.onTokenChanged(({ accessToken }) => {
+      getSyncManager()?.updateAccessToken(accessToken)
+      void evaluateAndUpdate()
+    }),
     sessions.onSessionInvalid(({ reason }) => log.warn('Session invalid while workers running', { reason })),
   ]
   void evaluateAndUpdate()
@@ -42,7 +35,6 @@ export function setupWorkerLifecycle(): void {
 export function teardownWorkerLifecycle(): void {
   for (const unsubscribe of subscriptions) unsubscribe()
   subscriptions = []
-  setAccessTokenForwarder(null)
   syncInitializedUserId = null
   initializedUserId = null
 }
@@ -79,8 +71,8 @@ async function startWhatMayRun(): Promise<void> {
   }
   // While the journal's ciphertext is upgraded, and without AI, sync runs alone.
   if (appState === 'APP_UPDATING' || !capabilities.canUseAI || initializedUserId === user.id) return
-  await analysis.initialize(user.id, accessToken)
-  await synthesis.initialize(user.id, accessToken)
+  await analysis.initialize(user.id)
+  await synthesis.initialize(user.id)
   analysis.start()
   synthesis.start()
   initializedUserId = user.id

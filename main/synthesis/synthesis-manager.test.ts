@@ -34,7 +34,7 @@ afterEach(async () => {
 
 async function start() {
   manager = initSynthesisManager({ ...getSynthesisConfig(), tinfoilProxyUrl: service.url })
-  await manager.initialize(getCurrentUserId() ?? '', 'token')
+  await manager.initialize(getCurrentUserId() ?? '')
   manager.start()
 }
 

@@ -12,11 +12,10 @@ import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { MonthKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod, SynthesisQueueState } from '#shared/synthesis.ts'
-import { refreshAiAccessToken } from '../ai/access-token.ts'
+import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { onAnalysisCompleted } from '../analysis/analysis-notices.ts'
-import { getAppState, onAppStateChanged } from '../app-state/app-state.ts'
-import { getActiveUserId } from '../db/connection.ts'
+import { onAppStateChanged } from '../app-state/app-state.ts'
 import { findMonthToWrite } from '../db-ops/chapter-months.ts'
 import {
   backfillLegacyMonthlySyntheses,
@@ -41,7 +40,6 @@ const IDLE: SynthesisQueueState = { kind: 'idle' }
 export class SynthesisManager {
   readonly #config: AiWorkConfig
   #userId: string | null = null
-  #accessToken: string | null = null
   #isRunning = false
   #subscriptions: (() => void)[] = []
   /** Everything of the other devices is here, and the stored chapters are made ready. */
@@ -64,17 +62,12 @@ export class SynthesisManager {
     log.debug('Created')
   }
 
-  async initialize(userId: string, accessToken: string): Promise<void> {
+  async initialize(userId: string): Promise<void> {
     if (this.#userId !== null && this.#userId !== userId) {
       this.#controller?.abort()
       this.#forget()
     }
     this.#userId = userId
-    this.#accessToken = accessToken
-  }
-
-  updateAccessToken(accessToken: string): void {
-    this.#accessToken = accessToken
   }
 
   getIsRunning(): boolean {
@@ -115,7 +108,6 @@ export class SynthesisManager {
     // Only for the chapter. What else is under way may wait for a sync, and finds by itself that it is over.
     await this.#writing
     this.#userId = null
-    this.#accessToken = null
     this.#forget()
     log.info('Stopped')
   }
@@ -209,10 +201,9 @@ export class SynthesisManager {
     log.info('Generating synthesis', { period: period.key })
     try {
       const userId = this.#userId ?? ''
-      const accessToken = () => refreshAiAccessToken(this.#accessToken ?? '')
       const proxyUrl = this.#config.tinfoilProxyUrl
       const isStored = await analysisRequestPolicy.run(controller.signal, (signal) =>
-        generateSynthesis({ userId, period, accessToken, proxyUrl, signal }),
+        generateSynthesis({ userId, period, accessToken: aiAccessToken, proxyUrl, signal }),
       )
       this.#refusalsInARow = 0
       // The month changed while the model read it, so the chapter is written again at once.
@@ -232,16 +223,7 @@ export class SynthesisManager {
   }
 
   #canUseAI(): boolean {
-    const { appState, capabilities } = getAppState()
-    return (
-      this.#isRunning &&
-      !analysisRequestPolicy.blocked &&
-      appState === 'APP_UNLOCKED' &&
-      capabilities.canUseAI &&
-      this.#accessToken !== null &&
-      this.#userId !== null &&
-      getActiveUserId() === this.#userId
-    )
+    return this.#isRunning && mayAskAI(this.#userId)
   }
 
   // ---- what the windows show
