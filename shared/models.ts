@@ -60,6 +60,20 @@ export const MODELS = {
 
 export type ModelId = keyof typeof MODELS
 
+/** Which model does which work. A reflection is answered by the one that its writer chose. */
+export const MODEL_FOR = {
+  decisions: 'decision-small',
+  extraction: 'deepseek-v4-1-flash',
+  threadDiscovery: 'deepseek-v4-1-flash',
+  imageMatching: 'deepseek-v4-1-flash',
+  enrichment: 'gemma4-31b',
+  threadProfiles: 'gemma4-31b',
+  chapters: 'deepseek-v4-1-flash',
+  reflectionSummaries: 'gpt-oss-120b',
+  reflectionTitles: 'gpt-oss-120b',
+  searchVectors: 'nomic-embed-text',
+} as const satisfies Record<string, ModelId>
+
 /** The chat's models, in the order of the menu. */
 export const REFLECT_MODEL_VALUES = ['deepseek-v4-1-flash', 'kimi-k3-1-pro'] as const
 export type ReflectModel = (typeof REFLECT_MODEL_VALUES)[number]
@@ -70,8 +84,6 @@ export const TINFOIL_REFLECT_MODELS = REFLECT_MODEL_VALUES.map((slug) => {
 })
 
 export const DEFAULT_REFLECT_MODEL: ReflectModel = 'deepseek-v4-1-flash'
-export const REFLECTION_SUMMARY_MODEL: ModelId = 'gpt-oss-120b'
-export const REFLECTION_TITLE_MODEL: ModelId = 'gpt-oss-120b'
 export const DEFAULT_REFLECT_REASONING_EFFORT: ReflectReasoningEffort = 'high'
 
 /** Share of the window that may be read, and what stays free for the answer. */
@@ -105,8 +117,8 @@ export function getReflectInputBudget(model: string): number {
 }
 
 export const getDefaultReflectModel = () => DEFAULT_REFLECT_MODEL
-export const getReflectionSummaryModel = () => REFLECTION_SUMMARY_MODEL
-export const getReflectionTitleModel = () => REFLECTION_TITLE_MODEL
+export const getReflectionSummaryModel = () => MODEL_FOR.reflectionSummaries
+export const getReflectionTitleModel = () => MODEL_FOR.reflectionTitles
 
 export function isReflectModelAvailable(model: string | null | undefined, provider?: string): model is ReflectModel {
   const config = model ? getModelConfig(model) : undefined

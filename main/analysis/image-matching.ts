@@ -3,10 +3,10 @@
 import { z } from 'zod'
 import type { ChatMessage } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
+import { MODEL_FOR } from '#shared/models.ts'
 import { readImageAttachment } from '../attachments/reader.ts'
 import type { ImageMatch, ImageSource } from '../db-ops/analysis-jobs.ts'
 import type { DerivedJobOptions } from './moment-enrichment.ts'
-import { THINKING_MODEL } from './stages.ts'
 
 const imageSchema = z.strictObject({ moment_key: z.string().nullable(), thread_keys: z.array(z.string()) })
 
@@ -51,7 +51,7 @@ export async function analyzeImage(source: ImageSource, options: DerivedJobOptio
     momentId: moment_key === null ? null : find(moments, 'M', moment_key, 'Unknown image moment reference'),
     threadIds: [...new Set(thread_keys.map((key) => find(threads, 'T', key, 'Unknown image thread reference')))],
   })
-  const llm = { ...options, model: THINKING_MODEL, reasoning_effort: 'high' } as const
+  const llm = { ...options, model: MODEL_FOR.imageMatching, reasoning_effort: 'high' } as const
   return read(await generateObject(messages, imageSchema, 'independent_image_analysis', llm, read))
 }
 

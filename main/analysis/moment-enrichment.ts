@@ -10,6 +10,7 @@ import { truncateTextTokens } from '#services/ai/token-count.ts'
 import { validateMomentQuotes } from '#services/analysis/extraction-schemas.ts'
 import { constrainEnrichmentAnchors, enrichmentAnchorCandidates } from '#shared/enrichment-anchors.ts'
 import { GO_EMOTIONS, RELATION_TAGS } from '#shared/memory-vocabulary.ts'
+import { MODEL_FOR } from '#shared/models.ts'
 import { undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
 import type { Enrichment, EnrichmentSource, RelationAssessment } from '../db-ops/analysis-jobs.ts'
 import {
@@ -19,7 +20,7 @@ import {
   QUESTIONS_PER_THREAD,
   relationQuestions,
 } from './assessment-questions.ts'
-import { DECISION_MODEL, MAX_MOMENT_TOKENS, type StageOptions } from './stages.ts'
+import { MAX_MOMENT_TOKENS, type StageOptions } from './stages.ts'
 
 export interface DerivedJobOptions extends StageOptions {
   timeout: number
@@ -83,7 +84,7 @@ function findWords(
     ],
     enrichmentSchema,
     'independent_moment_enrichment',
-    { ...options, model: 'gemma4-31b', reasoning_effort: 'none' },
+    { ...options, model: MODEL_FOR.enrichment, reasoning_effort: 'none' },
   )
 }
 
@@ -91,7 +92,7 @@ async function assessMoment(
   moment: ShownMoment,
   options: DerivedJobOptions,
 ): Promise<Required<Pick<Enrichment, 'score' | 'emotion_tags'>>> {
-  const decisions = { ...options, model: DECISION_MODEL } as const
+  const decisions = { ...options, model: MODEL_FOR.decisions } as const
   const [significance, ...emotions] = await evaluateDecisions(JSON.stringify(moment), momentQuestions, decisions)
   const felt = GO_EMOTIONS.filter((_, index) => isTagged(emotions[index]))
   const emotion_tags = felt.length > 1 ? felt.filter((emotion) => emotion !== 'neutral') : felt
@@ -112,7 +113,7 @@ async function assessRelations(
     const asked = threads.slice(start, start + THREADS_PER_REQUEST)
     const questions = asked.flatMap(({ thread_key }) => relationQuestions(thread_key))
     const input = JSON.stringify({ threads: asked, moment: shown })
-    const answers = await evaluateDecisions(input, questions, { ...options, model: DECISION_MODEL })
+    const answers = await evaluateDecisions(input, questions, { ...options, model: MODEL_FOR.decisions })
     asked.forEach(({ thread_key }, index) => {
       const [significance, ...tags] = answers.slice(index * QUESTIONS_PER_THREAD, (index + 1) * QUESTIONS_PER_THREAD)
       const score = significance?.type === 'score' ? significance.score : 0

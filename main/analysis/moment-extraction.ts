@@ -15,18 +15,17 @@ import {
 } from '#services/analysis/extraction-schemas.ts'
 import type { PreparedMaterialization } from '#services/analysis/prepared-materialization.ts'
 import { blockJsonToMarkdown, looksLikeBlockJson } from '#services/editor/block-markdown.ts'
+import { MODEL_FOR } from '#shared/models.ts'
 import { type AnalysisAttempt, applyAnalysisMaterialization } from '../db-ops/analysis-materialization.ts'
 import { type AnalysisCheckpoint, readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { InvalidMomentRangesError, prepareMomentSource } from './moment-source.ts'
 import {
   AnalysisStageError,
-  DECISION_MODEL,
   DECISION_THRESHOLD,
   log,
   logStageCompleted,
   STAGE_TIMEOUT_MS,
   type StageOptions,
-  THINKING_MODEL,
 } from './stages.ts'
 
 const ELIGIBILITY_QUESTION =
@@ -71,7 +70,7 @@ async function extractEntryMoments(content: string, options: StageOptions): Prom
   options.signal.throwIfAborted()
   const markdown = toMarkdown(content)
   if (!markdown) return []
-  const decision = { ...options, model: DECISION_MODEL, timeout: STAGE_TIMEOUT_MS } as const
+  const decision = { ...options, model: MODEL_FOR.decisions, timeout: STAGE_TIMEOUT_MS } as const
   const probability = await decidePredicate(markdown, ELIGIBILITY_QUESTION, decision)
   return probability < DECISION_THRESHOLD ? [] : runMomentExtraction(markdown, options)
 }
@@ -92,7 +91,12 @@ async function runMomentExtraction(markdown: string, stage: StageOptions): Promi
   if (!source.numbered) return []
   try {
     const { messages } = await new PromptService().getPrompt('entry_extraction', { journal_entry: source.numbered })
-    const options = { ...stage, model: THINKING_MODEL, reasoning_effort: 'high', timeout: STAGE_TIMEOUT_MS } as const
+    const options = {
+      ...stage,
+      model: MODEL_FOR.extraction,
+      reasoning_effort: 'high',
+      timeout: STAGE_TIMEOUT_MS,
+    } as const
     const ask = (more: typeof messages, timeout: number) =>
       generateObject(
         [...messages, ...more],

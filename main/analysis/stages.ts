@@ -15,9 +15,6 @@ export interface StageOptions {
 /** Of one request. */
 export const STAGE_TIMEOUT_MS = 600_000
 
-/** The model of everything that takes thought. */
-export const THINKING_MODEL = 'deepseek-v4-1-flash'
-export const DECISION_MODEL = 'decision-small'
 /** From this probability on, a yes is a yes. */
 export const DECISION_THRESHOLD = 0.5
 

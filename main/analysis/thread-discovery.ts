@@ -6,7 +6,7 @@
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { countChatRequestTokens } from '#services/ai/request-budget.ts'
 import { countTextTokens } from '#services/ai/token-count.ts'
-import { getModelSafeContextTokens } from '#shared/models.ts'
+import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import {
   type AnalysisCheckpoint,
   isWaiting,
@@ -16,7 +16,7 @@ import {
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { outlineCatalog } from './catalog-room.ts'
-import { log, logStageCompleted, type StageOptions, THINKING_MODEL } from './stages.ts'
+import { log, logStageCompleted, type StageOptions } from './stages.ts'
 import {
   type InspectedMoments,
   type InvestigatedMoment,
@@ -31,7 +31,7 @@ const MAX_DISCOVERY_ENTRIES = 10
 const MAX_DISCOVERY_MOMENTS = 64
 /** How long an entry waits for others while some are still being cut into moments. */
 export const DISCOVERY_WAIT_MS = 5000
-const DISCOVERY_INPUT_LIMIT = Math.min(100_000, getModelSafeContextTokens(THINKING_MODEL) - 16_000)
+const DISCOVERY_INPUT_LIMIT = Math.min(100_000, getModelSafeContextTokens(MODEL_FOR.threadDiscovery) - 16_000)
 
 /**
  * The moments to look at now, by their entries, or none while it pays to wait for more. Entries come oldest first. The first

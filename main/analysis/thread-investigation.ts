@@ -8,6 +8,7 @@ import type { ChatMessage, ChatTool, ChatToolCall } from '#services/ai/chat-type
 import { generateToolCall } from '#services/ai/structured-output.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
+import { MODEL_FOR } from '#shared/models.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { getCuratorMemoryTools } from '../chat-tools/definitions.ts'
@@ -16,7 +17,7 @@ import { prepareMomentSearch } from '../chat-tools/search-moments.ts'
 import { type FinishedMoment, findMomentOfFinishedEntry, hasMomentsBesides } from '../db-ops/analysis-threads.ts'
 import type { CatalogThread } from '../db-ops/thread-catalog.ts'
 import type { OutlinedThread } from './catalog-room.ts'
-import { STAGE_TIMEOUT_MS, type StageOptions, THINKING_MODEL } from './stages.ts'
+import { STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
 /** A moment of the batch as the model is shown it. */
 export interface InvestigatedMoment {
@@ -112,7 +113,7 @@ export async function investigateThreads(
     const { content, reasoningContent, toolCalls } = await generateToolCall({
       messages,
       tools: offered,
-      llm: { ...options, model: THINKING_MODEL, timeout: STAGE_TIMEOUT_MS },
+      llm: { ...options, model: MODEL_FOR.threadDiscovery, timeout: STAGE_TIMEOUT_MS },
       validate: (answer) => checkCalls(answer.toolCalls, offered, checkPlan),
     })
     const plan = readPlan(toolCalls)

@@ -6,7 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type DecisionQuestion, evaluateDecisions, MAX_DECISION_QUESTIONS } from '#services/ai/decisions.ts'
 import { countTextTokens, truncateTextTokens } from '#services/ai/token-count.ts'
-import { getModelSafeContextTokens } from '#shared/models.ts'
+import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import { THREAD_IDENTITY_GUIDANCE } from '#shared/thread-identity.ts'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
 import { getThreadIdsWhere } from '../db-ops/relations.ts'
@@ -19,7 +19,7 @@ import {
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext, getThreadIdentities } from '../db-ops/thread-catalog.ts'
 import { countBytesUpTo, measureThread } from './catalog-room.ts'
-import { DECISION_MODEL, DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
+import { DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
 /** Calls `onStored` for every moment whose threads are stored, also when a later one fails. */
 export async function linkEntry(
@@ -77,7 +77,7 @@ export async function matchExistingThreads(
     const questions = asked.map((thread, index) => matchQuestion(thread, start + index))
     const answers = await evaluateDecisions(everything ?? describe(asked), questions, {
       ...options,
-      model: DECISION_MODEL,
+      model: MODEL_FOR.decisions,
       timeout: STAGE_TIMEOUT_MS,
     })
     matched.push(...asked.filter((_, index) => isYes(answers[index])).map(({ id }) => id))
@@ -88,7 +88,7 @@ export async function matchExistingThreads(
 
 const isYes = (answer: { probability: number } | undefined) => (answer?.probability ?? 0) >= DECISION_THRESHOLD
 
-const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(DECISION_MODEL)
+const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
 
 /** Answers whether a request has room for these threads beside the moment and the longest question. */
 function createRoom(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {

@@ -11,6 +11,7 @@ import { generateObject } from '#services/ai/structured-output.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
 import { countTextTokens } from '#services/ai/token-count.ts'
 import { type ThreadUpdateBatchResult, ThreadUpdateBatchResultSchema } from '#services/analysis/extraction-schemas.ts'
+import { MODEL_FOR } from '#shared/models.ts'
 import { settleWithConcurrency } from '../ai/settle-with-concurrency.ts'
 import {
   findDueThreadProfiles,
@@ -25,7 +26,6 @@ import { log, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './s
 
 const THREAD_UPDATE_BATCH_SIZE = 10
 const MAX_CONCURRENT_THREAD_UPDATE_BATCHES = 4
-const THREAD_UPDATE_MODEL = 'gemma4-31b'
 
 /** Of one request, and of one thread in it. A long history would otherwise be cut off anywhere. */
 const MAX_EVIDENCE_TOKENS = 100_000
@@ -148,7 +148,12 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
     new_moments: evidence,
   }))
   const { messages } = await new PromptService().getPrompt('thread_update', { threads_json: JSON.stringify(threads) })
-  const llm = { ...options, model: THREAD_UPDATE_MODEL, reasoning_effort: 'none', timeout: STAGE_TIMEOUT_MS } as const
+  const llm = {
+    ...options,
+    model: MODEL_FOR.threadProfiles,
+    reasoning_effort: 'none',
+    timeout: STAGE_TIMEOUT_MS,
+  } as const
   const read = (answer: ThreadUpdateBatchResult) => readProfiles(sources, answer)
   return read(await generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', llm, read))
 }

@@ -4,14 +4,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AccessToken } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
+import { MODEL_FOR } from '#shared/models.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getSynthesis, upsertSynthesis } from '../db-ops/chapters.ts'
 import { createChapterDocumentGenerationSchema } from './chapter-answer.ts'
 import { buildSynthesisMessages, SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { type FinalizedChapter, finalizeChapter } from './finalize-chapter.ts'
 import { getMinimumSynthesisSceneCount, readMonthSources } from './month-sources.ts'
-
-const SYNTHESIS_MODEL = 'deepseek-v4-1-flash'
 
 interface GenerationOptions {
   userId: string
@@ -32,7 +31,7 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
   const sourcesJson = JSON.stringify(month.payload)
   const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
   const schema = createChapterDocumentGenerationSchema(minimumSceneCount)
-  const llm = { ...service, model: SYNTHESIS_MODEL, reasoning_effort: 'high', signal } as const
+  const llm = { ...service, model: MODEL_FOR.chapters, reasoning_effort: 'high', signal } as const
   let chapter = null as FinalizedChapter | null
   await generateObject(messages, schema, 'chapter_document_v1', llm, (answer) => {
     chapter = finalizeChapter(answer, period, month)
@@ -46,7 +45,7 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
     sourceData: month.data,
     citations: serializeReflectionCitations(citations),
     promptVersion: SYNTHESIS_PROMPT_VERSION,
-    model: SYNTHESIS_MODEL,
+    model: MODEL_FOR.chapters,
   }
   return upsertSynthesis(userId, period, written, begun)
 }

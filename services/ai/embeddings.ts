@@ -1,6 +1,7 @@
 /** Turns texts into vectors, so that moments are found by what they mean and not only by their words. */
 
 import { randomUUID } from 'node:crypto'
+import { MODEL_FOR } from '#shared/models.ts'
 import { retryAnalysisRequest } from './analysis-policy.ts'
 import { parseAnswer } from './answers.ts'
 import type { AccessToken, AiUsageEvent } from './chat-types.ts'
@@ -8,7 +9,7 @@ import { ensureAiProviderResponseOk } from './diagnostics.ts'
 import { parseOpenAiUsage } from './event-stream.ts'
 import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from './transport.ts'
 
-export const MOMENT_EMBEDDING_MODEL = 'nomic-embed-text'
+export const MOMENT_EMBEDDING_MODEL = MODEL_FOR.searchVectors
 export const MOMENT_EMBEDDING_DIMENSIONS = 768
 export const MOMENT_EMBEDDING_BATCH_SIZE = 32
 

@@ -5,7 +5,7 @@
  * Counting takes time on the thread that serves the window, so what fits by its number of bytes is never counted.
  */
 
-import { getModelContextWindowTokens, getModelSafeContextTokens } from '#shared/models.ts'
+import { getModelContextWindowTokens, getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import { createLogger } from '../logging/logger.ts'
 import type { ChatMessage, ChatTool } from './chat-types.ts'
 import { countTextTokens, hasAtMostTokens, truncateTextTokens } from './token-count.ts'
@@ -14,7 +14,7 @@ const IMAGE_TOKENS = 2048
 /** Cutting a text can change how its end is counted. */
 const CUT_MARGIN_TOKENS = 16
 
-const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens('decision-small')
+const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
 
 type Fields = Record<string, unknown>
 
