@@ -104,6 +104,8 @@ test.each([
   ["It's been a year since Grandpa died.", "It's been a year since Grandpa died"],
   ['My sister called and we laughed.', 'My sister called'],
   ['Had to cancel the dinner with Ruth.', 'Had to cancel the dinner with Ruth'],
+  ['Emma had her first swimming lesson.', 'Emma had her first swimming lesson'],
+  ['Ben and I went to see a film.', 'Ben and I went to see a film'],
   ['It is what it is.', 'It is what it is'],
   ['Grateful for: the sun, a seat on the train.', 'Grateful for the sun'],
   ['Heute ging ich mit Anna ins Kino.', 'Mit Anna ins Kino'],

@@ -58,17 +58,18 @@ function isWhen(text: string): boolean {
   return words.length > 0 && words.every((word) => isNameOfTime(word) || timesOfDay.has(word) || /^\d+$/.test(word))
 }
 
-/** "With Tom and his sister" is no end, "with Tom and went home" and "soup and Ben slept" are. */
-const AND = [
-  '(?<!(?:with|of|to|mit|von|avec|de) \\p{L}+) (?:and|und|et) ',
-  ' (?:and|und|et) (?!\\p{Lu}|(?:her|his|my|our|their|the|seine[mnr]?|ihre[mnr]?|meine[mnr]?|sa|son|ses|ma|mon|mes) )',
+/** "With Tom and his sister" and "Ben and I" are no ends, "with Tom and went home" and "soup and Ben slept" are. */
+const AND = '(?<!^(?:(?:[Mm]y|[Oo]ur|[Mm]eine?|[Uu]nsere?|[Mm]on|[Mm]a) )?\\p{L}+) (?:and|und|et) '
+const ENDING_AND = [
+  `(?<!(?:with|of|to|mit|von|avec|de) \\p{L}+)${AND}`,
+  `${AND}(?!\\p{Lu}|(?:her|his|my|our|their|the|seine[mnr]?|ihre[mnr]?|meine[mnr]?|sa|son|ses|ma|mon|mes) )`,
 ]
 const END_OF_CLAUSE = new RegExp(
   [
     '(?<! (?:says|said|sagte?|meinte?|glaube|denke|hoffe))(?:[,:;!?…—–()]|(?<!\\b\\d{1,2})\\.)+(?=\\s|$)(?! (?:dass|ob|czy|że) )',
     '[，。！？；：]',
     ' (?:but|while|because|when|where|who|which|so that|aber|mais|parce que|quand) ',
-    ...AND,
+    ...ENDING_AND,
   ].join('|'),
   'u',
 )
@@ -102,7 +103,7 @@ function labelOf(clause: string, language: Language): { label: string; worth: nu
   const event = eventIn(clause, words)
   const label = event ?? shortened(withoutOpeners(clause, words), words)
   const isLoose = words.loose.test(label) ? (SOMEBODY.test(label) ? -2 : -4) : 0
-  const isThin = label.includes(' ') || read(label).pursuits.size > 0 ? 0 : -3
+  const isThin = label.includes(' ') || words.event.test(label) || read(label).pursuits.size > 0 ? 0 : -3
   return { label, worth: (event ? 2 : 0) + isLoose + isThin + aboutSomething(clause) }
 }
 
@@ -134,16 +135,21 @@ function eventIn(clause: string, words: LabelWords): string | null {
   const { lead = '', event = '', rest = '' } = groups
   // "had to run", "they call"
   if (words.verbal.test(lead) || CALLED_OFF.test(clause)) return null
+  const before = lead.trim().split(/\s+/)
   const leading: string[] = []
-  for (const word of lead.trim().split(/\s+/).reverse()) {
-    if (!word || leading.length === 3 || words.before.has(word.toLowerCase())) break
-    leading.unshift(word)
+  while (before.length > 0 && leading.length < 3 && !words.before.has(before.at(-1)?.toLowerCase() ?? '')) {
+    leading.unshift(before.pop() ?? '')
   }
+  // "Emma had her first lesson" is not the writer's.
+  if (namesSomebody(before.join(' '))) return null
   // "funeral of my grandmother"
   const whose = rest.match(/^ of my (\p{L}+)$/u)?.[1]
-  const label = whose ? `${whose}'s ${event}` : [...leading, event].join(' ') + rest
+  const label = whose ? `${whose}'s ${event}` : [...leading, event].join(' ').trim() + rest
   return label.includes(' ') ? shortened(label, words) : null
 }
+
+const namesSomebody = (text: string) =>
+  peopleIn(text).length > 0 || [...read(text).pursuits].some(({ type }) => type === 'RELATIONSHIP')
 
 const ARTICLE = /^(?:an?|the|my|our|his|her|their|der|die|das|den|dem|eine?[mnr]?|meine?[mnr]?|l[ea]s?|une?|m[ao]n?)$/i
 
