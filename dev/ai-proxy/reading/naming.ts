@@ -154,7 +154,7 @@ const namesSomebody = (text: string) =>
 const ARTICLE = /^(?:an?|the|my|our|his|her|their|der|die|das|den|dem|eine?[mnr]?|meine?[mnr]?|l[ea]s?|une?|m[ao]n?)$/i
 
 /** A moment has its date beside it. */
-const TODAY = / (?:today|heute|aujourd['’]hui)(?! (?:nacht|morgen|früh|mittag|nachmittag|abend)|['’\p{L}])/giu
+const TODAY = / (?:today|tonight|heute|aujourd['’]hui)(?! (?:nacht|morgen|früh|mittag|nachmittag|abend)|['’\p{L}])/giu
 
 /** Little words don't count. A longer clause is cut before one of them, and none may stand at the end then. */
 function shortened(label: string, { weak }: LabelWords): string {

@@ -34,7 +34,6 @@ function eventPattern(events: string, links: string, articles: string, companion
   )
 }
 
-const ENGLISH_LINKS = 'with|at|for|in|of|to|from|about|on'
 const ENGLISH_WEAK = `a an the and or but if of to in on at by for with from as is are was were be that which who whose his her my our their its this
   these those so than i it he she we they has have had not no up out into about without myself before after because when along over
   around very more just until like all through me us him them how what why who today tonight yesterday since while where
@@ -63,7 +62,7 @@ const english: LabelWords = {
   ),
   event: eventPattern(
     `lessons?|class|course|exam|test|appointment|meeting|interview|birthday|party|wedding|funeral|concert|dinner|lunch|breakfast|brunch|picnic|visit|trip|holiday|walk|hike|run|race|date|call|surgery|operation|match|game|rehearsal|presentation|workshop|session|anniversary|graduation|argument|checkup|scan`,
-    ENGLISH_LINKS,
+    'with|at|for|in|of|to|from|about|on',
     'the|my|a|an|our|his|her|their',
     englishCompanions(),
   ),
@@ -79,15 +78,22 @@ const english: LabelWords = {
   weak: set(ENGLISH_WEAK),
 }
 
-const NO_VERB = '(?!(?:hat|hatte|wurden?|wird|kam|kommt|gab|rief|wollten?|mussten?|konnten?|sollten?|durften?) )'
+const GERMAN_TIMES = [
+  '(?:heute |gestern )?(?:am )?(?:\\p{L}*morgen|früh|mittag|nachmittag|\\p{L}*abend|\\p{L}{2,}tag)',
+  '(?:heute|gestern)(?! (?:früh|morgen|mittag|nachmittag|abend))',
+  'nach (?:der arbeit|dem essen|dem frühstück)',
+  'dann|danach|später|nachmittags|abends|morgens|mittags',
+].join('|')
+const GERMAN_HELPERS = '(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?)'
 
 const german: LabelWords = {
   openers: openings(
     // "Heute hat Mama angerufen" can't do without its first word.
-    `(?:(?:heute |gestern )?(?:am )?(?:\\p{L}*morgen|früh|mittag|nachmittag|\\p{L}*abend|\\p{L}{2,}tag)|nach (?:der arbeit|dem essen|dem frühstück)|(?:heute|gestern)(?! (?:früh|morgen|mittag|nachmittag|abend))|dann|danach|später|nachmittags|abends|morgens|mittags),? ${NO_VERB}`,
+    `(?:${GERMAN_TIMES}),? (?!(?:hat|hatte|wurden?|wird|kam|kommt|gab|rief|wollten?|mussten?|konnten?|sollten?|durften?) )`,
     '(?:und|aber|also|endlich),? ',
-    '(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:ich|wir) (?:(?:mich|mir|uns) )?|(?:ich|wir) (?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?) (?:(?:mich|mir|uns) )?',
-    '(?:hatten?|habe|haben|war(?:en)?|bin) (?:eine?[mnr]? |meine?[mnr]? |(?:den|die|das) (?!ganze)|mich |mir |uns )?|(?:ist|sind) (?:(?:der|die|das|meine?) |(?=nichts|wieder))',
+    `(?:${GERMAN_HELPERS} (?:ich|wir)|(?:ich|wir) ${GERMAN_HELPERS}|habe|haben|bin) (?:(?:mich|mir|uns) )?`,
+    '(?:hatten?|habe|haben|war(?:en)?) (?:(?:eine?|meine?)[mnr]? |(?:den|die|das) (?!ganze))?',
+    '(?:ist|sind) (?:(?:der|die|das|meine?) |(?=nichts|wieder))',
     '(?:schon wieder|noch|(?:den|die|das) ganzen? (?:tag|vormittag|nachmittag|morgen|abend|nacht|woche|wochenende)) ',
     'eine?[mnr]? ',
   ),
