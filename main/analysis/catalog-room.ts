@@ -3,8 +3,7 @@
  * along with every moment, so each thread is counted only when it has changed.
  */
 
-import { setImmediate as nextTurn } from 'node:timers/promises'
-import { countTextTokens } from '#services/ai/token-count.ts'
+import { countTextTokens, letOthersBeServed } from '#services/ai/token-count.ts'
 import { loadTokens } from '#services/ai/tokenizer.ts'
 import { db } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
@@ -30,8 +29,6 @@ export function measureThread(thread: CatalogThread, part: 'whole' | 'outline' =
   return size[part]
 }
 
-const LONGEST_HOLD_MS = 10
-
 let measuring: Promise<void> | null = null
 
 /** To be called while there is time: the first count of a long journal would hold the main process for too long in one piece. */
@@ -46,12 +43,8 @@ async function measureInTurns() {
   const catalog = getAnalysisThreadContext()
   if (countBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
   await loadTokens()
-  let heldSince = 0
   for (const thread of catalog) {
-    if (performance.now() - heldSince > LONGEST_HOLD_MS) {
-      await nextTurn()
-      heldSince = performance.now()
-    }
+    await letOthersBeServed()
     measureThread(thread, 'outline')
     measureThread(thread)
   }

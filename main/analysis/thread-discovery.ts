@@ -43,13 +43,13 @@ export function selectDiscoveryBatch(
   extractionPending: boolean,
   now = Date.now(),
 ): AnalysisCheckpoint[] {
-  const fits = createRoom(ready, catalog)
+  const takeRoom = takeRoomBeside(ready, catalog)
   const batch: AnalysisCheckpoint[] = []
   let count = 0
   for (const entry of ready) {
     const moments: StagedMoment[] = []
     for (const moment of entry.moments.filter(isWaiting)) {
-      const isFull = !fits(entry, moment) || count === MAX_DISCOVERY_MOMENTS
+      const isFull = !takeRoom(entry, moment) || count === MAX_DISCOVERY_MOMENTS
       if (isFull && count > 0) return moments.length > 0 ? [...batch, { ...entry, moments }] : batch
       moments.push(moment)
       count++
@@ -65,7 +65,7 @@ const momentTokens = new WeakMap<StagedMoment, number>()
 let fixedTokens: number | undefined
 
 /** Answers whether the opening request still has room for one more moment, and takes that room. */
-function createRoom(ready: AnalysisCheckpoint[], catalog: CatalogThread[]) {
+function takeRoomBeside(ready: AnalysisCheckpoint[], catalog: CatalogThread[]) {
   const { threads, tokens: catalogTokens } = outlineCatalog(catalog)
   const messages = openingMessages(ready.flatMap(describeMoments), threads)
   // A text never has more tokens than bytes, so a young journal needs no count.
@@ -99,7 +99,7 @@ export async function discover(
 ): Promise<StagedResult> {
   const startedAt = Date.now()
   const [only] = entries
-  const isCompact = entries.length === 1 && only !== undefined && !createRoomFor(only, catalog)
+  const isCompact = entries.length === 1 && only !== undefined && !hasRoomFor(only, catalog)
   const moments = entries
     .flatMap(describeMoments)
     .map((moment) => (isCompact ? { ...moment, description: '' } : moment))
@@ -120,9 +120,9 @@ export async function discover(
 }
 
 /** Whether an entry fits into one request with all its text. */
-function createRoomFor(entry: AnalysisCheckpoint, catalog: CatalogThread[]): boolean {
-  const fits = createRoom([entry], catalog)
-  return entry.moments.map((moment) => fits(entry, moment)).every(Boolean)
+function hasRoomFor(entry: AnalysisCheckpoint, catalog: CatalogThread[]): boolean {
+  const takeRoom = takeRoomBeside([entry], catalog)
+  return entry.moments.every((moment) => takeRoom(entry, moment))
 }
 
 async function investigate(

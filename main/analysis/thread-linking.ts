@@ -63,7 +63,7 @@ export async function matchExistingThreads(
   const moment = { name, summary, description: description && truncateTextTokens(description, MAX_MOMENT_TOKENS) }
   const describe = (existing_threads: CatalogThread[]) =>
     JSON.stringify({ thread_identity_rules: THREAD_IDENTITY_GUIDANCE, existing_threads, moment })
-  const fits = createRoom(moment, candidates)
+  const fits = measureRoomBeside(moment, candidates)
   // All threads help to tell one from another, so they go along whenever there is room.
   const everything = fits(candidates) ? describe(candidates) : null
 
@@ -91,7 +91,7 @@ const isYes = (answer: { probability: number } | undefined) => (answer?.probabil
 const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
 
 /** Answers whether a request has room for these threads beside the moment and the longest question. */
-function createRoom(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
+function measureRoomBeside(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
   const fixed = JSON.stringify([THREAD_IDENTITY_GUIDANCE, JSON.stringify(moment), matchQuestion(LONGEST_NAMED, 9999)])
   const room = MAX_DECISION_INPUT_TOKENS - Buffer.byteLength(fixed)
   if (countBytesUpTo(room, candidates) <= room) return () => true

@@ -3,9 +3,8 @@
  * that. The main process serves the window, so it counts in pieces and looks after everything else in between.
  */
 
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ChatMessage, ChatTool } from '#services/ai/chat-types.ts'
-import { countTextTokens } from '#services/ai/token-count.ts'
+import { countTextTokens, letOthersBeServed } from '#services/ai/token-count.ts'
 
 interface Request {
   messages: ChatMessage[]
@@ -23,17 +22,10 @@ export const countRequestTokens = (request: Request, limit: number) => countToke
 /** In the form in which the models are sent it. */
 const serialize = ({ messages, tools }: Request) => JSON.stringify({ messages, ...(tools?.length && { tools }) })
 
-const LONGEST_HOLD_MS = 10
-/** Of all counts together, since many small ones hold as long as a large one. */
-let heldSince = 0
-
 export async function countTokens(text: string, limit: number): Promise<number> {
   let tokens = 0
   for (let start = 0; start < text.length && tokens <= limit; ) {
-    if (performance.now() - heldSince > LONGEST_HOLD_MS) {
-      await nextTurn()
-      heldSince = performance.now()
-    }
+    await letOthersBeServed()
     const end = endOfPiece(text, start)
     tokens += countTextTokens(text.slice(start, end))
     start = end
