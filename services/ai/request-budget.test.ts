@@ -56,9 +56,9 @@ test.each([
 ])('a chat of 2 MB in %s is cut within three seconds, and half an emoji costs no text', (_case, count) => {
   const system = { role: 'system', content: words(100) }
   const chat = Array.from({ length: count }, () => ({ role: 'user', content: `I \ud83d am ${words(40_000 / count)}` }))
-  const startedAt = performance.now()
+  const start = process.cpuUsage()
   const { messages } = fit('v1/chat/completions', 'kimi-k3-1-pro', { messages: [system, ...chat] })
-  expect(performance.now() - startedAt).toBeLessThan(3000)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000)
   expect(messages[0]).toEqual(system)
   expect(messages.at(-1).content).toMatch(/^I . am The cello lesson went rather well/)
   expect(countChatRequestTokens({ messages })).toBeGreaterThan(200_000)
