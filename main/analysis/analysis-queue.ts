@@ -135,19 +135,19 @@ export class AnalysisQueue {
   }
 
   /** For an entry that was reopened or deleted. What is still asked about it is given up. */
-  remove(entryId: string): { wasQueued: boolean; wasExtracting: boolean; wasLinking: boolean } {
+  remove(entryId: string): { wasQueued: boolean; wasLinking: boolean } {
     this.#suspects.delete(entryId)
     const entry = this.#find(entryId)
-    if (!entry) return { wasQueued: false, wasExtracting: false, wasLinking: false }
+    if (!entry) return { wasQueued: false, wasLinking: false }
     this.#entries = this.#entries.filter((other) => other !== entry)
-    const [wasExtracting, wasLinking] = [entry.controller !== null, entry.phase === 'linking']
+    const wasLinking = entry.phase === 'linking'
     entry.controller?.abort()
     if (wasLinking) this.#batch?.controller.abort()
     if (this.#isActive && !this.#entries.some(isOpen) && this.jobCount === 0) {
       this.#setActive(false)
       notifyAnalysisCompleted()
     } else this.advance()
-    return { wasQueued: isOpen(entry), wasExtracting, wasLinking }
+    return { wasQueued: isOpen(entry), wasLinking }
   }
 
   /** Whatever is under way waits again, and can go on where it stopped. */

@@ -26,6 +26,7 @@ import {
 import { hasPausedBefore, rememberRefusedMonths } from '../db-ops/refused-months.ts'
 import { onSynthesisWorkAvailable } from '../db-ops/staleness.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
+import { singleFlight } from '../single-flight.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
 import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { generateSynthesis } from './generate-chapter.ts'
@@ -44,8 +45,6 @@ export class SynthesisManager {
   #subscriptions: (() => void)[] = []
   /** Everything of the other devices is here, and the stored chapters are made ready. */
   #isPrepared = false
-  #isWanted = false
-  #drain: Promise<void> | null = null
   /** Of the chapter that is being written. */
   #controller: AbortController | null = null
   #writing: Promise<unknown> | null = null
@@ -144,23 +143,19 @@ export class SynthesisManager {
   #schedule() {
     if (!this.#isRunning) return
     if (this.#queueState.kind === 'failed') this.#rest()
-    this.#isWanted = true
-    this.#drain ??= this.#run()
+    void this.#run()
   }
 
-  async #run(): Promise<void> {
+  readonly #run = singleFlight(async () => {
     await nextTurn()
-    while (this.#isWanted && this.#isRunning) {
-      this.#isWanted = false
-      try {
-        await this.#writeChapters()
-      } catch (error) {
-        log.error('Synthesis queue failed unexpectedly', getAiErrorDiagnostics(error))
-        this.#fail('generation_failed')
-      }
+    if (!this.#isRunning) return
+    try {
+      await this.#writeChapters()
+    } catch (error) {
+      log.error('Synthesis queue failed unexpectedly', getAiErrorDiagnostics(error))
+      this.#fail('generation_failed')
     }
-    this.#drain = null
-  }
+  })
 
   // ---- what is written
 
