@@ -54,15 +54,19 @@ export function writeWords(content: unknown, place: Place = 'lines'): string {
 
   const ends = new Set(words.addresses.map(({ end }) => end))
   const isBehindAddress = (offset: number) => ends.has(offset) || /^(?:http|www)/i.test(wholes.get(offset - 1) ?? '')
+  const breaks = Array.from(text.matchAll(/\n/g), ({ index }) => index)
   let written = ''
-  for (let offset = 0; offset <= text.length; offset++) {
-    written += (edges.get(offset) ?? '') + (signs.has(offset) ? '\\' : '')
+  let next = 0
+  for (const offset of [...new Set([...edges.keys(), ...signs, ...wholes.keys(), ...breaks])].sort((a, b) => a - b)) {
+    written += text.slice(next, offset) + (edges.get(offset) ?? '') + (signs.has(offset) ? '\\' : '')
     const letter = text.charAt(offset)
     if (letter !== '\n') written += wholes.get(offset) ?? letter
     else if (place !== 'lines') written += ' '
     // An address would take the backslash for its own.
     else written += isBehindAddress(offset) ? ' \\\n' : '\\\n'
+    next = offset + 1
   }
+  written += text.slice(next)
   if (place === 'cell') return written.trim().replaceAll('|', '\\|')
   // Line breaks at the edges would be seen as backslashes, and more blanks at the beginning make it code.
   return written.replace(/^(?:[ \t]*\\\n)+|(?:\\\n[ \t]*)+$/g, '').replace(/^(?: {4}| {0,3}\t)[ \t]*/, '   ')
