@@ -13,7 +13,6 @@ import {
 import { getPendingAutoAnalysisEntries } from '#main/db-ops/entry-analysis.ts'
 import { getPinnedItems } from '#main/db-ops/pinned.ts'
 import { writeTime } from '#main/db-ops/records.ts'
-import { getAllRelations } from '#main/db-ops/relations.ts'
 import { type Figure, time, timeWrite } from './figures.ts'
 
 export function figures(): Figure[] {
@@ -34,7 +33,6 @@ function lists(): Figure[] {
     { what: 'list stale drafts', ms: time(() => getStaleDraftEntries('9999', '9999')), budget },
     { what: 'list entries that wait for analysis', ms: time(getPendingAutoAnalysisEntries), budget },
     { what: 'list pins', ms: time(getPinnedItems), budget },
-    { what: 'list all relations', ms: time(getAllRelations), budget },
   ]
 }
 

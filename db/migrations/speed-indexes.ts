@@ -10,6 +10,7 @@ export const SPEED_INDEXES: readonly string[] = [
   // Of earlier versions. Each index that holds a row makes its deletion slower.
   'drop index if exists speed_moments_id_date',
   'drop index if exists speed_relations_latest',
+  'drop index if exists speed_relations_list',
   'create index if not exists speed_moments_entry on moments (entry_id)',
   'create index if not exists speed_moments_date on moments (date)',
   'create index if not exists speed_relations_moment on relations (moment_id)',
@@ -19,8 +20,6 @@ export const SPEED_INDEXES: readonly string[] = [
   `create index if not exists speed_entries_days on entries (entry_date, word_count, is_finished, id)
     where deleted_at is null`,
   `create index if not exists speed_moments_list on moments (date, id, name, significance_score, significance)
-    where deleted_at is null`,
-  `create index if not exists speed_relations_list on relations (updated_at desc, entry_id, thread_id, moment_id)
     where deleted_at is null`,
   // How a chapter stands lies behind its text and all that it was written from.
   `create index if not exists speed_syntheses_list
