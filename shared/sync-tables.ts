@@ -9,87 +9,78 @@ export interface SyncTableConfig {
   pullColumns: string
 }
 
-/** The synced tables in the order in which they are pulled and pushed. */
-export const SYNC_TABLES: readonly SyncTableConfig[] = [
-  {
-    name: 'entries',
+/** In the order in which they are pulled and pushed. */
+const TABLES: Record<SyncedTable, Omit<SyncTableConfig, 'name'>> = {
+  entries: {
     dependencies: [],
     pullColumns: 'id,user_id,entry_date,content,is_finished,word_count,updated_at,deleted_at',
   },
-  {
-    name: 'entry_attachments',
+  entry_attachments: {
     dependencies: ['entries'],
     pullColumns:
       'id,entry_id,user_id,attachment_type,storage_key,metadata,encryption_version,analysis_status,analysis_revision,updated_at,deleted_at',
   },
-  {
-    name: 'entry_analysis',
+  entry_analysis: {
     dependencies: ['entries'],
     pullColumns: 'id,entry_id,user_id,status,error,version,updated_at,deleted_at',
   },
-  { name: 'threads', dependencies: [], pullColumns: 'id,user_id,name,type,summary,updated_at,deleted_at' },
-  {
-    name: 'moments',
+  threads: { dependencies: [], pullColumns: 'id,user_id,name,type,summary,updated_at,deleted_at' },
+  moments: {
     dependencies: ['entries'],
     pullColumns:
       'id,user_id,entry_id,name,summary,description,content,significance,significance_score,emotion_tags,discovery_status,linking_status,enrichment_status,enrichment_scope,enrichment_revision,importance,date,updated_at,deleted_at',
   },
-  {
-    name: 'moment_attachments',
+  moment_attachments: {
     dependencies: ['moments', 'entry_attachments'],
     pullColumns: 'id,user_id,moment_id,attachment_id,updated_at,deleted_at',
   },
-  {
-    name: 'thread_attachments',
+  thread_attachments: {
     dependencies: ['threads', 'entry_attachments'],
     pullColumns: 'id,user_id,thread_id,attachment_id,updated_at,deleted_at',
   },
-  {
-    name: 'moment_embeddings',
+  moment_embeddings: {
     dependencies: ['moments'],
     pullColumns: 'id,user_id,moment_id,model,dimensions,status,vector,updated_at,deleted_at',
   },
-  { name: 'quotes', dependencies: ['moments'], pullColumns: 'id,user_id,moment_id,content,updated_at,deleted_at' },
-  {
-    name: 'relations',
+  quotes: { dependencies: ['moments'], pullColumns: 'id,user_id,moment_id,content,updated_at,deleted_at' },
+  relations: {
     dependencies: ['entries', 'moments', 'threads'],
     pullColumns: 'id,user_id,moment_id,thread_id,entry_id,significance_score,tags,updated_at,deleted_at',
   },
-  {
-    name: 'monthly_syntheses',
+  monthly_syntheses: {
     dependencies: ['entry_analysis', 'threads', 'moments', 'quotes', 'relations'],
     pullColumns:
       'id,user_id,month_key,content,citations,is_stale,prompt_version,model,generated_at,updated_at,deleted_at',
   },
-  {
-    name: 'syntheses',
+  syntheses: {
     dependencies: ['entry_analysis', 'threads', 'moments', 'relations'],
     pullColumns:
       'id,user_id,period_kind,period_key,content,source_data,citations,coverage_start,coverage_end,is_stale,prompt_version,model,generated_at,updated_at,deleted_at',
   },
-  { name: 'reflection_personas', dependencies: [], pullColumns: 'id,user_id,name,instructions,updated_at,deleted_at' },
-  {
-    name: 'chats',
+  reflection_personas: { dependencies: [], pullColumns: 'id,user_id,name,instructions,updated_at,deleted_at' },
+  chats: {
     dependencies: ['entries', 'reflection_personas'],
     pullColumns:
       'id,user_id,name,model,kind,persona_id,journal_memory_enabled,entry_id,created_at,anchor_context,summary,summary_up_to_message_id,updated_at,deleted_at',
   },
-  {
-    name: 'pinned_items',
+  pinned_items: {
     dependencies: ['moments', 'threads', 'chats'],
     pullColumns: 'id,user_id,item_type,moment_id,thread_id,chat_id,entry_date,position,updated_at,deleted_at',
   },
-  {
-    name: 'settings',
+  settings: {
     dependencies: [],
     pullColumns: 'id,user_id,first_day_of_week,spellchecker_languages,display_name,updated_at,deleted_at',
   },
-  {
-    name: 'chat_messages',
+  chat_messages: {
     dependencies: ['chats'],
     pullColumns: 'id,chat_id,user_id,role,message_kind,content,citations,work_log,model,updated_at,deleted_at',
   },
-]
+}
+
+export const SYNC_TABLES: readonly SyncTableConfig[] = Object.entries(TABLES).map(([name, table]) => ({
+  name: name as SyncedTable,
+  ...table,
+}))
 
 /** What a row brings from the backend, and takes there. */
 export const COLUMNS_OF: ReadonlyMap<SyncedTable, readonly string[]> = new Map(

@@ -9,6 +9,7 @@ import { runMigrations } from './migrate.ts'
 import { type Connection, openEncryptedDatabase } from './open-encrypted-database.ts'
 
 const KEY = 'ab'.repeat(32)
+const LATEST = MIGRATIONS.length
 
 let folder: string
 let journal: Connection
@@ -63,7 +64,7 @@ test('an empty file gets every table with its columns in order, and nothing that
   expect(runMigrations(journal, MIGRATIONS).map(({ version }) => version)).toEqual(
     MIGRATIONS.map((_, index) => index + 1),
   )
-  expect(userVersion()).toBe(37)
+  expect(userVersion()).toBe(LATEST)
 
   const tables = journal
     .prepare(
@@ -121,26 +122,26 @@ test('a journal from the first version comes through whole', () => {
 })
 
 test.each([
-  ['a row of an older program for each migration', 12, 37],
-  ['an older program that applied none', 0, 37],
-])('%s: the rest is applied', (_case, rows, latest) => {
+  ['a row of an older program for each migration', 12],
+  ['an older program that applied none', 0],
+])('%s: the rest is applied', (_case, rows) => {
   runMigrations(journal, upTo(rows))
   journal.pragma('user_version = 0')
   journal.exec('create table __legacy_migrations (id integer primary key)')
   for (let row = 0; row < rows; row++) journal.exec('insert into __legacy_migrations default values')
-  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(latest - rows)
-  expect(userVersion()).toBe(latest)
+  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(LATEST - rows)
+  expect(userVersion()).toBe(LATEST)
 })
 
 test('a file from a newer build is refused and stays as it is', () => {
-  journal.pragma('user_version = 38')
+  journal.pragma(`user_version = ${LATEST + 1}`)
   expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
-    'Local database schema version 38 is newer than this app supports (37).',
+    `Local database schema version ${LATEST + 1} is newer than this app supports (${LATEST}).`,
   )
   journal.exec(`pragma user_version = 0; create table __legacy_migrations (id integer primary key);
-    insert into __legacy_migrations select value from json_each('[${Array.from({ length: 38 }, (_, row) => row)}]')`)
+    insert into __legacy_migrations select value from json_each('[${Array.from({ length: LATEST + 1 }, (_, row) => row)}]')`)
   expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
-    'Legacy migration journal contains 38 entries, but this app supports only 37.',
+    `Legacy migration journal contains ${LATEST + 1} entries, but this app supports only ${LATEST}.`,
   )
   expect([userVersion(), count("select count(*) from sqlite_schema where name = 'entries'")]).toEqual([0, 0])
 })
@@ -154,7 +155,7 @@ test('a failing migration changes nothing, and the next start goes on from there
   expect([userVersion(), count('pragma foreign_keys')]).toEqual([18, 1])
 
   journal.exec('create trigger trg_settings_change_logs_au after update on settings begin select 1; end')
-  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(19)
+  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(LATEST - 18)
 })
 
 test.each([
@@ -170,7 +171,7 @@ test.each([
     values ('mine', '2020' ${version === 15 ? ", 'me'" : ''})`)
   journal.exec(leftover)
   runMigrations(journal, MIGRATIONS)
-  expect([userVersion(), count('select count(*) from settings')]).toEqual([37, 1])
+  expect([userVersion(), count('select count(*) from settings')]).toEqual([LATEST, 1])
   expect(count("select count(*) from sqlite_schema where type = 'trigger'")).toBe(34)
 })
 
@@ -186,5 +187,5 @@ test('killed in the middle of a migration, the file stands before it and can go 
 
   journal = openEncryptedDatabase(join(folder, 'app.data'), KEY)
   expect([userVersion(), count("select count(*) from sqlite_schema where name = 'half_done'")]).toEqual([12, 0])
-  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(25)
+  expect(runMigrations(journal, MIGRATIONS)).toHaveLength(LATEST - 12)
 })

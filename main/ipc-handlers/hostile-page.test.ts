@@ -147,7 +147,11 @@ test.each([
   const levels = { consoleLevel: 'silent', fileLogLevel: 'debug', fileLogging: true } as const
   configureLogger(levels, () => ({ write: (record) => log.push(record) }))
 
-  const telling = new Set((await attack(ids)).flatMap(([channel, answer]) => (answer.includes(SECRET) ? channel : [])))
+  const said = await attack(ids)
+  const channelsThatSay = (words: string) =>
+    new Set(said.flatMap(([channel, answer]) => (answer.includes(words) ? channel : [])))
+  expect([...channelsThatSay('No handler for')]).toEqual([])
+  const telling = channelsThatSay(SECRET)
   if (isLocked) expect([...telling]).toEqual([])
   // With fewer, the attack no longer reaches what it is about.
   else expect(telling.size).toBeGreaterThanOrEqual(30)
