@@ -14,7 +14,7 @@ import {
   validateExtractionResult,
 } from '#services/analysis/extraction-schemas.ts'
 import type { PreparedMaterialization } from '#services/analysis/prepared-materialization.ts'
-import { blockJsonToMarkdown, looksLikeBlockJson } from '#services/editor/block-markdown.ts'
+import { blockJsonToMarkdown, looksLikeBlockJson } from '#shared/markdown/block-markdown.ts'
 import { MODEL_FOR } from '#shared/models.ts'
 import { type AnalysisAttempt, applyAnalysisMaterialization } from '../db-ops/analysis-materialization.ts'
 import { type AnalysisCheckpoint, readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'

@@ -1,8 +1,8 @@
 /** Single records of the journal as a model reads them. */
 
 import type { EntryRow } from '#db/records/journal.ts'
-import { blockJsonToMarkdown } from '#services/editor/block-markdown.ts'
 import { truncate } from '#shared/cut-text.ts'
+import { blockJsonToMarkdown } from '#shared/markdown/block-markdown.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import type { Moment } from '#shared/moments.ts'
 

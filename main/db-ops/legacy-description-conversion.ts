@@ -1,6 +1,6 @@
 /** Moments once kept their text as `description`, in the editor's blocks or in plain words. */
 
-import { blockJsonToMarkdown, looksLikeBlockJson } from '#services/editor/block-markdown.ts'
+import { blockJsonToMarkdown, looksLikeBlockJson } from '#shared/markdown/block-markdown.ts'
 import { MOMENT_THREAD_LINK_ORIGIN } from '#shared/moment-thread-links.ts'
 
 const THREAD_LINK_TARGETS = new RegExp(

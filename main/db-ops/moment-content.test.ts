@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { blockJsonToMarkdown } from '#services/editor/block-markdown.ts'
+import { blockJsonToMarkdown } from '#shared/markdown/block-markdown.ts'
 import { db } from '../db/connection.ts'
 import { convertLegacyMomentDescription } from './legacy-description-conversion.ts'
 import { migrateMomentContentBeforeUnlock, migratePulledMomentContent } from './moment-content.ts'

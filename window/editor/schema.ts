@@ -1,20 +1,23 @@
-import { BlockNoteSchema } from '@blocknote/core'
+import { BlockNoteSchema, createHeadingBlockSpec, defaultBlockSpecs } from '@blocknote/core'
 import { useBlockNoteEditor } from '@blocknote/react'
-import { entryBlockSpecs } from '#shared/editor/block-schema.ts'
 import { journalImageBlock } from './images/image-block.tsx'
 import { textStyleSpecs } from './typed-styles.ts'
 
+const { codeBlock: _code, audio: _audio, file: _file, video: _video, ...kept } = defaultBlockSpecs
+
+/** What a day can hold. */
 export const journalEditorSchema = BlockNoteSchema.create({
   blockSpecs: {
-    ...entryBlockSpecs,
-    checkListItem: withNamedBox(entryBlockSpecs.checkListItem),
+    ...kept,
+    heading: createHeadingBlockSpec({ levels: [1, 2, 3] }),
+    checkListItem: withNamedBox(kept.checkListItem),
     image: journalImageBlock(),
   },
   styleSpecs: textStyleSpecs,
 })
 
 /** A screen reader says of a box in a list what it stands beside. */
-function withNamedBox(spec: typeof entryBlockSpecs.checkListItem): typeof spec {
+function withNamedBox(spec: typeof kept.checkListItem): typeof spec {
   const render: typeof spec.implementation.render = function (...args) {
     const drawn = spec.implementation.render.apply(this, args)
     const box = drawn.dom.querySelector('input')

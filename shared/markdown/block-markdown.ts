@@ -1,8 +1,8 @@
 /** The text of a day, kept as the editor's blocks, as Markdown without its images. */
 
-import { readBlocks } from '#shared/entry-document.ts'
-import { stripImageBlocks } from '#shared/entry-images.ts'
-import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
+import { readBlocks } from '../entry-document.ts'
+import { stripImageBlocks } from '../entry-images.ts'
+import { writeMarkdown } from './write-markdown.ts'
 
 /** Null for what is no list of blocks. */
 export function blockJsonToMarkdown(text: string): string | null {
