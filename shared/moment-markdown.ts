@@ -1,4 +1,4 @@
-/** The text of a moment, which is stored as Markdown, as a reader sees it. */
+/** The text of a moment, or any other that is stored as Markdown, as a reader sees it. */
 
 import type { Nodes } from 'mdast'
 import { readMarkdown } from './markdown/read-markdown.ts'

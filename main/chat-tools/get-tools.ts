@@ -10,12 +10,12 @@ import { chapterDocumentToMarkdown } from './chapter-markdown.ts'
 import type { CitationRegistry } from './citation-registry.ts'
 import { formatEntryFull, formatMomentFull } from './records.ts'
 
-export async function getEntryByDateTool(given: unknown, sources: CitationRegistry): Promise<object> {
+export function getEntryByDateTool(given: unknown, sources: CitationRegistry): object {
   const { date } = entryByDateArguments.parse(given)
   const entry = getEntryByDate(date)
   if (!entry) return { found: false, date }
   const citation = sources.registerEntry(entry)
-  const shown = await formatEntryFull(entry)
+  const shown = formatEntryFull(entry)
   sources.addEvidence(citation, 'entry_content', shown.content)
   return { ...shown, citation_key: citation.key }
 }

@@ -8,7 +8,7 @@ import type { Moment } from '#shared/moments.ts'
 
 export const MAX_FULL_CONTENT_CHARS = 6000
 
-export async function formatEntryFull({ id, entry_date, word_count, is_finished, content }: EntryRow) {
+export function formatEntryFull({ id, entry_date, word_count, is_finished, content }: EntryRow) {
   const markdown = editorContentToMarkdown(content)
   return {
     id,

@@ -78,10 +78,10 @@ export async function readReflectionContextSource(
 const keyOf = (citation: ReflectionCitation | undefined) => citation && { citation_key: citation.key }
 
 /** By its day: sync can give an entry another id. */
-async function readEntry(day: string, registry?: CitationRegistry): Promise<ReflectionContextSource | null> {
+function readEntry(day: string, registry?: CitationRegistry): ReflectionContextSource | null {
   const entry = getEntryByDate(day)
   if (!entry) return null
-  const { content, date, content_truncated: truncated = false } = await formatEntryFull(entry)
+  const { content, date, content_truncated: truncated = false } = formatEntryFull(entry)
   const citation = registry?.registerEntry(entry)
   if (citation) registry?.addEvidence(citation, 'entry_content', content)
   return { content, date, truncated, ...keyOf(citation) }
