@@ -69,7 +69,7 @@ export function createChat(chat: NewChat): { chat: ChatRow; prompt: ChatMessageR
   return { chat: getRow(id), prompt }
 }
 
-/** A step of a write: a reflection comes into being together with its first question, which is answered. */
+/** A step of a write: a reflection comes into being together with its first question. Answers that question. */
 export function beginChat(start: NewChat, now: string): ChatMessageRow {
   const { model, name, personaId, journalMemoryEnabled, entryId } = start
   const content = start.prompt.trim()

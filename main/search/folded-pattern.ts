@@ -5,7 +5,7 @@
 
 import { foldText } from '#shared/highlight.ts'
 
-/** Finds what a text is the same as for `foldText`. */
+/** Finds this text wherever `foldText` would, whatever its accents and capitals. */
 export function foldedPattern(text: string): RegExp {
   const letters = [...foldText(text).normalize('NFC')]
   return new RegExp(letters.map((letter) => writtenAs(letter) + ACCENTS).join(''), 'giu')

@@ -17,7 +17,7 @@ export interface ChatRequests {
   'db:chats:getOldestJournalDate': () => DayKey | null
   'db:chats:list': () => ChatListItem[]
   'db:chats:getById': (id: string) => ChatRecord | null
-  /** Takes what was typed for a new reflection as its first question, which nobody has begun to answer then. */
+  /** With its first question, in place of what was typed for a new one. `chat:turn:start` has it answered. */
   'db:chats:create': (chat: {
     model: ReflectModel
     name?: string | null

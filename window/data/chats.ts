@@ -96,7 +96,7 @@ export function useAcknowledgeAttention() {
   })
 }
 
-/** Stores a reflection together with its first prompt, which nobody has begun to answer then. */
+/** Stores a reflection together with its first prompt, which then waits for its answer. */
 export function useCreateChat() {
   const cache = useQueryClient()
   return useMutation({
