@@ -173,6 +173,30 @@ test('a reloaded page gets no answers to questions of the one before', async () 
   expect(await answer).toBe('answer 1')
 })
 
+test('a Russian keyboard copies, cuts and pastes, and opens no new tab', async () => {
+  const { page, window } = await open()
+  const devtools = await page.context().newCDPSession(page)
+  const press = async (key: string, letter: string) => {
+    const windowsVirtualKeyCode = letter.charCodeAt(0)
+    const pressed = { key, code: `Key${letter}`, windowsVirtualKeyCode, modifiers: 2 }
+    for (const type of ['rawKeyDown', 'keyUp'] as const)
+      await devtools.send('Input.dispatchKeyEvent', { type, ...pressed })
+  }
+  await page.evaluate(`document.body.innerHTML = '<input value=дом>'
+    document.querySelector('input').focus()
+    addEventListener('keydown', (event) => setTimeout(() => { window.isTabRefused = event.defaultPrevented }))`)
+  const text = () => page.evaluate("document.querySelector('input').value")
+  await press('ф', 'A')
+  await press('ч', 'X')
+  await expect.poll(text).toBe('')
+  await press('м', 'V')
+  await press('м', 'V')
+  await expect.poll(text).toBe('домдом')
+  await press('е', 'T')
+  await expect.poll(() => page.evaluate('window.isTabRefused')).toBe(true)
+  await close(window)
+})
+
 test('no frame reaches the main process', async () => {
   const { window, page } = await open('/frames')
   for (const frame of page.frames().slice(1)) {

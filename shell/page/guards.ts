@@ -44,7 +44,7 @@ export function guardNavigation(origin: string, tellShell: TellShell): void {
 /** Keeps the browser's own shortcuts (new tab, print, history, inspector …) from acting. */
 export function guardShortcuts(dev: boolean, tellShell: TellShell): void {
   runLast('keydown', (event) => {
-    const key = event.key.toLowerCase()
+    const key = shortcutKey(event)
     // On a Mac, Control and Option move the cursor through the text.
     const mod = (event.metaKey || (event.ctrlKey && !isMac)) && !event.altKey
     if (dev && (key === 'f12' || (mod && event.shiftKey && key === 'i'))) return
@@ -56,6 +56,12 @@ export function guardShortcuts(dev: boolean, tellShell: TellShell): void {
       tellShell('quit')
     } else if (belongsToBrowser(event, key, mod)) event.preventDefault()
   })
+}
+
+/** A key that writes another script counts by its place, as it does for the browser: Control+С copies in Russian. */
+function shortcutKey({ key, code }: KeyboardEvent): string {
+  const letter = /^Key(.)$/.exec(code)?.[1]
+  return (key > '\u024f' && letter ? letter : key).toLowerCase()
 }
 
 const isMac = navigator.platform.startsWith('Mac')

@@ -8,6 +8,7 @@ import { createExtension } from '@blocknote/core'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { AllSelection, NodeSelection, Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { shortcutKey } from '../ui/shortcut-key.ts'
 import type { JournalKitEditor } from './schema.ts'
 import { writeInNewParagraph } from './textless-blocks.ts'
 
@@ -28,7 +29,7 @@ export const TextlessSelectionExtension = createExtension(({ editor }) => {
           handleKeyDown(view, event) {
             const { doc, selection, tr } = view.state
             if (
-              event.key.toLowerCase() === 'a' &&
+              shortcutKey(event).toLowerCase() === 'a' &&
               (event.ctrlKey || event.metaKey) &&
               !event.altKey &&
               !event.shiftKey

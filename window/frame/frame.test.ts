@@ -103,6 +103,26 @@ test('the sidebar follows its shortcut, and closed it is out of reach', async ()
   await home.waitFor()
 })
 
+test('shortcuts work on keyboards that write other scripts', async () => {
+  const press = (key: string, code: string) =>
+    page.evaluate(
+      (init) => document.body.dispatchEvent(new KeyboardEvent('keydown', { ...init, ctrlKey: true, bubbles: true })),
+      { key, code },
+    )
+  const home = page.getByRole('link', { name: 'Home' })
+  await home.waitFor()
+  await press('ы', 'KeyS')
+  await home.waitFor({ state: 'detached' })
+  await press('מ', 'KeyN')
+  await expect.poll(() => page.url()).toContain('#/reflect')
+  await press('б', 'Comma')
+  await expect.poll(() => page.url()).toContain('#/settings')
+  await press('ب', 'KeyF')
+  await page.getByRole('textbox', { name: 'Find' }).press('Escape')
+  await press('κ', 'KeyK')
+  await page.getByRole('dialog', { name: 'Search your journal' }).waitFor()
+})
+
 test.each([
   ['/journal?date=2025-03-03', 'Journal\nMonday, March 3, 2025'],
   ['/thread/Ana', 'Threads\nAna'],

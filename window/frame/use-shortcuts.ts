@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { shortcutKey } from '../ui/shortcut-key.ts'
 
 /** By key, each pressed together with the command or the control key, on every platform. */
 type Shortcuts = Partial<Record<string, () => void>>
@@ -11,7 +12,7 @@ export function useShortcuts(shortcuts: Shortcuts): void {
   })
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
-      const act = (event.metaKey || event.ctrlKey) && current.current[event.key]
+      const act = (event.metaKey || event.ctrlKey) && current.current[shortcutKey(event)]
       if (!act) return
       event.preventDefault()
       act()

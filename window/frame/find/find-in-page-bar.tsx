@@ -2,6 +2,7 @@ import { ChevronDown, ChevronUp, X } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from '../../ui/button.tsx'
+import { shortcutKey } from '../../ui/shortcut-key.ts'
 import {
   clearFindHighlights,
   findTextMatches,
@@ -27,7 +28,7 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
   useEffect(() => {
     if (!enabled) return
     const listen = (event: globalThis.KeyboardEvent) => {
-      const isShortcut = (event.metaKey || event.ctrlKey) && !event.altKey && event.key.toLowerCase() === 'f'
+      const isShortcut = (event.metaKey || event.ctrlKey) && !event.altKey && shortcutKey(event).toLowerCase() === 'f'
       if (!isShortcut || event.defaultPrevented) return
       event.preventDefault()
       const focused = document.activeElement
