@@ -7,6 +7,7 @@ const openPage = await useBuiltPage('testing/page.html')
 /** Stands in for the service's page: shows what it gets, and is ready when told. */
 const verificationPage = `<p>Nothing yet</p><script>
   addEventListener('message', ({ data }) => { document.querySelector('p').textContent = JSON.stringify(data) })
+  parent.postMessage({ type: 'TINFOIL_REQUEST_VERIFICATION_DOCUMENT' }, '*')
   addEventListener('click', () => parent.postMessage({ type: 'TINFOIL_VERIFICATION_CENTER_READY' }, '*'))
 </script>`
 
@@ -33,4 +34,12 @@ test('the proof reaches the page of the AI service, which alone can say that it 
   expect(await status.innerText()).toBe('Ready')
   await frame.locator('p').click()
   await expect.poll(() => status.innerText()).toBe('Verified')
+})
+
+test('without a connection there is a plain sentence, and no error page of the browser', async () => {
+  const page = await openPage({ hash: '#/settings?section=security' })
+  await page.route(`${VERIFICATION_CENTER_ORIGIN}/**`, (route) => route.abort())
+  await page.getByRole('button', { name: 'View verification' }).click()
+  await page.getByText('The verification page can’t be reached right now.').waitFor()
+  expect(await page.locator('iframe').evaluate((frame) => getComputedStyle(frame).opacity)).toBe('0')
 })

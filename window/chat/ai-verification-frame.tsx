@@ -4,6 +4,7 @@ import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useTheme } from 'next-themes'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
+import { cn } from '../ui/cn.ts'
 import { Spinner } from '../ui/spinner.tsx'
 
 const POST_INTERVAL_MS = 250
@@ -17,6 +18,10 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
   const frame = useRef<HTMLIFrameElement>(null)
   const [readyAddress, setReadyAddress] = useState<string>()
   const isReady = readyAddress === address
+  /** Only a page that was heard is shown. Without a connection it would be the browser's own error page. */
+  const [speakingAddress, setSpeakingAddress] = useState<string>()
+  const isSpeaking = speakingAddress === address
+  const [isSilent, setSilent] = useState(false)
 
   const post = useCallback(() => {
     if (proof === undefined) return
@@ -27,12 +32,15 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
   // Another address is another page, which has heard nothing yet.
   useEffect(() => {
     post()
+    setSilent(false)
     if (isReady) return
     let posts = 1
     const timer = setInterval(() => {
       post()
       posts += 1
-      if (posts >= MAX_POSTS) clearInterval(timer)
+      if (posts < MAX_POSTS) return
+      clearInterval(timer)
+      setSilent(true)
     }, POST_INTERVAL_MS)
     return () => clearInterval(timer)
   }, [post, isReady, address])
@@ -40,6 +48,7 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
   useEffect(() => {
     const listen = ({ origin, source, data }: MessageEvent) => {
       if (origin !== VERIFICATION_CENTER_ORIGIN || !source || source !== frame.current?.contentWindow) return
+      setSpeakingAddress(address)
       if (data?.type === 'TINFOIL_VERIFICATION_CENTER_READY') {
         setReadyAddress(address)
         post()
@@ -60,17 +69,27 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
           to try again.
         </p>
       )}
-      <iframe
-        key={address}
-        ref={frame}
-        src={address}
-        title="Tinfoil Verification Center"
-        loading="lazy"
-        referrerPolicy="no-referrer"
-        onLoad={post}
-        className="w-full rounded-card border border-line"
+      <div
+        className="relative overflow-hidden rounded-card border border-line bg-well"
         style={{ height: compact ? 'min(300px, 45dvh)' : 'min(500px, 55dvh)' }}
-      />
+      >
+        {isSilent && !isSpeaking && (
+          <p className="absolute inset-0 grid place-items-center p-6 text-center text-label text-ink-soft">
+            The verification page can’t be reached right now.
+          </p>
+        )}
+        <iframe
+          key={address}
+          ref={frame}
+          src={address}
+          title="Tinfoil Verification Center"
+          loading="lazy"
+          referrerPolicy="no-referrer"
+          onLoad={post}
+          inert={!isSpeaking}
+          className={cn('size-full', !isSpeaking && 'opacity-0')}
+        />
+      </div>
     </div>
   )
 }

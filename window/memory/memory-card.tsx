@@ -1,5 +1,6 @@
 import { formatDistance, isToday, startOfDay } from 'date-fns'
 import { RefreshCw } from 'lucide-react'
+import { useId } from 'react'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { ResurfacedMoment } from '#shared/moments.ts'
 import { useResurfacedMoment } from '../data/moments.ts'
@@ -17,6 +18,7 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
   const ofThread = useThreadRandomMoment(threadId)
   const { data: moment, isPending, isFetching, refetch } = threadId === undefined ? ofJournal : ofThread
   const { openMomentPeek } = useDetailPeekNavigation()
+  const quoteId = useId()
   // Takes up the place of two lines, so that hardly anything below moves for a memory.
   if (isPending) return <div className="min-h-34" />
   const quote = moment && memoryQuote(moment)
@@ -35,6 +37,7 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
         <button
           type="button"
           aria-label={`Open moment: ${title}`}
+          aria-describedby={quoteId}
           onClick={() => openMomentPeek(moment.id)}
           className="grid w-full grid-cols-[2.75rem_minmax(0,1fr)] rounded-card px-5 py-4 text-left transition-colors hover:bg-hover"
         >
@@ -42,7 +45,9 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
             “
           </span>
           <span className="min-w-0">
-            <bdi className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere">{quote}</bdi>
+            <bdi id={quoteId} className="line-clamp-3 font-book text-ink text-pretty text-quote wrap-anywhere">
+              {quote}
+            </bdi>
             <span className="mt-3 flex gap-2 pr-8 text-ink-faint text-label">
               <bdi className="truncate font-medium text-ink-soft">{title}</bdi>
               <time dateTime={moment.date ?? undefined} className="shrink-0">

@@ -9,6 +9,7 @@ import { ThreadActionsMenu } from '../frame/page/thread-actions-menu.tsx'
 import { PeekDialogHeader } from '../frame/peek/peek-dialog-shell.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
+import { cn } from '../ui/cn.ts'
 import { ScrollArea } from '../ui/scroll-area.tsx'
 import { snakeCaseToTitle } from '../ui/snake-case-to-title.ts'
 import { Spinner } from '../ui/spinner.tsx'
@@ -75,6 +76,9 @@ function TitleBarPin({ threadId }: { threadId: string }) {
   return null
 }
 
+/** As wide as the list of threads, so that the name stands where that began. The history takes the whole page. */
+const columnClassName = 'mx-auto w-full max-w-[calc(var(--container-wide)-4rem)]'
+
 function ThreadBody({ thread }: { thread: ThreadDetail }) {
   const [tab, setTab] = useState('overview')
   const [focusRequest, setFocusRequest] = useState<TimelineFocusRequest>()
@@ -90,9 +94,9 @@ function ThreadBody({ thread }: { thread: ThreadDetail }) {
 
   return (
     <>
-      <PageHeader title={<ThreadTitle thread={thread} />} />
+      <PageHeader title={<ThreadTitle thread={thread} />} className={columnClassName} />
       <Tabs value={tab} onValueChange={setTab} className="mt-3 flex-1 gap-0">
-        <div className="flex items-center justify-between gap-4 border-line border-b">
+        <div className={cn('flex items-center justify-between gap-4 border-line border-b', columnClassName)}>
           <TabsList variant="line" aria-label="Thread content">
             <TabsTrigger value="overview">Overview</TabsTrigger>
             <TabsTrigger value="history">History</TabsTrigger>
@@ -100,15 +104,17 @@ function ThreadBody({ thread }: { thread: ThreadDetail }) {
           </TabsList>
           <div ref={setToolbarHost} />
         </div>
-        <TabsContent value="overview" className="grid max-w-page flex-none grid-cols-[minmax(0,1fr)] gap-10 pt-6 pb-24">
-          <MemoryCard threadId={thread.id} />
-          <ThreadMentionsHeatmap threadId={thread.id} onSelectDate={showDay} defaultYear={defaultYear} />
+        <TabsContent value="overview" className={cn('flex-none pt-6 pb-24', columnClassName)}>
+          <div className="grid max-w-page grid-cols-[minmax(0,1fr)] gap-10">
+            <MemoryCard threadId={thread.id} />
+            <ThreadMentionsHeatmap threadId={thread.id} onSelectDate={showDay} defaultYear={defaultYear} />
+          </div>
         </TabsContent>
         {/* Keeps its place while another tab shows. */}
         <TabsContent value="history" keepMounted className="-mx-6 flex min-h-80 flex-col sm:-mx-8 [[hidden]]:hidden">
           <History thread={thread} active={isHistory} toolbarHost={toolbarHost} focusRequest={focusRequest} />
         </TabsContent>
-        <TabsContent value="media" className="max-w-240 flex-none pt-7 pb-24">
+        <TabsContent value="media" className={cn('flex-none pt-7 pb-24', columnClassName)}>
           <ThreadMediaTab threadId={thread.id} />
         </TabsContent>
       </Tabs>

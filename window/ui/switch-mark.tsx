@@ -7,7 +7,7 @@ export function SwitchMark({ on }: { on: boolean }) {
       data-slot="switch-mark"
       aria-hidden
       className={cn(
-        'flex h-[1.125rem] w-8 shrink-0 items-center rounded-full p-0.5 transition-colors',
+        'flex h-[1.125rem] w-8 shrink-0 items-center rounded-full p-0.5 transition-colors forced-color-adjust-none',
         on ? 'bg-pen' : 'bg-ink-ghost',
       )}
     >

@@ -43,7 +43,7 @@ export function ChatPrivacyDialog({ open, onOpenChange, finalFocus }: ChatPrivac
           </DialogDescription>
         </div>
         <PrivacyDiagram />
-        <div className="grid gap-x-8 gap-y-5 sm:grid-cols-3">
+        <div className="grid gap-x-6 gap-y-5 sm:grid-cols-3">
           <Layer title="On-device encryption">
             Your chats stay encrypted on your device and protected by your journal password.
           </Layer>

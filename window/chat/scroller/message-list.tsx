@@ -17,7 +17,6 @@ import { MESSAGE_GAP, type MessageScroller } from './message-scroller.ts'
 const SCREENFUL = 4500
 const SHORTEST = 250
 const NEXT_ROWS = 24
-const ALWAYS_DRAWN = 6
 
 interface MessageListProps<Message> {
   scroller: MessageScroller
@@ -61,19 +60,17 @@ export function MessageList<Message extends Sized & { role: 'user' | 'assistant'
       <div className="relative" style={{ paddingBlock: `${MESSAGE_GAP}px calc(var(--dock, 0px) + ${MESSAGE_GAP}px)` }}>
         <div ref={list} aria-busy={isBusy}>
           {shown.map((message, index) => (
-            <div
+            <article
               key={keyOf(message, index)}
+              aria-label={message.role === 'user' ? 'You' : 'Orvale'}
               data-message-id={message.id}
               data-prompt={message.role === 'user' || undefined}
-              // A fresh row is 10 rem high until its first picture. The last ones are always drawn, or the page would jump.
-              className={cn(
-                'pb-2',
-                index < shown.length - ALWAYS_DRAWN && '[contain-intrinsic-size:auto_10rem] [content-visibility:auto]',
-                rowClassName,
-              )}
+              // All are drawn: what the browser may skip while it is out of view, assistive technology doesn't get either.
+              // Contained, a growing answer costs no more for what stands above it.
+              className={cn('pb-2 contain-content', rowClassName)}
             >
               {children(message)}
-            </div>
+            </article>
           ))}
           {footer && <div className={cn('pb-6', rowClassName)}>{footer}</div>}
         </div>

@@ -127,7 +127,7 @@ interface OverviewItemProps {
 
 export function OverviewItem({ children, label, onClick }: OverviewItemProps) {
   return (
-    <li className="[contain-intrinsic-size:auto_2rem] [content-visibility:auto]">
+    <li>
       <button
         type="button"
         aria-label={label}

@@ -58,7 +58,7 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
         <SidebarGroup label="Memory">
           <SidebarNavList label="Memory" items={memoryNavItems} currentPath={currentPath} />
         </SidebarGroup>
-        <ScrollArea className="-mx-3 mt-5 flex-1" viewportClassName="px-3">
+        <ScrollArea className="-mx-3 mt-5 flex-1" viewportClassName="fade-overflow px-3">
           <PinnedList />
         </ScrollArea>
         <SessionExpiredCard />
