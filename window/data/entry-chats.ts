@@ -30,7 +30,7 @@ interface NewEntryChat {
   prompt: string
 }
 
-/** Stores a reflection together with its first prompt, which nobody has begun to answer then. */
+/** Stores a reflection together with its first prompt, which then waits for its answer. */
 export function useCreateEntryChat() {
   const cache = useQueryClient()
   return useMutation({
