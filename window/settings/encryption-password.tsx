@@ -47,12 +47,14 @@ export function EncryptionPassword({ isUnavailable }: { isUnavailable: boolean }
         <DialogPasswordField
           name="current"
           label="Current Password"
+          noun="current password"
           placeholder="Enter current encryption password"
           autoComplete="current-password"
         />
         <DialogPasswordField
           name="next"
           label="New Password"
+          noun="new password"
           placeholder="Enter new encryption password (minimum 8 characters)"
           minLength={PASSWORD_MIN_LENGTH}
           autoComplete="new-password"
@@ -60,6 +62,7 @@ export function EncryptionPassword({ isUnavailable }: { isUnavailable: boolean }
         <DialogPasswordField
           name="confirmation"
           label="Confirm New Password"
+          noun="confirmed password"
           placeholder="Confirm new encryption password (minimum 8 characters)"
           minLength={PASSWORD_MIN_LENGTH}
           autoComplete="new-password"

@@ -139,7 +139,10 @@ function SpellcheckerLanguages() {
         <MultiSelectTrigger aria-label="Spellchecker languages" className="w-52" disabled={isLoading}>
           <MultiSelectValue placeholder="Select languages..." />
         </MultiSelectTrigger>
-        <MultiSelectContent search={{ placeholder: 'Search languages...', emptyMessage: 'No language found' }}>
+        <MultiSelectContent
+          aria-label="Spellchecker languages"
+          search={{ placeholder: 'Search languages...', emptyMessage: 'No language found' }}
+        >
           <MultiSelectGroup>
             {Object.entries(spellcheckerLanguages).map(([code, name]) => (
               <MultiSelectItem key={code} value={code}>
