@@ -6,8 +6,9 @@ export default defineConfig({
     setupFiles: 'dev/patience.ts',
     include: ['**/*.test.{ts,tsx}'],
     exclude: ['node_modules', 'dist', 'e2e'],
-    testTimeout: 90_000,
-    hookTimeout: 90_000,
+    // Only for what hangs: on a busy machine a local backend takes more than a minute to start.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     expect: { poll: { timeout: 30_000 } },
   },
 })

@@ -5,7 +5,7 @@
  *     const service = await useTestAiWork()
  */
 
-import { afterAll, afterEach, beforeEach } from 'vitest'
+import { afterAll, afterEach, beforeEach, vi } from 'vitest'
 import {
   recomputeAppState,
   setDatabaseChecker,
@@ -17,6 +17,12 @@ import { isDatabaseInitialized } from '#main/db/connection.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { type AiProxy, startAiProxy } from './ai-proxy/server.ts'
 import { useTestJournal } from './test-journal.ts'
+
+// Its process has a test of its own. Each day starts one, which from source takes seconds of a busy machine.
+vi.mock('#main/analysis/moment-preparation.ts', async () => {
+  const { prepareMaterialization } = await import('#workers/analysis/prepare-materialization.ts')
+  return { prepareMomentsInWorker: prepareMaterialization }
+})
 
 export async function useTestAiWork(): Promise<AiProxy> {
   const service = await startAiProxy({ port: 0, keepsLog: true })

@@ -18,12 +18,6 @@ import { getImageSource } from '../db-ops/analysis-jobs.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
-// Its process has a test of its own. Each day starts one, which from source takes seconds of a busy machine.
-vi.mock('./moment-preparation.ts', async () => {
-  const { prepareMaterialization } = await import('#workers/analysis/prepare-materialization.ts')
-  return { prepareMomentsInWorker: prepareMaterialization }
-})
-
 const service = await useTestAiWork()
 let manager: AnalysisManager
 
@@ -80,10 +74,13 @@ test('a first page becomes moments and threads, and every sentence stands in one
     .map(String)
     .map(stripMomentThreadLinksFromMarkdown)
   expect(texts).toEqual([SECOND, FIRST])
-  expect(rows('select name, type, summary is not null from threads order by name')).toEqual([
-    ['Ana', 'RELATIONSHIP', 1],
-    ['Piano', 'INTEREST', 1],
-  ])
+  const threads = () => rows('select name, type, summary is not null from threads order by name')
+  await vi.waitFor(() => {
+    expect(threads()).toEqual([
+      ['Ana', 'RELATIONSHIP', 1],
+      ['Piano', 'INTEREST', 1],
+    ])
+  })
   expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
 
   const sentInTheClear = SYNCED_TABLES.flatMap((table) => {
@@ -197,7 +194,8 @@ test('what changes elsewhere meanwhile throws no finished work away', async () =
   )
   expect([askedFor('entry_extraction', 'piano').length, openings.length]).toEqual([1, 1])
   expect(askedFor('independent_moment_enrichment')).toHaveLength(2)
-  expect(rows("select summary <> '' from threads where deleted_at is null")).toEqual([[1], [1]])
+  const profiled = () => rows("select summary <> '' from threads where deleted_at is null")
+  await vi.waitFor(() => expect(profiled()).toEqual([[1], [1]]))
 
   db().exec("update threads set name = null where name = 'Piano'")
   manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))

@@ -1,6 +1,6 @@
 /** Which months are told, in which order, and what becomes of those that no answer can be used for. */
 
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getSynthesisConfig } from '#config/environment.ts'
 import { useTestAiWork } from '#dev/test-ai-work.ts'
@@ -57,8 +57,11 @@ const kindOf = (key: string) => getSynthesisState({ kind: 'month', key }).kind
 async function until(holds: () => boolean) {
   while (!holds()) await sleep(10)
 }
+/** Counted in turns of the event loop, since on a busy machine time passes in which nothing is done. */
 async function isQuiet() {
-  for (let calm = 0; calm < 3; calm = manager.getQueueState().kind === 'running' ? 0 : calm + 1) await sleep(30)
+  for (let calm = 0; calm < 200; calm = manager.getQueueState().kind === 'running' ? 0 : calm + 1) {
+    await (calm === 0 ? sleep(30) : nextTurn())
+  }
 }
 
 test('what has changed is told first, then what is missing, the newest first, and nothing of this month', async () => {
