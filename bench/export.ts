@@ -7,6 +7,7 @@ import { setTimeout } from 'node:timers/promises'
 import { placePictures } from '#dev/journal/pictures.ts'
 import { openTenYearJournal, tenYearJournal } from '#dev/journal/ten-years.ts'
 import { TEST_USER_ID } from '#dev/test-user.ts'
+import { db } from '#main/db/connection.ts'
 import { getEntryByDate, getStaleDraftEntries, upsertEntry } from '#main/db-ops/entries.ts'
 import { archiveMembers } from '#main/export/markdown-export.ts'
 import { convertJournal } from '#main/export/readable-journal.ts'
@@ -26,22 +27,29 @@ async function exportWhileWriting(): Promise<Figure[]> {
   try {
     await placePictures()
     let exporting = true
-    const exported = convertJournal(TEST_USER_ID)
-      .then((journal) => writeArchiveAtomically(join(folder, 'journal.zip'), archiveMembers(journal)))
-      .finally(() => {
-        exporting = false
-      })
+    const exported = exportTo(join(folder, 'journal.zip')).finally(() => {
+      exporting = false
+    })
     const slowestSave = await keepWriting(() => exporting)
     await exported
+    const memory = process.resourceUsage().maxRSS / 1024
+
+    db().exec('delete from entry_attachments')
+    const start = performance.now()
+    await exportTo(join(folder, 'words.zip'))
     return [
-      { what: 'memory while 5,000 images are exported', megabytes: process.resourceUsage().maxRSS / 1024, budget: 300 },
+      { what: 'memory while 5,000 images are exported', megabytes: memory, budget: 300 },
       { what: 'the slowest save meanwhile', ms: slowestSave, budget: 50 },
+      { what: 'the words of ten years alone', ms: performance.now() - start, budget: 1900 },
     ]
   } finally {
     rmSync(folder, { recursive: true })
     close()
   }
 }
+
+const exportTo = async (path: string) =>
+  writeArchiveAtomically(path, archiveMembers(await convertJournal(TEST_USER_ID)))
 
 /** Saves a day's text many times a second. A save that has to wait for its turn takes longer. */
 async function keepWriting(goesOn: () => boolean): Promise<number> {

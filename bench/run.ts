@@ -4,8 +4,9 @@ import '#main/memory-limits.ts'
 import { readdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { Figure } from './figures.ts'
+import { measurePace } from './pace.ts'
 
-const helpers = ['run.ts', 'figures.ts', 'ai-service.ts']
+const helpers = ['run.ts', 'figures.ts', 'pace.ts', 'ai-service.ts']
 const wanted = process.argv.slice(2)
 
 async function main() {
@@ -16,9 +17,12 @@ async function main() {
     const { figures } = (await import(join(import.meta.dirname, file))) as {
       figures: () => Figure[] | Promise<Figure[]>
     }
-    console.log(`\n${thing.padEnd(48)}${columns('measured', 'budget', 'bare call')}`)
-    for (const { what, budget, bare, ...measured } of await figures()) {
-      const [value, unit] = 'ms' in measured ? [measured.ms, 'ms'] : [measured.megabytes, 'MB']
+    const pace = measurePace()
+    const note = pace > 1 ? `  (times are allowed to be ${pace.toFixed(1)} times as long on this computer now)` : ''
+    console.log(`\n${thing.padEnd(48)}${columns('measured', 'budget', 'bare call')}${note}`)
+    for (const { what, budget: planned, bare, ...measured } of await figures()) {
+      const [value, unit, budget] =
+        'ms' in measured ? [measured.ms, 'ms', planned * pace] : [measured.megabytes, 'MB', planned]
       const texts = [value, budget, bare].map((number) => (number === undefined ? '' : `${rounded(number)} ${unit}`))
       console.log(`  ${what.padEnd(46)}${columns(...texts)}${value > budget ? '  over budget' : ''}`)
     }

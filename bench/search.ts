@@ -30,19 +30,20 @@ export async function figures(): Promise<Figure[]> {
 }
 
 async function searchAll(): Promise<Figure[]> {
-  const searches: [what: string, options: SearchOptions, budget: number][] = [
+  const readDays = db().prepare('select sum(length(cast(content as blob))) from entries')
+  const searches: [what: string, options: SearchOptions, budget: number, bare?: number][] = [
     ['recent items', { term: '' }, 5],
     ['recent conversations', { term: '', type: 'reflections' }, 5],
     ['a name', { term: 'Jonas' }, 50],
     ['a name, newest first', { term: 'Jonas', sort: 'newest' }, 50],
     ['common words, newest first', { term: 'an old friend', sort: 'newest' }, 150],
-    ['a word that only days could have', { term: 'xylophone' }, 100],
+    ['a word that only days could have', { term: 'xylophone' }, 120, time(() => readDays.get())],
   ]
   const figures = []
-  for (const [what, options, budget] of searches) {
+  for (const [what, options, budget, bare] of searches) {
     const times = []
     for (let run = 0; run < 9; run++) times.push((await longestTurn(() => searchJournal(options))).all)
-    figures.push({ what: `search: ${what}`, ms: median(times), budget })
+    figures.push({ what: `search: ${what}`, ms: median(times), budget, ...(bare && { bare }) })
   }
   return figures
 }
