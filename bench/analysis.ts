@@ -55,7 +55,13 @@ function readyDays(): AnalysisCheckpoint[] {
     .prepare<[], { id: string; entry_date: string }>('select id, entry_date from entries where is_finished limit 10')
     .all()
   return entries.map(({ id: entryId, entry_date: date }) => ({
-    ...{ entryId, date, attemptId: '', readyAt: 0, revision: '', content: '', discoveryDone: false },
+    entryId,
+    date,
+    attemptId: '',
+    readyAt: 0,
+    revision: '',
+    content: '',
+    discoveryDone: false,
     moments: db()
       .prepare<[string], AnalysisCheckpoint['moments'][number]>(`
         select id, name, summary, content as description, 'pending' as discovery_status, 'pending' as linking_status

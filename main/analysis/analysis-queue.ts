@@ -423,6 +423,12 @@ export class AnalysisQueue {
 const isOpen = ({ phase }: QueuedEntry) => phase !== 'done'
 
 const toQueued = ({ entryId, entryDate }: { entryId: string; entryDate: DayKey }): QueuedEntry => ({
-  ...{ entryId, entryDate, phase: 'waiting', hasFailed: false, checkpoint: null, controller: null },
-  ...{ refusals: 0, startedAt: 0 },
+  entryId,
+  entryDate,
+  phase: 'waiting',
+  hasFailed: false,
+  checkpoint: null,
+  controller: null,
+  refusals: 0,
+  startedAt: 0,
 })

@@ -57,8 +57,12 @@ export async function extractAndSaveMoments(
 function describeExtraction({ content, attemptId }: AnalysisAttempt, moments: Extraction): ExtractionResult {
   return validateExtractionResult({
     moments: moments.map(({ name, summary, description }) => ({
-      ...{ name, summary, description },
-      ...{ quotes: [], significance: null, related_thread_refs: [] },
+      name,
+      summary,
+      description,
+      quotes: [],
+      significance: null,
+      related_thread_refs: [],
     })),
     curation: { new_threads: [], relations: [], renames: [] },
     historical_links: [],

@@ -15,7 +15,9 @@ test('a link to a thread stays when links are made anew, whatever signs its name
     const source = getEnrichmentSource(id)
     if (!source) throw new Error('The moment is not due')
     applyEnrichment(source, {
-      ...{ score: 0.5, emotion_tags: [], quotes: [] },
+      score: 0.5,
+      emotion_tags: [],
+      quotes: [],
       annotations: [{ thread_key: 'T1', anchor_text: 'my_app' }],
       relations: [{ thread_key: 'T1', significance_score: 0.5, tags: [] }],
     })

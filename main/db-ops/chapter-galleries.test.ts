@@ -13,8 +13,11 @@ useTestJournal()
 
 const period = { kind: 'month', key: '2026-03' } as const
 const told: ChapterNarrativeScene = {
-  ...{ type: 'narrative', title: 'Swimming', paragraphs: ['A lake.'] },
-  ...{ pullQuote: null, timeline: null },
+  type: 'narrative',
+  title: 'Swimming',
+  paragraphs: ['A lake.'],
+  pullQuote: null,
+  timeline: null,
 }
 const image = (name: string, momentId = name) => ({ momentId, attachmentId: `image-${name}` })
 
@@ -100,11 +103,15 @@ test('a choice goes on with its images when their day was analysed anew', () => 
 
 test('saved choices move to the scenes of a rewritten chapter that tell most of their moments', () => {
   const edit = (id: string, ...sourceMomentIds: string[]) => ({
-    ...{ id, title: id, sourceMomentIds },
+    id,
+    title: id,
+    sourceMomentIds,
     gallery: { layout: 'auto' as const, images: [] },
   })
   const chapter = (...sources: string[][]): ChapterDocument => ({
-    ...{ version: 1, title: 'March', summary: 'A month.' },
+    version: 1,
+    title: 'March',
+    summary: 'A month.',
     scenes: sources.map((sourceMomentIds) => ({ ...told, sourceMomentIds, galleryEditId: 'old' })),
   })
   const place = (scenes: string[][], ...edits: ReturnType<typeof edit>[]) => {

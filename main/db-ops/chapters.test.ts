@@ -12,11 +12,17 @@ const period = { kind: 'month', key: '2026-03' } as const
 const june = new Date('2026-06-10T12:00:00Z')
 
 const document = (title: string): ChapterDocument => ({
-  ...{ version: 1, title, summary: 'A month.' },
+  version: 1,
+  title,
+  summary: 'A month.',
   scenes: [
     {
-      ...{ type: 'narrative', title, paragraphs: ['It rained.'], sourceMomentIds: ['a'] },
-      ...{ pullQuote: null, timeline: null },
+      type: 'narrative',
+      title,
+      paragraphs: ['It rained.'],
+      sourceMomentIds: ['a'],
+      pullQuote: null,
+      timeline: null,
     },
   ],
 })

@@ -115,8 +115,14 @@ export function upsertSynthesis(
     const now = new Date(Math.max(begun.at.getTime(), justAfter(former?.updated_at))).toISOString()
     const chapter = {
       content: JSON.stringify(preserveChapterGalleryEdits(document, formerDocument)),
-      ...{ source_data: JSON.stringify(sourceData), citations, coverage_start: fromDate, coverage_end: toDate },
-      ...{ is_stale: false, prompt_version: promptVersion, model, generated_at: now },
+      source_data: JSON.stringify(sourceData),
+      citations,
+      coverage_start: fromDate,
+      coverage_end: toDate,
+      is_stale: false,
+      prompt_version: promptVersion,
+      model,
+      generated_at: now,
     }
     storeChapter(userId, period, chapter, now)
     return true

@@ -110,8 +110,17 @@ function addAnalysedDay(entry_date: string, threads: string[]) {
 }
 
 const EVERYTHING = [
-  ...['entries', 'moments', 'relations', 'quotes', 'entry_analysis', 'entry_attachments', 'moment_attachments'],
-  ...['chats', 'chat_messages', 'pinned_items', 'threads'],
+  'entries',
+  'moments',
+  'relations',
+  'quotes',
+  'entry_analysis',
+  'entry_attachments',
+  'moment_attachments',
+  'chats',
+  'chat_messages',
+  'pinned_items',
+  'threads',
 ]
 const counts = () => Object.fromEntries(EVERYTHING.map((table) => [table, live(table)]))
 
@@ -142,8 +151,17 @@ test('a reopened day keeps its text, images, pin and reflections, and is analyse
   const id = addAnalysedDay(DAY, [addRow('threads', {})])
   resetEntryAnalysis(id)
   expect(counts()).toEqual({
-    ...{ entries: 1, entry_attachments: 1, chats: 1, chat_messages: 1, pinned_items: 1 },
-    ...{ moments: 0, relations: 0, quotes: 0, entry_analysis: 0, moment_attachments: 0, threads: 0 },
+    entries: 1,
+    entry_attachments: 1,
+    chats: 1,
+    chat_messages: 1,
+    pinned_items: 1,
+    moments: 0,
+    relations: 0,
+    quotes: 0,
+    entry_analysis: 0,
+    moment_attachments: 0,
+    threads: 0,
   })
   expect(getEntryById(id)).toMatchObject({ is_finished: false, content: written('Text') })
   expect(db().prepare('select analysis_status from entry_attachments').pluck().get()).toBe('not_analyzed')

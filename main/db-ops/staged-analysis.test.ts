@@ -24,8 +24,13 @@ const rows = (sql: string, ...values: unknown[]) =>
     .all(...values)
 
 const moment = (name: string, more: Partial<PreparedMoment> = {}): PreparedMoment => ({
-  ...{ name, summary: `${name}.`, content: `${name} it is.`, legacyDescription: '[]' },
-  ...{ quotes: [], significance: null, relatedThreadRefs: [] },
+  name,
+  summary: `${name}.`,
+  content: `${name} it is.`,
+  legacyDescription: '[]',
+  quotes: [],
+  significance: null,
+  relatedThreadRefs: [],
   ...more,
 })
 

@@ -46,7 +46,11 @@ vi.mock('../app-state/app-state.ts', () => ({ recomputeAppState: () => app.steps
 /** `answer` is what the page says when it is asked to save; without one it never answers. */
 function openWindow(answer?: boolean): FakeWindow {
   const window = {
-    ...{ isDestroyed: false, hasPage: true, isLoading: false, isVisible: true, isEnabled: true },
+    isDestroyed: false,
+    hasPage: true,
+    isLoading: false,
+    isVisible: true,
+    isEnabled: true,
     on: () => window,
     off: () => window,
     setEnabled: (enabled: boolean) => {

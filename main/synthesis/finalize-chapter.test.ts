@@ -9,11 +9,26 @@ import { getMinimumSynthesisSceneCount, type MonthSources, monthSourcesOf } from
 const period = { kind: 'month', key: '2026-05' } as const
 const piano = { id: 'piano', name: 'Piano', summary: null, updatedAt: '' }
 const image = (id: string, momentId: string) => ({
-  ...{ id, momentId, momentTitle: '', date: '2026-05-01', name: '', mimeType: 'image/png', width: 1, height: 1 },
+  id,
+  momentId,
+  momentTitle: '',
+  date: '2026-05-01',
+  name: '',
+  mimeType: 'image/png',
+  width: 1,
+  height: 1,
 })
 const moment = (day: number, content: string, more: Partial<SynthesisMomentSource> = {}): SynthesisMomentSource => ({
-  ...{ id: `m${day}`, entryId: `e${day}`, name: `Day ${day}`, summary: null, content, date: `2026-05-0${day}` },
-  ...{ updatedAt: '', threads: [], images: [], ...more },
+  id: `m${day}`,
+  entryId: `e${day}`,
+  name: `Day ${day}`,
+  summary: null,
+  content,
+  date: `2026-05-0${day}`,
+  updatedAt: '',
+  threads: [],
+  images: [],
+  ...more,
 })
 
 const BREATHS = ' On …'.repeat(97)
@@ -34,8 +49,15 @@ const month = (): MonthSources =>
   ])
 
 const scene = (changes: Partial<ChapterGenerationScene> = {}): ChapterGenerationScene => ({
-  ...{ sourceKeys: ['S1', 'S2', 'S5', 'S9'], imageKeys: [], type: 'narrative', title: 'Lessons' },
-  ...{ paragraphs: ['A month of lessons.'], pullQuote: null, figures: null, timeline: null, ...changes },
+  sourceKeys: ['S1', 'S2', 'S5', 'S9'],
+  imageKeys: [],
+  type: 'narrative',
+  title: 'Lessons',
+  paragraphs: ['A month of lessons.'],
+  pullQuote: null,
+  figures: null,
+  timeline: null,
+  ...changes,
 })
 
 function tell(scenes: Partial<ChapterGenerationScene>[], output: Partial<ChapterGenerationOutput> = {}) {

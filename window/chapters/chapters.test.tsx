@@ -27,15 +27,27 @@ test('only a long scene has its quotation above or amid the text', () => {
 })
 
 const chapter = (title: string): ChapterDocument => ({
-  ...{ version: 1, title, summary: 'Rain.' },
+  version: 1,
+  title,
+  summary: 'Rain.',
   scenes: [{ type: 'narrative', title: 'Rain', paragraphs: ['It rained.'], pullQuote: null, timeline: null }],
 })
 
 const ready = (period: SynthesisPeriod, title: string): SynthesisState => ({
   kind: 'ready',
   synthesis: {
-    ...{ id: period.key, period, document: chapter(title), citations: [], sourceData: null, isStale: false },
-    ...{ coverageStart: '', coverageEnd: '', promptVersion: 1, model: '', generatedAt: '', updatedAt: '' },
+    id: period.key,
+    period,
+    document: chapter(title),
+    citations: [],
+    sourceData: null,
+    isStale: false,
+    coverageStart: '',
+    coverageEnd: '',
+    promptVersion: 1,
+    model: '',
+    generatedAt: '',
+    updatedAt: '',
   },
 })
 

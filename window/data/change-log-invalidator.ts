@@ -21,19 +21,29 @@ const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
   ],
   entry_analysis: ({ entry_id }) => [
     ...(entry_id ? [entry.byId(entry_id)] : []),
-    ...[analysis.activityStatus(), analysis.entryStatusesRoot(), analysis.entrySchedulingRoot(), syntheses.root()],
+    analysis.activityStatus(),
+    analysis.entryStatusesRoot(),
+    analysis.entrySchedulingRoot(),
+    syntheses.root(),
   ],
   moments: ({ entry_id }) => [
-    ...[...outdatedByMoments, pinned.list()],
+    ...outdatedByMoments,
+    pinned.list(),
     ...(entry_id ? [threads.relationsByEntry(entry_id)] : []),
   ],
   quotes: () => outdatedByMoments,
   threads: () => [
-    ...[threads.root(), threads.relationsByEntryRoot(), graph.data()],
+    threads.root(),
+    threads.relationsByEntryRoot(),
+    graph.data(),
     pinned.list(), // which shows their names
   ],
   relations: ({ thread_id }) => [
-    ...[threads.relationsByEntryRoot(), threads.mentionDatesRoot(), threads.list(), graph.data(), moments.root()],
+    threads.relationsByEntryRoot(),
+    threads.mentionDatesRoot(),
+    threads.list(),
+    graph.data(),
+    moments.root(),
     ...(thread_id ? [threads.byId(thread_id)] : []),
   ],
   settings: () => [queryKeys.settings()],
@@ -43,7 +53,11 @@ const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
 }
 
 const outdatedByMoments = [
-  ...[moments.root(), graph.data(), threads.mentionDatesRoot(), threads.detailRoot(), threads.list()],
+  moments.root(),
+  graph.data(),
+  threads.mentionDatesRoot(),
+  threads.detailRoot(),
+  threads.list(),
 ]
 
 export function createChangeLogInvalidator(cache: QueryClient) {
@@ -74,8 +88,10 @@ export function createChangeLogInvalidator(cache: QueryClient) {
     invalidateSynced(): void {
       void refreshChats(cache)
       invalidateUnder(cache, [
-        ...[queryKeys.reflections.messagesRoot(), queryKeys.reflectionPersonas.list()],
-        ...[entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()],
+        queryKeys.reflections.messagesRoot(),
+        queryKeys.reflectionPersonas.list(),
+        entries.metadataInRangeRoot(),
+        entries.imagePreviewsInRangeRoot(),
         queryKeys.settings(), // the name in the greeting leaves no record
       ])
     },

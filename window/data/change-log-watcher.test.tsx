@@ -75,10 +75,7 @@ test.each<[string, ChangeLogRecord[], string[]]>([
   [
     'an analysed day',
     [change('entry_analysis', { entry_id: 'entry' })],
-    [
-      ...['list of days', 'list of images', 'status of the day', 'status of other days', 'analysis activity'],
-      'chapter',
-    ],
+    ['list of days', 'list of images', 'status of the day', 'status of other days', 'analysis activity', 'chapter'],
   ],
   [
     'a moment',
@@ -181,7 +178,11 @@ test('a failed read of the feed does not end it', async () => {
 
 test('a list is read again once, and a screen whose list did not change is not drawn again', async () => {
   const thread = (id: string, name: string) => ({
-    ...{ id, name, type: 'WORK' as const, relation_count: 2, latest_mention_at: DAY },
+    id,
+    name,
+    type: 'WORK' as const,
+    relation_count: 2,
+    latest_mention_at: DAY,
     activity: { fromDate: '2025-05-06', toDate: DAY, weeklyCounts: [0, 2] },
   })
   let changes: ChangeLogRecord[] = []

@@ -19,11 +19,17 @@ const IMAGE = '5a3f0a52-6d0e-4c1b-9d5e-2f6d1c9b7a10'
 const imageBlock = (url: string) => ({ type: 'image', props: { url, name: ' Lake ' } })
 
 const metadata = (entry_date: string, word_count = 3): EntryMetadata => ({
-  ...{ id: `id of ${entry_date}`, entry_date, word_count, is_finished: false },
+  id: `id of ${entry_date}`,
+  entry_date,
+  word_count,
+  is_finished: false,
 })
 const stored = (content: string, word_count = 3): Entry => ({
   ...metadata(DAY, word_count),
-  ...{ content, updated_at: '2026-05-04T12:00:00.000Z', deleted_at: null, sync_status: 'dirty' },
+  content,
+  updated_at: '2026-05-04T12:00:00.000Z',
+  deleted_at: null,
+  sync_status: 'dirty',
 })
 
 /** The page of a day beside a calendar that shows May. */
@@ -32,8 +38,12 @@ function openJournal(days: EntryMetadata[]) {
     'db:entries:getMetadataInRange': (from, to) => days.filter((day) => from <= day.entry_date && day.entry_date <= to),
     'db:entries:upsert': ({ content }) => stored(content ?? ''),
     'db:entries:delete': () => ({
-      ...{ success: true, analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0 },
-      ...{ entryReflectionsDeleted: 0, threadsDeleted: 0 },
+      success: true,
+      analysisDeleted: 0,
+      relationsDeleted: 0,
+      momentsDeleted: 0,
+      entryReflectionsDeleted: 0,
+      threadsDeleted: 0,
     }),
   })
   const screen = runHook(() => ({

@@ -8,7 +8,14 @@ import { usePinMutations, usePinnedList } from './pinned.ts'
 import { useSettings } from './settings.ts'
 
 const pin = (id: string, position: number): PinnedListItem => ({
-  ...{ id, item_type: 'thread', thread_id: id, moment_id: null, chat_id: null, entry_date: null, label: id, position },
+  id,
+  item_type: 'thread',
+  thread_id: id,
+  moment_id: null,
+  chat_id: null,
+  entry_date: null,
+  label: id,
+  position,
 })
 
 test('pins keep the order they were dragged into, until the main process refuses it', async () => {

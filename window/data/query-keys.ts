@@ -14,7 +14,12 @@ export const queryKeys = {
     root: () => ['global-search'],
     global: (query: string, { type, fromDate, toDate, sort, limit }: SearchOptions) => [
       'global-search',
-      ...[query.trim(), type, fromDate, toDate, sort, limit],
+      query.trim(),
+      type,
+      fromDate,
+      toDate,
+      sort,
+      limit,
     ],
   },
   graph: {
@@ -54,8 +59,10 @@ export const queryKeys = {
     root: () => ['syntheses'],
     byPeriod: (period: SynthesisPeriod) => ['syntheses', synthesisPeriodJobKey(period)],
     gallery: (period: SynthesisPeriod, targetId: string) => [
-      ...['syntheses', synthesisPeriodJobKey(period)],
-      ...['gallery', targetId],
+      'syntheses',
+      synthesisPeriodJobKey(period),
+      'gallery',
+      targetId,
     ],
     queueState: () => ['syntheses', 'queue-state'],
   },
@@ -79,7 +86,9 @@ export const queryKeys = {
     list: () => ['pinned', 'list'],
     statusRoot: () => ['pinned', 'status'],
     status: (target: PinTarget) => [
-      ...['pinned', 'status', target.type],
+      'pinned',
+      'status',
+      target.type,
       target.type === 'entry' ? target.entryDate : target.id,
     ],
   },

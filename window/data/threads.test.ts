@@ -2,7 +2,11 @@ import { expect, test } from 'vitest'
 import { parseMentionDate, sortThreadBrowseRows, type ThreadBrowseRow } from './threads.ts'
 
 const row = (name: string | null, relationCount: number, latestMention?: string): ThreadBrowseRow => ({
-  ...{ id: name ?? 'nameless', name, type: 'WORK', relationCount, latestMentionAt: parseMentionDate(latestMention) },
+  id: name ?? 'nameless',
+  name,
+  type: 'WORK',
+  relationCount,
+  latestMentionAt: parseMentionDate(latestMention),
   activity: { fromDate: '2025-01-01', toDate: '2025-12-30', weeklyCounts: [] },
 })
 

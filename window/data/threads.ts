@@ -92,7 +92,9 @@ function toMentionDates(moments: ThreadTimelineMoment[]): ThreadMentionDate[] {
   return moments
     .filter(({ date }) => date)
     .map(({ id, name, date, significance_score, significance }) => ({
-      ...{ id, name: name || null, date },
+      id,
+      name: name || null,
+      date,
       significanceScore: normalizeMomentSignificanceScore(significance_score, significance),
     }))
 }

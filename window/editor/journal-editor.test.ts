@@ -89,7 +89,8 @@ describe('what others wrote', () => {
 
   test('leaves a table whole, and the cursor in its cell', async () => {
     const table = (...rows: string[][]) => ({
-      ...{ id: 't', type: 'table' },
+      id: 't',
+      type: 'table',
       content: { type: 'tableContent', rows: rows.map((cells) => ({ cells })) },
     })
     const cells = () =>

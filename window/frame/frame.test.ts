@@ -15,7 +15,11 @@ beforeEach(async () => {
 function pinThreeThreads() {
   const target = { item_type: 'thread', moment_id: null, chat_id: null, entry_date: null }
   const pins = ['Ana', 'Lisbon', 'Garden'].map((label, position) => ({
-    ...{ ...target, id: `pin of ${label}`, thread_id: label, position, label },
+    ...target,
+    id: `pin of ${label}`,
+    thread_id: label,
+    position,
+    label,
   }))
   Object.assign(globalThis, {
     fakeAnswers: {

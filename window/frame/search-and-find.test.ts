@@ -16,8 +16,15 @@ beforeEach(async () => {
 /** Runs in the page. Fifty moments are found for every term, in pages of twenty. */
 function fillJournal() {
   const moment = (number: number) => ({
-    ...{ id: `m${number}`, kind: 'moment', name: `Kafe ${number}`, date: '2024-03-05', type: '', updated_at: '' },
-    ...{ excerpt: '12. In İstanbul, a café.', matched_role: null, matched_at: null },
+    id: `m${number}`,
+    kind: 'moment',
+    name: `Kafe ${number}`,
+    date: '2024-03-05',
+    type: '',
+    updated_at: '',
+    excerpt: '12. In İstanbul, a café.',
+    matched_role: null,
+    matched_at: null,
   })
   const content = JSON.stringify([{ type: 'paragraph', content: [{ type: 'text', text: 'In İstanbul kafe, kafe' }] }])
   const day = { id: 'e', content, is_finished: true, word_count: 4, deleted_at: null, updated_at: '', sync_status: '' }

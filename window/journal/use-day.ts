@@ -60,7 +60,12 @@ export function useDay(day: DayKey): Day {
 
   return {
     ...state,
-    ...{ day, autosave, editor, write, isTyping, addImage },
+    day,
+    autosave,
+    editor,
+    write,
+    isTyping,
+    addImage,
     isWritable: state.writer === view,
     error: state.entry === undefined ? error : null,
     reload: () => void refetch(),

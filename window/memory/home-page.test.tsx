@@ -5,8 +5,14 @@ import { setClock } from '../testing/set-clock.ts'
 
 test('left open over New Year, it greets the new day and leads to its page', async () => {
   const written = {
-    ...{ id: 'e', entry_date: '2026-12-31', content: '[]', word_count: 1, is_finished: false },
-    ...{ updated_at: '', deleted_at: null, sync_status: 'synced' as const },
+    id: 'e',
+    entry_date: '2026-12-31',
+    content: '[]',
+    word_count: 1,
+    is_finished: false,
+    updated_at: '',
+    deleted_at: null,
+    sync_status: 'synced' as const,
   }
   const greets = (text: string) => vi.waitFor(() => expect(document.querySelector('h1')?.textContent).toBe(text))
   setClock('2026-12-31T21:00:00Z', 'Europe/Berlin')

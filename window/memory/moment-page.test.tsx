@@ -7,12 +7,26 @@ import { openWindow } from '../testing/open-window.tsx'
 import { linkedThreadsOf } from './moment-links.ts'
 
 const moment = (content: string): Moment => ({
-  ...{ id: 'm', entry_id: 'e', name: 'The ridge', summary: null, content, date: '2024-03-05' },
-  ...{ significance_score: null, emotion_tags: null, updated_at: '', deleted_at: null, sync_status: 'synced' },
+  id: 'm',
+  entry_id: 'e',
+  name: 'The ridge',
+  summary: null,
+  content,
+  date: '2024-03-05',
+  significance_score: null,
+  emotion_tags: null,
+  updated_at: '',
+  deleted_at: null,
+  sync_status: 'synced',
 })
 
 const relation = (thread_id: string, thread_name: string | null, moment_id = 'm'): ResolvedRelation => ({
-  ...{ id: thread_id, moment_id, moment_name: null, thread_id, thread_name, thread_type: null },
+  id: thread_id,
+  moment_id,
+  moment_name: null,
+  thread_id,
+  thread_name,
+  thread_type: null,
 })
 
 const showMoment = (content: string, ...addresses: string[]) =>

@@ -4,7 +4,12 @@ import type { DatedAttachmentImageItem } from '#shared/attachments.ts'
 import { openWindow } from '../testing/open-window.tsx'
 
 const image = (id: string, date: string): DatedAttachmentImageItem => ({
-  ...{ id, date, name: `${id}.jpg`, mimeType: 'image/jpeg', width: 4, height: 3 },
+  id,
+  date,
+  name: `${id}.jpg`,
+  mimeType: 'image/jpeg',
+  width: 4,
+  height: 3,
 })
 
 /** Where March 2024 is Esfand 1402. */
@@ -17,8 +22,15 @@ vi.hoisted(() => {
 test('images stand under their months, the latest first, in the language of the user', async () => {
   const { find } = openWindow(['/thread/t'], {
     'db:threads:getDetailById': () => ({
-      ...{ id: 't', name: 'The lake', type: 'INTEREST', summary: null, description: null, keyMoments: [] },
-      ...{ firstMomentDate: '2024-03-31', lastMomentDate: '2024-04-01', updated_at: '' },
+      id: 't',
+      name: 'The lake',
+      type: 'INTEREST',
+      summary: null,
+      description: null,
+      keyMoments: [],
+      firstMomentDate: '2024-03-31',
+      lastMomentDate: '2024-04-01',
+      updated_at: '',
     }),
     'attachments:getForThread': () => [image('a', '2024-03-31'), image('b', '2024-04-01')],
   })

@@ -4,7 +4,11 @@ import type { ThreadBrowseRow } from '#shared/threads.ts'
 import { openWindow } from '../testing/open-window.tsx'
 
 const thread = (relation_count: number, name: string | null, type: ThreadBrowseRow['type']): ThreadBrowseRow => ({
-  ...{ id: `${relation_count}`, name, type, relation_count, latest_mention_at: null },
+  id: `${relation_count}`,
+  name,
+  type,
+  relation_count,
+  latest_mention_at: null,
   activity: { fromDate: '2026-01-03', toDate: '2027-01-01', weeklyCounts: [0, 1] },
 })
 

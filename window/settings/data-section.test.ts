@@ -13,8 +13,12 @@ test.each([
   [9, 0, 1, 'Saved j.zip. 1 unavailable image was replaced with a marker.'],
 ])('an export of %i days, %i skipped, without %i images: %s', (exportedCount, skipped, missing, message) => {
   const result = describeExport({
-    ...{ canceled: false, archivePath: '/j.zip', fileName: 'j.zip', exportedCount },
-    ...{ skippedDates: days(skipped), missingAttachmentIds: days(missing) },
+    canceled: false,
+    archivePath: '/j.zip',
+    fileName: 'j.zip',
+    exportedCount,
+    skippedDates: days(skipped),
+    missingAttachmentIds: days(missing),
   })
   expect(result.message).toBe(message)
 })

@@ -12,7 +12,10 @@ interface CoverPalette {
 }
 
 const palette = (base: string, light: string, accent: string, ink: string): CoverPalette => ({
-  ...{ base, light, accent, ink },
+  base,
+  light,
+  accent,
+  ink,
 })
 
 /** Their order decides which chapter has which. */

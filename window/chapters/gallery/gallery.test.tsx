@@ -11,7 +11,11 @@ const image = (attachmentId: string) => ({ attachmentId, momentId: 'lake' })
 const galleryOf = (...ids: string[]): ChapterGallery => ({ layout: 'auto', images: ids.map(image) })
 const edit = (id: string, ...ids: string[]) => ({ id, title: id, sourceMomentIds: [], gallery: galleryOf(...ids) })
 const scene = (fields: Partial<ChapterNarrativeScene>): ChapterNarrativeScene => ({
-  ...{ type: 'narrative', title: 'The lake', paragraphs: ['It rained.'], pullQuote: null, timeline: null },
+  type: 'narrative',
+  title: 'The lake',
+  paragraphs: ['It rained.'],
+  pullQuote: null,
+  timeline: null,
   ...fields,
 })
 
@@ -32,20 +36,29 @@ class Sight {
 }
 
 const candidate = (id: string): ChapterImageCandidate => ({
-  ...{ id, momentId: 'lake', momentTitle: `Photo ${id}`, date: '2025-03-07', name: `${id}.jpg` },
-  ...{ mimeType: 'image/jpeg', width: 4, height: 3 },
+  id,
+  momentId: 'lake',
+  momentTitle: `Photo ${id}`,
+  date: '2025-03-07',
+  name: `${id}.jpg`,
+  mimeType: 'image/jpeg',
+  width: 4,
+  height: 3,
 })
 
 test('images are chosen against the chapter as it was when the editor opened, also when it is told anew', async () => {
   vi.stubGlobal('IntersectionObserver', Sight)
   let version = 'before'
   const tell = () => ({
-    ...{ version: 1, title: 'March', summary: 'Rain.' },
+    version: 1,
+    title: 'March',
+    summary: 'Rain.',
     scenes: [scene({ id: version, title: version, sourceMomentIds: ['lake'], gallery: galleryOf('a', 'b') })],
   })
   const { bridge, find } = openWindow(['/synthesis?period=2025-03'], {
     'synthesis:getState': () => ({
-      ...{ kind: 'ready', synthesis: { document: tell(), citations: [] } as unknown as Synthesis },
+      kind: 'ready',
+      synthesis: { document: tell(), citations: [] } as unknown as Synthesis,
     }),
     'synthesis:getGalleryOptions': () => ({ updatedAt: version, images: ['a', 'b', 'c', 'a'].map(candidate) }),
     'synthesis:saveGallery': () => {
@@ -82,7 +95,9 @@ test('who has chosen another layout is back at the button, wherever that stands 
   vi.stubGlobal('IntersectionObserver', Sight)
   const gallery = galleryOf('a', 'b')
   const chapterOf = (shown: ChapterGallery) => ({
-    ...{ version: 1, title: 'March', summary: 'Rain.' },
+    version: 1,
+    title: 'March',
+    summary: 'Rain.',
     scenes: [scene({ id: 'scene', sourceMomentIds: ['lake'], gallery: shown })],
   })
   const answer = (shown: ChapterGallery) => ({

@@ -5,7 +5,11 @@ import { citationDisplayLabel, collectChatSources } from './chat-sources.ts'
 import { toOutlineItems } from './conversation-outline.tsx'
 
 const cite = (type: ReflectionCitation['type'], id: string, more: Partial<ReflectionCitation> = {}) => ({
-  ...{ key: 'S1', type, id, label: id, references: [] },
+  key: 'S1',
+  type,
+  id,
+  label: id,
+  references: [],
   ...more,
 })
 const message = (
@@ -13,7 +17,13 @@ const message = (
   content: string,
   ...citations: ReflectionCitation[]
 ): ChatViewMessage => ({
-  ...{ id: content, role, messageKind: 'message' as const, content, citations, model: null, updatedAt: null },
+  id: content,
+  role,
+  messageKind: 'message' as const,
+  content,
+  citations,
+  model: null,
+  updatedAt: null,
 })
 
 test('each source is listed once, as the newest reply names it', () => {

@@ -10,8 +10,17 @@ import { useChatSession } from './use-chat-session.ts'
 
 const chat = { id: 'c', name: null, model: 'kimi-k3-1-pro', journal_memory_enabled: true } as ChatRow
 const row = (id: string, role: 'user' | 'assistant', content: string): ChatMessageRow => ({
-  ...{ id, chat_id: 'c', role, message_kind: 'message', content, citations: null, work_log: null, model: null },
-  ...{ updated_at: `2026-01-01T00:00:0${id}Z`, deleted_at: null, sync_status: 'dirty' },
+  id,
+  chat_id: 'c',
+  role,
+  message_kind: 'message',
+  content,
+  citations: null,
+  work_log: null,
+  model: null,
+  updated_at: `2026-01-01T00:00:0${id}Z`,
+  deleted_at: null,
+  sync_status: 'dirty',
 })
 const turn = (change: Partial<ReflectionTurnSnapshot>) =>
   ({
@@ -27,8 +36,14 @@ const answered = turn({
   status: 'completed',
   content: 'At the lake.',
   assistantMessage: {
-    ...{ id: '2', reflectionId: 'c', role: 'assistant', content: 'At the lake.', citations: [], workLog: null },
-    ...{ model: 'kimi-k3-1-pro', updated_at: '2026-01-01T00:00:02Z' },
+    id: '2',
+    reflectionId: 'c',
+    role: 'assistant',
+    content: 'At the lake.',
+    citations: [],
+    workLog: null,
+    model: 'kimi-k3-1-pro',
+    updated_at: '2026-01-01T00:00:02Z',
   },
 })
 
@@ -150,8 +165,13 @@ test('what was not sent stands there again when the reflection is opened again',
 
 test('a prompt is written anew, and what stood in the composer comes back', async () => {
   const rewound = {
-    ...{ messageId: '1', originalContent: 'Where was I?', messageKind: 'message' as const, draft: 'Where was I?' },
-    ...{ previousDraft: 'Half a thought', entryDate: null, hiddenMessageIds: ['1'] },
+    messageId: '1',
+    originalContent: 'Where was I?',
+    messageKind: 'message' as const,
+    draft: 'Where was I?',
+    previousDraft: 'Half a thought',
+    entryDate: null,
+    hiddenMessageIds: ['1'],
   }
   const { bridge, screen } = await openSession({
     'db:chatMessages:stageRewind': () => rewound,

@@ -33,8 +33,15 @@ test('published notes are read with their pictures, and only those of the versio
 const picture = (path: string) => ({ path, alt: 'A day', caption: 'A day' })
 const hash = 'a1'.repeat(32)
 const complete = {
-  ...{ version: '1.2.0', channel: 'stable', status: 'published', title: 'New', summary: 'New', body: 'New' },
-  ...{ published_at: '2026-10-22T10:00:00Z', highlights: ['One'], screenshots: [picture(`1.2.0/a-day-${hash}.png`)] },
+  version: '1.2.0',
+  channel: 'stable',
+  status: 'published',
+  title: 'New',
+  summary: 'New',
+  body: 'New',
+  published_at: '2026-10-22T10:00:00Z',
+  highlights: ['One'],
+  screenshots: [picture(`1.2.0/a-day-${hash}.png`)],
 }
 
 test.each([
