@@ -93,6 +93,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
   }
 
   async function answer(path: string, opened: OpenedRequest, response: ServerResponse) {
+    if (response.destroyed) return // given up while it was opened
     const left = new AbortController()
     let logged: LoggedRequest | undefined
     response.on('close', () => {
