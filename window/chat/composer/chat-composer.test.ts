@@ -53,6 +53,13 @@ test('what is typed at once goes on in the editor, at its end', async () => {
   await quick.close()
 })
 
+test('what is typed at once stands behind a message that was begun before', async () => {
+  await page.evaluate(`composer.show({ value: 'Why am I' }); document.execCommand('insertText', false, ' ti')`)
+  await message().waitFor()
+  await type('red?')
+  await expect.poll(read).toBe('Why am I tired?')
+})
+
 test('one can write as soon as the owner allows it', async () => {
   await show({ isReadOnly: true, value: 'Why' })
   await page.evaluate('composer.allow()')

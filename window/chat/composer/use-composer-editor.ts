@@ -43,6 +43,12 @@ export function useComposerEditor(options: ComposerEditorOptions) {
     [editor, focusEnd],
   )
 
+  // The browser puts the cursor in front of a message that was begun before.
+  useLayoutEffect(() => {
+    const field = plainField.current
+    field?.setSelectionRange(field.value.length, field.value.length)
+  }, [plainField])
+
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
     const frame = requestAnimationFrame(() => {
