@@ -114,6 +114,8 @@ test('a page that dies takes five seconds of unbroken writing at most, and nothi
   expect(words).toContain('Tired, but happy.')
   const lastKept = Number(words.match(/\d+(?=\.)/g)?.at(-1)) // the last save may have parted a number
   expect(diedAt - (typedAt[lastKept] ?? 0)).toBeLessThan(7000)
+  // Nobody can go back to the dead page. It would be to leave this one, and leaving closes the window.
+  await expect.poll(() => orvale.page.evaluate('history.length')).toBe(1)
 })
 
 const STATUS = `(async () => {

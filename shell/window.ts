@@ -231,6 +231,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
         () => {}, // the page has gone meanwhile
       )
     this.link = new PageLink(write, this.#options.origin + LENT_BYTES)
+    // To go back to a dead page would be to leave this one, and leaving looks like closing.
+    if (this.isCrashed) this.#post('Page.resetNavigationHistory')
     this.isCrashed = false
 
     // The handle belongs to the console, which the page may clear: keep the function in a group of our own.
