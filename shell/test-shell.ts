@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { buildSync } from 'esbuild'
 import { chromium, type Page } from 'playwright-core'
 import { createShell, type Shell, type ShellOptions, type ShellWindow } from './shell.ts'
+import type { AppWindow } from './window.ts'
 
 export const ORIGIN = 'https://app.example.invalid'
 
@@ -48,7 +49,7 @@ export function startTestShell(pages: Record<string, string>, options: Partial<S
     async open(route = '/') {
       const window = await shell.createWindow(route)
       await new Promise<void>((resolve) => window.on('loaded', resolve))
-      return { window, page: await findPage(userDataDir, window.url) }
+      return { window, page: await findPage(userDataDir, window as AppWindow) }
     },
     async end() {
       await shell.exit()
@@ -63,13 +64,18 @@ function bundlePrelude(): string {
   return outputFiles[0]?.text ?? ''
 }
 
-async function findPage(userDataDir: string, url: string): Promise<Page> {
+/** Several windows may show the same address. */
+async function findPage(userDataDir: string, { targetId, url }: AppWindow): Promise<Page> {
   const [port] = readFileSync(join(userDataDir, 'DevToolsActivePort'), 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const pages = browser.contexts().flatMap((context) => context.pages())
   // Without a listener Playwright itself answers the close question, and lets the page go.
   for (const page of pages) page.on('dialog', () => {})
-  const page = pages.find((page) => page.url() === url)
-  if (!page) throw new Error(`No page shows ${url}`)
-  return page
+  for (const page of pages.filter((page) => page.url() === url)) {
+    const session = await page.context().newCDPSession(page)
+    const { targetInfo } = await session.send('Target.getTargetInfo')
+    await session.detach()
+    if (targetInfo.targetId === targetId) return page
+  }
+  throw new Error(`No page shows ${url}`)
 }
