@@ -55,7 +55,7 @@ async function findMoments(): Promise<Figure[]> {
     const moments = getSearchedMoments({})
     const semantic = await rankMomentsByEmbedding(vectorOf(query), moments)
     await nextTurn()
-    const lexical = rankMomentsByFts(query, moments)
+    const lexical = await rankMomentsByFts(query, moments)
     await nextTurn()
     const best = fuseMomentRankings(semantic, lexical).slice(0, 20)
     readMoments(Array.from(best, (place) => moments.rowIds[place] as number))

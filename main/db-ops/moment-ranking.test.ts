@@ -27,21 +27,21 @@ const addMoment = (moment: Parameters<typeof addRow<'moments'>>[1], threadId?: s
 const names = (ranking: MomentRanking, { rowIds }: SearchedMoments) =>
   readMoments(Array.from(ranking, (place) => rowIds[place] as number)).map(({ name }) => name)
 
-test('by words, the name counts most, and of equal matches the newer day', () => {
+test('by words, the name counts most, and of equal matches the newer day', async () => {
   const thread = addRow('threads', {})
   addMoment({ date: '2026-01-01', name: 'Evening', content: 'We walked by the café, well past nine.' }, thread)
   addMoment({ date: '2026-01-02', name: 'Cafe' })
   addMoment({ date: '2026-01-04', name: 'Cafe', summary: null })
   addMoment({ date: '2026-01-03', name: 'Café', deleted_at: '2026-02-01T00:00:00.000Z' }, thread)
-  const find = (query: string, scope: MomentSearchScope = {}) => {
+  const find = async (query: string, scope: MomentSearchScope = {}) => {
     const moments = getSearchedMoments(scope)
-    return names(rankMomentsByFts(query, moments), moments)
+    return names(await rankMomentsByFts(query, moments), moments)
   }
-  expect(find(' The CAFÉ! ')).toEqual(['Cafe', 'Cafe', 'Evening'])
-  expect(rankMomentsByFts('cafe', getSearchedMoments({}))).toEqual(Int32Array.of(0, 1, 2))
-  expect(find('caf', { threadId: thread })).toEqual(['Evening'])
-  expect(find('by the', { toDate: '2026-01-01' })).toEqual(['Evening'])
-  expect(find('" OR x* -( a')).toEqual([])
+  expect(await find(' The CAFÉ! ')).toEqual(['Cafe', 'Cafe', 'Evening'])
+  expect(await rankMomentsByFts('cafe', getSearchedMoments({}))).toEqual(Int32Array.of(0, 1, 2))
+  expect(await find('caf', { threadId: thread })).toEqual(['Evening'])
+  expect(await find('by the', { toDate: '2026-01-01' })).toEqual(['Evening'])
+  expect(await find('" OR x* -( a')).toEqual([])
 })
 
 /** A vector of unit length between two directions. */

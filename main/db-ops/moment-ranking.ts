@@ -34,19 +34,25 @@ export function getSearchedMoments(
   return { rowIds, placeOf }
 }
 
+/** A common word is in nearly every row. So many of them are matched in one turn of the event loop. */
+const ROWS_AT_ONCE = 10_000
+
 /** A word in the name weighs more than one in the summary, and that more than one in the text. */
-export function rankMomentsByFts(query: string, { rowIds, placeOf }: SearchedMoments): MomentRanking {
+export async function rankMomentsByFts(query: string, { rowIds, placeOf }: SearchedMoments): Promise<MomentRanking> {
   const scores = new Float64Array(rowIds.length).fill(Number.NaN)
   const match = buildMomentFtsMatchQuery(query)
   if (!match) return sortByScore(scores)
-  const found = db()
-    .prepare<[string], [rowId: number, score: number]>(`
-      select rowid, -bm25(moments_fts, 8.0, 4.0, 1.0) from moments_fts where moments_fts match ?`)
+  const findRows = db()
+    .prepare<[match: string, first: number, last: number], [rowId: number, score: number]>(`
+      select rowid, -bm25(moments_fts, 8.0, 4.0, 1.0) from moments_fts
+      where moments_fts match ? and rowid between ? and ?`)
     .raw()
-    .all(match)
-  for (const [rowId, score] of found) {
-    const place = placeOf[rowId] ?? -1
-    if (place >= 0) scores[place] = score
+  for (let first = 0; first < placeOf.length; first += ROWS_AT_ONCE) {
+    for (const [rowId, score] of findRows.all(match, first, first + ROWS_AT_ONCE - 1)) {
+      const place = placeOf[rowId] ?? -1
+      if (place >= 0) scores[place] = score
+    }
+    await nextTurn()
   }
   return sortByScore(scores)
 }
