@@ -30,7 +30,22 @@ export function queryTokens(query: string): string[] {
 }
 
 /** In Turkish, "Isparta" begins with the capital of ı, and for the index it is that of i. */
-const spellings = (word: string) => (/^[iı]/.test(word) ? [`i${word.slice(1)}`, `ı${word.slice(1)}`] : [word])
+const spellings = (word: string) =>
+  /^[iı]/.test(word) ? [`i${word.slice(1)}`, `ı${word.slice(1)}`] : [word, joinDots(word)]
+
+/**
+ * Letters with a dot below, as Bengali and Hindi have them, are one sign on some keyboards and two on others. Normalising
+ * always parts them, and the index keeps them as they came.
+ */
+export const joinDots = (text: string) =>
+  text.replace(/.[\u093c\u09bc\u0a3c\u0b3c]/gu, (pair) => DOTTED.get(pair) ?? pair)
+
+const DOTTED = new Map(
+  Array.from({ length: 0xb5e - 0x958 }, (_, place) => String.fromCharCode(0x958 + place)).map((letter) => [
+    letter.normalize('NFC'),
+    letter,
+  ]),
+)
 
 /** Any text with a word that begins like one of these. Null without any. */
 export function buildFtsMatchQuery(tokens: string[]): string | null {

@@ -4,30 +4,34 @@
  */
 
 import { foldText } from '#shared/highlight.ts'
+import { joinDots } from '../db-ops/moment-search.ts'
 
 /** Finds this text wherever `foldText` would, whatever its accents and capitals. */
 export function foldedPattern(text: string): RegExp {
-  const letters = [...foldText(text).normalize('NFC')]
-  return new RegExp(letters.map((letter) => writtenAs(letter) + ACCENTS).join(''), 'giu')
+  const accents = `[${spellings().get('')}]*` // such as come after their letter
+  const letters = [...joinDots(foldText(text).normalize('NFC'))]
+  return new RegExp(letters.map((letter) => writtenAs(letter) + accents).join(''), 'giu')
 }
 
-/** Such as come after their letter. */
-const ACCENTS = '[\\u0300-\\u036f]*'
-
 const writtenAs = (letter: string) => {
+  const parted = letter.normalize('NFC')
+  if (parted !== letter) return `(?:${letter}|${parted})`
   const others = spellings().get(letter)
   return others ? `[${letter}${others}]` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
 }
 
-/** The alphabets whose letters have accents: Latin with Greek and Cyrillic, and the rarer letters of Latin and Greek. */
+/** The alphabets with accents: from Latin and Greek to Hebrew and Arabic, and the rarer letters of Latin and Greek. */
 const ALPHABETS = [
-  [0xc0, 0x52f],
+  [0xc0, 0x6ff],
   [0x1e00, 0x1fff],
 ] as const
 
+/** An accent of old Greek, whose capital is that of ι. Without regard to capitals it would stand for each ι as well. */
+const IOTA_BELOW = '\u0345'
+
 let known: Map<string, string> | undefined
 
-/** For a letter all others that are folded to it: ê, ë and many more for e. */
+/** For a letter all others that are folded to it: ê, ë and many more for e. What is folded to nothing are the accents. */
 function spellings(): Map<string, string> {
   if (known) return known
   known = new Map()
@@ -35,7 +39,7 @@ function spellings(): Map<string, string> {
     for (let code = first; code <= last; code++) {
       const letter = String.fromCharCode(code)
       const plain = foldText(letter)
-      if (plain && plain !== letter) known.set(plain, (known.get(plain) ?? '') + letter)
+      if (plain !== letter && letter !== IOTA_BELOW) known.set(plain, (known.get(plain) ?? '') + letter)
     }
   }
   return known

@@ -118,11 +118,17 @@ test.each([
   ['مدرسة', 'مدرسة'],
   ['한국', '한국'],
   ['東京', '東京'],
+  ['أحمد', 'أحمد'],
+  ['שָׁלוֹם', 'שָׁלוֹם'],
+  ['μα', 'μα'],
+  ['\u09b8\u09ae\u09df', '\u09b8\u09ae\u09df'],
+  ['\u09b8\u09ae\u09df', '\u09b8\u09ae\u09af\u09bc'],
+  ['\u09b8\u09ae\u09af\u09bc', '\u09b8\u09ae\u09df'],
 ])('"%s" is found by "%s" as a name, in a moment and in a day that has none', async (written, typed) => {
   addRow('threads', { name: `1 ${written}` })
   addMoment('Found', { summary: `1 ${written}` })
   addDay('2026-03-01', `1 ${written}`)
-  addDay('2026-03-02', 'दासता Cave Übel Москит')
+  addDay('2026-03-02', 'दासता Cave Übel Москит μια')
   expect(await names(typed)).toEqual([`thread 1 ${written}`, 'moment Found', 'entry 2026-03-01'])
 })
 
