@@ -42,11 +42,14 @@ export function collectImageAddresses(blocks: EntryBlock[]): Set<unknown> {
   return new Set(images.map(({ props }) => props?.url))
 }
 
-/** A copy of the text without its images. What is indented under one stays: people write there, too. */
+/**
+ * A copy of the text without its images. What is indented under one stays: people write there, too. So does an empty line,
+ * since a list after an image is another one.
+ */
 export function stripImageBlocks(blocks: unknown[]): EntryBlock[] {
-  return blocks.filter(isBlock).flatMap((block) => {
+  return blocks.filter(isBlock).map((block) => {
     const children = Array.isArray(block.children) ? stripImageBlocks(block.children) : undefined
-    if (block.type === 'image') return children ?? []
+    if (block.type === 'image') return { type: 'paragraph', children: children ?? [] }
     return children ? { ...block, children } : block
   })
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { AWKWARD_LINES, BOLD_EDGES } from '#dev/awkward-lines.ts'
 import { type EntryBlock, textOf } from '../entry-document.ts'
 import { momentMarkdownToPlainText } from '../moment-markdown.ts'
+import { blockJsonToMarkdown } from './block-markdown.ts'
 import { findWritten } from './escapes.ts'
 import { markdownToBlocks } from './markdown-to-blocks.ts'
 import { writeMarkdown } from './write-markdown.ts'
@@ -77,6 +78,14 @@ test('a day is written with its lists, its table and its pictures', () => {
 The \\*sea\\*
 
    far in`)
+})
+
+test.each([
+  ['an empty line', block('paragraph', '')],
+  ['a photo', { type: 'image', props: { url: 'sea.jpg' } }],
+])('a list behind %s counts from one, as on the page', (_case, between) => {
+  const list = [block('numberedListItem', 'run', [], { start: 1 }), block('numberedListItem', 'eat')]
+  expect(blockJsonToMarkdown(JSON.stringify([...list, between, ...list]))).toBe('1. run\n2. eat\n\n1. run\n2. eat')
 })
 
 test('words are found in a text that holds them with backslashes', () => {

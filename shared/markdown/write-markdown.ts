@@ -10,11 +10,12 @@ export function writeMarkdown(blocks: EntryBlock[]): string {
   let text = ''
   let before: EntryBlock | undefined
   let number = 0
-  for (const block of blocks) {
-    number = isNumbered(before) && isNumbered(block) ? number + 1 : Number(block.props?.start ?? 1)
+  for (const [index, block] of blocks.entries()) {
+    const isCounted = isNumbered(block) && isNumbered(blocks[index - 1]) // an empty line begins anew
+    number = isCounted ? number + 1 : Number(block.props?.start ?? 1)
     const written = writeBlock(block, number)
     if (!written.trim()) continue
-    const goesOn = isListItem(block) && isListItem(before) && isNumbered(block) === isNumbered(before)
+    const goesOn = isNumbered(block) ? isCounted : isListItem(block) && isListItem(before) && !isNumbered(before)
     text += (text && (goesOn ? '\n' : '\n\n')) + written
     before = block
   }
