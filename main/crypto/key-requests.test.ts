@@ -207,6 +207,23 @@ test('a lock during the setup wins', async () => {
   expect(await setUp(PASSWORD, other)).toEqual(OK)
 })
 
+test('a lock while the keys are fetched for a new password wins', async () => {
+  await restore()
+  await unlock(PASSWORD)
+  const { recoveryKey } = (await ask('crypto:generateRecoveryKey')) as { recoveryKey: string }
+  const row = await keyRow()
+  for (const request of [
+    () => ask('crypto:changePassword', { oldPassword: PASSWORD, newPassword: 'new password' }),
+    () => ask('crypto:resetPasswordWithRecoveryKey', { recoveryKey, newPassword: 'new password' }),
+  ]) {
+    const answer = request()
+    await ask('crypto:lock')
+    expect(await answer).toMatchObject({ success: false })
+    expect([isUnlocked(), await keyRow()]).toEqual([false, row])
+    await unlock(PASSWORD)
+  }
+})
+
 test('a second device unlocks with the keys of the account', async () => {
   expect(await unlock(PASSWORD)).toEqual({
     success: false,

@@ -16,10 +16,10 @@ import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { clearRememberedPassword, setRememberedPassword } from './remembered-password.ts'
 
 export async function changePassword(oldPassword: string, newPassword: string): Promise<void> {
+  const generation = getUnlockGeneration()
   await fetchExistingKeyMaterial()
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')
-  const generation = getUnlockGeneration()
   const dek = await unwrapWithPassword(oldPassword, cache).catch(() => {
     throw new KeyRequestRefused('Incorrect current password')
   })
@@ -28,11 +28,12 @@ export async function changePassword(oldPassword: string, newPassword: string): 
 
 /** For a forgotten password. The phrase goes on working afterwards. */
 export async function resetPasswordWithRecoveryKey(recoveryKey: string, newPassword: string): Promise<void> {
+  const generation = getUnlockGeneration()
   await fetchExistingKeyMaterial()
   const cache = loadUserCache()
   if (!cache?.recovery_wrapped_dek) throw new KeyRequestRefused('No recovery key is set up for this device')
   const dek = openWithPhrase(recoveryKey, cache.recovery_wrapped_dek, cache.user_id)
-  await replacePassword(cache, dek, newPassword, getUnlockGeneration(), recoveryKey)
+  await replacePassword(cache, dek, newPassword, generation, recoveryKey)
 }
 
 function openWithPhrase(recoveryKey: string, wrapped: string, userId: string): Buffer {
