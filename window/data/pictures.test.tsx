@@ -17,8 +17,8 @@ function holdBackPhotos() {
     readings.splice(place, 1)[0]?.answer(image)
   }
   const isReading = (...ids: string[]) => vi.waitFor(() => expect(readings.map(({ id }) => id)).toEqual(ids))
-  const endSync = () => {
-    for (const status of ['syncing', 'idle'] as const)
+  const endSync = (...before: 'syncing'[]) => {
+    for (const status of [...before, 'idle'] as const)
       notify('sync:status-changed', { status, lastSyncCompletedAt: null })
   }
   return { finish, isReading, revoked, endSync }
@@ -71,8 +71,9 @@ test('a missing picture is read once, however many syncs end meanwhile', async (
   await isReading('z')
   finish('z', { status: 'missing' })
   await vi.waitFor(() => expect(view.result?.status).toBe('unavailable'))
-  endSync()
-  endSync()
+  endSync() // of one that had begun before the picture was shown
+  await isReading('z')
+  endSync('syncing')
   await isReading('z')
   finish('z')
   await vi.waitFor(() => expect(view.result?.status).toBe('available'))

@@ -3,7 +3,7 @@
  * the same. Answers how to stop listening.
  */
 export function onSyncEnded(listener: () => void): (() => void) | undefined {
-  let wasSyncing = false
+  let wasSyncing = true // perhaps in a cycle that had begun before
   return globalThis.sync?.onStatusChange(({ status }) => {
     const isSyncing = status === 'syncing'
     if (wasSyncing && !isSyncing) listener()
