@@ -27,7 +27,8 @@ export function assertOperationCurrent(generation: number, userId: string): void
  */
 export async function fetchAccessToken(expectedUserId: string): Promise<string> {
   const session = getSessionTokenService()
-  if (!session.getStoredAccessToken() && !hasSessionEnded()) await session.refresh()
+  const knowsNobody = !session.getStoredAccessToken() && !session.getUserId()
+  if (knowsNobody && !hasSessionEnded()) await session.refresh()
   if (!(await session.getFreshAccessToken())) throw missingToken()
   return requireAccessToken(expectedUserId)
 }

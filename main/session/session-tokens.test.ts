@@ -104,6 +104,9 @@ test.each([
   expect(await fresh).toBeNull()
   expect([service.getStoredAccessToken(), service.getUserId()]).toEqual([null, 'ü'])
   expect(invalid).toEqual([{ reason: 'refresh_failed', error }])
+  const next = service.getFreshAccessToken()
+  answer({ ...asked[1], accessToken: lasting(600) })
+  expect(await next).toBe(lasting(600))
 })
 
 test('without a window there is nobody to ask, at once', async () => {

@@ -94,7 +94,9 @@ export class SessionTokenService {
   /** For a request that follows at once. Null without a session, or when it could not be refreshed. */
   async getFreshAccessToken(): Promise<string | null> {
     const token = this.#accessToken
-    if (!token || !this.#expiresWithin(token, REFRESH_SKEW_SECONDS)) return token
+    // One that was dropped is asked for again: by a clock that is behind, the window would not renew it for hours.
+    const isDue = token ? this.#expiresWithin(token, REFRESH_SKEW_SECONDS) : this.#userId !== null
+    if (!isDue) return token
     const outcome = await this.refresh()
     return outcome.type === 'success' ? outcome.accessToken : null
   }
