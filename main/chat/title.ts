@@ -15,6 +15,8 @@ const log = createLogger('ChatTitle')
 const TITLE_MAX_CHARS = 60
 /** Of each side of the exchange. */
 const EXCERPT_CHARS = 800
+/** Of the question, with room for the addresses of its sources. To read all of a pasted book would hold up the window. */
+const READ_CHARS = 4000
 
 /** While the title was being thought of, the user may have found a better one, which stays. */
 export async function generateTitle(exchange: {
@@ -48,7 +50,7 @@ export async function generateTitle(exchange: {
 /** Older reflections on an entry begin with a message that holds all of it. */
 function titleSource(prompt: string): string {
   const focused = parseEntryReflectionTriggerContent(prompt)?.focusedMarkdown
-  return momentMarkdownToPlainText(focused?.trim() ? focused : prompt)
+  return momentMarkdownToPlainText(cutText(focused?.trim() ? focused : prompt, READ_CHARS))
 }
 
 function buildReflectionTitleMessages(prompt: string, reply: string): ChatMessage[] {
