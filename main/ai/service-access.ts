@@ -1,16 +1,42 @@
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
-import { getAppState } from '../app-state/app-state.ts'
+import { getAppState, hasSessionEnded } from '../app-state/app-state.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 
 /**
- * A token for a request that follows at once, or the last one when it can't be renewed now: it may still be good. Null when
- * nobody is signed in. Never rejects.
+ * How long the window may need for a new token after hours without a connection: for a minute it leaves alone what has just
+ * failed, and it tries twice a minute.
+ */
+const RENEWAL_PATIENCE_MS = 120_000
+
+/**
+ * A token for a request that follows at once. One that has run out is only given when there is no better to be had: a service
+ * that refuses it twice counts as an outage, which pauses all background work. Null when nobody is signed in. Never rejects.
  */
 export async function aiAccessToken(): Promise<string | null> {
   const session = getSessionTokenService()
   const last = session.getStoredAccessToken()
-  return (await session.getFreshAccessToken()) ?? last
+  const fresh = await session.getFreshAccessToken()
+  const canBeRenewed = !hasSessionEnded() && getAppState().capabilities.canUseAI
+  if (fresh || !canBeRenewed || (last && !session.isTokenExpired(last))) return fresh ?? last
+  return (await nextToken()) ?? last
+}
+
+/** Null when none comes. */
+function nextToken(): Promise<string | null> {
+  const session = getSessionTokenService()
+  return new Promise((resolve) => {
+    const settle = (token: string | null) => {
+      clearTimeout(timer)
+      for (const stop of subscriptions) stop()
+      resolve(token)
+    }
+    const timer = setTimeout(settle, RENEWAL_PATIENCE_MS, null).unref()
+    const subscriptions = [
+      session.onTokenChanged(({ accessToken }) => settle(accessToken)),
+      session.onSessionInvalid(({ reason }) => reason === 'signed_out' && settle(null)),
+    ]
+  })
 }
 
 /** Whether this user's journal is open and the service within reach. */

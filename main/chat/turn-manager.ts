@@ -20,6 +20,7 @@ import type {
 } from '#shared/reflection-turn.ts'
 import { REFLECTION_WORK_LOG_VERSION, sanitizeReflectionWorkLog } from '#shared/reflection-work-log.ts'
 import { aiAccessToken } from '../ai/service-access.ts'
+import { hasSessionEnded } from '../app-state/app-state.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { appendMessageToLiveChat, getMessage } from '../db-ops/chat-messages.ts'
 import { getChatById } from '../db-ops/chats.ts'
@@ -28,7 +29,6 @@ import { resolveReflectionPersona } from '../db-ops/reflection-personas.ts'
 import { getRewind } from '../db-ops/reflection-rewind.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { requireActiveUser } from '../ipc/requests.ts'
-import { getSessionTokenService } from '../session/session-tokens.ts'
 import { type Reply, type ReplyRequest, runChatTurn } from './reply.ts'
 import { resolveReflectionContext } from './selected-context.ts'
 import { generateTitle } from './title.ts'
@@ -252,7 +252,7 @@ export class ReflectionTurnManager {
 /** All that a reply needs to begin with. */
 function requireQuestion({ reflectionId, triggerUserMessageId }: ReflectionTurnRequest) {
   requireActiveUser()
-  if (!getSessionTokenService().getStoredAccessToken()) throw new Error('No active session')
+  if (hasSessionEnded()) throw new Error('No active session')
   const chat = getChatById(reflectionId)
   if (!chat) throw new Error('Chat not found')
   if (getRewind(reflectionId)) throw new Error('Restore or send the pending rewind before generating an answer')
