@@ -125,7 +125,7 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
 async function checkPassword(password: string): Promise<string | undefined> {
   if (!(await appState.hasUserCache()))
     return 'Encryption keys not available on this device. Please unlock once while online before deleting.'
-  const { success, error } = await appCrypto.unlock({ password })
+  const { success, error } = await appCrypto.unlock({ password, refreshFromRemote: true })
   return success ? undefined : error || 'Incorrect encryption password'
 }
 

@@ -1,0 +1,26 @@
+// @vitest-environment happy-dom
+import { test } from 'vitest'
+import { installFakeBackend } from '../testing/fake-backend.ts'
+import { installFakeBridge } from '../testing/fake-bridge.ts'
+import { showScreen } from '../testing/show-screen.tsx'
+import { DeleteAccount } from './delete-account.tsx'
+
+test('the password that another device has changed is the one that counts', async () => {
+  installFakeBackend()
+  installFakeBridge({
+    'crypto:unlock': ({ password, refreshFromRemote }) =>
+      password === (refreshFromRemote ? 'new password' : 'old password')
+        ? { success: true }
+        : { success: false, error: 'Incorrect password' },
+  })
+  const screen = showScreen(<DeleteAccount isSignedIn isDisabled={false} />)
+  await screen.press('Delete account')
+  await screen.type('Type DELETE to continue', 'DELETE')
+  await screen.press('Continue')
+  await screen.type('Encryption password', 'old password')
+  await screen.press('Delete my account')
+  await screen.reads('Incorrect password')
+  await screen.type('Encryption password', 'new password')
+  await screen.press('Delete my account')
+  await screen.reads('No active session')
+})
