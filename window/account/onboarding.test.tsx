@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { collapseLineBreaks } from '#shared/settings.ts'
+import { useAppStore } from '../state/app-store.ts'
 import { installFakeBackend } from '../testing/fake-backend.ts'
-import { type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
+import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
 import { showScreen } from '../testing/show-screen.tsx'
 import { OnboardingFlow } from './onboarding-flow.tsx'
 
@@ -60,6 +61,21 @@ test('after a restart the journal is opened first, and a phrase that nobody may 
   await screen.press('Create recovery key')
   await screen.reads('Save your recovery key')
   expect(bridge.callsOf('crypto:regenerateRecoveryKey')).toHaveLength(1)
+})
+
+test('a phrase that another device made meanwhile is replaced only by whoever has read so', async () => {
+  useAppStore.getState().updateFromMainProcess(appStateSnapshot('ONBOARDING_IN_PROGRESS'))
+  let isFetched = false
+  const { bridge, screen } = resumeAt('RECOVERY_KEY_SETUP', {
+    'crypto:hasRecoveryKey': () => isFetched,
+    'crypto:restoreCacheFromRemote': () => {
+      isFetched = true
+      return { success: true }
+    },
+  })
+  await screen.press('Create recovery key')
+  await screen.reads('If you create a new one, the old one will stop working immediately.')
+  expect(bridge.callsOf('crypto:generateRecoveryKey')).toEqual([])
 })
 
 test('neither an empty name nor a lost session keeps anyone from the journal', async () => {

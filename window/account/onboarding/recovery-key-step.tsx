@@ -20,8 +20,9 @@ export function RecoveryKeyStep({ replacesOne, onComplete, preview }: StepProps 
     creating.run(async () => {
       if (preview) return void setPhrase(samplePhrase)
       const created = await (replacesOne ? regenerateRecoveryKey() : generateRecoveryKey())
-      if (!created.success) return created.error || 'Could not create a recovery key.'
-      setPhrase(created.recoveryKey)
+      if (created.success) return void setPhrase(created.recoveryKey)
+      await onComplete() // there may be one by now, and then this step says what becomes of it
+      return created.error || 'Could not create a recovery key.'
     })
 
   const goOn = () =>
