@@ -3,7 +3,7 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fromBase64 } from '#services/crypto/encoding.ts'
 import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
-import { parseDayKey } from '#shared/day-key.ts'
+import { DAY_KEY_PATTERN } from '#shared/day-key.ts'
 import {
   MomentEmotionTagsSchema,
   normalizeMomentSignificance,
@@ -65,10 +65,15 @@ function takeColumns(table: SyncedTable, remote: RemoteRow): LocalSyncRecord {
   const columns = COLUMNS_OF.get(table)?.filter((name) => name !== 'user_id' && Object.hasOwn(remote, name)) ?? []
   const row = Object.fromEntries(columns.map((name) => [name, remote[name]])) as LocalSyncRecord
   // Nothing vouches for what travels unsealed. A day names a file of the export, and a thread's type is read by models.
-  for (const day of [row.entry_date, row.date])
-    if (day && !parseDayKey(String(day))) throw new Error('Invalid pulled day')
+  for (const day of [row.entry_date, row.date]) if (day && !isDay(String(day))) throw new Error('Invalid pulled day')
   const isKnown = (type: unknown) => ThreadTypeEnum.safeParse(String(type).toUpperCase()).success
   return table === 'threads' && !isKnown(row.type) ? { ...row, type: null } : row
+}
+
+/** By the calendar alone: a few time zones once left out a day on which others have written. */
+function isDay(text: string): boolean {
+  const time = DAY_KEY_PATTERN.test(text) ? Date.parse(`${text}T00:00Z`) : Number.NaN
+  return !Number.isNaN(time) && new Date(time).toISOString().startsWith(text)
 }
 
 function emptyValue(table: SyncedTable, field: string): string | null {
