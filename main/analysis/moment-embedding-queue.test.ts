@@ -1,12 +1,10 @@
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useTestAiWork } from '#dev/test-ai-work.ts'
 import { addRow } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
-import { setServiceStatus, updateAccessToken } from '../app-state/app-state.ts'
+import { setServiceStatus } from '../app-state/app-state.ts'
 import { db, getCurrentUserId } from '../db/connection.ts'
 import { softDeleteMoment } from '../db-ops/moments.ts'
-import { receiveMessage } from '../ipc/messages.ts'
-import { registerNoticeWindow } from '../ipc/notices.ts'
 import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
 
 const online = { hasInternet: true, isSupabaseAvailable: true }
@@ -71,24 +69,6 @@ test('a service that fails twice is left alone until somebody asks to go on, and
   await vi.waitFor(() => expect(service.log[2]?.isGivenUp).toBe(true))
   expect(readyMoments()).toEqual([])
   setServiceStatus(online)
-  await vi.waitFor(() => expect(readyMoments()).toEqual(['Patient']))
-})
-
-test('a token that can not be renewed yet pauses nothing: the next one wakes the work', async () => {
-  const expired = `h.${btoa(JSON.stringify({ exp: 1 }))}.s`
-  const closeWindow = registerNoticeWindow({
-    isDestroyed: false,
-    send: (channel, request) =>
-      channel === 'session:request-refresh' &&
-      receiveMessage('session:refresh-response', [{ ...(request as object), error: 'Failed to fetch' }]),
-  })
-  onTestFinished(closeWindow)
-  updateAccessToken(expired)
-  service.disturb({ status: 401, times: 1 })
-  addMoment('Patient')
-  start()
-  await vi.waitFor(() => expect(queue.canRun()).toBe(false))
-  updateAccessToken('new token')
   await vi.waitFor(() => expect(readyMoments()).toEqual(['Patient']))
 })
 

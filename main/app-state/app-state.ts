@@ -34,14 +34,10 @@ let serviceStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: fa
 let serviceStatusInitialized = false
 /** Until the window reports otherwise, so that no start shows "sign in again" for a moment. */
 let hasValidSession = true
-/** It could not be renewed. The session may be good, but the AI refuses all work until the window brings a new token. */
-let isTokenLost = false
 let currentState: AppStateKind = 'BLOCKED_REQUIRES_INTERNET'
 let lastBroadcastState = buildStateData(currentState)
 
 getSessionTokenService().setOwnerGetter(getOwnerId)
-getSessionTokenService().onSessionInvalid(({ reason }) => setTokenLost(reason !== 'signed_out'))
-getSessionTokenService().onTokenChanged(() => setTokenLost(false))
 
 export const getAppState = () => buildStateData(currentState)
 
@@ -122,7 +118,7 @@ function capabilitiesOf(appState: AppStateKind, journalUpdate: JournalUpdate['st
     canUseAuth: reachable,
     canUseOnboarding: reachable,
     canUseSync: reachable && !deferred,
-    canUseAI: reachable && !deferred && !isTokenLost && appState !== 'APP_UPDATING',
+    canUseAI: reachable && !deferred && appState !== 'APP_UPDATING',
   }
 }
 
@@ -150,12 +146,6 @@ export function setHasValidSession(hasSession: boolean, accessToken?: string | n
     recomputeAppState()
   }
   return isValid === hasSession
-}
-
-function setTokenLost(isLost: boolean): void {
-  if (isLost === isTokenLost) return
-  isTokenLost = isLost
-  recomputeAppState()
 }
 
 /** True only once the window has said so, not while a token is missing for want of a connection. */
