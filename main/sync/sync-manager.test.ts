@@ -264,6 +264,24 @@ test('what was done elsewhere while a cycle was cut off is asked for before days
   expect(await Promise.all(later)).toEqual([true, true])
 })
 
+test('who waits since an outage, or hears of a cycle that it cut off, is answered after the next one', async () => {
+  const answers: [string, boolean][] = []
+  const ask = (who: string) => void manager.ensureSyncedBeforeAnalysis().then((answer) => answers.push([who, answer]))
+  setServiceStatus({ ...online, hasInternet: false })
+  setServiceStatus(online)
+  ask('waiting')
+  onTestFinished(onSyncCompleted(() => ask('told')))
+  latest().say({ type: 'rows-done', pulled: pulled() })
+  await latest().end(DONE)
+  expect([answers, runs.length]).toEqual([[], 2])
+  latest().say({ type: 'rows-done', pulled: pulled() })
+  await pass(0)
+  expect(answers).toEqual([
+    ['waiting', true],
+    ['told', true],
+  ])
+})
+
 test('an older journal is updated once, counted, and anew after a failure', async () => {
   await latest().end(DONE)
   updateUserCache({ sync_crypto_version: undefined })

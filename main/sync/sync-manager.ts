@@ -201,6 +201,7 @@ export class SyncManager {
   }
 
   async #runCycle(): Promise<SyncResult> {
+    this.#outagesBefore = this.#outages
     const mode = getAppState().appState === 'APP_UPDATING' ? 'upgrade' : 'normal'
     const accessToken = await getSessionTokenService().getFreshAccessToken()
     if (accessToken && this.#credentials) this.#credentials.accessToken = accessToken
@@ -243,7 +244,6 @@ export class SyncManager {
       return failedSyncResult(this.#lastError)
     }
     this.#run = run
-    this.#outagesBefore = this.#outages
     this.#areRowsDone = false
     this.#tellWindows()
     const { result, code } = await run.end
@@ -255,7 +255,8 @@ export class SyncManager {
   /** After a first sign-in they travel for hours, and nobody waits for them. */
   #leavePhotosToRun(pulled: TablePullResult[]) {
     this.#areRowsDone = true
-    this.#isReadyForAnalysis = !this.#wasCutOff && hasPulledForAnalysis(pulled)
+    if (this.#wasCutOff) return // whoever waits now waits for the next cycle
+    this.#isReadyForAnalysis = hasPulledForAnalysis(pulled)
     for (const answer of this.#waitingForRows.splice(0)) answer(this.#isReadyForAnalysis)
   }
 
@@ -328,7 +329,8 @@ export class SyncManager {
   }
 
   async #nextResult(): Promise<SyncResult> {
-    if (this.#run && this.#wasCutOff) await this.#cycle
+    // Also for those whom the end of that cycle has woken.
+    if (this.#cycle && this.#wasCutOff) await this.#cycle
     // A cycle that runs may have read its rows before the last of them was written.
     if (!this.#run) clearTimeout(this.#debounce)
     return this.#start()
