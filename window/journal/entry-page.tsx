@@ -2,7 +2,7 @@ import { useNavigate } from '@tanstack/react-router'
 import { format } from 'date-fns'
 import { PanelRight } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo, useRef } from 'react'
-import { toDayKey } from '#shared/day-key.ts'
+import { type DayKey, parseDayKey } from '#shared/day-key.ts'
 import { useEntrySchedulingStatus } from '../data/analysis.ts'
 import { ActionsMenu } from '../frame/page/actions-menu.tsx'
 import { OVERVIEW_PANEL_WIDTH_REM, useOverviewPanelState } from '../frame/page/overview-panel.tsx'
@@ -22,7 +22,7 @@ import { useSaveBeforeLeaving } from './use-save-before-leaving.ts'
 
 interface EntryPageProps {
   /** Another day needs another `key`. */
-  initialDate: Date
+  dayKey: DayKey
   onClose?: () => void
   onOpenFullPage?: () => void
   presentation?: 'page' | 'dialog'
@@ -32,7 +32,7 @@ interface EntryPageProps {
 
 /** Where a day is written: on a page of its own, or in a dialog over another one. */
 export function EntryPage({
-  initialDate,
+  dayKey,
   onClose,
   onOpenFullPage,
   presentation = 'page',
@@ -40,14 +40,16 @@ export function EntryPage({
 }: EntryPageProps) {
   const navigate = useNavigate()
   const close = onClose ?? (() => void navigate({ to: '/timeline', replace: true }))
-  const day = useDay(toDayKey(initialDate))
+  const day = useDay(dayKey)
+  // Not kept: after a long flight the same moment lies in another day.
+  const date = parseDayKey(dayKey) ?? new Date()
   const { actions, dialog } = useEntryActions(day, close)
-  const body = <EntryBody day={day} date={initialDate} isPage={presentation === 'page'} onClose={close} />
+  const body = <EntryBody day={day} date={date} isPage={presentation === 'page'} onClose={close} />
 
   return (
     <>
       {presentation === 'page' ? (
-        <FullPage day={day} date={initialDate} actions={actions} opensChats={initiallyOpenReflection}>
+        <FullPage day={day} date={date} actions={actions} opensChats={initiallyOpenReflection}>
           {body}
         </FullPage>
       ) : (

@@ -1,5 +1,5 @@
 import { useNavigate } from '@tanstack/react-router'
-import { type DayKey, parseDayKey } from '#shared/day-key.ts'
+import { type DayKey, parseDayKey, toDayKey } from '#shared/day-key.ts'
 import { PeekDialogShell } from '../frame/peek/peek-dialog-shell.tsx'
 import { EntryPage } from './entry-page.tsx'
 
@@ -9,7 +9,7 @@ export function EntryPeekDialog({ date, closePage }: { date: DayKey; closePage: 
     <PeekDialogShell title="Journal entry" description="Read or edit this journal entry." onClose={closePage}>
       <EntryPage
         key={date}
-        initialDate={parseDayKey(date) ?? new Date()}
+        dayKey={parseDayKey(date) ? date : toDayKey(new Date())}
         presentation="dialog"
         onClose={closePage}
         onOpenFullPage={() => void navigate({ to: '/journal', search: { date, reflect: 'open' }, replace: true })}

@@ -7,9 +7,9 @@ const route = getRouteApi('/_app/journal')
 
 export function JournalPage() {
   const search = route.useSearch()
-  const date = parseDayKey(search.date)
-  if (date)
-    return <EntryPage key={search.date} initialDate={date} initiallyOpenReflection={search.reflect === 'open'} />
+  const { date } = search
+  if (date && parseDayKey(date))
+    return <EntryPage key={date} dayKey={date} initiallyOpenReflection={search.reflect === 'open'} />
 
   // The address names the day from now on, so that midnight changes nothing under the hands of someone who writes.
   const chosen = useAppStore.getState().selectedJournalDate ?? toDayKey(new Date())

@@ -1,5 +1,5 @@
 import { subDays } from 'date-fns'
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
 import { pluralize } from '#shared/pluralize.ts'
@@ -8,13 +8,14 @@ import { useEntriesMetadataInRange } from '../../data/entries.ts'
 import { useMomentDatesInRange } from '../../data/moments.ts'
 import { useDetailPeekNavigation } from '../../frame/peek/peek-navigation.tsx'
 import { useAppStore } from '../../state/app-store.ts'
+import { useToday } from '../../state/clock.ts'
 import { type DayNames, namesByDay } from './names-by-day.ts'
 import { countStreak, shareOfDays } from './writing-statistics.ts'
 import { DayMoments, useShownYear, YearHeatmap } from './year-heatmap.tsx'
 
 /** A year of writing. A day opens in a peek. */
 export function WritingYearHeatmap() {
-  const [today] = useState(() => new Date())
+  const today = useToday()
   const { year, currentYear, setYear } = useShownYear()
   const [from, to] = [`${year}-01-01`, `${year}-12-31`]
   const { data: entries = noEntries } = useEntriesMetadataInRange(from, to)
