@@ -494,6 +494,12 @@ test.each(['2 * 3 * 4', 'a _ b _ c', '2 ** 3 ** 4', 'a ~~ b ~~ c'])(
   },
 )
 
+test('backticks make code around words, and take no letter away where they are apostrophes', async () => {
+  await write([paragraph()], 'Wie geht`s? Mir geht`s gut (`so`), l`ami')
+  expect(await read()).toEqual(['Wie geht`s? Mir geht`s gut (so), l`ami'])
+  expect(await page.locator('.bn-editor code').allTextContents()).toEqual(['so'])
+})
+
 test('a word as long as a copied picture is pasted at once', async () => {
   await write([paragraph()])
   const before = Date.now()

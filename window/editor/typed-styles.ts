@@ -9,6 +9,7 @@ export const textStyleSpecs: typeof defaultStyleSpecs = {
   bold: typedAtWords(defaultStyleSpecs.bold),
   italic: typedAtWords(defaultStyleSpecs.italic),
   strike: typedAtWords(defaultStyleSpecs.strike),
+  code: typedAtWords(defaultStyleSpecs.code),
 }
 
 /** Signs make styles only while one types. In pasted words nothing but addresses is looked for. */
@@ -23,11 +24,15 @@ function typedAtWords<Spec extends typeof defaultStyleSpecs.bold | typeof defaul
   return { ...spec, implementation: { ...spec.implementation, mark } }
 }
 
-/** The kit's pattern begins with the blank before the first sign, and ends behind the last one. */
+/**
+ * The kit's pattern begins with the blank before the first sign, and ends behind the last one. For code it begins with any
+ * letter, which would be gone: of "geht`s" in a line with another such apostrophe only "geh" would stay.
+ */
 function atWords<Rule extends { find: unknown }>(rule: Rule): Rule {
   const { find } = rule
   if (find instanceof RegExp) {
-    rule.find = new RegExp(`(?!\\s?[*_~]+\\s)${find.source}(?<!\\s[*_~]+)`, find.flags)
+    const source = find.source.replace('(^|[^`])', '((?<![\\p{L}\\p{N}`]))')
+    rule.find = new RegExp(`(?!\\s?[*_~\`]+\\s)${source}(?<!\\s[*_~\`]+ ?)`, 'u')
   }
   return rule
 }
