@@ -16,7 +16,9 @@ const expired = `h.${btoa(JSON.stringify({ exp: 1 }))}.s`
 
 test('without a connection the last token is used as it is, and none without a session', async () => {
   setHasValidSession(true, expired)
-  setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
+  const offline = { hasInternet: false, isSupabaseAvailable: false }
+  setTimeout(setServiceStatus, 100, offline) // it is noticed a moment later
+  expect(await aiAccessToken()).toBe(expired)
   expect(await aiAccessToken()).toBe(expired)
   setHasValidSession(false)
   expect(await aiAccessToken()).toBeNull()

@@ -1,5 +1,5 @@
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
-import { getAppState, hasSessionEnded } from '../app-state/app-state.ts'
+import { getAppState, hasSessionEnded, onAppStateChanged } from '../app-state/app-state.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 
@@ -17,14 +17,14 @@ export async function aiAccessToken(): Promise<string | null> {
   const session = getSessionTokenService()
   const last = session.getStoredAccessToken()
   const fresh = await session.getFreshAccessToken()
-  const canBeRenewed = !hasSessionEnded() && getAppState().capabilities.canUseAI
-  if (fresh || !canBeRenewed || (last && !session.isTokenExpired(last))) return fresh ?? last
+  if (fresh || !canBeRenewed() || (last && !session.isTokenExpired(last))) return fresh ?? last
   return (await nextToken()) ?? last
 }
 
+const canBeRenewed = () => !hasSessionEnded() && getAppState().capabilities.canUseAI
+
 /** Null when none comes. */
 function nextToken(): Promise<string | null> {
-  const session = getSessionTokenService()
   return new Promise((resolve) => {
     const settle = (token: string | null) => {
       clearTimeout(timer)
@@ -33,8 +33,8 @@ function nextToken(): Promise<string | null> {
     }
     const timer = setTimeout(settle, RENEWAL_PATIENCE_MS, null).unref()
     const subscriptions = [
-      session.onTokenChanged(({ accessToken }) => settle(accessToken)),
-      session.onSessionInvalid(({ reason }) => reason === 'signed_out' && settle(null)),
+      getSessionTokenService().onTokenChanged(({ accessToken }) => settle(accessToken)),
+      onAppStateChanged(() => canBeRenewed() || settle(null)),
     ]
   })
 }
