@@ -227,6 +227,14 @@ test('words that are written while somebody waits for a running cycle follow it 
   await pass(6)
   await latest().end(DONE)
   expect([await Promise.all(waiting), runs.length]).toEqual([[true, true], 2])
+
+  manager.onLocalChange()
+  await pass(6)
+  const withStuckPhoto = partial(pulled(), pushed({ isWaitingForPhotos: true }))
+  await latest().end(withStuckPhoto)
+  expect(runs).toHaveLength(3)
+  await latest().end(withStuckPhoto)
+  expect(runs, 'nothing was written meanwhile').toHaveLength(3)
 })
 
 test('after being offline the analysis waits for a new cycle', async () => {

@@ -295,7 +295,7 @@ export class SyncManager {
     if (mode === 'normal' && /jwt expired/i.test(result.error ?? '')) return void this.#retryWithNewToken()
     const hasMore = hasMorePhotos(result) || (mode === 'upgrade' && result.success)
     if (hasMore) this.#isWanted = true
-    if (hasMore || result.success) this.#evaluate()
+    this.#evaluate()
   }
 
   async #retryWithNewToken() {
