@@ -60,9 +60,12 @@ function asWritten({ position }: Nodes, { markdown }: Source, styles?: Styles): 
 
 function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
   const [first, ...children] = item.children.flatMap((child) => toBlocks(child, source))
-  const content = first?.content ?? []
+  const content = (first?.content as InlineItem[]) ?? []
   if (typeof item.checked === 'boolean') {
-    return { type: 'checkListItem', props: { checked: item.checked }, content, children }
+    if (!source.literal.includes('listItem')) {
+      return { type: 'checkListItem', props: { checked: item.checked }, content, children }
+    }
+    content.unshift(text(item.checked ? '[x] ' : '[ ] ')) // of an item only its box can be words
   }
   if (!list.ordered) return { type: 'bulletListItem', content, children }
   const isFirst = item === list.children[0] && list.start !== 1

@@ -110,6 +110,11 @@ describe('a text that is shown again', () => {
     }
   })
 
+  test('holds no tasks, but points with the words of their boxes', async () => {
+    await showAgain('* [ ] milk\n* [x] bread')
+    await expect.poll(read).toBe('* \\[ ] milk\n* \\[x] bread!')
+  })
+
   test('leaves the cursor where it is, when only something comes in front', async () => {
     await type('What of the lake')
     await press('ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft')

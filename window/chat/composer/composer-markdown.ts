@@ -43,7 +43,7 @@ function toBlocks(text: string): Blocks {
   if (!text.trim()) return [{ type: 'paragraph' }]
   try {
     // Of these a message holds the words with their signs.
-    const blocks = markdownToBlocks(text, ['blockquote', 'thematicBreak', 'table', 'code'])
+    const blocks = markdownToBlocks(text, ['blockquote', 'thematicBreak', 'table', 'code', 'listItem'])
     addBlanksAtEnd(blocks, text)
     return mapInline(blocks, linkToSource) as Blocks
   } catch {
