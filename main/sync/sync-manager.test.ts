@@ -235,6 +235,17 @@ test('words that are written while somebody waits for a running cycle follow it 
   expect(runs).toHaveLength(3)
   await latest().end(withStuckPhoto)
   expect(runs, 'nothing was written meanwhile').toHaveLength(3)
+
+  void manager.forceSync()
+  await pass(0)
+  manager.onLocalChange()
+  await pass(6)
+  await latest().end(FAILED)
+  expect(runs, 'the line is gone').toHaveLength(4)
+  setServiceStatus({ ...online, hasInternet: false })
+  setServiceStatus(online)
+  await pass(0)
+  expect(runs).toHaveLength(5)
 })
 
 test('after being offline the analysis waits for a new cycle', async () => {

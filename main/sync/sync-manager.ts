@@ -295,7 +295,8 @@ export class SyncManager {
     if (mode === 'normal' && /jwt expired/i.test(result.error ?? '')) return void this.#retryWithNewToken()
     const hasMore = hasMorePhotos(result) || (mode === 'upgrade' && result.success)
     if (hasMore) this.#isWanted = true
-    this.#evaluate()
+    // At once the next one would fail as well. Still wanted, it begins as soon as the line is back.
+    if (result.outcome !== 'failed') this.#evaluate()
   }
 
   async #retryWithNewToken() {
