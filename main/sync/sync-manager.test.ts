@@ -261,6 +261,19 @@ test('after being offline the analysis waits for a new cycle', async () => {
   expect(await answer).toBe(true)
 })
 
+test('a laptop that has slept asks for news before it analyses a day', async () => {
+  await latest().end(DONE)
+  expect(await manager.ensureSyncedBeforeAnalysis()).toBe(true)
+  vi.setSystemTime(Date.now() + 600_000) // no timer runs meanwhile
+  const answer = manager.ensureSyncedBeforeAnalysis()
+  await pass(0)
+  expect(runs).toHaveLength(2)
+  await latest().end(DONE)
+  expect(await answer).toBe(true)
+  expect(await manager.ensureSyncedBeforeAnalysis()).toBe(true)
+  expect(runs).toHaveLength(2)
+})
+
 test('what was done elsewhere while a cycle was cut off is asked for before days and chapters are', async () => {
   const begun = manager.ensureSyncedBeforeAnalysis()
   setServiceStatus({ ...online, hasInternet: false })

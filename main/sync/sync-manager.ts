@@ -42,6 +42,9 @@ interface Credentials {
 const IN_PROGRESS = 'Sync already in progress'
 const CANCELLED = 'Sync cancelled'
 
+/** Only a machine that sleeps lets the regular look at the clock wait for so long. */
+const SLEEP_MS = 3 * 60_000
+
 const syncCompleted = createEvent<SyncResult>('sync-completed')
 
 /** Derived work that waits for other devices hears here of every cycle after which only photos can be missing. */
@@ -65,6 +68,7 @@ export class SyncManager {
   /** Locks and outages, and how many there had been when the cycle began. In each, other devices may do more than it brings. */
   #outages = 0
   #outagesBefore = 0
+  #awakeAt = Date.now()
 
   readonly #gate = new WritingGate(() => this.#evaluate())
   #debounce: ReturnType<typeof setTimeout> | undefined
@@ -86,6 +90,7 @@ export class SyncManager {
     this.#subscribe()
     this.#credentials = { userId, accessToken }
     clearInterval(this.#tick)
+    this.#awakeAt = Date.now()
     this.#tick = setInterval(() => this.#syncWhenDue(), this.#config.periodicIntervalMs)
     this.#want()
   }
@@ -130,9 +135,7 @@ export class SyncManager {
     const wasAvailable = this.#isAvailable
     this.#isAvailable = isSyncPossible(state)
     if (wasAvailable && !this.#isAvailable) {
-      // What other devices did meanwhile has to be known before anything is analysed.
-      this.#isReadyForAnalysis = false
-      this.#outages++
+      this.#noteOutage()
       if (this.#run?.mode === 'upgrade') {
         this.#drop()
         this.#isWanted = true
@@ -142,6 +145,19 @@ export class SyncManager {
     this.#tellWindows()
   }
 
+  /** What other devices did meanwhile has to be known before anything is analysed. */
+  #noteOutage() {
+    this.#isReadyForAnalysis = false
+    this.#outages++
+  }
+
+  /** A laptop that wakes may be online again before anybody has seen it offline. */
+  #noticeSleep() {
+    const now = Date.now()
+    if (now - this.#awakeAt > SLEEP_MS) this.#noteOutage()
+    this.#awakeAt = now
+  }
+
   /** A burst of writes gives one cycle, some seconds after the last. */
   onLocalChange(): void {
     clearTimeout(this.#debounce)
@@ -149,6 +165,7 @@ export class SyncManager {
   }
 
   #syncWhenDue() {
+    this.#noticeSleep()
     const age = Date.now() - (this.#lastCompletedAt?.getTime() ?? 0)
     if (!this.#run && this.#isAvailable && age >= this.#config.periodicIntervalMs) this.#want()
   }
@@ -311,6 +328,7 @@ export class SyncManager {
 
   /** Whether the analysis can begin without missing what other devices did. */
   async ensureSyncedBeforeAnalysis(): Promise<boolean> {
+    this.#noticeSleep()
     if (!this.#isAvailable) return false
     if (!this.isExchangingRows() && this.#isReadyForAnalysis) return true
     const outages = this.#outages
@@ -322,6 +340,7 @@ export class SyncManager {
 
   /** A chapter needs everything, also the chapters that other devices wrote; but it doesn't wait for photos. */
   async ensureSyncedBeforeSynthesis(): Promise<boolean> {
+    this.#noticeSleep()
     if (!this.#isAvailable) return false
     const isWholeNow = this.#isReadyForAnalysis && this.#lastCompletedAt && !this.#wasPartial && !this.#lastError
     if (!this.#run && isWholeNow) return true
