@@ -9,6 +9,7 @@ import {
 import {
   type DefaultReactSuggestionItem,
   GridSuggestionMenuController,
+  getDefaultReactEmojiPickerItems,
   SuggestionMenuController,
 } from '@blocknote/react'
 import type { Transaction } from '@tiptap/pm/state'
@@ -33,7 +34,25 @@ export function SlashMenu() {
 
 /** For a face as in ":smile". */
 export function EmojiMenu() {
-  return <GridSuggestionMenuController triggerCharacter=":" columns={10} minQueryLength={2} shouldOpen={startsWord} />
+  const editor = useJournalKitEditor()
+  const getItems = useCallback(
+    async (query: string) => {
+      if (!/^.\s/.test(query)) return getDefaultReactEmojiPickerItems(editor, query)
+      // ":D" is a face already, and the words behind it look for no other.
+      editor.getExtension(SuggestionMenu)?.closeMenu()
+      return []
+    },
+    [editor],
+  )
+  return (
+    <GridSuggestionMenuController
+      triggerCharacter=":"
+      columns={10}
+      minQueryLength={2}
+      shouldOpen={startsWord}
+      getItems={getItems}
+    />
+  )
 }
 
 /**
