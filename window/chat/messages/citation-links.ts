@@ -24,7 +24,7 @@ export function citationMarkersToLinks(content: string, citations: ReflectionCit
     .replace(CITATION_LINK_PATTERN, (_marker, anchor: string, key: string) => link(anchor, key))
     .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, key: string, anchor: string) => link(anchor, key))
     .replace(LEGACY_CITATION_MARKER_PATTERN, '')
-  return normalizeHeadingMarkers(linked)
+  return flattenLoops(normalizeHeadingMarkers(linked))
 }
 
 /** The words of a source are shown as they are. A model may have copied them with the backslashes that they are stored with. */
@@ -32,6 +32,13 @@ export const escapeCitationLabel = (text: string) => withoutEscapes(text).replac
 
 /** Some models put a hard space behind the marks of a heading, which then is none. */
 const normalizeHeadingMarkers = (text: string) => text.replace(/^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm, '$1 ')
+
+/**
+ * A model that falls into a loop may begin a line with thousands of them. Each would be a quotation or a list within the one
+ * before, so deep that the page with this reply could never be drawn again.
+ */
+const LOOP_OF_MARKERS = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){100,}/gm
+const flattenLoops = (text: string) => text.replace(LOOP_OF_MARKERS, (markers) => markers.replace(/[^\s\d]/g, '\\$&'))
 
 /** What a source opens; nothing for a day without a date. */
 export function citationSourceTarget({ type, id, entryDate, date }: ReflectionCitation): SourceTarget | null {

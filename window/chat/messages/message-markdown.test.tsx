@@ -34,6 +34,11 @@ test('a reply leads into the journal and nowhere else, loads nothing, and loses 
   })
 })
 
+test.each(['> ', '>', '1. ', '- 8) '])('a model that writes "%s" for ever takes no page down', (marker) => {
+  const loop = marker.repeat(3000).trim()
+  expect(read(<ReplyMarkdown content={`It was\n\n${loop}`} citations={[]} />).text).toBe(`It was\n${loop}`)
+})
+
 test('a prompt shows its sources, and the words of what is none', () => {
   const link = (words: string, path: string) => `[${words}](https://context.orvale.invalid/${path})`
   const content = `${link('Ana', 'thread/t')} and ${link('this', 'thread/t/u/v')} in <the lake>`
