@@ -1,6 +1,7 @@
 /** The text of a moment, or any other that is stored as Markdown, as a reader sees it. */
 
 import type { Nodes } from 'mdast'
+import { cutText } from './cut-text.ts'
 import { readMarkdown } from './markdown/read-markdown.ts'
 
 /** Everything on one line. */
@@ -9,6 +10,13 @@ export function momentMarkdownToPlainText(markdown: string | null | undefined): 
   const text = PLAIN_LINE.test(markdown) ? markdown : readVisibleText(markdown)
   return text.replace(/\s+/g, ' ').trim()
 }
+
+/** Far more than a list or a title shows, so that the addresses of links find room. */
+const BEGINNING = 4000
+
+/** The same of what may be as long as a book: to read all of it for a line in a list would hold up the program. */
+export const beginningToPlainText = (markdown: string | null | undefined) =>
+  momentMarkdownToPlainText(markdown && cutText(markdown, BEGINNING))
 
 /** Words that Markdown can't mean otherwise. Parsing takes a tenth of a millisecond, and lists show hundreds of texts. */
 const PLAIN_LINE = /^\p{L}[\p{L}\p{M}\p{N} ,.;:?!'"“”‘’()…–—-]*$/u

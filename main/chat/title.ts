@@ -6,7 +6,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { cutText } from '#shared/cut-text.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { getReflectionTitleModel } from '#shared/models.ts'
-import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
+import { beginningToPlainText } from '#shared/moment-markdown.ts'
 import { nameUnnamedChat } from '../db-ops/chats.ts'
 import { completeAiChat } from './completions.ts'
 
@@ -15,8 +15,6 @@ const log = createLogger('ChatTitle')
 const TITLE_MAX_CHARS = 60
 /** Of each side of the exchange. */
 const EXCERPT_CHARS = 800
-/** Of the question, with room for the addresses of its sources. To read all of a pasted book would hold up the window. */
-const READ_CHARS = 4000
 
 /** While the title was being thought of, the user may have found a better one, which stays. */
 export async function generateTitle(exchange: {
@@ -50,7 +48,7 @@ export async function generateTitle(exchange: {
 /** Older reflections on an entry begin with a message that holds all of it. */
 function titleSource(prompt: string): string {
   const focused = parseEntryReflectionTriggerContent(prompt)?.focusedMarkdown
-  return momentMarkdownToPlainText(cutText(focused?.trim() ? focused : prompt, READ_CHARS))
+  return beginningToPlainText(focused?.trim() ? focused : prompt)
 }
 
 function buildReflectionTitleMessages(prompt: string, reply: string): ChatMessage[] {

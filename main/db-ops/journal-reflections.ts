@@ -5,7 +5,7 @@ import type { JournalReflectionItem } from '#shared/chats.ts'
 import { truncate } from '#shared/cut-text.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
-import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
+import { beginningToPlainText } from '#shared/moment-markdown.ts'
 import { db } from '../db/connection.ts'
 import { PREVIEW_LENGTH, WHITE_SPACE } from './chats.ts'
 
@@ -64,7 +64,7 @@ function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity 
     date,
     messageId: id,
     activityAt: updated_at,
-    excerpt: truncate(momentMarkdownToPlainText(text), PREVIEW_LENGTH),
+    excerpt: truncate(beginningToPlainText(text), PREVIEW_LENGTH),
     excerptSource: isExcerpt ? 'entry' : role === 'assistant' ? 'assistant' : 'message',
   } satisfies JournalReflectionItem
 }
