@@ -266,6 +266,16 @@ test('a conversation that outgrows its model goes on from notes, into which ever
   }
 })
 
+test('notes that are too long for their room are written once more, and end no conversation', async () => {
+  const chatId = addRow('chats', { name: 'Long' })
+  appendMessage({ chatId, role: 'user', content: 'Look' })
+  appendMessage({ chatId, role: 'assistant', content: 'the lake was cold, '.repeat(30_000) })
+  service.disturb({ kind: 'summary', finishReason: 'length', times: 1 })
+  expect(await hasEnded(ask('And today?', chatId))).toMatchObject({ status: 'completed' })
+  const limits = requests('summary').map(({ body }) => JSON.stringify(body).match(/at most (\d+) words/)?.[1])
+  expect(limits.slice(0, 3)).toEqual(['1200', '400', '1200'])
+})
+
 test('a message that is too long for one summary goes into several, letter by letter', async () => {
   const chatId = addRow('chats', { name: 'Long' })
   const long = 'a🙂🌊'.repeat(40_000)
