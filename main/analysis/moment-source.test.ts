@@ -69,6 +69,7 @@ test('each moment gets the very words, as they looked', () => {
     '**_So_ did I.**',
   ])
   expect(passages('5~6 hours. So 7\\*8 and 7~8.', [[1, 1]], [[2, 2]])).toEqual(['5~6 hours.', 'So 7\\*8 and 7~8.'])
+  expect(passages('Off? 3. - 5. May.', [[1, 1]], [[2, 2]])).toEqual(['Off?', '3\\. - 5. May.'])
 })
 
 test.each([

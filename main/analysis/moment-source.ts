@@ -87,13 +87,22 @@ function joinRanges(units: Unit[], ranges: SourceRange[], assigned: Set<number>)
   return spans
 }
 
+/** Up to its sign. "- and home" and "3. - 5. May" would become one at the beginning of a passage. */
+const LIST_HEADING_OR_QUOTE = /^(?:\d{1,9}(?=[.)]\s)|(?=(?:[-+*]|#{1,6})\s|>))/
+
 /** A passage cut out of bold words is bold by itself. */
 function renderPassages(markdown: string, { styles }: Page, spans: Span[]): string {
   const passages = spans.map(({ start, end }) => {
     const opening = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
     const closing = styles.filter((style) => style.start + style.marker.length <= end && end < style.end && start < end)
     const marks = (some: StyleSpan[]) => some.map(({ marker }) => marker).join('')
-    return marks(opening) + markdown.slice(start, end) + marks(closing.toReversed())
+    const words = markdown.slice(start, end)
+    const isFromWithinLine = start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))
+    return (
+      marks(opening) +
+      (isFromWithinLine ? words.replace(LIST_HEADING_OR_QUOTE, '$&\\') : words) +
+      marks(closing.toReversed())
+    )
   })
   return passages.join('\n\n')
 }
