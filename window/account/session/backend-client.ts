@@ -49,8 +49,8 @@ export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameter
 export const hasStoredSession = () => localStorage.getItem(SESSION_KEY) !== null
 
 /**
- * For an account that is not this device's. Its session must be gone from here even when the backend can't be told: at the
- * next start it would be in the owner's place.
+ * For a session that has ended, or is not that of this device's account. It must be gone from here even when the backend
+ * can't be told: at the next start it would be in the owner's place.
  */
 export async function dropSession(): Promise<void> {
   const backend = getBackendClient()

@@ -1,6 +1,12 @@
 /** Keeps the main process on the backend session that the window holds. */
 
-import type { AuthChangeEvent, Session } from '@supabase/auth-js'
+import {
+  type AuthChangeEvent,
+  type AuthError,
+  isAuthApiError,
+  isAuthSessionMissingError,
+  type Session,
+} from '@supabase/auth-js'
 import type { SessionRefreshRequest } from '#shared/bridge/session.ts'
 import { errorText } from '#shared/error-text.ts'
 import { dropSession, getBackendClient, hasStoredSession } from './backend-client.ts'
@@ -55,6 +61,8 @@ async function answerRefreshRequest({ requestId }: SessionRefreshRequest): Promi
 async function refreshSession(): Promise<{ accessToken: string; userId: string } | { error: string }> {
   try {
     const { data, error } = await getBackendClient().refreshSession()
+    // By a clock that is behind, the client would keep for hours what the backend has ended, and nobody could sign in again.
+    if (error && isRefusal(error)) await dropSession()
     if (error) return { error: error.message }
     if (!data.session?.access_token) return { error: 'No Supabase session available to refresh' }
     return { accessToken: data.session.access_token, userId: data.session.user.id }
@@ -62,3 +70,8 @@ async function refreshSession(): Promise<{ accessToken: string; userId: string }
     return { error: errorText(error) }
   }
 }
+
+const TOO_MANY_REQUESTS = 429
+
+const isRefusal = (error: AuthError) =>
+  isAuthSessionMissingError(error) || (isAuthApiError(error) && error.status !== TOO_MANY_REQUESTS)

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { AuthApiError } from '@supabase/auth-js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
 import { appStateSnapshot, installFakeBridge } from '../../testing/fake-bridge.ts'
@@ -62,6 +63,24 @@ test('a session that can not be renewed without a connection has not ended', asy
   expect(reports()).toEqual([true])
   expect(bridge.callsOf('app-state:update-access-token')).toHaveLength(1)
 })
+
+test.each([
+  [400, true],
+  [429, false],
+])(
+  'what the backend refuses to renew with %i has ended, also by a clock that is behind: %s',
+  async (status, hasEnded) => {
+    await signIn(ada.email)
+    const bridge = installFakeBridge()
+    stop = startAuthSessionBridge()
+    const error = new AuthApiError('Invalid Refresh Token: Already Used', status, undefined)
+    vi.spyOn(getBackendClient(), 'refreshSession').mockResolvedValueOnce({ data: { session: null, user: null }, error })
+    bridge.notify('session:request-refresh', { requestId: '1' })
+    await vi.waitFor(() => expect(bridge.callsOf('session:refresh-response')).toHaveLength(1))
+    expect(bridge.callsOf('app-state:set-session-valid').some(([isValid]) => !isValid)).toBe(hasEnded)
+    expect((await getBackendClient().getSession()).data.session === null).toBe(hasEnded)
+  },
+)
 
 test("another account's session that an earlier start left here is dropped, also when the backend can't be told", async () => {
   await signIn(eve.email)
