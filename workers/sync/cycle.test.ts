@@ -385,7 +385,7 @@ test.each([
   for (let day = 10; day < 30; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()
   await other.setLongestPage(13, failure)
-  expect(await other.sync()).toMatchObject({ outcome: 'success' })
+  expect(await other.sync('upgrade'), 'the first cycle of a device').toMatchObject({ outcome: 'success' })
   await other.setLongestPage()
   expect(await other.dump('entries')).toHaveLength(20)
 })

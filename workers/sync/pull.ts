@@ -1,7 +1,6 @@
 /** Everything that the backend has got since this device last asked, table by table and in the order of its times. */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
-import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import {
@@ -15,7 +14,7 @@ import {
 import { SYNC_TABLES, type SyncTableConfig } from '#shared/sync-tables.ts'
 import { isCycleFatalLocalError, isCycleFatalRemoteError } from './errors.ts'
 import type { RemoteRow } from './field-encryption.ts'
-import { pagesAhead } from './pages-ahead.ts'
+import { pagesAhead, readInPortions } from './pages-ahead.ts'
 import { rowsAtOnce } from './rows-at-once.ts'
 import { assertKeyOpensJournal, type SyncSession } from './session.ts'
 
@@ -97,8 +96,13 @@ async function pullTable(
   /** The last row before the first that still waits for another. */
   let beforeWaiting: Position | null | undefined
 
+  const request = (last: RemoteRow | null, limit: number) =>
+    requestRows(session, table, last ? { updatedAt: last.updated_at, id: last.id } : start, limit)
   const read = (last: RemoteRow | null) =>
-    readPage(session, table, last ? { updatedAt: last.updated_at, id: last.id } : start)
+    readInPortions(PAGE_SIZE, last, request).catch((error) => {
+      if (!isCycleFatalRemoteError(error)) throw error
+      throw fatalSyncError(`Remote access failed while pulling ${name}`, error)
+    })
   for await (const page of pagesAhead(PAGE_SIZE, read)) {
     const answer = await applyPage(session, name, page)
     result.pulled += answer.applied
@@ -150,30 +154,6 @@ async function bringRows(session: SyncSession, missing: MissingRow[]): Promise<v
       await applyPage(session, name, data as unknown as RemoteRow[])
     }
   }
-}
-
-/** Rows that don't arrive in time, or are too long to come together, are asked for again in smaller portions. */
-async function readPage(session: SyncSession, table: SyncTableConfig, start: Position | null): Promise<RemoteRow[]> {
-  const page: RemoteRow[] = []
-  let position = start
-  for (let size = PAGE_SIZE; page.length < PAGE_SIZE; ) {
-    const wanted = Math.min(size, PAGE_SIZE - page.length)
-    const { data, error } = await requestRows(session, table, position, wanted)
-    if (error && size > 1 && isTooMuchAtOnce(error)) {
-      size = Math.ceil(size / 4)
-      continue
-    }
-    if (error && isCycleFatalRemoteError(error)) {
-      throw fatalSyncError(`Remote access failed while pulling ${table.name}`, error)
-    }
-    if (error) throw error
-    const rows = data as unknown as RemoteRow[]
-    page.push(...rows)
-    const last = rows.at(-1)
-    if (!last || rows.length < wanted) break
-    position = { updatedAt: last.updated_at, id: last.id }
-  }
-  return page
 }
 
 function requestRows({ client, userId }: SyncSession, table: SyncTableConfig, after: Position | null, limit: number) {

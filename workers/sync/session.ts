@@ -7,6 +7,7 @@ import type { SyncWorkerInit, SyncWorkerMode } from '#services/sync/worker-messa
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
 import { decryptField, type Owner, type RemoteRow } from './field-encryption.ts'
 import type { Journal } from './journal.ts'
+import { readInPortions } from './pages-ahead.ts'
 
 /** A photo may take its time on a slow line. */
 const FILE_TIMEOUT_MS = 10 * 60_000
@@ -55,15 +56,13 @@ export async function assertKeyOpensJournal(session: SyncSession): Promise<void>
   let isAnythingThere = false
   for (const { name: table } of encryptedTables) {
     const fields = encryptedFieldsOf(table)
-    const { data, error } = await session.client
-      .from(table)
-      .select(`id,user_id,${fields.join(',')}`)
-      .eq('user_id', session.userId)
-      .order('updated_at', { ascending: false })
-      .limit(PROOF_ROWS)
-      .retry(false)
-    if (error) throw error
-    for (const row of data as unknown as RemoteRow[]) {
+    const newest = await readInPortions<RemoteRow>(PROOF_ROWS, null, (last, limit) => {
+      const columns = `id,user_id,updated_at,${fields.join(',')}`
+      const rows = session.client.from(table).select(columns).eq('user_id', session.userId)
+      const rest = last ? rows.lt('updated_at', last.updated_at) : rows
+      return rest.order('updated_at', { ascending: false }).limit(limit).retry(false)
+    })
+    for (const row of newest) {
       for (const field of fields.filter((name) => row[name])) {
         isAnythingThere = true
         if (doesOpen(() => decryptField(table, row, field, session))) {

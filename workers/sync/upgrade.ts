@@ -5,7 +5,7 @@ import type { SyncTableConfig } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
 import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
 import { inParallel } from './in-parallel.ts'
-import { pagesAhead } from './pages-ahead.ts'
+import { pagesAhead, readInPortions } from './pages-ahead.ts'
 import { assertKeyOpensJournal, type SyncSession } from './session.ts'
 
 const PAGE_SIZE = 200
@@ -41,17 +41,18 @@ const needsRenewal = ({ replacements }: CiphertextMigration) => Object.keys(repl
 function createReader({ client, userId }: SyncSession, table: SyncTableConfig) {
   const isOlder = encryptedFieldsOf(table.name).map((field) => `${field}.not.like."OV2:*"`)
   let canLookThrough = true
-  return async function readPage(last: RemoteRow | null): Promise<RemoteRow[]> {
+  async function request(last: RemoteRow | null, limit: number) {
     const all = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
     const rows = canLookThrough ? all.or(isOlder.join()) : all
-    const { data, error } = await (last ? rows.gt('id', last.id) : rows).order('id').limit(PAGE_SIZE).retry(false)
-    if (!error) return data as unknown as RemoteRow[]
-    if (!canLookThrough || !isTooMuchAtOnce(error)) {
-      throw new Error('Could not read records for Orvale update', { cause: error })
-    }
+    const answer = await (last ? rows.gt('id', last.id) : rows).order('id').limit(limit).retry(false)
+    if (!canLookThrough || !isTooMuchAtOnce(answer.error)) return answer
     canLookThrough = false
-    return readPage(last)
+    return request(last, limit)
   }
+  return (last: RemoteRow | null) =>
+    readInPortions(PAGE_SIZE, last, request).catch((error) => {
+      throw new Error('Could not read records for Orvale update', { cause: error })
+    })
 }
 
 /** Other devices may write the row meanwhile. Then it is read again. */
