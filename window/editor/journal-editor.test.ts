@@ -447,6 +447,8 @@ test.each([
   ['', 'Dear <Ana>,\n**thank you**', ['Dear <Ana>,', '**thank you**']],
   ['', '# Trip\r\n\r\n- map\r\n- tent', ['Trip', 'map', 'tent']],
   ['', '```so it goes', ['```so it goes']],
+  ['', 'map\n\n```tent', ['map', '```tent']],
+  ['', '```js\n5 * 3\n```', ['5 * 3']],
   ['', '# Mill\n\n![in the fog](https://example.org/mill.png)', ['Mill', 'in the fog']],
   ['', '3. May: rain\n12. May: sun', ['3. May: rain', '12. May: sun']],
   ['', '1. **Up**\n\nat *six*\n\n2. [Out](https://a.b/c_d)', ['1. Up', 'at six', '2. Out']],

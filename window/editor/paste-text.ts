@@ -42,8 +42,8 @@ function canReadAsMarkdown(editor: JournalKitEditor, text: string): boolean {
 /** Also Markdown, but rather a date, a list for and against something, and a face. */
 const OTHER_SIGNS = /^\s*(\d+\.\s+\d+\.|\+)\s|\*_\*(?!\S)/m
 
-/** What is never shown: the address of a link, the box in a list, and the line around a piece of code. */
-const MARKUP = /(?<=\])\(\w+:[^)\s]+\)|(?<=^\s*[-*] )\[[ xX]\]|^\s*(```|~~~)\S*\s*$/gm
+/** What is never shown: the address of a link, the box in a list, and the lines around a piece of code. */
+const MARKUP = /(?<=\])\(\w+:[^)\s]+\)|(?<=^\s*[-*] )\[[ xX]\]|^\s*(```|~~~)(\S+(?=\s*$[\s\S]*^\s*\1))?\s*$/gm
 
 /** With the numbers of a list, which begins with the first, and goes on behind words between its items. */
 function textShown(blocks: EntryBlock[]): string {
