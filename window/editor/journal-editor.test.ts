@@ -371,17 +371,28 @@ test('a day that begins with a photo opens without a veil over it', async () => 
   await expect.poll(veils).toBe(1)
 })
 
-test('selecting all takes the photos at both ends along', async () => {
-  await write([photo, paragraph('words'), photo])
+async function copyAll(): Promise<Record<string, string>> {
   await page.keyboard.press('Control+a')
   await page.waitForTimeout(50) // the browser reports its own idea of the selection
-  const copy = await page.evaluate(() => {
+  return page.evaluate(() => {
     const clipboardData = new DataTransfer()
     document.activeElement?.dispatchEvent(
       new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
     )
     return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]))
   })
+}
+
+test('empty lines and line breaks are copied without signs that nobody wrote', async () => {
+  await write([paragraph('Dear Ben,\nsee you'), paragraph(), paragraph('Ana \\'), paragraph('PS')])
+  const { 'text/html': copied, 'text/plain': text } = await copyAll()
+  expect(copied).toBe('<p>Dear Ben,<br>see you</p><p><br></p><p>Ana \\</p><p>PS</p>')
+  expect(text?.split(/\n+/)).toEqual(['Dear Ben,', 'see you', 'Ana \\', 'PS', ''])
+})
+
+test('selecting all takes the photos at both ends along', async () => {
+  await write([photo, paragraph('words'), photo])
+  const copy = await copyAll()
   await page.keyboard.press('Delete')
   expect(await read()).toEqual([''])
   expect(`${copy['text/html']}${copy['text/plain']}`).not.toContain('orvale-attachment:')

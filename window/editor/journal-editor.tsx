@@ -21,7 +21,6 @@ import {
   useRef,
   useState,
 } from 'react'
-import { ATTACHMENT_URL_PREFIX } from '#shared/attachments.ts'
 import type { EntryBlock } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
 import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
@@ -247,8 +246,8 @@ const Surface = memo(function Surface({
       className={cn('journal-editor flex flex-col', className)}
       onDropCapture={takeDroppedFiles}
       onKeyDownCapture={(event) => leaveEmptyMenu(editor, event)}
-      onCopy={leaveAddressesHere}
-      onCut={leaveAddressesHere}
+      onCopy={copyOnlyWords}
+      onCut={copyOnlyWords}
     >
       <EditorUiKitProvider>
         <BlockNoteViewRaw
@@ -277,11 +276,17 @@ const Surface = memo(function Surface({
   )
 })
 
-/** What goes into a mail or another program must not carry addresses that only this journal knows. */
-function leaveAddressesHere({ clipboardData }: ClipboardEvent) {
+/**
+ * What goes into a mail or another program carries no addresses that only this journal knows, and no signs that nobody wrote:
+ * the editor kit puts one into each empty line, and a backslash behind each line that another one follows in its paragraph.
+ */
+function copyOnlyWords({ clipboardData }: ClipboardEvent) {
   const page = clipboardData.getData('text/html')
-  if (page.includes(ATTACHMENT_URL_PREFIX))
-    clipboardData.setData('text/html', page.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, ''))
+  const text = clipboardData.getData('text/plain')
+  if (!page) return
+  const words = page.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, '').replaceAll('\ufffc', '<br>')
+  clipboardData.setData('text/html', words)
+  clipboardData.setData('text/plain', text.replace(/\\\n(?!\n|\s*([*-]|\d+\.)\s)/g, '\n'))
 }
 
 /** The editor kit knows only the sizes of its own type. */
