@@ -445,6 +445,14 @@ test.each([
   expect(await page.locator(`[data-content-type=${type}]`).count()).toBe(lines.length)
 })
 
+test('a number right below a list stays as it was typed or pasted', async () => {
+  await write([paragraph()], '1. Mai Regen\n\n1. Juni Sonne')
+  expect(await readLines()).toEqual(['1. Mai Regen', '1. Juni Sonne'])
+  await write([{ type: 'numberedListItem', content: 'milk' }, paragraph()])
+  await paste({ text: { 'text/plain': '1. run\n2. eat' } })
+  expect(await readLines()).toEqual(['1. milk', '1. run', '2. eat'])
+})
+
 test('a line that leaves its list goes back there with one undo', async () => {
   await write([paragraph()], '1. Mai Regen\n12. ')
   expect(await readLines()).toEqual(['1. Mai Regen', '12.'])

@@ -28,7 +28,8 @@ function pastePlainText(editor: JournalKitEditor, text: string): void {
  * "3. May" and "12. May" below each other would become the 1st and the 2nd, and "2*3*2" would become "232".
  */
 function canReadAsMarkdown(editor: JournalKitEditor, text: string): boolean {
-  const { type, content } = editor.getTextCursorPosition().block
+  const { block, prevBlock } = editor.getTextCursorPosition()
+  const { type, content } = block
   if (type === 'table' || OTHER_SIGNS.test(text)) return false
   const blocks = editor.tryParseMarkdownToBlocks(text)
   const [first] = blocks
@@ -36,6 +37,9 @@ function canReadAsMarkdown(editor: JournalKitEditor, text: string): boolean {
   const isBehindWords = Array.isArray(content) && content.length > 0
   const isOneLine = blocks.length === 1 || first?.type === 'numberedListItem'
   if (isBehindWords && isOneLine && first?.type !== 'paragraph') return false
+  // Right below a list, which would count on.
+  const isBelowList = type === 'paragraph' && prevBlock?.type === 'numberedListItem'
+  if (isBelowList && first?.type === 'numberedListItem') return false
   return wordsOf(textShown(blocks)) === wordsOf(text.replace(MARKUP, ''))
 }
 

@@ -20,8 +20,9 @@ export const TypedListsExtension: ExtensionFactoryInstance = (context) => {
       find,
       replace({ match }) {
         const number = Number(match[1])
-        const { type } = editor.getTextCursorPosition().block
-        const isItem = type === 'paragraph' ? number === 1 : number === countedNumber(editor)
+        const { block, prevBlock } = editor.getTextCursorPosition()
+        const beginsList = number === 1 && prevBlock?.type !== 'numberedListItem' // which would count on
+        const isItem = block.type === 'paragraph' ? beginsList : number === countedNumber(editor)
         return isItem ? { type: 'numberedListItem', props: { start: number } } : undefined
       },
     })),
