@@ -57,7 +57,7 @@ export function MessageList<Message extends Sized & { role: 'user' | 'assistant'
 
   return (
     <ScrollArea viewportRef={view} role="region" aria-label="Chat" className="h-full">
-      <div className="relative" style={{ paddingBlock: `${MESSAGE_GAP}px calc(var(--dock, 0px) + ${MESSAGE_GAP}px)` }}>
+      <div className="relative" style={{ paddingBlock: MESSAGE_GAP }}>
         <div ref={list} aria-busy={isBusy}>
           {shown.map((message, index) => (
             <article

@@ -22,7 +22,7 @@ interface Elements {
   view: HTMLElement
   /** Holds the messages: each has `data-message-id`, and prompts `data-prompt`. */
   list: HTMLElement
-  /** Follows the list. */
+  /** Follows the list. It alone hears how high the composer is: told to all of a long chat, that held up each new line. */
   room: HTMLElement
 }
 
@@ -87,7 +87,7 @@ export class MessageScroller {
   setDockHeight(height: number): void {
     const wasAtEnd = this.#distanceToEnd() < AT_END
     this.#dockHeight = height
-    this.#elements?.view.style.setProperty('--dock', `${height}px`)
+    if (this.#elements) this.#elements.room.style.marginBottom = `${height}px`
     this.#settle()
     if (wasAtEnd && this.#place === 'free') this.#move(this.#distanceToEnd())
   }
