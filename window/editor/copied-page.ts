@@ -30,9 +30,36 @@ export function readyForEditor(page: string): string {
     if (/^\d+$/.test(number.textContent))
       number.textContent = number.textContent.replace(/\d/g, (digit) => digits.charAt(Number(digit)))
   }
+  for (const list of all('ol')) keepNumbers(list as HTMLOListElement)
   for (const held of all(HELD_TOGETHER)) if (!held.parentElement?.closest(HELD_TOGETHER)) breakLines(held)
   return sheet.innerHTML
 }
+
+/** The kit only counts up from a first number. So verses 16, 18 and 21 become lines that begin with their own. */
+function keepNumbers(list: HTMLOListElement): void {
+  const items = itemsOf(list)
+  const step = list.reversed ? -1 : 1
+  let number = (list.reversed && !list.hasAttribute('start') ? items.length : list.start) - step
+  const numbers = items.map(({ value }) => {
+    number = value || number + step
+    return number
+  })
+  const [first = 1] = numbers
+  if (numbers.every((number, index) => number === first + index)) {
+    list.start = first
+    return
+  }
+  for (const [index, item] of items.entries()) {
+    const words = textsIn(item).find(({ data }) => data.trim())
+    if (words) words.data = `${numbers[index]}. ${words.data.trimStart()}`
+    const line = document.createElement('div')
+    line.append(...item.childNodes)
+    item.replaceWith(line)
+  }
+  list.replaceWith(...list.childNodes)
+}
+
+const itemsOf = (list: HTMLOListElement) => [...list.querySelectorAll<HTMLLIElement>(':scope > li')]
 
 function breakLines(held: Element): void {
   const texts = textsIn(held).filter(({ data }) => data.trim())
@@ -52,7 +79,7 @@ function numberOf(text: Text): string {
   const list = item?.parentElement
   if (!item || !(list instanceof HTMLOListElement) || !item.textContent.trimStart().startsWith(text.data.trimStart()))
     return ''
-  return `${list.start + [...list.children].indexOf(item)}. `
+  return `${list.start + itemsOf(list).indexOf(item)}. `
 }
 
 function textsIn(node: Node): Text[] {

@@ -487,6 +487,9 @@ test.each([
   ['<table><tr><td><ul><li>map</li><li>tent</li></ul></td></tr></table>', ['map', 'tent']],
   ['<p style="white-space: pre-wrap">3. Mai\n12. Mai</p>', ['3. Mai', '12. Mai']],
   ['<div><span style="display: block;">Ana</span><span>Ja</span></div>', ['Ana', 'Ja']],
+  ['<ol><li value="16">For</li><li>God</li></ol>', ['16. For', '17. God']],
+  ['<ol start="16"><li><p>For</p></li><li value="18"><b>He</b> that</li></ol>', ['16. For', '18. He that']],
+  ['<ol reversed><li>Rome</li><li>Oslo</li></ol>', ['2. Rome', '1. Oslo']],
   ['<p>10<sup>6</sup> m, H<sub>2</sub>O</p>', ['10⁶ m, H₂O']],
 ])('the page %s keeps its lines and numbers', async (copied, lines) => {
   await write([paragraph()])
