@@ -34,6 +34,14 @@ test('bold words show no stars, and no word beside them is lost', () => {
   ])
 })
 
+test('a link right behind a sign stays one', () => {
+  for (const sign of ['!', ']', '\\', '<', '*', '_']) {
+    const link = { type: 'link', href: 'https://example.org/a', content: [words('lake', {})] }
+    const blocks = [{ type: 'paragraph', content: [words(`See${sign}`), link] }]
+    expect(markdownToBlocks(writeMarkdown(blocks))).toEqual(blocks)
+  }
+})
+
 test.each([
   ['signs that stand alone', 'a * b, 5 * 3 *, x_y_z, 1 < 2, R&D, ~10, #1'],
   ['an address at the end of a line', 'see https://example.org/a_b_c \\\nnext'],

@@ -158,8 +158,8 @@ function keepOutOf(addresses: Range[], { start, end, sign }: StyledRange): Style
   return { start: around(start)?.end ?? start, end: around(end)?.start ?? end, sign }
 }
 
-/** A sign of Markdown wherever it stands. */
-const ALWAYS = /\\(?=[!-/:-@[-`{-~\n\ufffc]|$)|\](?=\()|<(?=[a-z/!?])|&(?=#?\w+;)/gi
+/** A sign of Markdown wherever it stands. Before a link, "!" would make a picture of it. */
+const ALWAYS = /\\(?=[!-/:-@[-`{-~\n\ufffc]|$)|!(?=\ufffc)|\](?=\()|<(?=[a-z/!?])|&(?=#?\w+;)/gi
 
 /** Within an open bracket an address is no link, and its signs are no longer its own. */
 const BRACKET_AROUND_ADDRESS = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
