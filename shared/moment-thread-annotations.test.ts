@@ -45,6 +45,7 @@ test.each([
   ],
   ['not inside a link or an image', '[Ana](https://a.b) ![Ana](c)', ['Ana'], null, 1, 0],
   ['not over another link', 'Ana Maria', ['Ana Maria', 'Maria'], link('Ana Maria', '0'), 1, 0],
+  ['nor right behind "!", which would go', 'Go!Ana! Ana!', ['Ana'], `Go!Ana! ${link('Ana', '0')}!`, 0, 0],
   ['nor for a thread that has one', `${link('She', '0')} is Ana`, ['Ana'], null, 0, 1],
 ])('words become a link: %s', (_case, text, anchors, linked, invalidAnnotationCount, duplicateThreadIdCount) => {
   const candidates = anchors.map((anchorText, index) => ({ threadId: String(index), anchorText }))

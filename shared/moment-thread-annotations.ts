@@ -139,6 +139,7 @@ export function applyMaterializedMomentThreadAnnotationCandidates(
   for (const { threadId, anchorText } of candidates) {
     const range = findTextRanges(content, anchorText).find(
       (words) =>
+        content.charAt(words.start - 1) !== '!' && // there a link would be a picture
         open.some(({ start, end }) => start <= words.start && words.end <= end) &&
         !placed.some((other) => rangesOverlap(other, words)),
     )
