@@ -155,6 +155,20 @@ test('somebody who types holds sync back, but for three minutes at most', async 
   expect(runs).toHaveLength(3)
 })
 
+test('a clock that is set back by hours holds up neither words nor news', async () => {
+  await latest().end(DONE)
+  const setBack = () => vi.setSystemTime(Date.now() - 2 * 3600_000)
+  manager.notifyWritingActivity('journal')
+  setBack()
+  manager.onLocalChange()
+  await pass(10)
+  expect(runs).toHaveLength(2)
+  await latest().end(DONE)
+  setBack()
+  await pass(121)
+  expect(runs).toHaveLength(3)
+})
+
 test('whoever wants a cycle while one begins shares it', async () => {
   await latest().end(DONE)
   const results = [manager.forceSync(), manager.forceSync()]

@@ -166,7 +166,8 @@ export class SyncManager {
 
   #syncWhenDue() {
     this.#noticeSleep()
-    const age = Date.now() - (this.#lastCompletedAt?.getTime() ?? 0)
+    // Never negative: the clock may have been set back by hours since.
+    const age = Math.abs(Date.now() - (this.#lastCompletedAt?.getTime() ?? 0))
     if (!this.#run && this.#isAvailable && age >= this.#config.periodicIntervalMs) this.#want()
   }
 

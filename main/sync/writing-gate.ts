@@ -5,6 +5,7 @@ const WRITE_ACTIVITY_TTL_MS = 8000
 const WRITE_GATE_RECHECK_BUFFER_MS = 250
 const MAX_SYNC_DEFERRAL_WHILE_WRITING_MS = 180_000
 
+/** Measures by no clock that can be set: one that goes back by hours would keep words here for as long. */
 export class WritingGate {
   #writingUntil = 0
   #heldBackSince: number | null = null
@@ -14,13 +15,13 @@ export class WritingGate {
   constructor(readonly askAgain: () => void) {}
 
   noteActivity(isCycleWanted: boolean): void {
-    this.#writingUntil = Math.max(this.#writingUntil, Date.now() + WRITE_ACTIVITY_TTL_MS)
+    this.#writingUntil = Math.max(this.#writingUntil, performance.now() + WRITE_ACTIVITY_TTL_MS)
     if (isCycleWanted) this.#recheckLater()
   }
 
   /** Asked when a cycle is wanted and could begin. */
   holdsBack(): boolean {
-    const now = Date.now()
+    const now = performance.now()
     this.#heldBackSince ??= now
     const isOver = now >= this.#writingUntil || now - this.#heldBackSince >= MAX_SYNC_DEFERRAL_WHILE_WRITING_MS
     if (isOver) this.open()
@@ -41,7 +42,7 @@ export class WritingGate {
 
   #recheckLater() {
     clearTimeout(this.#timer)
-    const wait = Math.max(0, this.#writingUntil - Date.now()) + WRITE_GATE_RECHECK_BUFFER_MS
+    const wait = Math.max(0, this.#writingUntil - performance.now()) + WRITE_GATE_RECHECK_BUFFER_MS
     this.#timer = setTimeout(this.askAgain, wait)
   }
 }
