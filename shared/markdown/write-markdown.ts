@@ -25,13 +25,16 @@ export function writeMarkdown(blocks: EntryBlock[]): string {
 const isListItem = (block: EntryBlock | undefined) => block?.type?.endsWith('ListItem') === true
 const isNumbered = (block: EntryBlock | undefined) => block?.type === 'numberedListItem'
 
+/** Words that look like one have a backslash. */
+const BEGINS_WITH_ITEM = /^(?:\*|\d+\.) /
+
 function writeBlock(block: EntryBlock, number: number): string {
   const { type, props = {}, content, children = [] } = block
   const inner = writeMarkdown(children)
   if (isListItem(block)) {
     const marker = isNumbered(block) ? `${number}. ` : '* '
     const box = type === 'checkListItem' ? `[${props.checked ? 'x' : ' '}] ` : ''
-    const text = box + writeWords(content) + (inner && (isListItem(children[0]) ? '\n' : '\n\n')) + inner
+    const text = box + writeWords(content) + (inner && (BEGINS_WITH_ITEM.test(inner) ? '\n' : '\n\n')) + inner
     return marker + text.replace(/\n(?!\n)/g, `\n${' '.repeat(marker.length)}`)
   }
   return [writeLines(type, props, content), inner].filter((text) => text.trim()).join('\n\n')
