@@ -7,7 +7,16 @@ import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
 import { NO_CONNECTION } from '#shared/no-connection.ts'
 
-type BackendClient = InstanceType<typeof AuthClient>
+/** For so long the library leaves a refresh alone that has just failed. */
+const REFRESH_PAUSE_MS = 60_000
+
+class BackendClient extends AuthClient {
+  /** A computer often gets the right time together with its line. Where that sets the clock back, the pause would last for hours. */
+  endOverlongPause(): void {
+    const until = this.lastRefreshFailure?.expiresAt ?? 0
+    if (until - Date.now() > REFRESH_PAUSE_MS) this.lastRefreshFailure = null
+  }
+}
 
 export const backendConfig = { supabase: getSupabaseConfig(), website: { url: WEBSITE_URL } }
 
@@ -22,7 +31,7 @@ let client: BackendClient | undefined
 
 /** Its session outlasts a restart, in the page's storage. */
 export function getBackendClient(): BackendClient {
-  client ??= new AuthClient({
+  client ??= new BackendClient({
     url: `${backendConfig.supabase.url}/auth/v1`,
     headers: { apikey: backendConfig.supabase.publishableKey },
     storageKey: SESSION_KEY,

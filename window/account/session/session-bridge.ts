@@ -17,11 +17,13 @@ export function startAuthSessionBridge(): () => void {
     reportSession(event, session).catch((error) => console.error('[sessionBridge] Failed to report', event, error))
   }).data
   void backend.startAutoRefresh()
+  const timer = setInterval(() => backend.endOverlongPause(), 30_000)
   const stopAnswering = globalThis.session?.onRefreshRequested(answerRefreshRequest)
 
   return () => {
     subscription.unsubscribe()
     void backend.stopAutoRefresh()
+    clearInterval(timer)
     stopAnswering?.()
   }
 }

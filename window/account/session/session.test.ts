@@ -64,6 +64,19 @@ test('a session that can not be renewed without a connection has not ended', asy
   expect(bridge.callsOf('app-state:update-access-token')).toHaveLength(1)
 })
 
+test('a session is renewed soon after the line is back, also where the clock was set back by hours with it', async () => {
+  await signIn(ada.email)
+  vi.useFakeTimers({ now: Date.now() + 12 * 3600_000 })
+  backend.isDown = true
+  const bridge = installFakeBridge()
+  stop = startAuthSessionBridge()
+  await vi.advanceTimersByTimeAsync(50_000)
+  backend.isDown = false
+  vi.setSystemTime(Date.now() - 2 * 3600_000)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(bridge.callsOf('app-state:update-access-token')).toHaveLength(1)
+})
+
 test.each([
   [400, true],
   [429, false],
