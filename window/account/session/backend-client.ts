@@ -11,7 +11,10 @@ import { NO_CONNECTION } from '#shared/no-connection.ts'
 const REFRESH_PAUSE_MS = 60_000
 
 class BackendClient extends AuthClient {
-  /** A computer often gets the right time together with its line. Where that sets the clock back, the pause would last for hours. */
+  /**
+   * A computer often gets the right time together with its line. Where that sets the clock back, the pause would last for
+   * hours.
+   */
   endOverlongPause(): void {
     const until = this.lastRefreshFailure?.expiresAt ?? 0
     if (until - Date.now() > REFRESH_PAUSE_MS) this.lastRefreshFailure = null
