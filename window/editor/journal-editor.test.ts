@@ -298,7 +298,7 @@ test.each([
   expect(items.join()).not.toMatch(/toggle heading|heading 4|code|audio|video|file/i)
 })
 
-test.each(['9:15', 'so :-)', 'fun :D good', 'yes / no', '2 / 3', 'a / ', '5 /6'])(
+test.each(['9:15', 'so :-)', 'fun :D good', 'mood :happy cat', 'yes / no', '2 / 3', 'a / ', '5 /6'])(
   'a line that ends in "%s" stays as it is',
   async (line) => {
     await write([paragraph()])

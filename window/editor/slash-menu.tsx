@@ -37,8 +37,8 @@ export function EmojiMenu() {
   const editor = useJournalKitEditor()
   const getItems = useCallback(
     async (query: string) => {
-      if (!/^.\s/.test(query)) return getDefaultReactEmojiPickerItems(editor, query)
-      // ":D" is a face already, and the words behind it look for no other.
+      if (!/\s/.test(query)) return getDefaultReactEmojiPickerItems(editor, query)
+      // ":D" is a face already, and the words in "Dinner :fish and rice" look for none.
       editor.getExtension(SuggestionMenu)?.closeMenu()
       return []
     },
