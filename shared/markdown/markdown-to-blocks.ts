@@ -36,10 +36,8 @@ function toBlocks(node: Nodes, source: Source): EntryBlock[] {
     }
     case 'list':
       return countsUp(node) ? node.children.map((item) => toListItem(item, node, source)) : toLines(node, source)
-    case 'blockquote': {
-      const [first, ...children] = node.children.flatMap((child) => toBlocks(child, source))
-      return [{ type: 'quote', content: first?.content ?? [], children }]
-    }
+    case 'blockquote':
+      return [{ type: 'quote', ...toWordsAndNested(node.children, source) }]
     case 'thematicBreak':
       return [{ type: 'divider' }]
     case 'table':
@@ -58,9 +56,16 @@ function asWritten({ position }: Nodes, { markdown }: Source, styles?: Styles): 
   return text(markdown.slice(position?.start.offset, position?.end.offset), styles)
 }
 
+/** The words of a block are its first paragraph. What begins with a list has none of its own. */
+function toWordsAndNested(nodes: Nodes[], source: Source): { content: InlineItem[]; children: EntryBlock[] } {
+  const blocks = nodes.flatMap((node) => toBlocks(node, source))
+  const [first, ...others] = blocks
+  const isWords = Array.isArray(first?.content) && !first.children?.length && !first.type?.endsWith('ListItem')
+  return isWords ? { content: first?.content as InlineItem[], children: others } : { content: [], children: blocks }
+}
+
 function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
-  const [first, ...children] = item.children.flatMap((child) => toBlocks(child, source))
-  const content = (first?.content as InlineItem[]) ?? []
+  const { content, children } = toWordsAndNested(item.children, source)
   if (typeof item.checked === 'boolean') {
     if (!source.literal.includes('listItem')) {
       return { type: 'checkListItem', props: { checked: item.checked }, content, children }
@@ -78,8 +83,8 @@ const countsUp = ({ start, children }: List) =>
 
 function toLines({ children }: List, source: Source): EntryBlock[] {
   return children.flatMap((item) => {
-    const [first, ...others] = item.children.flatMap((child) => toBlocks(child, source))
-    return [paragraph(text(`${item.data?.marker} `), ...((first?.content as InlineItem[]) ?? [])), ...others]
+    const { content, children } = toWordsAndNested(item.children, source)
+    return [paragraph(text(`${item.data?.marker} `), ...content), ...children]
   })
 }
 

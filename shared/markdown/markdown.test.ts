@@ -42,6 +42,16 @@ test('a link right behind a sign stays one', () => {
   }
 })
 
+test('what is nested in an empty item is all there', () => {
+  const empty = (type: string, ...children: EntryBlock[]): EntryBlock => ({ type, content: [], children })
+  const nested = [block('bulletListItem', 'bring', [block('bulletListItem', 'tent')]), block('bulletListItem', 'sleep')]
+  for (const type of ['bulletListItem', 'numberedListItem']) {
+    const list = [empty(type, ...nested)]
+    expect(markdownToBlocks(writeMarkdown(list))).toEqual(list)
+  }
+  expect(markdownToBlocks('> * bring\n>   * tent\n> * sleep')).toEqual([empty('quote', ...nested)])
+})
+
 test.each([
   ['signs that stand alone', 'a * b, 5 * 3 *, x_y_z, 1 < 2, R&D, ~10, #1'],
   ['an address at the end of a line', 'see https://example.org/a_b_c \\\nnext'],
