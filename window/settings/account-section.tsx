@@ -5,7 +5,8 @@ import { SignOut } from './sign-out.tsx'
 import { useCurrentUser } from './use-current-user.ts'
 
 export function AccountSection({ remoteReason }: { remoteReason: UnavailableReason }) {
-  const { user, isLoading } = useCurrentUser()
+  const isUnavailable = remoteReason !== null
+  const { user, isLoading } = useCurrentUser(isUnavailable)
   return (
     <>
       <OfflineNotice
@@ -18,7 +19,7 @@ export function AccountSection({ remoteReason }: { remoteReason: UnavailableReas
         <SignOut />
       </SettingsGroup>
       <SettingsGroup title="Delete Account">
-        <DeleteAccount isSignedIn={user !== null} isDisabled={remoteReason !== null || isLoading} />
+        <DeleteAccount isSignedIn={user !== null} isDisabled={isUnavailable || isLoading} />
       </SettingsGroup>
     </>
   )

@@ -18,7 +18,7 @@ const descriptions = {
 
 export function RecoveryPhrase({ isUnavailable }: { isUnavailable: boolean }) {
   const { hasRecoveryKey } = useEncryptionActions()
-  const { user } = useCurrentUser()
+  const { user } = useCurrentUser(isUnavailable)
   const [status, setStatus] = useState<keyof typeof descriptions>('pending')
   const [dialog, setDialog] = useState<{ step: 'generate' | 'revoke'; isOpen: boolean } | null>(null)
 

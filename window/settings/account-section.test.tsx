@@ -1,0 +1,33 @@
+// @vitest-environment happy-dom
+import { useState } from 'react'
+import { test } from 'vitest'
+import { getBackendClient } from '../account/session/backend-client.ts'
+import { installFakeBackend } from '../testing/fake-backend.ts'
+import { installFakeBridge } from '../testing/fake-bridge.ts'
+import { showScreen } from '../testing/show-screen.tsx'
+import { AccountSection } from './account-section.tsx'
+import type { UnavailableReason } from './availability.tsx'
+
+function Settings() {
+  const [reason, setReason] = useState<UnavailableReason>('offline')
+  return (
+    <>
+      <button type="button" onClick={() => setReason(null)}>
+        Plug in
+      </button>
+      <AccountSection remoteReason={reason} />
+    </>
+  )
+}
+
+test('settings that were opened offline know whose they are once the connection is back', async () => {
+  const backend = installFakeBackend()
+  installFakeBridge()
+  await getBackendClient().signInWithPassword({ email: 'ada@example.com', password: 'right password' })
+  backend.isDown = true
+  const screen = showScreen(<Settings />)
+  await screen.reads('Not available')
+  backend.isDown = false
+  await screen.press('Plug in')
+  await screen.reads('ada@example.com')
+})
