@@ -45,8 +45,8 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
         aria-owns={tabs.map(({ id }) => tabId(id)).join(' ')}
         className="sr-only"
       />
-      {/* Of the tabs beside the selected one enough is seen to select them. */}
-      <div className="flex min-w-0 scroll-px-12 gap-4 overflow-x-auto [scrollbar-width:none]">
+      {/* Of the tabs beside the selected one enough is seen to select them, and at their edge the focus around a name. */}
+      <div className="-ml-1 flex min-w-0 scroll-px-12 gap-4 overflow-x-auto pl-1 [scrollbar-width:none]">
         {tabs.map(({ id, label, responding, closable }, index) => (
           <div
             key={id}
@@ -67,7 +67,7 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
               title={label}
               onClick={() => onSelect(id)}
               onKeyDown={(event) => press(event, index)}
-              className="flex max-w-36 items-center gap-1.5 rounded-mark text-label text-ink-faint -outline-offset-2 transition-colors hover:text-ink aria-selected:font-medium aria-selected:text-ink"
+              className="-mx-1 flex max-w-38 items-center gap-1.5 rounded-mark px-1 text-label text-ink-faint -outline-offset-2 transition-colors hover:text-ink aria-selected:font-medium aria-selected:text-ink"
             >
               {responding && <Spinner aria-label="Responding" className="size-3.5" />}
               <bdi className="truncate">{label}</bdi>
