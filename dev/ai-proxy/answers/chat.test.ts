@@ -70,6 +70,8 @@ test.each([
   ['When did I last see Ana?', 'When did I last see Ana'],
   ['Please tell me about my running', 'Running'],
   ['I had a long argument with Tom today. What now', 'Long argument with Tom'],
+  ['Jan 2, 2027 I had a long argument with Tom.', 'Long argument with Tom'],
+  ['Jan 2, 2027 How was it with Ana?', 'How was it with Ana'],
 ])('%s is called %s', (question, title) => {
   const content = `User: ${question}\n\nAssistant: Some answer.\n\nWrite the title.`
   expect(answerTitle({ model: 'm', messages: [user(content)] }).content).toBe(title)

@@ -5,11 +5,15 @@ import { capitalized, cutAtWord, sentencesOf } from '../reading/text.ts'
 
 const lastWords = ({ messages }: ChatBody) => textOf(messages.findLast(({ role }) => role === 'user'))
 
+/** The chats beside a day begin with it, and would all be called alike. */
+const DAY_BEFORE_QUESTION = /^[A-Z][a-z]{2} \d{1,2}, \d{4}\s+(?=\S)/
+
 /** A chat is called by what was asked first. */
 export function answerTitle(body: ChatBody): Completion {
   const [, asked = ''] = lastWords(body).match(/^User: ([\s\S]*?)(?:\n\nAssistant: |$)/) ?? []
   const question = asked
     .trim()
+    .replace(DAY_BEFORE_QUESTION, '')
     .replace(
       /^(?:(?:please|can you|could you|tell me(?: about)?|show me|do you (?:know|remember)|what do you know about|bitte|kannst du|erzähl mir|peux-tu|请|告诉我) ?)+/i,
       '',
