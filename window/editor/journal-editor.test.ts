@@ -374,14 +374,17 @@ test('a day that begins with a photo opens without a veil over it', async () => 
 async function copyAll(): Promise<Record<string, string>> {
   await page.keyboard.press('Control+a')
   await page.waitForTimeout(50) // the browser reports its own idea of the selection
-  return page.evaluate(() => {
+  return takeCopy('copy')
+}
+
+const takeCopy = (action: 'copy' | 'cut') =>
+  page.evaluate((action) => {
     const clipboardData = new DataTransfer()
     document.activeElement?.dispatchEvent(
-      new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }),
+      new ClipboardEvent(action, { clipboardData, bubbles: true, cancelable: true }),
     )
     return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]))
-  })
-}
+  }, action)
 
 test('empty lines and line breaks are copied without signs that nobody wrote', async () => {
   await write([paragraph('Dear Ben,\nsee you'), paragraph(), paragraph('Ana \\'), paragraph('PS')])
@@ -631,6 +634,18 @@ test('the marks of a list stand where its script begins, also those of a new ite
     .locator('[data-content-type=bulletListItem]')
     .evaluateAll((items) => items.map((item) => getComputedStyle(item).direction))
   expect(directions).toEqual(['rtl', 'rtl', 'ltr', 'ltr'])
+})
+
+test('cells that are cut and pasted again write over no others', async () => {
+  const rows = ['a b c', 'd e f', 'g h i'].map((cells) => ({ cells: cells.split(' ') }))
+  await write([{ type: 'table', content: { type: 'tableContent', rows } }, paragraph()])
+  const cell = (words: string) => page.locator('.bn-editor td', { hasText: words })
+  await cell('a').hover()
+  await page.mouse.down()
+  await cell('e').hover()
+  await page.mouse.up()
+  await paste({ text: await takeCopy('cut') })
+  expect(await page.locator('.bn-editor td').allTextContents()).toEqual([...'abcdefghi'])
 })
 
 test('a table that is pasted behind words comes after them', async () => {

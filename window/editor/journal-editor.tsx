@@ -7,6 +7,7 @@ import {
   SideMenu,
   SideMenuController,
 } from '@blocknote/react'
+import { CellSelection } from '@tiptap/pm/tables'
 import { useTheme } from 'next-themes'
 import {
   type ClipboardEvent,
@@ -247,6 +248,7 @@ const Surface = memo(function Surface({
       onDropCapture={takeDroppedFiles}
       onKeyDownCapture={(event) => leaveEmptyMenu(editor, event)}
       onCopy={copyOnlyWords}
+      onCutCapture={() => startAtFirstCell(editor)}
       onCut={copyOnlyWords}
     >
       <EditorUiKitProvider>
@@ -287,6 +289,13 @@ function copyOnlyWords({ clipboardData }: ClipboardEvent) {
   const words = page.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, '').replaceAll('\ufffc', '<br>')
   clipboardData.setData('text/html', words)
   clipboardData.setData('text/plain', text.replace(/\\\n(?!\n|\s*([*-]|\d+\.)\s)/g, '\n'))
+}
+
+/** Where the cursor then is, and whoever pastes them again right away writes over no others. */
+function startAtFirstCell({ prosemirrorView: view, prosemirrorState: { doc, selection, tr } }: JournalKitEditor) {
+  if (!(selection instanceof CellSelection)) return
+  const cells = selection.ranges.map(({ $from }) => $from.pos - 1)
+  view.dispatch(tr.setSelection(CellSelection.create(doc, Math.max(...cells), Math.min(...cells))))
 }
 
 /** The editor kit knows only the sizes of its own type. */
