@@ -648,6 +648,20 @@ test('cells that are cut and pasted again write over no others', async () => {
   expect(await page.locator('.bn-editor td').allTextContents()).toEqual([...'abcdefghi'])
 })
 
+test('words dropped from another program are taken as if pasted', async () => {
+  await write([paragraph('Far')])
+  await page.locator('.bn-inline-content').evaluate((words) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/html', '<p>: 10<sup>6</sup> m</p>')
+    const { left, top } = words.getBoundingClientRect()
+    const place = { clientX: left + 200, clientY: top + 10 }
+    document.querySelector<HTMLElement>('.bn-editor')?.blur()
+    words.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place, bubbles: true, cancelable: true }))
+  })
+  await page.keyboard.type('!')
+  expect(await read()).toEqual(['Far: 10⁶ m!'])
+})
+
 test('a table that is pasted behind words comes after them', async () => {
   await write([paragraph('Plan:')])
   await paste({ text: { 'text/html': '<table><tr><td>a</td></tr></table>' } })

@@ -7,6 +7,7 @@ import {
   SideMenu,
   SideMenuController,
 } from '@blocknote/react'
+import { TextSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { useTheme } from 'next-themes'
 import {
@@ -227,9 +228,10 @@ const Surface = memo(function Surface({
   const { resolvedTheme } = useTheme()
   const [floating] = useState(() => besidePhoto(editor))
 
-  /** Files that fall into the text are taken as if pasted there. An empty image block takes its own. */
-  function takeDroppedFiles(event: DragEvent) {
+  /** What falls into the text from elsewhere is taken as if pasted there. An empty image block takes its own. */
+  function takeDropped(event: DragEvent) {
     const target = event.target as Element
+    if (editable && dropText(editor, event)) return
     if (!event.dataTransfer.types.includes('Files') || target.closest('[data-slot=image-upload-area]')) return
     event.preventDefault()
     event.stopPropagation()
@@ -245,7 +247,7 @@ const Surface = memo(function Surface({
       data-readonly={!editable}
       data-has-footer={Boolean(footer)}
       className={cn('journal-editor flex flex-col', className)}
-      onDropCapture={takeDroppedFiles}
+      onDropCapture={takeDropped}
       onKeyDownCapture={(event) => leaveEmptyMenu(editor, event)}
       onCopy={copyOnlyWords}
       onCutCapture={() => startAtFirstCell(editor)}
@@ -296,6 +298,22 @@ function startAtFirstCell({ prosemirrorView: view, prosemirrorState: { doc, sele
   if (!(selection instanceof CellSelection)) return
   const cells = selection.ranges.map(({ $from }) => $from.pos - 1)
   view.dispatch(tr.setSelection(CellSelection.create(doc, Math.max(...cells), Math.min(...cells))))
+}
+
+/** Words of other programs and pages. Those of an editor it moves by itself, and beside a photo the kit finds the place. */
+function dropText(editor: JournalKitEditor, event: DragEvent): boolean {
+  const { dataTransfer: data, clientX: left, clientY: top } = event
+  const { prosemirrorView: view, prosemirrorState: state } = editor
+  const isFromElsewhere = !view.dragging && !/data-pm-slice/.test(data.getData('text/html'))
+  if (!isFromElsewhere || data.types.includes('Files') || !view.dom.contains(event.target as Element)) return false
+  const place = view.posAtCoords({ left, top })
+  if (!place || !state.doc.resolve(place.pos).parent.inlineContent) return false
+  view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, place.pos)))
+  if (!pasteText(editor, data)) return false
+  view.focus()
+  event.preventDefault()
+  event.stopPropagation()
+  return true
 }
 
 /** The editor kit knows only the sizes of its own type. */
