@@ -42,8 +42,10 @@ test('a link right behind a sign stays one', () => {
   }
 })
 
-test('what is nested in an empty item is all there', () => {
+test('an empty item loses nothing that is nested in it, and its mark is no word', () => {
   const empty = (type: string, ...children: EntryBlock[]): EntryBlock => ({ type, content: [], children })
+  const begun = [block('bulletListItem', 'eat', [empty('bulletListItem')])]
+  expect(markdownToBlocks(writeMarkdown(begun))).toEqual(begun)
   const nested = [block('bulletListItem', 'bring', [block('bulletListItem', 'tent')]), block('bulletListItem', 'sleep')]
   for (const type of ['bulletListItem', 'numberedListItem']) {
     const list = [empty(type, ...nested)]
