@@ -61,7 +61,7 @@ test('what both write offline is whole on both afterwards, with a photo', async 
     const shown = await text(page).innerText()
     for (const words of ['Up at six.', 'Rain on the ridge.', 'Ana drove.', 'From the car.'])
       expect(shown).toContain(words)
-    expect(await text(page).locator('img').getAttribute('src')).toMatch(/^blob:/)
+    expect(await text(page).locator('img[src^="blob:"]').count()).toBe(1) // without waiting, so that news is asked for again
   })
 })
 
