@@ -35,6 +35,12 @@ export class KeyRowExistsError extends Error {
 }
 const UNIQUE_VIOLATION = '23505'
 
+/** Without a row that fits, or without the right to change it, the backend reports success and changes nothing. */
+export class KeysNotUpdatedError extends Error {
+  override readonly name = 'KeysNotUpdatedError'
+  override readonly message = 'Encryption keys could not be updated'
+}
+
 /** Null when the account has no row. Also reads from a backend that doesn't take our envelopes yet. */
 export async function fetchUserKeysFromSupabase(userId: string, accessToken: string): Promise<UserKeysRecord | null> {
   const { data, error, status } = await connect(accessToken)
@@ -63,13 +69,17 @@ export async function insertUserKeysToSupabase(
   if (error) throw requestFailure({ error, status })
 }
 
+/** `isFirstPhrase`: only while the row holds none, so that one that another device has just made goes on working. */
 export async function updateUserKeysInSupabase(
   userId: string,
   accessToken: string,
   changed: Partial<Omit<UserKeysRecord, 'user_id'>>,
+  isFirstPhrase = false,
 ): Promise<void> {
   const client = await connectForWriting(accessToken)
-  const { data, error, status } = await client.from('user_keys').update(changed).eq('user_id', userId).select('user_id')
+  let update = client.from('user_keys').update(changed).eq('user_id', userId)
+  if (isFirstPhrase) update = update.is('recovery_wrapped_dek', null)
+  const { data, error, status } = await update.select('user_id')
   if (error) {
     // Perhaps only the answer was lost, and the keys are changed. Then whoever hears of a failure would keep an old phrase
     // that opens nothing any more.
@@ -77,8 +87,7 @@ export async function updateUserKeysInSupabase(
     if (row && isDeepStrictEqual({ ...row, ...changed }, row)) return
     throw requestFailure({ error, status })
   }
-  // Without a row, or without the right to change it, the backend reports success and changes nothing.
-  if (data.length !== 1) throw new Error('Encryption keys could not be updated')
+  if (data.length !== 1) throw new KeysNotUpdatedError()
 }
 
 /**

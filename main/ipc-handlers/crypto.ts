@@ -132,7 +132,7 @@ export function registerCryptoHandlers(): void {
 async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<{ recoveryKey: string }>> {
   if (!isUnlocked()) return { success: false, error: `Encryption must be unlocked to ${verb} recovery key` }
   try {
-    return { success: true, recoveryKey: await createRecoveryKey() }
+    return { success: true, recoveryKey: await createRecoveryKey({ isFirst: verb === 'generate' }) }
   } catch (error) {
     const message = verb === 'generate' ? 'Generate recovery key failed' : 'Regenerate recovery key failed'
     return failure(message, error, errorText(error, `Failed to ${verb} recovery key`))

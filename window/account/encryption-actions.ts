@@ -58,7 +58,7 @@ const actions = {
     }
   },
 
-  generateRecoveryKey: () => newRecoveryKey(generateFirstRecoveryKey, 'Failed to generate recovery key'),
+  generateRecoveryKey: () => newRecoveryKey(() => appCrypto.generateRecoveryKey(), 'Failed to generate recovery key'),
   regenerateRecoveryKey: () =>
     newRecoveryKey(() => appCrypto.regenerateRecoveryKey(), 'Failed to regenerate recovery key'),
 
@@ -89,13 +89,6 @@ const actions = {
 
 /** Then the keys are fetched anew first, so that a password changed on another device works here. */
 const isBackendAtHand = () => useAppStore.getState().capabilities.canUseAuth
-
-/** Another device may have made one since this one last looked, and somebody may have it on paper. */
-async function generateFirstRecoveryKey(): Promise<RecoveryKeyOutcome> {
-  await fetchKeys()
-  if (!(await appCrypto.hasRecoveryKey())) return appCrypto.generateRecoveryKey()
-  return { success: false, error: 'This account already has a recovery key, perhaps created on another device.' }
-}
 
 /** A password that was changed on another device is the right one from then on. Without a connection the old one is. */
 async function fetchKeys(): Promise<void> {

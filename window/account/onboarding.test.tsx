@@ -1,9 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import { collapseLineBreaks } from '#shared/settings.ts'
-import { useAppStore } from '../state/app-store.ts'
 import { installFakeBackend } from '../testing/fake-backend.ts'
-import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
+import { type FakeAnswers, installFakeBridge } from '../testing/fake-bridge.ts'
 import { showScreen } from '../testing/show-screen.tsx'
 import { OnboardingFlow } from './onboarding-flow.tsx'
 
@@ -64,18 +63,17 @@ test('after a restart the journal is opened first, and a phrase that nobody may 
 })
 
 test('a phrase that another device made meanwhile is replaced only by whoever has read so', async () => {
-  useAppStore.getState().updateFromMainProcess(appStateSnapshot('ONBOARDING_IN_PROGRESS'))
-  let isFetched = false
+  let isKnown = false
   const { bridge, screen } = resumeAt('RECOVERY_KEY_SETUP', {
-    'crypto:hasRecoveryKey': () => isFetched,
-    'crypto:restoreCacheFromRemote': () => {
-      isFetched = true
-      return { success: true }
+    'crypto:hasRecoveryKey': () => isKnown,
+    'crypto:generateRecoveryKey': () => {
+      isKnown = true
+      return { success: false, error: 'This account already has a recovery key.' }
     },
   })
   await screen.press('Create recovery key')
   await screen.reads('If you create a new one, the old one will stop working immediately.')
-  expect(bridge.callsOf('crypto:generateRecoveryKey')).toEqual([])
+  expect(bridge.callsOf('crypto:regenerateRecoveryKey')).toEqual([])
 })
 
 test('neither an empty name nor a lost session keeps anyone from the journal', async () => {
