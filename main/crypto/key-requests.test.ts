@@ -450,6 +450,25 @@ test('a phrase that is made on another device counts here at once, and the one b
   expect(await reset(recoveryKey)).toEqual(OK)
 })
 
+test('a first phrase never replaces one that another device has just made', async () => {
+  const behind = useNewDevice()
+  await restore()
+  await unlock(PASSWORD)
+  useNewDevice()
+  await restore()
+  await unlock(PASSWORD)
+  const { recoveryKey } = (await ask('crypto:generateRecoveryKey')) as { recoveryKey: string }
+
+  moveTo(behind)
+  await unlock(PASSWORD)
+  expect(await ask('crypto:generateRecoveryKey')).toEqual({
+    success: false,
+    error: 'This account already has a recovery key, perhaps created on another device.',
+  })
+  expect(await ask('crypto:hasRecoveryKey')).toBe(true)
+  expect(await ask('crypto:resetPasswordWithRecoveryKey', { recoveryKey, newPassword: 'new password' })).toEqual(OK)
+})
+
 test('no second copy of the key outlives the lock', async () => {
   await restore()
   await unlock(PASSWORD)
@@ -484,6 +503,23 @@ test('a device that remembers the password opens by itself, but never after it w
   restart()
   expect(await ask('crypto:autoUnlock', { refreshFromRemote: true })).toMatchObject({ reason: 'password_rejected' })
   expect(existsSync(getRememberedCredentialPath())).toBe(false)
+})
+
+test.each([
+  ['a start', restart],
+  ['a lock', () => ask('crypto:lock')],
+])('a password that was changed elsewhere and is typed after %s is remembered again', async (_case, end) => {
+  await restore()
+  await ask('crypto:changePassword', { oldPassword: PASSWORD, newPassword: 'new password' })
+  await remember('new password')
+  await end()
+  await putKeyRow(firstRow)
+  await ask('crypto:autoUnlock', { refreshFromRemote: true })
+  expect(await ask('crypto:unlock', { password: PASSWORD, refreshFromRemote: true })).toEqual(OK)
+  await vi.waitFor(async () => {
+    restart()
+    expect(await autoUnlock()).toEqual({ success: true, tried: true })
+  })
 })
 
 test('a credential store that is opened late does not open a journal that was locked since', async () => {

@@ -18,7 +18,7 @@ import { clearDEK, getUnlockGeneration, isUnlocked, setDEK } from './held-key.ts
 import { refreshExistingKeyMaterial } from './key-material.ts'
 import { upgradePasswordWrapper } from './key-row.ts'
 import { withPasswordKey } from './password-wrapper.ts'
-import { clearRememberedPassword } from './remembered-password.ts'
+import { clearRememberedPassword, hasRememberedPassword, setRememberedPassword } from './remembered-password.ts'
 import { pickProvider } from './unlock-providers.ts'
 
 const log = createLogger('CryptoIPC')
@@ -49,7 +49,7 @@ export async function performUnlockWithPassword(password: string, refreshed?: Pr
     setDEK(dek)
     // In the same turn of the event loop, so that no lock comes between the key and the flag.
     allowAutomaticUnlock()
-    if (getUnlockMode() === 'always_ask') clearRememberedPassword()
+    rememberAsChosen(password)
     return false
   })
   if (isOutdated) await performUnlockWithPassword(password)
@@ -67,6 +67,16 @@ function allowAutomaticUnlock() {
     if (isRequireManualUnlockNext()) setRequireManualUnlockNext(false)
   } catch (error) {
     log.warn('Manual unlock flag could not be cleared', { error: String(error) })
+  }
+}
+
+/** A password that was changed on another device is remembered here again, or this device would ask for it at every start. */
+function rememberAsChosen(password: string) {
+  const { wrapped_dek, replaced_keys } = requireUserCache()
+  const mode = getUnlockMode()
+  if (mode === 'always_ask') clearRememberedPassword()
+  if (mode === 'remember_on_device' && (replaced_keys || !hasRememberedPassword())) {
+    void setRememberedPassword(password, wrapped_dek)
   }
 }
 
