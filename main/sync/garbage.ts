@@ -87,9 +87,10 @@ export function settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: st
 
 /**
  * The backend lacks what this row refers to. If that was deleted, long enough ago to be forgotten there, nobody can reach the
- * row any more, and it goes too. Otherwise the backend gets it again.
+ * row any more, and it goes too. Otherwise the backend gets it again. False when the row refers to nothing in the journal.
  */
-export function settleOrphan(table: SyncedTable, id: string): void {
+export function settleOrphan(table: SyncedTable, id: string): boolean {
+  let hasParent = false
   db().transaction(() => {
     for (const { column, parent } of getReferencesFrom(requireSyncTable(table))) {
       const found = db()
@@ -97,9 +98,11 @@ export function settleOrphan(table: SyncedTable, id: string): void {
           `select id, deleted_at from ${parent} where id = (select ${column} from ${table} where id = ?)`,
         )
         .get(id)
+      hasParent ||= found !== undefined
       if (found?.deleted_at) return tombstone(table, [id], writeTime())
       if (found) settleMissingRows(parent, [found.id], NEVER)
     }
   })()
   notifyChangeLogsWritten()
+  return hasParent
 }

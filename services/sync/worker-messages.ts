@@ -199,8 +199,11 @@ export interface SyncDatabase {
    * dirty. Tables come in the reverse order of `SYNCED_TABLES`, children first.
    */
   settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void
-  /** The backend lacks what this row refers to. Either goes: the row with a deleted parent, or the parent to the backend. */
-  settleOrphan(table: SyncedTable, id: string): void
+  /**
+   * The backend lacks what this row refers to. Either goes: the row with a deleted parent, or the parent to the backend. False
+   * when the row refers to nothing in the journal.
+   */
+  settleOrphan(table: SyncedTable, id: string): boolean
 
   /** The live images, newest day first. */
   getAllActiveAttachmentFileRecords(): AttachmentFileRecord[]

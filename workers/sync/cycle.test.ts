@@ -280,6 +280,15 @@ test('what was said in a reflection that was deleted elsewhere and forgotten the
   expect(await other.dump('chat_messages')).toEqual([])
 })
 
+test('once the account was deleted on another device, no cycle counts as a success', async () => {
+  await laptop.writeDay(DAY, 'First day')
+  await laptop.sync()
+  await backend.sql('delete from auth.users where id = $1', [userId])
+  await laptop.writeDay(NEXT_DAY, 'Second day')
+  for (let cycle = 0; cycle < 2; cycle++) expect(await laptop.sync()).toMatchObject({ outcome: 'partial' })
+  expect(await laptop.countUnsynced()).toEqual({ entries: 1 })
+})
+
 test('a reflection that the backend has lost comes back with what is said in it next', async () => {
   await laptop.chat(0, 'Why was I sad?')
   await laptop.sync()

@@ -135,9 +135,10 @@ export class TablePush {
     if (status >= 500) throw error // the backend is in trouble, whichever row comes next
     const { code } = getSyncIssue(error)
     if (code === ALREADY_THERE) await this.#meetDouble(row)
-    // A parent that was written only after its table was pushed comes with the next cycle. Others would never come.
-    if (code === LACKS_PARENT) await this.session.journal.settleOrphan(this.table, row.id)
-    if (code === ALREADY_THERE || code === LACKS_PARENT) this.leave(row)
+    // A parent that was written only after its table was pushed comes with the next cycle. Others would never come. Without
+    // any in the journal, the row lacks the account, which another device has deleted.
+    const comesLater = code === LACKS_PARENT && (await this.session.journal.settleOrphan(this.table, row.id))
+    if (code === ALREADY_THERE || comesLater) this.leave(row)
     else this.fail(row, error)
   }
 
