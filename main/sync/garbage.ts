@@ -16,6 +16,9 @@ import { requireSyncTable } from './sync-store.ts'
 /** A new analysis of ten years leaves a hundred thousand, and the window is served in between. */
 const REMOVED_AT_ONCE = 200
 
+/** Nearly all rows are. The plus keeps SQLite from going through them by the index of this column. */
+const IS_SYNCED = "+sync_status = 'synced'"
+
 const isReferredTo = (table: SyncedTable) =>
   [
     '0',
@@ -31,11 +34,10 @@ export function garbageCollectLocal(gcEpoch: string): boolean {
   db().transaction(() => {
     for (const table of SYNCED_TABLES.toReversed()) {
       if (room === 0) return
-      // The plus keeps SQLite from going through all synced rows, of which hardly any is deleted.
       room -= db()
         .prepare(`
           delete from ${table} where id in (
-            select id from ${table} where +sync_status = 'synced' and deleted_at < ? and not (${isReferredTo(table)}) limit ?
+            select id from ${table} where ${IS_SYNCED} and deleted_at < ? and not (${isReferredTo(table)}) limit ?
           )`)
         .run(gcEpoch, room).changes
     }
@@ -52,7 +54,7 @@ export function listSyncedRows(
 ): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[] {
   return db()
     .prepare<[string, number], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(`
-      select id, deleted_at from ${requireSyncTable(table)} where sync_status = 'synced' and id > ? order by id limit ?`)
+      select id, deleted_at from ${requireSyncTable(table)} where ${IS_SYNCED} and id > ? order by id limit ?`)
     .all(afterId ?? '', limit)
 }
 
@@ -61,7 +63,7 @@ export function listSyncedRows(
  * row still needs it. The backend has lost all others, and gets them again.
  */
 export function settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void {
-  const missing = `sync_status = 'synced' and id in (select value from json_each(@ids))`
+  const missing = `${IS_SYNCED} and id in (select value from json_each(@ids))`
   const values = { ids: JSON.stringify(ids), gcEpoch: requireGcEpoch(gcEpoch) }
   db().transaction(() => {
     db()
