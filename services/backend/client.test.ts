@@ -3,9 +3,11 @@ import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
 import {
   assertRemoteCryptoV2,
+  BackendUnreachableError,
   createBackendClient,
   createTimeoutFetch,
   isTooMuchAtOnce,
+  requestFailure,
   withLimitedBody,
 } from './client.ts'
 
@@ -46,6 +48,13 @@ test('a token that ran out is named, and not taken for an old backend', async ()
     response.writeHead(401, { 'Content-Type': 'application/json' }).end('{"message":"JWT expired"}')
   })
   await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow('JWT expired')
+})
+
+test('a backend in trouble is not taken for an old one, and none of its own words are told', async () => {
+  const url = await serve((_request, response) => void response.writeHead(503).end('<h1>Service Unavailable</h1>'))
+  await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow(BackendUnreachableError)
+  const { error, status } = await connect(url).from('user_keys').select('user_id').retry(false)
+  expect(error && requestFailure({ error, status })).toBeInstanceOf(BackendUnreachableError)
 })
 
 test('every request says whose it is and which envelopes it writes', async () => {

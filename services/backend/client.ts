@@ -41,7 +41,7 @@ export function createBackendClient(options: {
   })
 }
 
-/** No answer came at all: whoever waits should look at the connection, not at what they typed. */
+/** Whoever waits should look at the connection, or try again later, but not doubt what they typed. */
 export class BackendUnreachableError extends Error {
   override readonly name = 'BackendUnreachableError'
 
@@ -50,9 +50,12 @@ export class BackendUnreachableError extends Error {
   }
 }
 
+/** No answer came, or only that the backend is in trouble, which may be a whole web page. */
+const isUnreachable = (status: number) => status === 0 || status >= 500
+
 /** What the library says of a failed request. */
 export function requestFailure({ error, status }: { error: { message: string }; status: number }): Error {
-  return status === 0 ? new BackendUnreachableError() : new Error(error.message)
+  return isUnreachable(status) ? new BackendUnreachableError() : new Error(error.message)
 }
 
 /** Nothing may be written to a backend that doesn't know the envelopes: older devices would read them as garbage. */
@@ -60,7 +63,7 @@ export async function assertRemoteCryptoV2(client: BackendClient): Promise<void>
   const { data, error, status } = await client
     .rpc('orvale_sync_format')
     .abortSignal(AbortSignal.timeout(FORMAT_CHECK_TIMEOUT_MS))
-  if (status === 0) throw new BackendUnreachableError()
+  if (isUnreachable(status)) throw new BackendUnreachableError()
   // A token that ran out says nothing about the backend, and the caller can get another.
   if (error && status === 401) throw new Error(error.message)
   if (error || data !== 2) throw new Error('Orvale update is not available on this server yet')

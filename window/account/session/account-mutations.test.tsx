@@ -73,3 +73,9 @@ test('a new account signs in to its onboarding, and a wrong password says so', a
   await result.mutateAsync(ada)
   expect(bridge.callsOf('onboarding:start')).toEqual([[accountId(ada.email), ada.email]])
 })
+
+test('a backend in trouble is told in our own words', async () => {
+  const { result } = await draw(useSignIn)
+  vi.stubGlobal('fetch', async () => new Response('{}', { status: 503 }))
+  await expect(result.mutateAsync(ada)).rejects.toThrow(NO_CONNECTION)
+})

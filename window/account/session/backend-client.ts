@@ -43,7 +43,7 @@ export function getBackendClient(): BackendClient {
     detectSessionInUrl: false,
     // The session bridge starts and stops it.
     autoRefreshToken: false,
-    fetch: (input, init) => fetchWithin(REQUEST_TIMEOUT_MS, input, init),
+    fetch: fetchAnswer,
   })
   return client
 }
@@ -55,6 +55,13 @@ export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameter
   } catch (error) {
     throw new Error(NO_CONNECTION, { cause: error })
   }
+}
+
+/** The library tells of a backend in trouble as "{}", and otherwise treats it like a missing connection. */
+async function fetchAnswer(...request: Parameters<typeof fetch>): Promise<Response> {
+  const answer = await fetchWithin(REQUEST_TIMEOUT_MS, ...request)
+  if (answer.status >= 500) throw new Error(NO_CONNECTION)
+  return answer
 }
 
 /** Whether somebody is signed in, also while the token can't be renewed. Once the backend refuses that, nobody is. */
