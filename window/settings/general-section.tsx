@@ -42,7 +42,7 @@ function DisplayName() {
   return (
     <SettingsRow
       title="Display name"
-      description="Shown in the app sidebar. Visible only to you."
+      description="Used for your greeting on the home page."
       message={name.hasFailed ? 'Could not save your name. Make a change to try again.' : null}
       tone="danger"
     >
