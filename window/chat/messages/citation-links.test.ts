@@ -22,6 +22,17 @@ test('a copied reply holds no mark of its sources', () => {
 })
 
 test.each([
+  ['[**all** of [it]](https://example.org/?d=Ana "more")', '**all** of [it] (https://example.org/?d=Ana)'],
+  ['[two\nlines](<HTTPS://example.org/a b>)', 'two\nlines (HTTPS://example.org/a%20b)'],
+  ['[[a](https://example.org)](&#x68;ttp://example.org)', 'a (https://example.org) (http://example.org)'],
+  ['![a [photo]](https://example.org/a.png), [mail](mailto:ana@example.org)', 'a \\[photo\\], mail'],
+  ['<https://example.org>, [https://example.org](https://example.org)', '<https://example.org>, https://example.org'],
+  ['```\n[all](https://example.org)\n```', '```\n[all](https://example.org)\n```'],
+])('a copied reply hides no address: %s', (text, expected) => {
+  expect(replyCopyText(text, [])).toBe(expected)
+})
+
+test.each([
   ['http://journal/moment/a%20b/', 'a b'],
   ['https://journal/moment/%E0%A4%A', undefined],
   ['https://journal.example/moment/a', undefined],

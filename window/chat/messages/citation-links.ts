@@ -3,6 +3,7 @@
  * stored nowhere.
  */
 
+import type { Nodes } from 'mdast'
 import {
   CITATION_LINK_PATTERN,
   citationContentToPlainText,
@@ -13,6 +14,8 @@ import {
 } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { withoutEscapes } from '#shared/markdown/escapes.ts'
+import { readMarkdown } from '#shared/markdown/read-markdown.ts'
+import { isHttpLink } from '../../ui/markdown-parts.tsx'
 import type { SourceTarget } from '../source-links.tsx'
 
 export const CITATION_LINK_PREFIX = 'https://citation.orvale.invalid/'
@@ -62,7 +65,37 @@ export function parseLegacyMomentLink(href: string): SourceTarget | null {
   }
 }
 
-/** A reply for the clipboard: still Markdown, but without its sources. */
+/**
+ * An address that a model wrote can carry words of the journal away, and would look like a source. So it is shown behind its
+ * words, and never opens.
+ */
+export function shownAddress(href: string, words: unknown): string {
+  if (!isHttpLink(href) || parseLegacyMomentLink(href)) return ''
+  // A bare address is its own text.
+  return typeof words === 'string' && href.endsWith(words) ? '' : ` (${href})`
+}
+
+/** A reply for the clipboard: still Markdown, but without its sources, and with its addresses as it shows them. */
 export function replyCopyText(content: string, citations: ReflectionCitation[]): string {
-  return citationContentToPlainText(stripUnresolvedCitationMarkers(content, citations))
+  return withoutLinks(flattenLoops(citationContentToPlainText(stripUnresolvedCitationMarkers(content, citations))))
+}
+
+/** In a day that it is pasted into, a link would open with a click, whatever its words say. */
+function withoutLinks(markdown: string): string {
+  const found: { start: number; end: number; text: string }[] = []
+  const visit = (node: Nodes): void => {
+    const [start = 0, end = 0] = [node.position?.start.offset, node.position?.end.offset]
+    if (node.type === 'image') found.push({ start, end, text: escapeCitationLabel(node.alt ?? '') })
+    else if (node.type === 'link' && markdown.charAt(start) === '[') {
+      const words = markdown.slice(start + 1, node.children.at(-1)?.position?.end.offset ?? start + 1)
+      const address = node.url.replace(/[\s<>[\]\\`|]/g, encodeURIComponent)
+      found.push({ start, end, text: words + shownAddress(address, words) })
+    } else if ('children' in node) for (const child of node.children) visit(child)
+  }
+  visit(readMarkdown(markdown))
+  if (found.length === 0) return markdown
+  // Brackets around a link are none themselves until it is gone.
+  return withoutLinks(
+    found.reduceRight((rest, { start, end, text }) => rest.slice(0, start) + text + rest.slice(end), markdown),
+  )
 }

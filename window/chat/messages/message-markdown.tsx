@@ -4,13 +4,14 @@ import { createContext, memo, type ReactNode, useContext, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { parseReflectionContextHref, REFLECTION_CONTEXT_LINK_PREFIX } from '#shared/reflection-context-links.ts'
-import { isHttpLink, markdownParts, markdownPlugins, paragraphPlugins, WebLink } from '../../ui/markdown-parts.tsx'
+import { markdownParts, markdownPlugins, paragraphPlugins, WebLink } from '../../ui/markdown-parts.tsx'
 import { SourceLink, useOpenSource } from '../source-links.tsx'
 import {
   CITATION_LINK_PREFIX,
   citationMarkersToLinks,
   citationSourceTarget,
   parseLegacyMomentLink,
+  shownAddress,
 } from './citation-links.ts'
 
 export function useOpenCitationSource(): (citation: ReflectionCitation) => void {
@@ -29,19 +30,10 @@ function CitationLink({ href = '', children }: { href?: string | undefined; chil
   const citation = isCitation ? citations.get(href.slice(CITATION_LINK_PREFIX.length)) : undefined
   const source = citation ? citationSourceTarget(citation) : parseLegacyMomentLink(href)
   if (source) return <SourceLink source={source}>{children}</SourceLink>
-  return isCitation || !isHttpLink(href) ? children : <OutsideAddress href={href}>{children}</OutsideAddress>
-}
-
-/**
- * An address that a model wrote can carry words of the journal away, and would look like a source. So it is shown, and never
- * opens.
- */
-function OutsideAddress({ href, children }: { href: string; children: ReactNode }) {
-  // A bare address is its own text.
-  if (typeof children === 'string' && href.endsWith(children)) return children
   return (
     <>
-      {children} ({href})
+      {children}
+      {!isCitation && shownAddress(href, children)}
     </>
   )
 }
