@@ -247,6 +247,17 @@ test.each([
   expect(shell.windows.size).toBe(1)
 })
 
+test('a reload that the browser begins by itself takes no words away, and closes nothing', async () => {
+  const { page } = first
+  await page.evaluate("document.body.append('The last words')")
+  const session = await page.context().newCDPSession(page)
+  await session.send('Page.enable')
+  const answered = new Promise((resolve) => session.once('Page.javascriptDialogClosed', resolve))
+  session.send('Page.reload').catch(() => {})
+  await answered
+  expect(await page.innerText('body')).toContain('The last words')
+})
+
 test('closing is a question that can be refused', async () => {
   const { window, page } = first
   const refused = new Promise<void>((resolve) => {

@@ -195,6 +195,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
       this.#post('Page.handleJavaScriptDialog', { accept: this.#mayLeave })
+      // Not a close but the browser's own "Reload", from the menu of a title bar. The page stays, with its last words.
+      if (this.isLoading) return
       if (!this.#mayLeave) this.#askToClose()
     })
     on('Inspector.targetCrashed', () => {
