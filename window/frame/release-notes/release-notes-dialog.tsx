@@ -9,19 +9,21 @@ import { Mark } from '../../ui/mark.tsx'
 import { DiscordIcon } from './discord-icon.tsx'
 import { ReleaseNotesBody } from './release-notes-body.tsx'
 import { useReleaseNotes } from './use-release-notes.ts'
+import { useRestingHands } from './use-resting-hands.ts'
 
-/** Tells once what is new in a version. It waits for the reminder of unfinished days, so that never two things ask at once. */
+/**
+ * Tells once what is new in a version. It waits for the reminder of unfinished days, so that never two things ask at once, and
+ * for a pause in the writing.
+ */
 export function ReleaseNotesDialog() {
   const { notes, hasUnseenRelease, dismiss } = useReleaseNotes()
   const { hasCompletedInitialCheck, isStaleDraftsToastOpen } = useStaleDraftsToast()
   const [palette] = useState(() => palettes[Math.floor(Math.random() * palettes.length)] ?? palettes[0])
   const heading = useRef<HTMLHeadingElement>(null)
+  const isOpen = useRestingHands(hasUnseenRelease && hasCompletedInitialCheck && !isStaleDraftsToastOpen)
   if (!notes) return null
   return (
-    <Dialog
-      open={hasUnseenRelease && hasCompletedInitialCheck && !isStaleDraftsToastOpen}
-      onOpenChange={(open) => open || dismiss()}
-    >
+    <Dialog open={isOpen} onOpenChange={(open) => open || dismiss()}>
       <DialogContent
         unstyled
         showCloseButton={false}
