@@ -58,3 +58,8 @@ test('lines that begin with dates keep their days', () => {
   const markup = renderToStaticMarkup(<PromptMarkdown content={'- 8. Mai\n\n24. Dezember\n31. Dezember'} />)
   expect(markup.match(/(?<=<li value=")\d+/g)).toEqual(['8', '24', '31'])
 })
+
+test('tasks in a prompt, as earlier versions sent them, keep their boxes', () => {
+  const markup = renderToStaticMarkup(<PromptMarkdown content={'* [x] Bread\n* [ ] Milk'} />)
+  expect(markup.match(/<input[^>]*>/g)?.map((box) => box.includes('checked'))).toEqual([true, false])
+})

@@ -109,7 +109,7 @@ function CitedMarkdown({ content, citations, children }: CitedText & { children:
   return <CitationsContext value={byKey}>{children(citationMarkersToLinks(content, citations))}</CitationsContext>
 }
 
-const promptElements = ['p', 'a', 'strong', 'em', 'br', 'h1', 'h2', 'h3', 'ul', 'ol', 'li']
+const promptElements = ['p', 'a', 'strong', 'em', 'br', 'h1', 'h2', 'h3', 'ul', 'ol', 'li', 'input']
 
 export const PromptMarkdown = memo(function PromptMarkdown({ content }: { content: string }) {
   return (
