@@ -42,6 +42,13 @@ test('the calendar shows two finished days analysed', async () => {
   await day().and(analysed).waitFor({ timeout: ANALYSIS_MS })
 })
 
+test('a contrast theme leaves the calendar the lines of a written day', async () => {
+  await orvale.page.emulateMedia({ forcedColors: 'active' })
+  const lines = `getComputedStyle(document.querySelector('[data-entry-state=finished] i')).backgroundImage`
+  expect(await orvale.page.evaluate(lines)).toContain('gradient')
+  await orvale.page.emulateMedia({ forcedColors: 'none' })
+})
+
 test('a day leads to a moment, its thread and another moment, and one step back to the day', async () => {
   await day().click()
   const address = orvale.page.url()

@@ -39,12 +39,7 @@ function ThreadActivitySparkline({ type, activity }: ThreadActivitySparklineProp
   const total = weeklyCounts.reduce((sum, count) => sum + count, 0)
   const label = `${total} connected ${pluralize(total, 'moment', 'moments')} in the past 52 weeks, ${fromDate} to ${toDate}. Weekly activity, oldest to newest.`
   return (
-    <span
-      role="img"
-      aria-label={label}
-      title={label}
-      className="flex h-4 shrink-0 items-end gap-px forced-color-adjust-none"
-    >
+    <span role="img" aria-label={label} title={label} className="flex h-4 shrink-0 items-end gap-px">
       {weeklyCounts.map((count, week) => (
         <i
           key={week}

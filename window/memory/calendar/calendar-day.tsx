@@ -186,7 +186,14 @@ function Lines({ day, words, state, className }: LinesProps) {
   const last = 28 + ((words * 7) % 45)
   const isBreathing = state === 'analysing' || state === 'queued'
   return (
-    <span aria-hidden className={cn('mt-3', state === 'draft' ? 'text-pen' : 'text-ink-ghost', className)}>
+    <span
+      aria-hidden
+      className={cn(
+        'mt-3',
+        state === 'draft' ? 'text-pen' : 'text-ink-ghost forced-colors:text-[CanvasText]',
+        className,
+      )}
+    >
       <Strokes lengths={isBreathing ? full : [...full, last]} />
       {isBreathing && <Strokes lengths={[last]} className="animate-wait" />}
     </span>

@@ -101,7 +101,7 @@ function Marker({ ref, marker, type, isSelected, onPress }: MarkerProps) {
       aria-expanded={isMultiple ? isSelected : undefined}
       data-selected={isSelected || undefined}
       onClick={onPress}
-      className="absolute top-1/2 grid size-6 -translate-1/2 place-items-center rounded-full forced-color-adjust-none"
+      className="absolute top-1/2 grid size-6 -translate-1/2 place-items-center rounded-full"
       style={{ left: x }}
     >
       <i
