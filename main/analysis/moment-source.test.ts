@@ -24,6 +24,26 @@ test.each([
     'Am 24. Dezember mit Dr. Weber und J. R. Ewing. Am 3. 5. 2026 nicht.\\\n31\\. Dezember allein. Um 7.\\\nDann',
     ['Am 24. Dezember mit Dr. Weber und J. R. Ewing.', 'Am 3. 5. 2026 nicht.', '31. Dezember allein.', 'Um 7.', 'Dann'],
   ],
+  [
+    'no half dates of other forms',
+    'Vom 24./25. Dez. 2026 bis 1.Mai. On Sept. 11 we met, z. B. Ana. 24. grudnia tak.',
+    ['Vom 24./25. Dez. 2026 bis 1.Mai.', 'On Sept. 11 we met, z. B. Ana.', '24. grudnia tak.'],
+  ],
+  [
+    'sentences that end or begin with a number',
+    'Up at 7. Ana drove until 12. Home by 18:30. 2 hours of piano. Bed at 1. 2027 will be better.',
+    ['Up at 7.', 'Ana drove until 12.', 'Home by 18:30.', '2 hours of piano.', 'Bed at 1.', '2027 will be better.'],
+  ],
+  [
+    'sentences that end with one letter',
+    'Dinner with M. Then bed, she and I. Slept.',
+    ['Dinner with M.', 'Then bed, she and I.', 'Slept.'],
+  ],
+  [
+    'sentences without capitals',
+    'up at 6 a.m. and ran until 9. saw Ana. slept.',
+    ['up at 6 a.m. and ran until 9.', 'saw Ana.', 'slept.'],
+  ],
   ['lines as they were typed', '3\\*10 \\<b>.\\\n[Ana]: Hi', ['3*10 <b>.', '[Ana]: Hi']],
   [
     'a table as a whole',

@@ -6,6 +6,7 @@
 import type { Nodes, RootContent } from 'mdast'
 import { withoutEscapes } from '#shared/markdown/escapes.ts'
 import { readMarkdown } from '#shared/markdown/read-markdown.ts'
+import { splitSentences } from '#shared/sentences.ts'
 
 /** Offsets into the text; the end is the first that no longer belongs to it. */
 interface Span {
@@ -193,23 +194,11 @@ function cutIntoSentences(markdown: string, paragraph: Span, { styles, atomic, b
   return units
 }
 
-const segmenter = new Intl.Segmenter(undefined, { granularity: 'sentence' })
-
-/** For the segmenter "24. Dezember" and "Dr. Weber" are two sentences each, which could come into two moments. */
-const GOES_ON = /(?<![\p{L}\p{N}])(?:\d{1,2}\\?|\p{Lu}|Dr|Prof|Mrs?|Ms|St|Fr|Hr|Nr)\.\s+$/u
-
-/** Line by line, which ends a sentence anyway: the segmenter's time grows with the square of what it is given. */
 function* sentencesIn(markdown: string, { start, end }: Span): Generator<Span> {
-  let lineStart = start
-  for (const line of markdown.slice(start, end).split(/(?<=\n)/)) {
-    let before = ''
-    for (const { segment, index } of segmenter.segment(line)) {
-      const sentence = before + segment
-      const sentenceStart = lineStart + index - before.length
-      before = GOES_ON.test(sentence) && index + segment.length < line.length ? sentence : ''
-      if (!before) yield { start: sentenceStart, end: sentenceStart + sentence.trimEnd().length }
-    }
-    lineStart += line.length
+  let sentenceStart = start
+  for (const sentence of splitSentences(markdown.slice(start, end))) {
+    yield { start: sentenceStart, end: sentenceStart + sentence.trimEnd().length }
+    sentenceStart += sentence.length
   }
 }
 

@@ -111,6 +111,7 @@ test.each([
   ['Heute ging ich mit Anna ins Kino.', 'Mit Anna ins Kino'],
   ['Heute wurde Jonas operiert.', 'Heute wurde Jonas operiert'],
   ['Lauf am 1. Januar durch den Schnee.', 'Lauf am 1. Januar durch den Schnee'],
+  ['Wir wohnen jetzt im 3. Stock.', 'Wir wohnen jetzt im 3. Stock'],
   ['Schon wieder Streit mit Markus wegen des Geldes.', 'Streit mit Markus wegen des Geldes'],
   ['Mein Chef hat gesagt, dass ich befördert werde.', 'Mein Chef hat gesagt, dass ich befördert werde'],
   ['Je ne sais pas si je veux rester à Lyon.', 'Je ne sais pas si je veux rester à Lyon'],
@@ -132,6 +133,7 @@ test.each([
 test.each([
   ['I quit my job. Flew to Lisbon with Hannah.', 'You quit your job. You flew to Lisbon with Hannah.'],
   ['Slept badly again. I am tired of my own head.', 'You slept badly again. You are tired of your own head.'],
+  ['Up at 7. I ran with M. My legs hurt.', 'Up at 7. You ran with M. Your legs hurt.'],
   ['Ben asked "Am I late?" and I was glad.', 'Ben asked "Am I late?" and you were glad.'],
   ['我今天很累，早早睡了。', '你今天很累，早早睡了。'],
 ])('tells the writer: %s', (page, summary) => {

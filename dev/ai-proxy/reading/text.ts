@@ -1,43 +1,36 @@
 /** Sentences and words, in whatever script somebody writes. */
 
-const SENTENCES = new Intl.Segmenter('en', { granularity: 'sentence' })
+import { splitSentences } from '#shared/sentences.ts'
+
 const WORDS = new Intl.Segmenter('zh', { granularity: 'word' })
 /** Written without blanks between the words. */
 const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}]/u
-const ABBREVIATED = /(?<![\p{L}\p{N}.])(?:Mrs?|Ms|Dr|Prof|St|Hr|Fr|Mme|\p{Lu}|z\.B|e\.g|i\.e|ca|vs|No|Nr|\d{1,2})\.$/u
+/** "Omas 80. Geburtstag", "im 3. Stock", but not "I am 40. Ana is 38." */
+const GERMAN_ORDINAL =
+  /(?<!\p{L})(?:(?<!I )[Aa]m|[Ii]m|[Zz]um|[Vv]om|[Bb]eim|[Dd](?:e[mnrs]|ie|as)|(?:[Mm]ein|[Ss]ein|[Ii]hr|[Uu]nser)\p{Ll}{0,2}|\p{Lu}\p{Ll}{2,}s) \d{1,2}\.$/u
 /** Only such a text can have a second sentence. */
 const HAS_END = /[.!?…。！？\n]["”»」)]*\s*[^\s.!?…。！？"”»」)]/
 
 /** More sentences than this are hardly one quotation: somebody forgot to close it. */
 const LONGEST_QUOTATION = 300
 
-/** The segmenter ends a sentence after "Dr.", and inside quotation marks. Such pieces are joined to the next. */
+/** What was cut inside a German ordinal or quotation marks is joined again. */
 export function sentencesOf(text: string): string[] {
   if (!HAS_END.test(text)) return text.trim() ? [text.trim()] : []
   const sentences: string[] = []
   let begun = ''
-  for (const segment of segmentsOf(text)) {
+  for (const segment of splitSentences(text)) {
     // "Am I late?" he asked.
     if (!begun && /^\p{Ll}/u.test(segment) && /["”»]$/.test(sentences.at(-1) ?? '')) begun = `${sentences.pop()} `
     begun += segment
-    const isCut = ABBREVIATED.test(begun.trimEnd().slice(-8)) || (isQuoting(begun) && begun.length < LONGEST_QUOTATION)
+    const isCut =
+      GERMAN_ORDINAL.test(begun.trimEnd().slice(-20)) || (isQuoting(begun) && begun.length < LONGEST_QUOTATION)
     if (isCut && !/\n\s*$/.test(begun)) continue
     if (begun.trim()) sentences.push(begun.trim())
     begun = ''
   }
   if (begun.trim()) sentences.push(begun.trim())
   return sentences
-}
-
-/**
- * Some people never write a capital, and the segmenter then finds no end but a line's. It gets one line at a time, since its
- * time grows with the square of what it gets at once.
- */
-function segmentsOf(text: string): string[] {
-  const lines = text.split(/(?<=\n)/)
-  const segments = lines.flatMap((line) => Array.from(SENTENCES.segment(line), ({ segment }) => segment))
-  const isSmall = /[.!?]\s+\p{Ll}/u.test(text) && !/[.!?]\s+\p{Lu}/u.test(text)
-  return isSmall ? segments.flatMap((segment) => segment.split(/(?<=[.!?]\s+)(?=\p{Ll})/u)) : segments
 }
 
 const isQuoting = (text: string) =>
