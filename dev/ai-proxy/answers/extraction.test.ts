@@ -112,6 +112,8 @@ test.each([
   ['Heute wurde Jonas operiert.', 'Heute wurde Jonas operiert'],
   ['Lauf am 1. Januar durch den Schnee.', 'Lauf am 1. Januar durch den Schnee'],
   ['Wir wohnen jetzt im 3. Stock.', 'Wir wohnen jetzt im 3. Stock'],
+  ['Ran with Ana until 9. Piano at 5.', 'Ran with Ana until 9'],
+  ['18:30, football; 20:00, dinner with Tom.', 'Football, dinner with Tom'],
   ['Schon wieder Streit mit Markus wegen des Geldes.', 'Streit mit Markus wegen des Geldes'],
   ['Mein Chef hat gesagt, dass ich befördert werde.', 'Mein Chef hat gesagt, dass ich befördert werde'],
   ['Je ne sais pas si je veux rester à Lyon.', 'Je ne sais pas si je veux rester à Lyon'],

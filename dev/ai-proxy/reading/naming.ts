@@ -81,7 +81,7 @@ function clausesOf(sentence: string): string[] {
   const whole = sentence.replace(/[.!?…。！？\s]+$/, '')
   if (whole.length < 40 && !whole.includes('，') && whole.split(', ').every((part) => part.split(' ').length <= 2))
     return [whole]
-  return sentence
+  return whole
     .split(END_OF_CLAUSE)
     .map((clause) => clause.trim())
     .filter(Boolean)
@@ -90,7 +90,9 @@ function clausesOf(sentence: string): string[] {
 
 /** As many points as make a label, without times and what stands in brackets. */
 function labelOfList(points: string[]): string {
-  const [first = '', ...more] = points.map((point) => point.replace(/ ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g, '').trim())
+  const [first = '', ...more] = points
+    .map((point) => point.replace(/ ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g, '').replace(/^[\s,]+|\s+$/g, ''))
+    .filter(Boolean)
   return more.reduce((label, point) => {
     const longer = `${label}, ${point}`
     return longer.split(' ').length <= MOST_WORDS && label.length < 40 ? longer : label
