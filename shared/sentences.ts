@@ -10,24 +10,28 @@ const MONTH =
   'January?|Jänner|February?|March|März|April|Ma[iy]|Jun[ei]|Jul[iy]|August|September|O[ck]tober|November|De[cz]ember'
 const SHORT_MONTH = 'Jan|Feb|M[aä]r|Apr|Jun|Jul|Aug|Sept?|O[ck]t|Nov|De[cz]'
 
-/** Words with a full stop behind which the segmenter ends a sentence that surely goes on. */
+/** Words with a full stop behind which the segmenter may end a sentence that surely goes on. */
 const GOES_ON = new RegExp(
   `(?<![\\p{L}\\p{N}])(?:${[
-    '(?:Dr|Prof|Mrs?|Ms|Mme|St|Fr|Hr|Nr|ca|vs|z\\.B|e\\.g|i\\.e)\\.',
+    // But not "Ran for 1 hr. Then bed."
+    '(?<!\\d )(?:Dr|Prof|Mrs?|Ms|Mme|St|Fr|Hr|Nr|ca|vs|z\\.B|e\\.g|i\\.e)\\.',
+    '(?:approx|kl|no|op|pp?|vol)\\.(?=\\s+\\d)',
     // J. R. Ewing, z. B.
     '\\p{L}\\.(?:\\s+\\p{L}\\.)+',
     // 24. Dezember, 24./25. Dez. 2026, 3. 5. 2026
     `(?:\\d{1,2}\\\\?\\.[\\s/]*)+(?:\\d{1,2}(?=\\.)|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
     // Dec. 24
-    `(?:${SHORT_MONTH})\\.\\s+\\d`,
+    `(?:${SHORT_MONTH})\\.(?=\\s+\\d)`,
+    // The number of a line: "12. Regen".
+    '^\\s*\\d+\\\\?\\.',
   ].join('|')})`,
   'giu',
 )
 
-/** Where the segmenter sees no end: "Finished work. 2 hours of piano." Behind "kl." and the like it is right. */
-const END_BEFORE_NUMBER = /(?<=\d|\p{L}{4})\.(?=\s+\d)/gu
+/** Behind all others one ends, though the segmenter sees no end in "Finished work. 2 hours of piano." */
+const END_BEFORE_NUMBER = /\.(?=\s+\d)/g
 /** Nor does it where somebody writes no capitals. A number that begins a line is rather a day: "24. grudnia". */
-const END_BEFORE_SMALL_LETTER = /(?<=\p{L}{2}|\p{L} [\d:]+)\.(?=\s+\p{Ll})/gu
+const END_BEFORE_SMALL_LETTER = /(?<=\p{L}{2}|\p{L} [\d:]{1,5})\.(?=\s+\p{Ll})/gu
 const BEGINS_WITH_CAPITAL = /(?:^|[.!?]\s+)\p{Lu}/u
 
 /** Each with the blanks behind it, so that together they are the text. */

@@ -26,13 +26,27 @@ test.each([
   ],
   [
     'no half dates of other forms',
-    'Vom 24./25. Dez. 2026 bis 1.Mai. On Sept. 11 we met, z. B. Ana. 24. grudnia tak.',
-    ['Vom 24./25. Dez. 2026 bis 1.Mai.', 'On Sept. 11 we met, z. B. Ana.', '24. grudnia tak.'],
+    '3\\. 5. 2026 Regen. Vom 24./25. Dez. 2026 bis 1.Mai. On Sept. 11 we met, z. B. Ana. 24. grudnia tak.\\\n12\\. Sonne.',
+    [
+      '3. 5. 2026 Regen.',
+      'Vom 24./25. Dez. 2026 bis 1.Mai.',
+      'On Sept. 11 we met, z. B. Ana.',
+      '24. grudnia tak.',
+      '12. Sonne.',
+    ],
   ],
   [
     'sentences that end or begin with a number',
-    'Up at 7. Ana drove until 12. Home by 18:30. 2 hours of piano. Bed at 1. 2027 will be better.',
-    ['Up at 7.', 'Ana drove until 12.', 'Home by 18:30.', '2 hours of piano.', 'Bed at 1.', '2027 will be better.'],
+    'Up at 7. Ran for 1 hr. Ana drove. 2 hours of piano. Bed at 1. 2027 will be better, until approx. 5. Yes.',
+    [
+      'Up at 7.',
+      'Ran for 1 hr.',
+      'Ana drove.',
+      '2 hours of piano.',
+      'Bed at 1.',
+      '2027 will be better, until approx. 5.',
+      'Yes.',
+    ],
   ],
   [
     'sentences that end with one letter',
