@@ -129,6 +129,19 @@ test('a model that only looks things up has to answer in the end', async () => {
   expect(roles(chatId)).toEqual(['user'])
 })
 
+test.each([
+  ['only thoughts', { reasoning: 'Where to begin?', content: '', finishReason: 'length' }],
+  ['blanks', { content: ' \n\n ' }],
+  ['a filter', { content: '', finishReason: 'content_filter' }],
+  ['a source that it was never shown', { content: '[](citation:S9)' }],
+])('an answer without a word is a failure: %s', async (_, said) => {
+  service.disturb({ kind: 'reply', toolCalls: [findMoments], times: 1 })
+  service.disturb({ kind: 'reply', toolCalls: [], ...said })
+  const chatId = ask('What do I keep putting off?')
+  expect(await hasEnded(chatId)).toMatchObject({ status: 'error', error: { code: 'stream_failed' } })
+  expect(roles(chatId)).toEqual(['user'])
+})
+
 test('whoever thinks long before each look at the journal still comes to an answer', async () => {
   const reasoning = 'hm '.repeat(16_000)
   service.disturb({ kind: 'reply', reasoning, toolCalls: [findMoments], times: 8 })

@@ -180,6 +180,8 @@ export class ReflectionTurnManager {
     const status = turn.controller.signal.aborted ? 'aborted' : 'completed'
     const { citations = [], finishReason = null } = reply ?? {}
     const content = stripUnresolvedCitationMarkers((reply?.content || turn.state.content).trim(), citations)
+    // Some models only think, and a filter may take all words. The question must not stand there as if it were answered.
+    if (status === 'completed' && !content) throw new Error('The model answered nothing')
     const completedAt = new Date().toISOString()
     const ended: ReflectionTurnSnapshot = {
       ...turn.state,
