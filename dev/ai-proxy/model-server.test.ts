@@ -76,7 +76,7 @@ test('decisions become one chat, and its fields their answers', async () => {
     ],
   })
   answer = said('{"T1": true}')
-  expect(await ask('decisions', { model: 'decision-small', input: 'Rain.', questions })).toMatchObject({ status: 502 })
+  expect(await ask('decisions', { model: 'decision-small', input: 'Rain.', questions })).toMatchObject({ status: 422 })
 })
 
 test.each([3, 768, 1024])('a vector of %i numbers becomes one of 768', async (length) => {

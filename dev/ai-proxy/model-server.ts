@@ -78,10 +78,10 @@ export async function askModel(
   { url }: ModelServer,
   { kind, body, model, signal, print }: Asked,
 ): Promise<SealedAnswer> {
-  const fail = (message: string): SealedAnswer => {
+  const fail = (message: string, status = 502): SealedAnswer => {
     print(`${message}.`)
     return {
-      status: 502,
+      status,
       headers: FROM_UPSTREAM,
       events: [{ text: JSON.stringify({ error: { message } }), waitMs: 0 }],
     }
@@ -113,7 +113,8 @@ export async function askModel(
     const result = isDecision ? decisionsIn(json, body.questions) : fittedVectors(json, body as EmbeddingsBody)
     return { events: [{ text: JSON.stringify(result), waitMs: 0 }] }
   } catch {
-    return fail('The model answered in another form than it was asked for')
+    // A wrong decision is about the text as well, and other texts go on.
+    return fail('The model answered in another form than it was asked for', isDecision ? 422 : 502)
   }
 }
 
