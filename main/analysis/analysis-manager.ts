@@ -188,6 +188,7 @@ export class AnalysisManager {
       return refuse('Only a failed analysis for a finished entry can be retried.')
     }
     forgetAnalysisFailure(entryId)
+    this.#queue.expectFailure(entryId)
     if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
     if ((this.#queue.phaseOf(entryId) ?? 'done') !== 'done') return { success: true, queued: true }
     const { scheduled, queued } = this.scheduleFinishedEntry(entryId)

@@ -81,9 +81,10 @@ export class AnalysisQueue {
   readonly #failures = new Map<StageName, number>()
   /**
    * The entries that were under way when the service failed, the last ones at the end. It may fail at the text of one of them
-   * alone, so they wait until all others are done, and then follow one by one.
+   * alone, so they wait until all others are done, and then follow one by one. With each stands whether it is to blame for the
+   * next failure, since the service has answered for another meanwhile. In an outage it has not.
    */
-  readonly #suspects = new Set<string>()
+  readonly #suspects = new Map<string, boolean>()
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -167,8 +168,18 @@ export class AnalysisQueue {
     for (const { entryId, phase } of this.#entries) {
       if (phase !== 'extracting' && phase !== 'linking') continue
       this.#suspects.delete(entryId)
-      this.#suspects.add(entryId)
+      this.#suspects.set(entryId, false)
     }
+    this.#judgeSuspects(false)
+  }
+
+  #judgeSuspects(areToBlame: boolean) {
+    for (const entryId of this.#suspects.keys()) this.#suspects.set(entryId, areToBlame)
+  }
+
+  /** For an entry that stands as failed and is tried again. */
+  expectFailure(entryId: string): void {
+    this.#suspects.set(entryId, true)
   }
 
   /** Writes nothing: what was under way is found again at the next start. */
@@ -229,7 +240,7 @@ export class AnalysisQueue {
     const open = this.#entries.filter(isOpen)
     const others = open.filter(({ entryId }) => !this.#suspects.has(entryId))
     if (others.length > 0) return others
-    const first = [...this.#suspects].find((id) => open.some(({ entryId }) => entryId === id))
+    const first = [...this.#suspects.keys()].find((id) => open.some(({ entryId }) => entryId === id))
     return open.filter(({ entryId }) => entryId === first)
   }
 
@@ -280,17 +291,23 @@ export class AnalysisQueue {
     const stored = getEntryById(entryId)
     if (!attemptId || !stored?.content) return null
     const entry = { entryId, entryDate: stored.entry_date, content: stored.content, attemptId }
-    const { checkpoint } = await this.#ask(signal, (options) => {
-      return extractAndSaveMoments(entry, options, prepareMomentsInWorker)
-    })
+    const { checkpoint } = await this.#ask(
+      signal,
+      (options) => extractAndSaveMoments(entry, options, prepareMomentsInWorker),
+      this.#suspects.get(entryId),
+    )
     this.#failures.delete('Extract moments')
     return checkpoint
   }
 
   /** A pause of all background work ends what is asked. */
-  #ask<Result>(signal: AbortSignal, ask: (options: StageOptions) => Promise<Result>): Promise<Result> {
+  #ask<Result>(
+    signal: AbortSignal,
+    ask: (options: StageOptions) => Promise<Result>,
+    failsAlone = false,
+  ): Promise<Result> {
     const { accessToken, proxyUrl } = this.#surroundings
-    return analysisRequestPolicy.run(signal, (scoped) => ask({ accessToken, proxyUrl, signal: scoped }))
+    return analysisRequestPolicy.run(signal, (scoped) => ask({ accessToken, proxyUrl, signal: scoped }), { failsAlone })
   }
 
   #ready(entry: QueuedEntry, checkpoint: AnalysisCheckpoint) {
@@ -318,6 +335,7 @@ export class AnalysisQueue {
     entry.phase = 'done'
     entry.hasFailed = true
     this.#suspects.delete(entry.entryId)
+    this.#judgeSuspects(false)
     log.error(`Entry ${this.#label(entry)} failed during ${stage}; it can be retried`, getAiErrorDiagnostics(error))
     markAnalysisFailed(entry.entryId, stage)
     if (error instanceof AnalysisInputChangedError) return
@@ -354,8 +372,10 @@ export class AnalysisQueue {
     const run = this.#run.signal
     const entryIds = new Set(batch.map(({ entryId }) => entryId))
     for (const entry of this.#entries) if (entryIds.has(entry.entryId)) entry.phase = 'linking'
+    const failsAlone = batch.every(({ entryId }) => this.#suspects.get(entryId))
     try {
-      await this.#ask(controller.signal, (options) => resolveAnalysisBatch(batch, options, this.#batchEvents))
+      const ask = (options: StageOptions) => resolveAnalysisBatch(batch, options, this.#batchEvents)
+      await this.#ask(controller.signal, ask, failsAlone)
     } catch (error) {
       // A reopened day, or a pause that has emptied the queue.
       const isExpected = run.aborted || controller.signal.aborted
@@ -376,7 +396,10 @@ export class AnalysisQueue {
         this.#gained.set(threadId, new Set([...momentIds, ...(this.#gained.get(threadId) ?? [])]))
       }
     },
-    onLinked: () => void this.#failures.delete('Link threads'),
+    onLinked: () => {
+      this.#failures.delete('Link threads')
+      this.#judgeSuspects(true)
+    },
     onStopped: (entryId, error) => {
       const entry = this.#find(entryId)
       if (entry) this.#stopped(entry, error)

@@ -137,20 +137,45 @@ test.each([
   ['entry_extraction', 'text'],
   ['investigation', 'description'], // what is found of the day for another one has other names
 ] as const)('a day at whose %s the service itself fails keeps no other from being analysed', async (kind, field) => {
-  finishedDay('2026-03-01', 'My first xylophone lesson, with Petra.')
+  const entryId = finishedDay('2026-03-01', 'My first xylophone lesson, with Petra.')
   for (const day of ['2026-03-02', '2026-03-03']) finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
   service.disturb({ kind, holding: `${field}\\":\\"My first`, status: 500 })
   await start()
-  const isPaused = async () => {
-    while (manager.getPauseReason() !== 'service_unavailable') await sleep(30)
+  const withStatus = (status: string) =>
+    rows('select entry_date from entries join entry_analysis on entry_id = entries.id where status = ?', status).flat()
+  // Otherwise somebody would have to end a pause for each new day, for ever.
+  while (withStatus('failed').length === 0) {
+    if (manager.getPauseReason() === 'service_unavailable') manager.retryPending()
+    await sleep(30)
   }
-  for (let attempt = 0; attempt < 3; attempt++) {
-    await isPaused()
+  await isQuiet()
+  expect(withStatus('failed')).toEqual(['2026-03-01'])
+
+  manager.retryEntry(entryId)
+  await isQuiet()
+  expect(manager.getPauseReason()).toBeNull()
+  expect(withStatus('failed')).toEqual(['2026-03-01'])
+  expect(withStatus('done').sort()).toEqual(['2026-03-02', '2026-03-03'])
+
+  service.reset()
+  manager.retryEntry(entryId)
+  await isQuiet()
+  expect(withStatus('done')).toHaveLength(3)
+})
+
+test("an outage is no day's fault, however often somebody tries again", async () => {
+  finishedDay('2026-03-01', FIRST, SECOND)
+  service.disturb({ kind: 'entry_extraction', status: 503 })
+  await start()
+  for (let attempt = 0; attempt < 5; attempt++) {
+    await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
     manager.retryPending()
   }
-  await isPaused()
-  const analysed = "select entry_date from entries join entry_analysis on entry_id = entries.id where status = 'done'"
-  expect(rows(analysed).flat().sort()).toEqual(['2026-03-02', '2026-03-03'])
+  await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
+  service.reset()
+  manager.retryPending()
+  await isQuiet()
+  expect(kindsOf('2026-03-01')).toEqual(['done'])
 })
 
 test('whoever clicks "Try again" twice disturbs nothing', async () => {

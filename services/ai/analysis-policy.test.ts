@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AnalysisRequestPolicy, isAnalysisRequest, retryAnalysisRequest } from './analysis-policy.ts'
-import { AiProviderResponseError, AiRateLimitError, markUnusableAnswer } from './errors.ts'
+import { AiProviderResponseError, AiRateLimitError, isUnusableAnswer, markUnusableAnswer } from './errors.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -29,6 +29,19 @@ test.each([
   const result = await background(policy, failing(...errors)).catch((error) => error)
   expect(String(result)).toContain(outcome)
   expect(policy.reason).toBe(reason)
+})
+
+test('a text that may fail alone pauses nothing, unless others fail as well or too much was asked', async () => {
+  const policy = new AnalysisRequestPolicy()
+  const ask = (...errors: unknown[]) =>
+    policy.run(undefined, () => retryAnalysisRequest(failing(...errors)), { failsAlone: true }).catch(isUnusableAnswer)
+  const fail = () => ask(outage(), outage())
+  const outcomes = [await fail(), await fail(), await ask(), await fail(), await fail()]
+  expect([outcomes, policy.blocked]).toEqual([[true, true, 'answer', true, true], false])
+  expect([await fail(), policy.blocked]).toEqual([false, true])
+
+  policy.resume()
+  expect([await ask(outage(), new AiRateLimitError()), policy.blocked]).toEqual([false, true])
 })
 
 test('a conversation asks once and is held back by nothing', async () => {

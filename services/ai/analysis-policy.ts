@@ -9,15 +9,24 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { joinSignals, LONGEST_TIMER_MS, waitForRetry } from '../abort.ts'
 import { createEvent } from '../in-process-event.ts'
-import { AiProviderResponseError, AiRateLimitError, isUnusableAnswer, TinfoilProxyPlaintextError } from './errors.ts'
+import {
+  AiFailsAtTextError,
+  AiProviderResponseError,
+  AiRateLimitError,
+  isUnusableAnswer,
+  TinfoilProxyPlaintextError,
+} from './errors.ts'
 
 export type AnalysisPolicyPauseReason = 'service_unavailable'
 
 const SHORTEST_COOLDOWN_MS = 60_000
+/** When the service fails at more texts in a row, the fault is not theirs. */
+const MAX_FAILED_ALONE = 2
 
 interface Scope {
   policy: AnalysisRequestPolicy
   generation: AbortController
+  failsAlone: boolean
 }
 
 /** Follows background work through everything that it awaits. */
@@ -32,6 +41,7 @@ export class AnalysisRequestPolicy {
   #pauseReason: AnalysisPolicyPauseReason | null = null
   #retryAt = 0
   #cooldownTimer: NodeJS.Timeout | undefined
+  #failedAlone = 0
   #checkConnection: () => Promise<unknown> = async () => {}
   readonly #changed = createEvent<void>('analysis-policy-changed')
 
@@ -66,6 +76,7 @@ export class AnalysisRequestPolicy {
   pause(reason: AnalysisPolicyPauseReason): void {
     if (this.blocked) return
     this.#pauseReason = reason
+    this.#failedAlone = 0
     this.#endCooldown()
     this.#tell(() => this.#generation.abort(new Error('Analysis paused')))
   }
@@ -78,18 +89,27 @@ export class AnalysisRequestPolicy {
     this.#tell(() => old.abort(new Error('Analysis restarted')))
   }
 
-  /** The operation passes the signal that it is given on to its requests, so that a pause reaches them. */
+  /**
+   * The operation passes the signal that it is given on to its requests, so that a pause reaches them. Work that `failsAlone`
+   * pauses nothing by itself: the service may fail at one text for ever, and no other day would be analysed any more.
+   */
   async run<Result>(
     signal: AbortSignal | undefined,
     operation: (signal: AbortSignal) => Promise<Result>,
+    { failsAlone = false } = {},
   ): Promise<Result> {
     const generation = this.#generation
     const joined = joinSignals([signal, generation.signal])
+    const work = { policy: this, generation, failsAlone: failsAlone && this.#failedAlone < MAX_FAILED_ALONE }
     try {
       joined.signal.throwIfAborted()
-      const result = await scope.run({ policy: this, generation }, () => operation(joined.signal))
+      const result = await scope.run(work, () => operation(joined.signal))
       joined.signal.throwIfAborted()
+      if (failsAlone) this.#failedAlone = 0
       return result
+    } catch (error) {
+      if (error instanceof AiFailsAtTextError) this.#failedAlone++
+      throw error
     } finally {
       joined.end()
     }
@@ -132,7 +152,11 @@ export class AnalysisRequestPolicy {
 
     const second = await attempt()
     if ('result' in second) return second.result as Result
-    if (!isUnusableAnswer(second.error)) this.pause('service_unavailable')
+    if (isUnusableAnswer(second.error)) throw second.error
+    // A rate limit is never one text's fault.
+    const isAboutText = scope.getStore()?.failsAlone && !(second.error instanceof AiRateLimitError)
+    if (isAboutText) throw new AiFailsAtTextError(second.error)
+    this.pause('service_unavailable')
     throw second.error
   }
 

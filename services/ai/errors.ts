@@ -70,6 +70,14 @@ export class AiSessionMissingError extends Error {
   }
 }
 
+/** The service fails at this very text, as far as can be told. It goes on with others. */
+export class AiFailsAtTextError extends Error {
+  override readonly name = 'AiFailsAtTextError'
+  constructor(cause: unknown) {
+    super('The AI service fails at this text', { cause })
+  }
+}
+
 /** One reply of a chat can't be made to fit its model. */
 export class ReflectionContextLimitError extends Error {}
 
@@ -91,11 +99,11 @@ export function markRefusedText<Failure>(error: Failure): Failure {
 }
 
 /**
- * Whether the service did answer, but refused this very text or said something that can't be used. Such a failure ends only
- * the work it belongs to; everything else that analysis does goes on.
+ * Whether the service did answer, but refused this very text or said something that can't be used, or fails at this text alone.
+ * Such a failure ends only the work it belongs to; everything else that analysis does goes on.
  */
 export function isUnusableAnswer(error: unknown): boolean {
-  return causeChain(error, 8).some((link) => unusableAnswers.has(link))
+  return causeChain(error, 8).some((link) => unusableAnswers.has(link) || link instanceof AiFailsAtTextError)
 }
 
 /** A rate limit ends a whole batch of requests, where any other failure is the result of its own item. */
