@@ -163,6 +163,20 @@ test.each([
   expect(withStatus('done')).toHaveLength(3)
 })
 
+test.each(['independent_moment_enrichment', 'thread_update'] as const)(
+  'a text at whose %s the service itself fails keeps no later day from being analysed',
+  async (kind) => {
+    finishedDay('2026-03-01', FIRST, SECOND)
+    service.disturb({ kind, holding: 'piano', status: 500 })
+    await start()
+    await vi.waitFor(() => expect(askedFor(kind, 'piano').length).toBeGreaterThan(1))
+    await isQuiet()
+    manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
+    await isQuiet()
+    expect(kindsOf('2026-03-01', '2026-03-02')).toEqual(['done', 'done'])
+  },
+)
+
 test("an outage is no day's fault, however often somebody tries again", async () => {
   finishedDay('2026-03-01', FIRST, SECOND)
   service.disturb({ kind: 'entry_extraction', status: 503 })

@@ -51,7 +51,7 @@ const JOBS: Record<DerivedJobKind, (id: string, options: DerivedJobOptions) => P
 
 /** A pause of all background work reaches the requests. What arrives after one, or after a lock, is dropped. */
 function askWithin<Result>(options: DerivedJobOptions, ask: (options: DerivedJobOptions) => Promise<Result>) {
-  return analysisRequestPolicy.run(options.signal, (signal) => ask({ ...options, signal }))
+  return analysisRequestPolicy.run(options.signal, (signal) => ask({ ...options, signal }), { failsAlone: true })
 }
 
 export class DerivedAnalysisQueue {

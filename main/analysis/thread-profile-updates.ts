@@ -4,6 +4,7 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { isUnusableAnswer } from '#services/ai/errors.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
@@ -155,7 +156,9 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
     timeout: STAGE_TIMEOUT_MS,
   } as const
   const read = (answer: ThreadUpdateBatchResult) => readProfiles(sources, answer)
-  return read(await generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', llm, read))
+  const ask = (signal: AbortSignal) =>
+    generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, read)
+  return read(await analysisRequestPolicy.run(options.signal, ask, { failsAlone: true }))
 }
 
 /** Exactly one decision for each thread, and a first profile for each that has none. */

@@ -1,6 +1,7 @@
 /**
- * Months that have paused all AI, since the model gave no usable answer for any of them. They are tried again, but pause nothing
- * any more: a model may refuse what somebody went through for ever, and their new days would wait each time.
+ * Months that have paused all AI, since the model gave no usable answer for any of them or the service failed. They are tried
+ * again, but pause nothing any more: a model may refuse what somebody went through for ever, and their new days would wait each
+ * time.
  */
 
 import type { MonthKey } from '#shared/day-key.ts'

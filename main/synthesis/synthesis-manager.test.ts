@@ -149,6 +149,16 @@ test('months that have paused all AI once pause nothing any more, also after the
   await expectAllTried(start)
 })
 
+test('a month at which the service itself fails pauses nothing the second time', async () => {
+  for (const month of ['2026-04', '2026-05']) addDay(`${month}-05`, `In ${month} I ran 9 km.`)
+  service.disturb({ holding: 'month 2026-05', status: 500 })
+  await start()
+  await until(() => analysisRequestPolicy.blocked)
+  analysisRequestPolicy.resume()
+  await until(() => kindOf('2026-04') === 'ready' && manager.getQueueState().kind === 'failed')
+  expect(analysisRequestPolicy.blocked).toBe(false)
+})
+
 test('after an outage no month is told before the others have been heard', async () => {
   await start()
   await isQuiet()

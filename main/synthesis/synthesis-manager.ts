@@ -197,13 +197,16 @@ export class SynthesisManager {
     try {
       const userId = this.#userId ?? ''
       const proxyUrl = this.#config.tinfoilProxyUrl
-      const isStored = await analysisRequestPolicy.run(controller.signal, (signal) =>
-        generateSynthesis({ userId, period, accessToken: aiAccessToken, proxyUrl, signal }),
+      const isStored = await analysisRequestPolicy.run(
+        controller.signal,
+        (signal) => generateSynthesis({ userId, period, accessToken: aiAccessToken, proxyUrl, signal }),
+        { failsAlone: hasPausedBefore(period.key) },
       )
       this.#refusalsInARow = 0
       // The month changed while the model read it, so the chapter is written again at once.
       if (isStored && this.#revisions.get(period.key) !== revision) markSynthesisStaleIfExists(period)
     } catch (error) {
+      if (analysisRequestPolicy.blocked) rememberRefusedMonths([period.key])
       if (controller.signal.aborted) return
       log.error('Synthesis generation failed', { period: period.key, ...getAiErrorDiagnostics(error) })
       this.#refused.set(period.key, period)
