@@ -177,6 +177,24 @@ test.each(['independent_moment_enrichment', 'thread_update'] as const)(
   },
 )
 
+test('an outage while moments are refined costs none of them anything', async () => {
+  finishedDay(
+    '2026-03-01',
+    FIRST,
+    SECOND,
+    'Jonas had a fever, and I stayed at home.',
+    'I quit my job at the bakery today.',
+  )
+  for (const kind of ['independent_moment_enrichment', 'thread_update'] as const) service.disturb({ kind, status: 503 })
+  await start()
+  await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
+  service.reset()
+  manager.retryPending()
+  await isQuiet()
+  expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+  expect(rows('select name from threads where summary is null')).toEqual([])
+})
+
 test("an outage is no day's fault, however often somebody tries again", async () => {
   finishedDay('2026-03-01', FIRST, SECOND)
   service.disturb({ kind: 'entry_extraction', status: 503 })

@@ -90,7 +90,11 @@ export class DerivedAnalysisQueue {
     this.#isStarted = true
     const scheduleOrAbort = () => (this.#mayStore() ? this.schedule() : this.#pass?.controller.abort())
     this.#subscriptions = [
-      analysisRequestPolicy.onChanged(scheduleOrAbort),
+      analysisRequestPolicy.onChanged(() => {
+        // The first jobs that met an outage looked as if their own texts were to blame.
+        if (analysisRequestPolicy.blocked) this.#deferred.clear()
+        scheduleOrAbort()
+      }),
       onAppStateChanged(scheduleOrAbort),
       onDatabaseChanged(() => this.schedule()),
       onSyncCompleted(() => this.schedule()),
