@@ -48,8 +48,11 @@ async function dev() {
 }
 
 function prepare() {
-  installBrowser() // first, since whoever has to install one by hand should hear it at once
-  installPackages()
+  const hasPackages = arePackagesInstalled()
+  // Whoever has to install something by hand should hear it at once.
+  if (!hasPackages) requireNpm()
+  installBrowser()
+  if (!hasPackages) installPackages()
   build()
 }
 
@@ -111,7 +114,6 @@ function requireHome() {
 
 /** The packages follow the lock file. Some are compiled here, which takes a minute or two on a new machine. */
 function installPackages() {
-  if (arePackagesInstalled()) return
   console.log('Installing packages. The first time, this takes a few minutes.')
   const compiler = onPath('ccache') ? { CC: 'ccache gcc', CXX: 'ccache g++' } : {}
   // Its warnings are about packages that ask for a newer Node.js than they need.
@@ -123,6 +125,14 @@ function installPackages() {
   if (missing.length === 0) stop('Not all packages could be installed. Is this machine online? Then run this again.')
   stop(`Not all packages could be installed. Some may have to be compiled, and this machine lacks ${missing.join(', ')}.
 Install that (on Debian and its relatives: apt install python3 build-essential), then run this again.`)
+}
+
+/** An older one, such as Debian's 9.2, can't read the lock file, and says that there is none. */
+function requireNpm() {
+  const { stdout } = spawnSync('npm', ['--version'], { encoding: 'utf8', shell: process.platform === 'win32' })
+  if (!stdout) stop("Orvale needs npm, which isn't installed. It comes with Node.js from https://nodejs.org.")
+  if (Number.parseInt(stdout, 10) >= 10) return
+  stop(`Orvale needs npm 10 or newer; this is ${stdout.trim()}. As root, "npm install -g npm@10" brings it.`)
 }
 
 /** What is compiled against Node.js takes the headers that came with it, where there are any, instead of fetching them. */
