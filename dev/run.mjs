@@ -68,6 +68,7 @@ async function open(surroundings) {
     },
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill(signal))
+  process.on('exit', () => app.kill()) // without its services it would turn to whoever takes their place
   const code = await new Promise((resolve) => app.on('exit', (exitCode, signal) => resolve(signal ? 1 : exitCode)))
   backend.stop()
   process.exitCode = code
@@ -92,8 +93,8 @@ function requireNode() {
 async function requireFreePort() {
   const answer = await fetch('http://127.0.0.1:54321').catch(() => null)
   if (!answer) return
-  const isOrvale = answer.headers.has('x-orvale-local-service')
-  const who = isOrvale ? 'Orvale is open' : 'Another program uses port 54321'
+  const user = answer.headers.get('x-orvale-local-service')
+  const who = user ? `Orvale is open for ${decodeURIComponent(user)}` : 'Another program uses port 54321'
   stop(`${who}, and the tests need its place. Quit it, then run this again.`)
 }
 

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { type Backend, startBackend } from './backend/server.ts'
-import type { Listening } from './listen.ts'
+import { type Listening, THIS_USER, USER_HEADER } from './listen.ts'
 
 /**
  * What stands in for the hosted services on this machine: the backend on port 54321 and the AI proxy on port 8787. Started by
@@ -37,18 +37,18 @@ async function openServices(): Promise<Listening[]> {
 
 /** Of two starts in the same moment, the one that brought the services may be the one that ends. */
 async function takeOverFrom(url: string) {
-  while (await isLocalService(url)) await wait(500)
+  while ((await userOfServices(url)) === THIS_USER) await wait(500)
   if (!ending) services = await openServices()
 }
 
 /**
- * Asked while the lines above still wait for the services, so no constant could hold it. This path answers also while a switch
- * keeps all others silent.
+ * Whose local services answer there, if any do. Asked while the lines above still wait for the services, so no constant could
+ * hold it. This path answers also while a switch keeps all others silent.
  */
-function isLocalService(url: string): Promise<boolean> {
+function userOfServices(url: string): Promise<string | null> {
   return fetch(`${url}/dev/`).then(
-    (answer) => answer.headers.has('x-orvale-local-service'),
-    () => false,
+    (answer) => answer.headers.get(USER_HEADER),
+    () => null,
   )
 }
 
@@ -71,8 +71,9 @@ async function startAiService(readToken: Backend['readToken']) {
 }
 
 /**
- * A second start uses the services of the first, which name themselves in every answer while they are open. Those of a start
- * that is just ending need a moment to give the port back.
+ * A second start uses the services of the first, which name their user in every answer while they are open. Another user's
+ * would keep this one's account in a home folder where it is lost. Those of a start that is just ending need a moment to give
+ * the port back.
  */
 async function startOrFind<Service extends Listening>(
   port: number,
@@ -86,7 +87,13 @@ async function startOrFind<Service extends Listening>(
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
     }
-    if (await isLocalService(url)) return { url, close: async () => {} }
+    const user = await userOfServices(url)
+    if (user === THIS_USER) return { url, close: async () => {} }
+    if (user) {
+      const name = decodeURIComponent(user)
+      console.error(`Another user of this computer has Orvale open: ${name}. Quit it there first, then run this again.`)
+      process.exit(1)
+    }
     await wait(100)
   }
   console.error(`Another program uses port ${port}, which the local services need.`)

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PROTOCOL } from 'ehbp'
-import { isAddressedHere, type Listening, listen } from '../listen.ts'
+import { isAddressedHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { answerByRules } from './answer.ts'
 import { completionBody, completionEvents, isCompletion, type StreamEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
@@ -67,7 +67,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
   async function respond(request: IncomingMessage, response: ServerResponse) {
     const { authorization = '', 'x-request-id': requestId } = request.headers
     const path = new URL(request.url ?? '/', 'http://127.0.0.1').pathname
-    response.setHeader('x-orvale-local-service', 'ai-proxy')
+    response.setHeader(USER_HEADER, THIS_USER)
     if (requestId) response.setHeader('x-request-id', requestId)
 
     if (!isAddressedHere(request.headers)) return refuse(response, 403, 'wrong_host')

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
-import { isAddressedHere, type Listening, listen } from '../listen.ts'
+import { isAddressedHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { createClock } from './clock.ts'
 import { type Answer, Refusal, type Request } from './exchange.ts'
 import { isCutOff, type Switches } from './switches.ts'
@@ -35,7 +35,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
 
   async function respond(incoming: IncomingMessage, response: ServerResponse) {
     const address = new URL(incoming.url ?? '/', 'http://127.0.0.1')
-    if (!isShut) response.setHeader('x-orvale-local-service', 'backend')
+    if (!isShut) response.setHeader(USER_HEADER, THIS_USER)
     response.setHeader('date', clock.date().toUTCString())
 
     const isSwitch = address.pathname.startsWith('/dev/')
