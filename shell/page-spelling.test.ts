@@ -59,20 +59,15 @@ test.each([
   ['#text', 'innerText'],
   ['#field', 'value'],
 ])('a right-clicked word in %s is reported and replaced', async (selector, property) => {
-  await page.evaluate(`document.querySelector('${selector}').${property} = 'One missing mistek here'`)
-  const box = await page.evaluate<{ x: number; y: number }>(`(() => {
-    const { left, top, height } = document.querySelector('${selector}').getBoundingClientRect()
-    return { x: left + 100, y: top + 12 }
-  })()`)
-  const clicked = new Promise<{ word: string }>((resolve) => window.on('misspelled-word', resolve))
-  await page.mouse.click(box.x, box.y, { button: 'right' })
-  const { word } = await clicked
+  const text = () => page.evaluate(`document.querySelector('${selector}').${property}`)
+  await page.evaluate(`document.querySelector('${selector}').${property} = 'mistek of one day'`)
+  const clicked = new Promise((resolve) => window.on('misspelled-word', resolve))
+  await page.click(selector, { button: 'right', position: { x: 20, y: 8 } })
+  expect(await clicked).toMatchObject({ word: 'mistek' })
   await window.replaceClickedWord('fine')
-  expect(await page.evaluate(`document.querySelector('${selector}').${property}`)).toBe(
-    'One missing mistek here'.replace(word, 'fine'),
-  )
+  expect(await text()).toBe('fine of one day')
   await page.keyboard.press('Control+z')
-  expect(await page.evaluate(`document.querySelector('${selector}').${property}`)).toBe('One missing mistek here')
+  expect(await text()).toBe('mistek of one day')
 })
 
 test('a word that is no longer there is not replaced', async () => {
