@@ -21,5 +21,4 @@ test.each([1, 2, 3])(
   async (seed) => {
     expect((await live(backend, devices, seed)).written).toBeGreaterThan(0)
   },
-  120_000,
 )
