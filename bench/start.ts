@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -16,7 +17,7 @@ export async function figures(): Promise<Figure[]> {
     for (let n = 0; n < 5; n++) times.push(await firstScreen(home))
     return [{ what: './orvale start to the first screen', ms: median(times), budget: 1500 }]
   } finally {
-    rmSync(home, { recursive: true, force: true, maxRetries: 5 })
+    await rm(home, { recursive: true, force: true, maxRetries: 10 })
   }
 }
 

@@ -1,6 +1,7 @@
 /** What a run of the tests leaves in the temporary folder goes with it. */
 
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
@@ -11,6 +12,6 @@ export function setup() {
   process.env.TMPDIR = folder
 }
 
-export function teardown() {
-  rmSync(folder, { recursive: true, force: true })
+export async function teardown() {
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 })
 }

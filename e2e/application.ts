@@ -15,7 +15,8 @@
 import { type ChildProcess, fork, type Serializable, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -159,7 +160,8 @@ export class Application {
       await this.kill() // asked to quit, it would ask back while it works on the journal
       await this.#services?.stop()
     } finally {
-      rmSync(this.home, { recursive: true, force: true, maxRetries: 10 })
+      // The browser may still write there as it ends. `rmSync` would not remove that when it tries again.
+      await rm(this.home, { recursive: true, force: true, maxRetries: 10 })
     }
   }
 }

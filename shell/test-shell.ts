@@ -1,6 +1,7 @@
 /** A shell with real windows in a headless browser, for tests. Playwright drives the pages beside it. */
 
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -53,7 +54,7 @@ export function startTestShell(pages: Record<string, string>, options: Partial<S
     },
     async end() {
       await shell.exit()
-      rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5 })
+      await rm(userDataDir, { recursive: true, force: true, maxRetries: 10 })
     },
   }
 }
