@@ -95,6 +95,16 @@ export class Application {
     this.#page = await patiently(() => this.#findPage())
   }
 
+  /** The page's process dies, and the program brings the page back. */
+  async crashPage(): Promise<void> {
+    const line = await this.page.context().newCDPSession(this.page)
+    await line.send('Inspector.enable')
+    const isBack = new Promise<void>((resolve) => line.once('Inspector.targetReloadedAfterCrash', () => resolve()))
+    line.send('Page.crash').catch(() => {})
+    await isBack // Playwright would wait for a dead page for ever
+    await this.findWindow()
+  }
+
   readLog(): string {
     return readFileSync(join(this.home, '.config/orvale-window-local-dev/logs/main.dev.log'), 'utf8')
   }

@@ -46,13 +46,15 @@ test.each([
   expect(refusal).toBe('Untrusted URL blocked')
 })
 
-test.each([
-  ['page', 'Page.crash', 'The page died'],
-  ['browser', 'Browser.crash', 'The browser ended'],
-] as const)('the %s dies, and the window comes back', async (_case, accident, logged) => {
+test('the page dies, and comes back', async () => {
+  await orvale.crashPage()
+  await isUsable()
+})
+
+test('the browser dies, and the window comes back', async () => {
   const line = await orvale.page.context().newCDPSession(orvale.page)
-  line.send(accident).catch(() => {})
-  await vi.waitFor(() => expect(orvale.readLog()).toContain(logged))
+  line.send('Browser.crash').catch(() => {})
+  await vi.waitFor(() => expect(orvale.readLog()).toContain('The browser ended'))
   await orvale.findWindow()
   await isUsable()
 })

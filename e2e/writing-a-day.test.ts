@@ -105,10 +105,7 @@ test('a page that dies takes five seconds of unbroken writing at most, and nothi
     await orvale.page.waitForTimeout(80)
   }
   const diedAt = Date.now()
-  const line = await orvale.page.context().newCDPSession(orvale.page)
-  line.send('Page.crash').catch(() => {})
-  await orvale.page.waitForEvent('crash')
-  await vi.waitFor(() => orvale.findWindow())
+  await orvale.crashPage()
   await text().waitFor()
   const words = (await text().innerText()).trim()
   expect(words).toContain('Tired, but happy.')
