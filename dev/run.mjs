@@ -211,7 +211,8 @@ function newest(paths) {
 function startServices() {
   const child = fork('dist/node/dev/services.js', { stdio: 'inherit' })
   return new Promise((resolve) => {
-    child.on('exit', (code) => stop(`The local services ended (${code ?? 'by a signal'}).`))
+    // Where they could not go on, they have said why.
+    child.on('exit', (code) => (code ? process.exit(1) : stop('The local services ended.')))
     child.on('message', ({ ready, publishableKey }) => {
       if (!ready) return
       resolve({
