@@ -58,6 +58,15 @@ test('an image from elsewhere stops no sentence', async () => {
   await expect.poll(() => text().locator('[data-content-type=image]').count()).toBe(1)
 })
 
+test('a click on a link asks for the browser once', async () => {
+  const asked = () => orvale.readLog().split('Blocked unexpected window.open attempt').length - 1
+  await text().getByRole('link', { name: 'map' }).click()
+  await expect.poll(asked).toBe(1)
+  await orvale.page.waitForTimeout(300)
+  expect(asked()).toBe(1)
+  await press('Control+End')
+})
+
 test('nor does an image copied from another day', async () => {
   const today = await orvale.page.evaluate<string>('location.hash')
   await press('Control+A')

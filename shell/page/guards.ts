@@ -32,6 +32,8 @@ export function guardNavigation(origin: string, tellShell: TellShell): void {
   const onClick = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href !== '')
     if (!(link instanceof HTMLAnchorElement) || event.defaultPrevented || link.hasAttribute('download')) return
+    // The browser opens none in a text that is being written. The editor does, except where a click selects a word.
+    if (event.button === 0 && link.isContentEditable) return
     const asksForWindow = event.ctrlKey || event.metaKey || event.shiftKey || (link.target && link.target !== '_self')
     if (event.button !== 1 && !(event.button === 0 && asksForWindow)) return
     event.preventDefault()
