@@ -39,14 +39,14 @@ test('a new journal opens on today, ready to write', async () => {
   await isKept('Up at six. Ana drove, and I held the thermos.')
 })
 
-test('of three pasted images, those before the broken one stay', async () => {
+test('of three pasted images, only the broken one is missing', async () => {
   await press('Enter')
   await paste(orvale.page, ['picture', 'nonsense', 'picture'])
-  await orvale.page.getByText('This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.').waitFor()
+  await orvale.page.getByText('1 of 3 images could not be pasted.').waitFor()
   await press('Control+End')
   await press('Backspace') // the empty line below the photo, which then ends the day
   await type('From the ridge.')
-  await isKept('thermos.\n[image-1.png]\nFrom the ridge.')
+  await isKept('thermos.\n[image-1.png]\n[image-3.png]\nFrom the ridge.')
 })
 
 test('an image from elsewhere stops no sentence', async () => {
@@ -55,7 +55,7 @@ test('an image from elsewhere stops no sentence', async () => {
   await type('We had no map.')
   await text().getByRole('link', { name: 'map' }).waitFor()
   await isKept('From the ridge.\nWe had no map.')
-  await expect.poll(() => text().locator('[data-content-type=image]').count()).toBe(1)
+  await expect.poll(() => text().locator('[data-content-type=image]').count()).toBe(2)
 })
 
 test('a click on a link asks for the browser once', async () => {
@@ -79,7 +79,7 @@ test('nor does an image copied from another day', async () => {
   await orvale.page.getByText('Images cannot be copied between journal entries').waitFor()
   await isKept('thermos.\nFrom the ridge.\nWe had no map. Copied.')
   await orvale.page.evaluate(`location.hash = '${today}'`)
-  await isKept('thermos.\n[image-1.png]\nFrom the ridge.')
+  await isKept('thermos.\n[image-1.png]\n[image-3.png]\nFrom the ridge.')
   await text().click()
   await press('Control+End')
 })

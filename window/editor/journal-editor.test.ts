@@ -136,17 +136,23 @@ describe('what others wrote', () => {
 })
 
 describe('pasted images', () => {
-  test('one that is broken takes back its place and those after it, and keeps those before it', async () => {
+  test('one that can not be taken keeps no others out, and who writes on can still read it', async () => {
+    await page.clock.install()
     await write([paragraph('words')])
+    await page.clock.pauseAt(Date.now() + 60_000)
     await setUpload(async (file) => {
       if (file.name === 'broken.png') throw new Error('broken')
     })
-    await paste({ files: [png('one.png'), png('broken.png'), png('three.png')] })
-    await expect.poll(problem).toEqual(['This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'])
-    expect(await read()).toEqual(['words', '[one.png]'])
+    await paste({ files: [png('one.png'), png('broken.png'), { name: 'a.heic', type: 'image/heic' }, png('four.png')] })
+    const counted = ['2 of 4 images could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.']
+    await expect.poll(problem).toEqual(counted)
+    expect(await read()).toEqual(['words', '[one.png]', '[four.png]'])
 
     await page.keyboard.type('!')
-    expect(await problem()).toEqual([])
+    expect(await problem()).toEqual(counted)
+    await page.clock.runFor(6000)
+    await page.keyboard.type('!')
+    await expect.poll(problem).toEqual([])
   })
 
   const web = { 'text/html': '<p>hi</p><img src="https://example.org/map.png">', 'text/plain': 'hi' }
@@ -158,10 +164,16 @@ describe('pasted images', () => {
     ['given by their address only', { text: web }, ['words'], [unsupported]],
     ['copied in an entry keep their address', { text: own }, ['words', '[own]', ''], []],
     [
+      'beside other files',
+      { files: [png('a'), { name: 'IMG_2', type: '' }, { name: 'a.pdf', type: 'application/pdf' }] },
+      ['words', '[a]'],
+      ['2 of 3 files could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'],
+    ],
+    [
       'inside a web page, each once',
-      { text: { 'text/html': `<img src="${pixel}"><img src="${pixel}">` } },
+      { text: { 'text/html': `<img src="${pixel}"><img src="${pixel}"><img src="${pixel}%">` } },
       ['words', expect.stringMatching(/^\[pasted-image-\d+-1\.png\]$/)],
-      [],
+      ['1 of 2 images could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'],
     ],
     ['beside the text they show', { files: [png('cells')], text: { 'text/html': '<b>cells</b>' } }, ['wordscells'], []],
     [
@@ -174,7 +186,7 @@ describe('pasted images', () => {
     await write([paragraph('words')])
     await paste(clipboard)
     await expect.poll(read).toEqual(day)
-    expect(await problem()).toEqual(problems)
+    await expect.poll(problem).toEqual(problems)
   })
 
   test('are gone with one undo, also while they are being added', async () => {

@@ -16,6 +16,7 @@ import {
   memo,
   type ReactNode,
   type Ref,
+  useCallback,
   useEffect,
   useEffectEvent,
   useImperativeHandle,
@@ -52,6 +53,9 @@ import { TypedBulletsExtension, TypedListsExtension, TypedQuotesExtension } from
 import { plainPaste } from './typed-styles.ts'
 import { WayBackExtension } from './way-back.ts'
 import './editor.css'
+
+/** Photos take a while, and whoever writes on meanwhile would clear away at once that some are missing. */
+const READING_TIME_MS = 5000
 
 /** What the image block gets once the image is in the journal. */
 interface UploadedImage {
@@ -97,6 +101,11 @@ export function JournalEditor({
   ...surface
 }: JournalEditorProps) {
   const [pasteProblem, setPasteProblem] = useState<string | null>(null)
+  const problemShownAt = useRef(0)
+  const showProblem = useCallback((text: string) => {
+    problemShownAt.current = performance.now()
+    setPasteProblem(text)
+  }, [])
   const uploadImage = useRef(onUploadImage)
   useLayoutEffect(() => {
     uploadImage.current = onUploadImage
@@ -135,7 +144,7 @@ export function JournalEditor({
           return { props: { name, url, showPreview: true } }
         },
         pasteHandler({ event, editor, defaultPasteHandler }) {
-          if (event.clipboardData && takeImages(editor, event.clipboardData, setPasteProblem)) return true
+          if (event.clipboardData && takeImages(editor, event.clipboardData, showProblem)) return true
           const isHandled = pasteText(editor, event.clipboardData) || defaultPasteHandler()
           leaveTextlessBlock(editor)
           return isHandled
@@ -150,7 +159,7 @@ export function JournalEditor({
 
   const report = useEffectEvent(() => {
     if (!isWhole) return
-    setPasteProblem(null)
+    if (performance.now() - problemShownAt.current > READING_TIME_MS) setPasteProblem(null)
     try {
       onChange(editor.document)
     } catch (error) {
@@ -172,7 +181,7 @@ export function JournalEditor({
         editor={editor}
         editable={editable && isWhole}
         pasteProblem={pasteProblem}
-        showProblem={setPasteProblem}
+        showProblem={showProblem}
       />
     </>
   )

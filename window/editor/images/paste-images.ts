@@ -19,7 +19,7 @@ type ImageSource =
  */
 export function takeImages(editor: JournalKitEditor, data: DataTransfer, showProblem: (text: string) => void): boolean {
   if (isInternalEditorCopy(data)) return false
-  const { containsImage, sources } = extractClipboardImages(data)
+  const { containsImage, sources, all } = extractClipboardImages(data)
   if (!containsImage && data.types.some((format) => format !== 'Files')) return false
   if (!containsImage) {
     showProblem(NO_SUPPORTED_IMAGE)
@@ -29,9 +29,13 @@ export function takeImages(editor: JournalKitEditor, data: DataTransfer, showPro
     showProblem('This clipboard does not include a supported JPEG, PNG, or WebP image.')
     return true
   }
-  insertPastedImages(editor, sources).catch(() =>
-    showProblem('This image could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'),
-  )
+  // Photos from a phone are often of several kinds, and nobody counts ten of them.
+  void insertPastedImages(editor, sources).then((refused) => {
+    const missing = all.length - sources.length + refused
+    const what = all.every(isImageType) ? 'images' : 'files'
+    const which = all.length === 1 ? 'This image' : `${missing} of ${all.length} ${what}`
+    if (missing > 0) showProblem(`${which} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`)
+  })
   return true
 }
 
@@ -40,27 +44,37 @@ function isInternalEditorCopy(data: DataTransfer): boolean {
   return ['blocknote/html', 'text/html'].some((format) => data.getData(format).includes(ATTACHMENT_URL_PREFIX))
 }
 
-function extractClipboardImages(data: DataTransfer): { containsImage: boolean; sources: ImageSource[] } {
+interface ClipboardImages {
+  containsImage: boolean
+  sources: ImageSource[]
+  /** The type of each file or picture, also of those that can't be taken. */
+  all: string[]
+}
+
+function extractClipboardImages(data: DataTransfer): ClipboardImages {
   // A document of its own, in which nothing is loaded and no script runs.
   const { body } = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
   const addresses = [...body.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? '')
   // Spreadsheets put a picture of the copied text beside it.
-  if (addresses.length === 0 && body.textContent.trim() !== '') return { containsImage: false, sources: [] }
+  if (addresses.length === 0 && body.textContent.trim() !== '') return { containsImage: false, sources: [], all: [] }
 
-  const images = [...data.items]
-    .map((item) => ({ file: item.kind === 'file' ? item.getAsFile() : null, type: item.type }))
-    .filter(({ file, type }) => file && /^image\//i.test(type || file.type))
-  const files = images.flatMap(({ file, type }): ImageSource[] => {
-    const mimeType = normalizeImageMimeType(type || (file?.type ?? ''))
-    return file && mimeType ? [{ kind: 'file', file, mimeType }] : []
+  const files = [...data.items].flatMap((item) => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
+  const types = files.map(({ type }) => type)
+  const sources = files.flatMap((file): ImageSource[] => {
+    const mimeType = normalizeImageMimeType(file.type)
+    return mimeType ? [{ kind: 'file', file, mimeType }] : []
   })
-  if (files.length > 0) return { containsImage: true, sources: files }
+  if (sources.length > 0) return { containsImage: true, sources, all: types }
 
+  const pictures = [...new Set(addresses)]
   return {
-    containsImage: images.length > 0 || addresses.length > 0,
-    sources: [...new Set(addresses)].flatMap(readDataUrl),
+    containsImage: types.some(isImageType) || pictures.length > 0,
+    sources: pictures.flatMap(readDataUrl),
+    all: pictures.map(() => 'image/*'),
   }
 }
+
+const isImageType = (type: string) => /^image\//i.test(type)
 
 function readDataUrl(dataUrl: string): ImageSource[] {
   const [, type = '', parameters = ''] = /^data:(image\/[^;,]*)([^,]*),/i.exec(dataUrl) ?? []
@@ -76,43 +90,41 @@ function normalizeImageMimeType(type: string): SupportedImageMimeType | null {
   return isSupportedImageMimeType(normal) ? normal : null
 }
 
-interface PlacedImage {
-  id: string
-  file: File
-  /** It stands where an empty paragraph was. */
-  isReplacement: boolean
-}
-
-/** All images get their places at once, then one after the other is brought into the journal. */
-async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource[]): Promise<void> {
-  const files = sources.map(toImageFile)
+/**
+ * All images get their places at once, then one after the other is brought into the journal. One that is refused keeps no
+ * others out. Answers how many were.
+ */
+async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource[]): Promise<number> {
+  const files = sources.flatMap((source, index) => {
+    try {
+      return toImageFile(source, index)
+    } catch {
+      return []
+    }
+  })
+  let refused = sources.length - files.length
+  if (files.length === 0) return refused
   const blocks = files.map(({ name }) => ({ type: 'image', props: { name } }) as const)
   const { ids, isReplacement } = placeTextlessBlocks(editor, blocks)
-  const waiting = files.map((file, index): PlacedImage => {
-    return { id: ids[index] ?? '', file, isReplacement: isReplacement && index === 0 }
-  })
-  try {
-    for (let next = waiting[0]; next; next = waiting[0]) {
-      const { id, file } = next
-      await uploadIntoBlock(editor, id, file).catch((error) => {
-        if (editor.getBlock(id)) throw error // otherwise somebody has taken it out meanwhile
-      })
-      waiting.shift()
+  for (const [index, file] of files.entries()) {
+    const id = ids[index] ?? ''
+    try {
+      await uploadIntoBlock(editor, id, file)
+    } catch {
+      if (!editor.getBlock(id)) continue // somebody has taken it out meanwhile
+      refused += 1
+      takeBack(editor, id, isReplacement && index === 0)
     }
-  } catch (error) {
-    takeBack(editor, waiting)
-    throw error
   }
+  return refused
 }
 
-function takeBack(editor: JournalKitEditor, images: PlacedImage[]): void {
+/** An empty paragraph, where the image stands in place of one, and what is nested in it stay. */
+function takeBack(editor: JournalKitEditor, id: string, isReplacement: boolean): void {
   editor.transact((step) => {
     step.setMeta('addToHistory', false)
-    for (const { id, isReplacement } of images) {
-      if (!editor.getBlock(id)) continue
-      if (isReplacement) editor.updateBlock(id, { type: 'paragraph', props: {}, content: [] })
-      else editor.removeBlocks([id])
-    }
+    if (isReplacement) editor.updateBlock(id, { type: 'paragraph', props: {}, content: [] })
+    else editor.replaceBlocks([id], editor.getBlock(id)?.children ?? [])
   })
 }
 
