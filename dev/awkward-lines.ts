@@ -8,6 +8,7 @@ export const AWKWARD_LINES = [
   '24. 12. 2026. Badnjak',
   '1. 1. 2027 Neujahr',
   '12. Mai Sonne',
+  '01. Januar Regen',
   '3. - 5. Januar in Rom',
   '1986. What a year',
   // Ranges

@@ -19,11 +19,11 @@ export const TypedListsExtension: ExtensionFactoryInstance = (context) => {
     inputRules: kit.inputRules?.map(({ find }) => ({
       find,
       replace({ match }) {
-        const number = Number(match[1])
+        const [, number] = match // as it was typed: "01." is a date
         const { block, prevBlock } = editor.getTextCursorPosition()
-        const beginsList = number === 1 && prevBlock?.type !== 'numberedListItem' // which would count on
-        const isItem = block.type === 'paragraph' ? beginsList : number === countedNumber(editor)
-        return isItem ? { type: 'numberedListItem', props: { start: number } } : undefined
+        const beginsList = number === '1' && prevBlock?.type !== 'numberedListItem' // which would count on
+        const isItem = block.type === 'paragraph' ? beginsList : number === String(countedNumber(editor))
+        return isItem ? { type: 'numberedListItem', props: { start: Number(number) } } : undefined
       },
     })),
     prosemirrorPlugins: [
@@ -73,7 +73,7 @@ function endNumber(view: EditorView, editor: JournalKitEditor): boolean {
   const { block, prevBlock, nextBlock } = editor.getTextCursorPosition()
   if (block.type !== 'numberedListItem') return false
   const counted = countedNumber(editor)
-  if (counted && (!number || Number(number) === counted)) return false
+  if (counted && (!number || number === String(counted))) return false
 
   view.dispatch(view.state.tr.insertText(' '))
   const isFirst = prevBlock?.type !== 'numberedListItem'
