@@ -225,6 +225,20 @@ test('a photo that is taken out on its way is no failure, and those behind it co
   expect(await problem()).toEqual([])
 })
 
+test('words that are indented under a photo on its way stay when it is refused', async () => {
+  await write([paragraph('words'), paragraph()])
+  await setUpload((file) => new Promise((_resolve, reject) => Object.assign(window, { [file.name]: reject })))
+  await paste({ files: [png('a'), png('b')] })
+  await expect.poll(read).toEqual(['words', 'a?', 'b?', ''])
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('mill')
+  for (const name of ['a', 'b']) {
+    await page.waitForFunction(`window.${name}`)
+    await page.evaluate(`${name}(new Error('refused'))`)
+  }
+  await expect.poll(read).toEqual(['words', '', 'mill'])
+})
+
 test('an image that arrives after one has written on is still shown in its block', async () => {
   await write([{ type: 'image' }, paragraph('words')])
   await setUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))
