@@ -5,7 +5,10 @@
  */
 
 const HELD_TOGETHER = 'blockquote, td, th'
-const LINE = `${HELD_TOGETHER}, p, div, li, h1, h2, h3, h4, h5, h6, dt, dd, pre, section, article, figcaption`
+/** Lines in a browser, and none for the kit. */
+const UNKNOWN_LINE = 'center, dt, legend, main, nav, summary:not(details > *)'
+const LINE = `${HELD_TOGETHER}, ${UNKNOWN_LINE}, p, div, li, h1, h2, h3, h4, h5, h6, dd, pre, hr, section, article,
+  aside, address, header, footer, form, fieldset, details, summary, figure, figcaption`
 const STYLED_AS_LINE = '[style*="display: block"], [style*="display: flex"] > *, [style*="display: grid"] > *'
 const KEEPS_LINES = /white-space(-collapse)?: *(pre|break-spaces)/
 
@@ -15,11 +18,19 @@ export function readyForEditor(page: string): string {
   sheet.innerHTML = page
   const all = (selector: string) => sheet.content.querySelectorAll(selector)
 
-  for (const element of all(`:is(${STYLED_AS_LINE}):not(${LINE})`)) {
+  for (const unseen of all('style, script, title')) unseen.remove()
+  // The kit would lose words in and around them.
+  for (const foldable of all(`:is(${HELD_TOGETHER}, li) details`)) foldable.replaceWith(...foldable.childNodes)
+  for (const element of all(`:is(${STYLED_AS_LINE}):not(${LINE}), ${UNKNOWN_LINE}`)) {
     const line = document.createElement('div')
     element.replaceWith(line)
     line.append(element)
   }
+  const lines = new Set<Element>() // with all that is around them
+  for (const line of all(LINE)) {
+    for (let part: Element | null = line; part && !lines.has(part); part = part.parentElement) lines.add(part)
+  }
+  for (const line of lines) wrapWordsBehind(line, lines)
   for (const text of textsIn(sheet.content)) {
     const style = text.parentElement?.closest('[style*="white-space"]')?.getAttribute('style') ?? ''
     if (!KEEPS_LINES.test(style)) continue
@@ -33,6 +44,15 @@ export function readyForEditor(page: string): string {
   for (const list of all('ol')) keepNumbers(list as HTMLOListElement)
   for (const held of all(HELD_TOGETHER)) if (!held.parentElement?.closest(HELD_TOGETHER)) breakLines(held)
   return sheet.innerHTML
+}
+
+/** Loose words that follow a line: of "Hi Ben,<div>see you</div>at 8" the kit would make "see youat 8". */
+function wrapWordsBehind(line: Element, lines: Set<Node>): void {
+  const loose: Node[] = []
+  for (let next = line.nextSibling; next && !lines.has(next); next = next.nextSibling) loose.push(next)
+  const words = document.createElement('div')
+  words.append(...loose)
+  line.after(...(words.textContent.trim() ? [words] : loose))
 }
 
 /** The kit only counts up from a first number. So verses 16, 18 and 21 become lines that begin with their own. */
@@ -69,8 +89,8 @@ function breakLines(held: Element): void {
     text.data = numberOf(text) + text.data.trimStart()
     if (index > 0) text.before(newLine())
   }
-  // The kit would join these once more, and in another order.
-  for (const paragraph of held.querySelectorAll('p')) paragraph.replaceWith(...paragraph.childNodes)
+  // The kit would join these once more, in another order, and lose what an item holds besides its first line.
+  for (const line of held.querySelectorAll('p, ul, ol, li')) line.replaceWith(...line.childNodes)
 }
 
 /** What a list shows in front of its item, which is no item any more. */
@@ -84,7 +104,7 @@ function numberOf(text: Text): string {
 
 function textsIn(node: Node): Text[] {
   const texts: Text[] = []
-  const walk = document.createNodeIterator(node, NodeFilter.SHOW_TEXT)
+  const walk = document.createTreeWalker(node, NodeFilter.SHOW_TEXT)
   for (let text = walk.nextNode(); text; text = walk.nextNode()) texts.push(text as Text)
   return texts
 }
