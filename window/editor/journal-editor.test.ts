@@ -416,7 +416,14 @@ test('empty lines and line breaks are copied without signs that nobody wrote', a
   await write([paragraph('Dear Ben,\nsee you'), paragraph(), paragraph('Ana \\'), paragraph('PS')])
   const { 'text/html': copied, 'text/plain': text } = await copyAll()
   expect(copied).toBe('<p>Dear Ben,<br>see you</p><p><br></p><p>Ana \\</p><p>PS</p>')
-  expect(text?.split(/\n+/)).toEqual(['Dear Ben,', 'see you', 'Ana \\', 'PS', ''])
+  expect(text?.split(/\n+/)).toEqual(['Dear Ben,', 'see you', 'Ana \\', 'PS'])
+})
+
+test('words are copied with the blank in front of them, and no end of a line', async () => {
+  await write([paragraph('He came')], ' early')
+  for (const _letter of ' early') await page.keyboard.press('Shift+ArrowLeft')
+  await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
+  expect((await takeCopy('copy'))['text/plain']).toBe(' early')
 })
 
 test('selecting all takes the photos at both ends along', async () => {
@@ -529,6 +536,17 @@ test.each([
   await write([paragraph()])
   await paste({ text: { 'text/html': copied, 'text/plain': 'not this' } })
   expect(await readLines()).toEqual(lines)
+})
+
+test.each<Record<string, string>>([
+  { 'text/plain': ' early ' },
+  { 'text/plain': '\tearly\t' },
+  { 'text/plain': ' early ', 'text/html': '<span>early</span>' },
+])('what is pasted between two words keeps them apart: %j', async (text) => {
+  await write([paragraph()], 'He')
+  await paste({ text })
+  await page.keyboard.type('came')
+  expect(await read()).toEqual(['He early came'])
 })
 
 test.each<Record<string, string>>([

@@ -11,7 +11,6 @@ import { TextSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { useTheme } from 'next-themes'
 import {
-  type ClipboardEvent,
   type DragEvent,
   memo,
   type ReactNode,
@@ -32,6 +31,7 @@ import { cn } from '../ui/cn.ts'
 import { besidePhoto } from './beside-photo.ts'
 import { EditorUiKitProvider, withoutDefaultUi } from './controls/editor-ui-kit.tsx'
 import { TableHandles } from './controls/handles.tsx'
+import { copyOnlyWords } from './copy-text.ts'
 import { DragHandleMenu } from './drag-handle-menu.tsx'
 import { EditorFormattingToolbar } from './formatting-toolbar.tsx'
 import { ImageFilePanel } from './images/image-file-panel.tsx'
@@ -288,19 +288,6 @@ const Surface = memo(function Surface({
     </div>
   )
 })
-
-/**
- * What goes into a mail or another program carries no addresses that only this journal knows, and no signs that nobody wrote:
- * the editor kit puts one into each empty line, and a backslash behind each line that another one follows in its paragraph.
- */
-function copyOnlyWords({ clipboardData }: ClipboardEvent) {
-  const page = clipboardData.getData('text/html')
-  const text = clipboardData.getData('text/plain')
-  if (!page) return
-  const words = page.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, '').replaceAll('\ufffc', '<br>')
-  clipboardData.setData('text/html', words)
-  clipboardData.setData('text/plain', text.replace(/\\\n(?!\n|\s*([*-]|\d+\.)\s)/g, '\n'))
-}
 
 /** Where the cursor then is, and whoever pastes them again right away writes over no others. */
 function startAtFirstCell({ prosemirrorView: view, prosemirrorState: { doc, selection, tr } }: JournalKitEditor) {

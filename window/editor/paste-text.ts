@@ -7,9 +7,11 @@ export function pasteText(editor: JournalKitEditor, data: DataTransfer | null): 
   const page = data?.getData('text/html')
   const text = data?.getData('text/plain').replace(/\r\n?/g, '\n')
   if (!data || (!page && !text) || data.types.includes('blocknote/html')) return false
-  // A program for writing code copies its colours along.
-  if (page && !data.types.includes('vscode-editor-data')) editor.pasteHTML(readyForEditor(page))
-  else if (text) pastePlainText(editor, text)
+  keepBlanksAtEdges(editor, text ?? '', () => {
+    // A program for writing code copies its colours along.
+    if (page && !data.types.includes('vscode-editor-data')) editor.pasteHTML(readyForEditor(page))
+    else if (text) pastePlainText(editor, text)
+  })
   return true
 }
 
@@ -21,6 +23,26 @@ function pastePlainText(editor: JournalKitEditor, text: string): void {
   )
   if (canReadAsMarkdown(editor, markdown)) editor.pasteMarkdown(markdown)
   else editor.pasteText(text)
+}
+
+/** Pages and Markdown lose the blanks at their edges, without which two words would become one. */
+export function keepBlanksAtEdges<Result>(
+  editor: Pick<JournalKitEditor, 'prosemirrorState' | 'transact'>,
+  text: string,
+  paste: () => Result,
+): Result {
+  const { from, $to } = editor.prosemirrorState.selection
+  const copied = $to.nodeAfter ? text : text.replace(/[\r\n]+$/, '') // the line ends there anyway
+  const result = paste()
+  editor.transact((step) => {
+    const addBlank = (place: number) => {
+      const { nodeBefore, nodeAfter } = step.doc.resolve(place)
+      if (/\S$/.test(nodeBefore?.text ?? '') && !/^\s/.test(nodeAfter?.text ?? '')) step.insertText(' ', place)
+    }
+    if (/\s$/.test(copied)) addBlank(step.selection.to)
+    if (/^\s/.test(copied) && step.doc.resolve(from).nodeAfter) addBlank(from)
+  })
+  return result
 }
 
 /**

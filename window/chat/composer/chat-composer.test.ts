@@ -311,6 +311,18 @@ describe('no letter is lost', () => {
   })
 })
 
+test('what is pasted between two words keeps them apart', async () => {
+  await type('Why')
+  await message().evaluate((field) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', '<span>did</span>')
+    clipboardData.setData('text/plain', ' did ')
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await type('he')
+  await expect.poll(read).toBe('Why did he')
+})
+
 test('a question that begins with a date keeps it', async () => {
   for (const question of ['24. 12. 2026 Ana', '1. 5. was war?']) {
     await show({})

@@ -2,6 +2,7 @@ import { BlockNoteViewRaw, FormattingToolbarController } from '@blocknote/react'
 import { useTheme } from 'next-themes'
 import { type DragEvent, memo, type ReactNode } from 'react'
 import { EditorUiKitProvider, withoutDefaultUi } from '../../editor/controls/editor-ui-kit.tsx'
+import { copyOnlyWords } from '../../editor/copy-text.ts'
 import { LinkHoverPopover } from '../../editor/links/link-hover-popover.tsx'
 import type { ComposerKitEditor } from './composer-schema.ts'
 import { ComposerFormattingToolbar } from './composer-toolbar.tsx'
@@ -18,7 +19,12 @@ interface ComposerSurfaceProps {
 export const ComposerSurface = memo(function ComposerSurface({ editor, editable, children }: ComposerSurfaceProps) {
   const { resolvedTheme } = useTheme()
   return (
-    <div className="journal-editor message-editor @container" onDropCapture={refuseFiles}>
+    <div
+      className="journal-editor message-editor @container"
+      onDropCapture={refuseFiles}
+      onCopy={copyOnlyWords}
+      onCut={copyOnlyWords}
+    >
       <EditorUiKitProvider>
         <BlockNoteViewRaw
           editor={editor}

@@ -8,6 +8,7 @@ import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect
 import { flushSync } from 'react-dom'
 import { LeaveDialogExtension } from '../../editor/leave-dialog.ts'
 import { LongWordsExtension } from '../../editor/long-words.ts'
+import { keepBlanksAtEdges } from '../../editor/paste-text.ts'
 import { TypedBulletsExtension, TypedListsExtension } from '../../editor/typed-lists.ts'
 import { plainPaste } from '../../editor/typed-styles.ts'
 import { putInFront, readComposerMarkdown, setComposerMarkdown } from './composer-markdown.ts'
@@ -86,8 +87,10 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
     ],
     _tiptapOptions: plainPaste,
     // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
-    pasteHandler: ({ defaultPasteHandler }) =>
-      defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false }),
+    pasteHandler: ({ event, editor, defaultPasteHandler }) =>
+      keepBlanksAtEdges(editor, event.clipboardData?.getData('text/plain') ?? '', () =>
+        defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false }),
+      ),
   })
 }
 
