@@ -12,8 +12,8 @@ const LINE = `${HELD_TOGETHER}, ${UNKNOWN_LINE}, p, div, li, h1, h2, h3, h4, h5,
 const STYLED_AS_LINE = '[style*="display: block"], [style*="display: flex"] > *, [style*="display: grid"] > *'
 const KEEPS_LINES = /white-space(-collapse)?: *(pre|break-spaces)/
 
-/** The same page, with its lines and small numbers in a form that the editor kit keeps. */
-export function readyForEditor(page: string): string {
+/** The same page, with its lines and small numbers in a form that the editor kit keeps. Messages have no quotes and tables. */
+export function readyForEditor(page: string, { isMessage = false } = {}): string {
   const sheet = document.createElement('template') // where nothing is loaded and no script runs
   sheet.innerHTML = page
   const all = (selector: string) => sheet.content.querySelectorAll(selector)
@@ -21,6 +21,11 @@ export function readyForEditor(page: string): string {
   for (const unseen of all('style, script, title')) unseen.remove()
   // The kit would lose words in and around them.
   for (const foldable of all(`:is(${HELD_TOGETHER}, li) details`)) foldable.replaceWith(...foldable.childNodes)
+  for (const part of isMessage ? all(`${HELD_TOGETHER}, table, thead, tbody, tfoot, tr`) : []) {
+    const line = document.createElement('div')
+    line.append(...part.childNodes)
+    part.replaceWith(line)
+  }
   for (const element of all(`:is(${STYLED_AS_LINE}):not(${LINE}), ${UNKNOWN_LINE}`)) {
     const line = document.createElement('div')
     element.replaceWith(line)

@@ -311,16 +311,16 @@ describe('no letter is lost', () => {
   })
 })
 
-test('what is pasted between two words keeps them apart', async () => {
+test('what is pasted runs no words together', async () => {
   await type('Why')
   await message().evaluate((field) => {
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/html', '<span>did</span>')
-    clipboardData.setData('text/plain', ' did ')
+    clipboardData.setData('text/html', 'did<div>Ana</div>or<table><tr><td>Ben</td><td>go</td></tr></table>')
+    clipboardData.setData('text/plain', ' did\nAna\nor\nBen\tgo ')
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
-  await type('he')
-  await expect.poll(read).toBe('Why did he')
+  await type('now?')
+  await expect.poll(read).toBe('Why did\n\nAna\n\nor\n\nBen\n\ngo now?')
 })
 
 test('a question that begins with a date keeps it', async () => {

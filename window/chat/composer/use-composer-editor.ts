@@ -6,6 +6,7 @@
 import { BlockNoteEditor } from '@blocknote/core'
 import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { readyForEditor } from '../../editor/copied-page.ts'
 import { LeaveDialogExtension } from '../../editor/leave-dialog.ts'
 import { LongWordsExtension } from '../../editor/long-words.ts'
 import { keepBlanksAtEdges } from '../../editor/paste-text.ts'
@@ -86,11 +87,17 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
       TypedBulletsExtension,
     ],
     _tiptapOptions: plainPaste,
-    // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
-    pasteHandler: ({ event, editor, defaultPasteHandler }) =>
-      keepBlanksAtEdges(editor, event.clipboardData?.getData('text/plain') ?? '', () =>
-        defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false }),
-      ),
+    pasteHandler({ event: { clipboardData: data }, editor, defaultPasteHandler }) {
+      // Copies of an editor, or of a program for writing code, have a format of their own that the kit prefers.
+      const hasOwnFormat = data?.types.some((type) => /^(blocknote|vscode)/.test(type))
+      const page = hasOwnFormat ? '' : data?.getData('text/html')
+      return keepBlanksAtEdges(editor, data?.getData('text/plain') ?? '', () => {
+        // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
+        if (!page) return defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false })
+        editor.pasteHTML(readyForEditor(page, { isMessage: true }))
+        return true
+      })
+    },
   })
 }
 
