@@ -774,8 +774,11 @@ test('a correction replaces the misspelled word, in a menu that stays inside the
     [width, height],
   )
   const menu = page.getByRole('menu')
-  const box = await menu.boundingBox()
-  expect(box && [box.x + box.width, box.y + box.height]).toEqual([width - 8, height - 8])
+  const end = async () => {
+    const box = await menu.boundingBox()
+    return box && [box.x + box.width, box.y + box.height]
+  }
+  await expect.poll(end).toEqual([width - 8, height - 8]) // it gets its place a moment after it is drawn
   expect(await menu.getByRole('menuitem').allTextContents()).toEqual(['which', 'witch', 'Add to dictionary'])
   await menu.getByRole('menuitem', { name: 'which' }).click()
   await menu.waitFor({ state: 'detached' })
