@@ -1,7 +1,7 @@
 /** Finished days on their whole way, through the real client and the local AI service. */
 
 import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { getAnalysisConfig } from '#config/environment.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Kind } from '#dev/ai-proxy/kinds.ts'
@@ -177,7 +177,10 @@ test.each(['independent_moment_enrichment', 'thread_update'] as const)(
   },
 )
 
-test('an outage while moments are refined costs none of them anything', async () => {
+test.each([
+  ['moments and threads', ['independent_moment_enrichment', 'thread_update']],
+  ['threads', ['thread_update']],
+] as const)('an outage while %s are refined costs none of them anything', async (_case, kinds) => {
   finishedDay(
     '2026-03-01',
     FIRST,
@@ -185,14 +188,32 @@ test('an outage while moments are refined costs none of them anything', async ()
     'Jonas had a fever, and I stayed at home.',
     'I quit my job at the bakery today.',
   )
-  for (const kind of ['independent_moment_enrichment', 'thread_update'] as const) service.disturb({ kind, status: 503 })
+  for (const kind of kinds) service.disturb({ kind, status: 503 })
   await start()
   await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
   service.reset()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
   manager.retryPending()
-  await isQuiet()
-  expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
-  expect(rows('select name from threads where summary is null')).toEqual([])
+  await vi.waitFor(() => {
+    expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+    expect(rows("select name from threads where coalesce(summary, '') = ''")).toEqual([])
+  })
+})
+
+test('several moments in a row at which the service always fails end no more than a few pauses', async () => {
+  for (const day of ['01', '02', '03', '04']) finishedDay(`2026-03-${day}`, 'Jonas had a fever, and I stayed at home.')
+  finishedDay('2026-03-05', SECOND)
+  service.disturb({ kind: 'independent_moment_enrichment', holding: 'Jonas', status: 500 })
+  await start()
+  const isRefined = () => rows("select 1 from moments where enrichment_status = 'enriched'").length > 0
+  for (let pauses = 0; !isRefined() && pauses < 5; ) {
+    await sleep(30)
+    if (manager.getPauseReason() !== 'service_unavailable') continue
+    pauses++
+    manager.retryPending()
+  }
+  expect(isRefined()).toBe(true)
 })
 
 test("an outage is no day's fault, however often somebody tries again", async () => {

@@ -7,7 +7,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AiWorkConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { isUnusableAnswer } from '#services/ai/errors.ts'
+import { AiFailsAtTextError, isUnusableAnswer } from '#services/ai/errors.ts'
 import { createLogger, type Logger } from '#services/logging/logger.ts'
 import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
@@ -51,7 +51,7 @@ const JOBS: Record<DerivedJobKind, (id: string, options: DerivedJobOptions) => P
 
 /** A pause of all background work reaches the requests. What arrives after one, or after a lock, is dropped. */
 function askWithin<Result>(options: DerivedJobOptions, ask: (options: DerivedJobOptions) => Promise<Result>) {
-  return analysisRequestPolicy.run(options.signal, (signal) => ask({ ...options, signal }), { failsAlone: true })
+  return analysisRequestPolicy.run(options.signal, (signal) => ask({ ...options, signal }), { failsAlone: 'perhaps' })
 }
 
 export class DerivedAnalysisQueue {
@@ -90,11 +90,7 @@ export class DerivedAnalysisQueue {
     this.#isStarted = true
     const scheduleOrAbort = () => (this.#mayStore() ? this.schedule() : this.#pass?.controller.abort())
     this.#subscriptions = [
-      analysisRequestPolicy.onChanged(() => {
-        // The first jobs that met an outage looked as if their own texts were to blame.
-        if (analysisRequestPolicy.blocked) this.#deferred.clear()
-        scheduleOrAbort()
-      }),
+      analysisRequestPolicy.onChanged(scheduleOrAbort),
       onAppStateChanged(scheduleOrAbort),
       onDatabaseChanged(() => this.schedule()),
       onSyncCompleted(() => this.schedule()),
@@ -165,8 +161,11 @@ export class DerivedAnalysisQueue {
     } catch (error) {
       if (signal.aborted) return
       if (this.#kind === 'image') noteFailedImage(job.id)
-      // A text or an image that no answer can be used for waits until it changes, or for the next start.
-      this.#defer(job, isUnusableAnswer(error) ? Number.POSITIVE_INFINITY : DEFERRAL_MS)
+      // A text or an image that no answer can be used for waits until it changes, or for the next start. Where the service
+      // failed, that may have been an outage the first time.
+      const isHopeless =
+        isUnusableAnswer(error) && (!(error instanceof AiFailsAtTextError) || this.#deferred.has(keyOf(job)))
+      this.#defer(job, isHopeless ? Number.POSITIVE_INFINITY : DEFERRAL_MS)
       this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))
     }
   }

@@ -6,7 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { isUnusableAnswer } from '#services/ai/errors.ts'
+import { AiFailsAtTextError, isUnusableAnswer } from '#services/ai/errors.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
@@ -120,6 +120,9 @@ interface PlannedProfile {
   summary: string
 }
 
+/** Threads at which the service has failed, perhaps in an outage. They stay due, and are refused when it does so again. */
+const failedOnce = new Set<string>()
+
 /**
  * The profiles to write; a thread keeps the one that it has when the model finds it right. Where no answer for all of them can
  * be used, each is asked for by itself, and only the one that is refused again goes without.
@@ -132,6 +135,10 @@ async function planProfiles(sources: ThreadProfileSource[], options: StageOption
     if (!isUnusableAnswer(error)) throw error
     const [only, ...others] = sources
     if (only && others.length === 0) {
+      if (error instanceof AiFailsAtTextError && !failedOnce.delete(only.id)) {
+        failedOnce.add(only.id)
+        return []
+      }
       log.warn('A thread keeps its profile until it gains a moment', getAiErrorDiagnostics(error))
       refuseThreadProfile(only)
       return []
@@ -158,7 +165,7 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
   const read = (answer: ThreadUpdateBatchResult) => readProfiles(sources, answer)
   const ask = (signal: AbortSignal) =>
     generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, read)
-  return read(await analysisRequestPolicy.run(options.signal, ask, { failsAlone: true }))
+  return read(await analysisRequestPolicy.run(options.signal, ask, { failsAlone: 'perhaps' }))
 }
 
 /** Exactly one decision for each thread, and a first profile for each that has none. */

@@ -149,14 +149,17 @@ test('months that have paused all AI once pause nothing any more, also after the
   await expectAllTried(start)
 })
 
-test('a month at which the service itself fails pauses nothing the second time', async () => {
-  for (const month of ['2026-04', '2026-05']) addDay(`${month}-05`, `In ${month} I ran 9 km.`)
-  service.disturb({ holding: 'month 2026-05', status: 500 })
+test('months at which the service itself fails pause nothing the second time', async () => {
+  for (const month of ['01', '02', '03', '04']) addDay(`2026-${month}-05`, `In ${month} I ran 9 km.`)
+  const failing = ['04', '03', '02']
+  for (const month of failing) service.disturb({ holding: `month 2026-${month}`, status: 500 })
   await start()
-  await until(() => analysisRequestPolicy.blocked)
-  analysisRequestPolicy.resume()
-  await until(() => kindOf('2026-04') === 'ready' && manager.getQueueState().kind === 'failed')
-  expect(analysisRequestPolicy.blocked).toBe(false)
+  for (const _month of failing) {
+    await until(() => analysisRequestPolicy.blocked)
+    analysisRequestPolicy.resume()
+  }
+  await until(() => analysisRequestPolicy.blocked || manager.getQueueState().kind === 'failed')
+  expect([kindOf('2026-01'), analysisRequestPolicy.blocked]).toEqual(['ready', false])
 })
 
 test('after an outage no month is told before the others have been heard', async () => {

@@ -34,7 +34,9 @@ test.each([
 test('a text that may fail alone pauses nothing, unless others fail as well or too much was asked', async () => {
   const policy = new AnalysisRequestPolicy()
   const ask = (...errors: unknown[]) =>
-    policy.run(undefined, () => retryAnalysisRequest(failing(...errors)), { failsAlone: true }).catch(isUnusableAnswer)
+    policy
+      .run(undefined, () => retryAnalysisRequest(failing(...errors)), { failsAlone: 'perhaps' })
+      .catch(isUnusableAnswer)
   const fail = () => ask(outage(), outage())
   const outcomes = [await fail(), await fail(), await ask(), await fail(), await fail()]
   expect([outcomes, policy.blocked]).toEqual([[true, true, 'answer', true, true], false])

@@ -91,19 +91,20 @@ export class AnalysisRequestPolicy {
 
   /**
    * The operation passes the signal that it is given on to its requests, so that a pause reaches them. Work that `failsAlone`
-   * pauses nothing by itself: the service may fail at one text for ever, and no other day would be analysed any more.
+   * pauses nothing by itself: the service may fail at one text for ever, and no other day would be analysed any more. Work that
+   * does so "perhaps" is the first to meet an outage, and pauses everything when others have just failed as well.
    */
   async run<Result>(
     signal: AbortSignal | undefined,
     operation: (signal: AbortSignal) => Promise<Result>,
-    { failsAlone = false } = {},
+    { failsAlone = false }: { failsAlone?: boolean | 'perhaps' } = {},
   ): Promise<Result> {
     const generation = this.#generation
     const joined = joinSignals([signal, generation.signal])
-    const work = { policy: this, generation, failsAlone: failsAlone && this.#failedAlone < MAX_FAILED_ALONE }
+    const isAlone = failsAlone === 'perhaps' ? this.#failedAlone < MAX_FAILED_ALONE : failsAlone
     try {
       joined.signal.throwIfAborted()
-      const result = await scope.run(work, () => operation(joined.signal))
+      const result = await scope.run({ policy: this, generation, failsAlone: isAlone }, () => operation(joined.signal))
       joined.signal.throwIfAborted()
       if (failsAlone) this.#failedAlone = 0
       return result
