@@ -15,11 +15,11 @@ const GOES_ON = new RegExp(
   `(?<![\\p{L}\\p{N}])(?:${[
     // But not "Ran for 1 hr. Then bed."
     '(?<!\\d )(?:Dr|Prof|Mrs?|Ms|Mme|St|Fr|Hr|Nr|ca|vs|z\\.B|e\\.g|i\\.e)\\.',
-    '(?:approx|kl|no|op|pp?|vol)\\.(?=\\s+\\d)',
+    '(?:approx|kl|op|pp?|vol)\\.(?=\\s+\\d)',
     // J. R. Ewing, z. B.
     '\\p{L}\\.(?:\\s+\\p{L}\\.)+',
-    // 24. Dezember, 24./25. Dez. 2026, 3. 5. 2026
-    `(?:\\d{1,2}\\\\?\\.[\\s/]*)+(?:\\d{1,2}(?=\\.)|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
+    // 24. Dezember, 24./25. Dez. 2026, 3. 5. 2026, but not "Up at 7. 5.2 km by the river."
+    `(?:\\d{1,2}\\\\?\\.[\\s/]*)+(?:\\d{1,2}(?=\\.(?:\\d{4})?(?!\\d))|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
     // Dec. 24
     `(?:${SHORT_MONTH})\\.(?=\\s+\\d)`,
     // The number of a line: "12. Regen".
@@ -32,7 +32,7 @@ const GOES_ON = new RegExp(
 const END_BEFORE_NUMBER = /\.(?=\s+\d)/g
 /** Nor does it where somebody writes no capitals. A number that begins a line is rather a day: "24. grudnia". */
 const END_BEFORE_SMALL_LETTER = /(?<=\p{L}{2}|\p{L} [\d:]{1,5})\.(?=\s+\p{Ll})/gu
-const BEGINS_WITH_CAPITAL = /(?:^|[.!?]\s+)\p{Lu}/u
+const BEGINS_WITH_CAPITAL = /(?:^\P{L}*|[.!?]\s+)\p{Lu}/u
 
 /** Each with the blanks behind it, so that together they are the text. */
 export function splitSentences(text: string): string[] {

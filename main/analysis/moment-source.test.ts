@@ -49,6 +49,12 @@ test.each([
     ],
   ],
   [
+    'sentences that begin with a fraction or a time',
+    'Up at 7. 5.2 km by the river. Ana said no. 10 minutes later she came. Um 9. 10.30 Uhr Zug.',
+    ['Up at 7.', '5.2 km by the river.', 'Ana said no.', '10 minutes later she came.', 'Um 9.', '10.30 Uhr Zug.'],
+  ],
+  ['no halves where words are quoted first', '"Ja", sagte Ana bzw. ihr Bruder.', ['"Ja", sagte Ana bzw. ihr Bruder.']],
+  [
     'sentences that end with one letter',
     'Dinner with M. Then bed, she and I. Slept.',
     ['Dinner with M.', 'Then bed, she and I.', 'Slept.'],
