@@ -32,6 +32,11 @@ test.each([
   expect(replyCopyText(text, [])).toBe(expected)
 })
 
+test('a copied reply does not keep the page waiting for links within links', () => {
+  const text = `${'['.repeat(1500)}all${'](https://example.org)'.repeat(1500)}`
+  expect(replyCopyText(text, [])).not.toContain('](')
+}, 60_000)
+
 test.each([
   ['http://journal/moment/a%20b/', 'a b'],
   ['https://journal/moment/%E0%A4%A', undefined],

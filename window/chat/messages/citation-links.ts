@@ -80,8 +80,12 @@ export function replyCopyText(content: string, citations: ReflectionCitation[]):
   return withoutLinks(flattenLoops(citationContentToPlainText(stripUnresolvedCitationMarkers(content, citations))))
 }
 
+const MAX_NESTED_LINKS = 10
+
 /** In a day that it is pasted into, a link would open with a click, whatever its words say. */
-function withoutLinks(markdown: string): string {
+function withoutLinks(markdown: string, depth = 0): string {
+  // A loop of a model, which would take minutes.
+  if (depth === MAX_NESTED_LINKS) return markdown.replaceAll('](', '] (')
   const found: { start: number; end: number; text: string }[] = []
   const visit = (node: Nodes): void => {
     const [start = 0, end = 0] = [node.position?.start.offset, node.position?.end.offset]
@@ -97,5 +101,6 @@ function withoutLinks(markdown: string): string {
   // Brackets around a link are none themselves until it is gone.
   return withoutLinks(
     found.reduceRight((rest, { start, end, text }) => rest.slice(0, start) + text + rest.slice(end), markdown),
+    depth + 1,
   )
 }
