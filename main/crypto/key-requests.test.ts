@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import sodium from 'sodium-native'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
@@ -37,7 +38,10 @@ vi.mock('#config/environment.ts', async (original) => ({
 
 vi.mock('#shell/credentials.ts', () => ({
   isEncryptionAvailable: async () => credentialStore.works,
-  encryptText: async (text: string) => Buffer.from(text).map((byte) => byte ^ 0x55),
+  encryptText: async (text: string) => {
+    await credentialStore.opened
+    return Buffer.from(text).map((byte) => byte ^ 0x55)
+  },
   decryptText: async (bytes: Buffer) => {
     await credentialStore.opened
     return Buffer.from(bytes.map((byte) => byte ^ 0x55)).toString()
@@ -535,6 +539,21 @@ test('a credential store that is opened late does not open a journal that was lo
   open()
   expect(await opening).toMatchObject({ success: false, reason: 'prompt_required' })
   expect(isUnlocked()).toBe(false)
+})
+
+test('whoever wants to be asked while the credential store is still closed has no password kept', async () => {
+  await restore()
+  await remember()
+  rmSync(getRememberedCredentialPath())
+  let open = () => {}
+  credentialStore.opened = new Promise((resolve) => {
+    open = resolve
+  })
+  await unlock(PASSWORD)
+  expect(await ask('crypto:setUnlockMode', { mode: 'always_ask' })).toEqual(OK)
+  open()
+  await sleep(50)
+  expect(existsSync(getRememberedCredentialPath())).toBe(false)
 })
 
 test('without a credential store no password is remembered, and the device says so', async () => {

@@ -13,7 +13,7 @@ import { getUnlockGeneration, setDEK } from './held-key.ts'
 import { fetchExistingKeyMaterial } from './key-material.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'
 import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
-import { clearRememberedPassword, setRememberedPassword } from './remembered-password.ts'
+import { renewRememberedPassword } from './remembered-password.ts'
 
 export async function changePassword(oldPassword: string, newPassword: string): Promise<void> {
   const generation = getUnlockGeneration()
@@ -72,7 +72,5 @@ async function replacePassword(
     throw error
   }
   setDEK(dek)
-  if (getUnlockMode() === 'remember_on_device' && !(await setRememberedPassword(newPassword, wrapped_dek))) {
-    clearRememberedPassword()
-  }
+  if (getUnlockMode() === 'remember_on_device') await renewRememberedPassword(newPassword, wrapped_dek)
 }

@@ -6,7 +6,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
 import { decryptText, encryptText, isEncryptionAvailable } from '#shell/credentials.ts'
-import { loadUserCache } from '../caches/user-cache.ts'
+import { getUnlockMode, loadUserCache } from '../caches/user-cache.ts'
 import { getRememberedCredentialPath } from '../paths.ts'
 import { writeWholeFile } from '../whole-file.ts'
 
@@ -36,6 +36,12 @@ export async function setRememberedPassword(password: string, wrappedDek: string
     log.error('Failed to store remembered credential', { error: String(error) })
     return false
   }
+}
+
+/** On a device that remembers it. Whoever chooses to be asked before the credential store has answered has none kept. */
+export async function renewRememberedPassword(password: string, wrappedDek: string): Promise<void> {
+  const isStored = await setRememberedPassword(password, wrappedDek)
+  if (!isStored || getUnlockMode() !== 'remember_on_device') clearRememberedPassword()
 }
 
 export async function getRememberedPassword(): Promise<string | null> {

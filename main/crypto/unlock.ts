@@ -18,7 +18,7 @@ import { clearDEK, getUnlockGeneration, isUnlocked, setDEK } from './held-key.ts
 import { refreshExistingKeyMaterial } from './key-material.ts'
 import { upgradePasswordWrapper } from './key-row.ts'
 import { withPasswordKey } from './password-wrapper.ts'
-import { clearRememberedPassword, hasRememberedPassword, setRememberedPassword } from './remembered-password.ts'
+import { clearRememberedPassword, hasRememberedPassword, renewRememberedPassword } from './remembered-password.ts'
 import { pickProvider } from './unlock-providers.ts'
 
 const log = createLogger('CryptoIPC')
@@ -76,7 +76,7 @@ function rememberAsChosen(password: string) {
   const mode = getUnlockMode()
   if (mode === 'always_ask') clearRememberedPassword()
   if (mode === 'remember_on_device' && (replaced_keys || !hasRememberedPassword())) {
-    void setRememberedPassword(password, wrapped_dek)
+    void renewRememberedPassword(password, wrapped_dek)
   }
 }
 
