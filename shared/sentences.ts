@@ -19,7 +19,7 @@ const GOES_ON = new RegExp(
     // J. R. Ewing, z. B.
     '\\p{L}\\.(?:\\s+\\p{L}\\.)+',
     // 24. Dezember, 24./25. Dez. 2026, 3. 5. 2026, but not "Up at 7. 5.2 km by the river."
-    `(?:\\d{1,2}\\\\?\\.[\\s/]*)+(?:\\d{1,2}(?=\\.(?:\\d{4})?(?!\\d))|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
+    `(?:\\d{1,2}\\\\?\\.[\\s/]*){1,4}(?:\\d{1,2}(?=\\.(?:\\d{4})?(?!\\d))|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
     // Dec. 24
     `(?:${SHORT_MONTH})\\.(?=\\s+\\d)`,
     // The number of a line: "12. Regen".

@@ -56,20 +56,31 @@ test('a vector is kept only for the words that it was made of', async () => {
   await vi.waitFor(() => expect(readyMoments()).toEqual(['New name', 'Same']))
 })
 
-test('a service that fails twice is left alone until somebody asks to go on, and a lock stores nothing', async () => {
-  addMoment('Patient')
-  service.disturb({ status: 503, times: 2 })
+test('a moment at which the service always fails keeps no other from its vector', async () => {
+  for (const name of ['First', 'Fatal', 'Last']) addMoment(name)
+  service.disturb({ holding: 'Fatal', status: 500 })
+  start()
+  await vi.waitFor(() => expect(readyMoments()).toEqual(['First', 'Last']))
+  addMoment('Later')
+  queue.schedule()
+  await vi.waitFor(() => expect(readyMoments()).toEqual(['First', 'Last', 'Later']))
+  expect(analysisRequestPolicy.blocked).toBe(false)
+})
+
+test('a service that is down is left alone until somebody asks to go on, and a lock stores nothing', async () => {
+  for (const name of ['Patient', 'Quiet']) addMoment(name)
+  service.disturb({ status: 503, times: 6 })
   start()
   await vi.waitFor(() => expect(analysisRequestPolicy.blocked).toBe(true))
   expect(queue.canRun()).toBe(false)
   service.disturb({ delayMs: 100, times: 1 })
   analysisRequestPolicy.resume()
-  await vi.waitFor(() => expect(service.log).toHaveLength(3))
+  await vi.waitFor(() => expect(service.log).toHaveLength(7))
   setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
-  await vi.waitFor(() => expect(service.log[2]?.isGivenUp).toBe(true))
+  await vi.waitFor(() => expect(service.log[6]?.isGivenUp).toBe(true))
   expect(readyMoments()).toEqual([])
   setServiceStatus(online)
-  await vi.waitFor(() => expect(readyMoments()).toEqual(['Patient']))
+  await vi.waitFor(() => expect(readyMoments()).toEqual(['Patient', 'Quiet']))
 })
 
 test('two days that are ready in the same moment both get their vectors', async () => {

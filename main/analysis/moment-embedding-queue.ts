@@ -6,10 +6,12 @@ import {
   formatMomentEmbeddingDocument,
   MOMENT_EMBEDDING_BATCH_SIZE,
 } from '#services/ai/embeddings.ts'
+import { AiFailsAtTextError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
 import {
+  type EmbeddedText,
   ensureMissingMomentEmbeddings,
   getTextsToEmbed,
   listMomentsToEmbed,
@@ -34,6 +36,8 @@ export class MomentEmbeddingQueue {
   #run: AbortController | null = null
   /** A run was asked for while another one went on. */
   #isScheduled = false
+  /** How often the service has failed at a text alone. After the second time it waits until it changes, or for the next start. */
+  readonly #failures = new Map<string, number>()
 
   constructor(proxyUrl: string) {
     this.#proxyUrl = proxyUrl
@@ -102,16 +106,37 @@ export class MomentEmbeddingQueue {
   async #embed(momentIds: string[], signal: AbortSignal) {
     for (let next = 0; next < momentIds.length; next += MOMENT_EMBEDDING_BATCH_SIZE) {
       const moments = getTextsToEmbed(momentIds.slice(next, next + MOMENT_EMBEDDING_BATCH_SIZE))
-      const texts = moments.map(({ name, summary }) => formatMomentEmbeddingDocument(name, summary))
-      const vectors = await analysisRequestPolicy.run(signal, (signal) =>
-        createEmbeddings(texts, { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, signal }),
+      await this.#embedTogether(
+        moments.filter((moment) => (this.#failures.get(textOf(moment)) ?? 0) < 2),
+        signal,
+      )
+      await nextTurn()
+      signal.throwIfAborted()
+    }
+  }
+
+  /** Where the service fails at them, each is asked for by itself. */
+  async #embedTogether(moments: EmbeddedText[], signal: AbortSignal): Promise<void> {
+    const [first, ...others] = moments
+    if (!first) return
+    try {
+      const vectors = await analysisRequestPolicy.run(
+        signal,
+        (signal) =>
+          createEmbeddings(moments.map(textOf), { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, signal }),
+        { failsAlone: 'perhaps' },
       )
       signal.throwIfAborted()
       const now = writeTime()
       for (const [index, moment] of moments.entries()) markMomentEmbeddingReady(moment, vectors[index] as number[], now)
       notifyUnseenWrite('moment embeddings')
-      await nextTurn()
+    } catch (error) {
       signal.throwIfAborted()
+      if (!(error instanceof AiFailsAtTextError)) throw error
+      if (others.length > 0) for (const moment of moments) await this.#embedTogether([moment], signal)
+      else this.#failures.set(textOf(first), (this.#failures.get(textOf(first)) ?? 0) + 1)
     }
   }
 }
+
+const textOf = ({ name, summary }: EmbeddedText) => formatMomentEmbeddingDocument(name, summary)
