@@ -26,7 +26,7 @@ test.each([
   ['[two\nlines](<HTTPS://example.org/a b>)', 'two\nlines (HTTPS://example.org/a%20b)'],
   ['[[a](https://example.org)](&#x68;ttp://example.org)', 'a (https://example.org) (http://example.org)'],
   ['![a [photo]](https://example.org/a.png), [mail](mailto:ana@example.org)', 'a \\[photo\\], mail'],
-  ['<https://example.org>, [https://example.org](https://example.org)', '<https://example.org>, https://example.org'],
+  ['<https://example.org>, [https://example.org](https://example.org)', 'https://example.org, https://example.org'],
   ['```\n[all](https://example.org)\n```', '```\n[all](https://example.org)\n```'],
 ])('a copied reply hides no address: %s', (text, expected) => {
   expect(replyCopyText(text, [])).toBe(expected)

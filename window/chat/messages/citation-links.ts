@@ -90,7 +90,7 @@ function withoutLinks(markdown: string, depth = 0): string {
   const visit = (node: Nodes): void => {
     const [start = 0, end = 0] = [node.position?.start.offset, node.position?.end.offset]
     if (node.type === 'image') found.push({ start, end, text: escapeCitationLabel(node.alt ?? '') })
-    else if (node.type === 'link' && markdown.charAt(start) === '[') {
+    else if (node.type === 'link' && /[[<]/.test(markdown.charAt(start))) {
       const words = markdown.slice(start + 1, node.children.at(-1)?.position?.end.offset ?? start + 1)
       const address = node.url.replace(/[\s<>[\]\\`|]/g, encodeURIComponent)
       found.push({ start, end, text: words + shownAddress(address, words) })
