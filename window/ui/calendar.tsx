@@ -113,7 +113,7 @@ export function CalendarDayButton({ day, modifiers, className, ...props }: DayBu
         today && 'font-semibold text-link',
         'data-range-middle:rounded-none data-range-middle:bg-pen-wash',
         'data-range-start:rounded-r-none data-range-start:bg-pen data-range-start:text-on-pen data-range-end:rounded-l-none data-range-end:bg-pen data-range-end:text-on-pen',
-        'data-selected-single:bg-pen data-selected-single:font-semibold data-selected-single:text-on-pen data-selected-single:hover:bg-pen-hover',
+        'not-forced-colors:data-selected-single:bg-pen data-selected-single:font-semibold data-selected-single:text-on-pen data-selected-single:hover:bg-pen-hover',
         className,
       )}
       {...props}

@@ -63,7 +63,7 @@ function EntryCalendar({ selected, onSelect, weekStartsOn }: EntryCalendarProps)
       modifiers={{ written: (day) => isSameMonth(day, month) && written.has(toDayKey(day)) }}
       modifiersClassNames={{
         written:
-          'relative after:pointer-events-none after:absolute after:bottom-1 after:left-1/2 after:size-1 after:-translate-x-1/2 after:rounded-full after:bg-ink-faint after:forced-color-adjust-none has-[[data-selected-single]]:after:bg-on-pen',
+          'relative after:pointer-events-none after:absolute after:bottom-1 after:left-1/2 after:size-1 after:-translate-x-1/2 after:rounded-full after:bg-ink-faint after:forced-color-adjust-none not-forced-colors:has-[[data-selected-single]]:after:bg-on-pen',
       }}
     />
   )
