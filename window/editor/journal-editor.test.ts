@@ -419,11 +419,13 @@ test('empty lines and line breaks are copied without signs that nobody wrote', a
   expect(text?.split(/\n+/)).toEqual(['Dear Ben,', 'see you', 'Ana \\', 'PS'])
 })
 
-test('words are copied with the blank in front of them, and no end of a line', async () => {
-  await write([paragraph('He came')], ' early')
-  for (const _letter of ' early') await page.keyboard.press('Shift+ArrowLeft')
+test('words within a paragraph are copied with the blanks around them, and with their lines', async () => {
+  const words = (text: string, styles = {}) => ({ type: 'text', text, styles })
+  const link = { type: 'link', href: 'https://a.b/c', content: [words('map')] }
+  await write([{ type: 'paragraph', content: [words(' He came\u00a0', { bold: true }), link, words(' at 8,\nlate\t')] }])
+  await page.locator('.bn-inline-content').evaluate((line) => getSelection()?.selectAllChildren(line))
   await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
-  expect((await takeCopy('copy'))['text/plain']).toBe(' early')
+  expect((await takeCopy('copy'))['text/plain']).toBe(' He came\u00a0[map](https://a.b/c) at 8,\nlate\t')
 })
 
 test('selecting all takes the photos at both ends along', async () => {
