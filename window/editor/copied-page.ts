@@ -53,11 +53,10 @@ export function readyForEditor(page: string, { isMessage = false } = {}): string
 
 /** Loose words that follow a line: of "Hi Ben,<div>see you</div>at 8" the kit would make "see youat 8". */
 function wrapWordsBehind(line: Element, lines: Set<Node>): void {
-  const loose: Node[] = []
-  for (let next = line.nextSibling; next && !lines.has(next); next = next.nextSibling) loose.push(next)
   const words = document.createElement('div')
-  words.append(...loose)
-  line.after(...(words.textContent.trim() ? [words] : loose))
+  line.after(words)
+  for (let next = words.nextSibling; next && !lines.has(next); next = words.nextSibling) words.append(next)
+  if (!words.textContent.trim()) words.replaceWith(...words.childNodes)
 }
 
 /** The kit only counts up from a first number. So verses 16, 18 and 21 become lines that begin with their own. */
