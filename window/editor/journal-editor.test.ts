@@ -422,7 +422,9 @@ test('empty lines and line breaks are copied without signs that nobody wrote', a
 test('words within a paragraph are copied with the blanks around them, and with their lines', async () => {
   const words = (text: string, styles = {}) => ({ type: 'text', text, styles })
   const link = { type: 'link', href: 'https://a.b/c', content: [words('map')] }
-  await write([{ type: 'paragraph', content: [words(' He came\u00a0', { bold: true }), link, words(' at 8,\nlate\t')] }])
+  await write([
+    { type: 'paragraph', content: [words(' He came\u00a0', { bold: true }), link, words(' at 8,\nlate\t')] },
+  ])
   await page.locator('.bn-inline-content').evaluate((line) => getSelection()?.selectAllChildren(line))
   await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
   expect((await takeCopy('copy'))['text/plain']).toBe(' He came\u00a0[map](https://a.b/c) at 8,\nlate\t')
@@ -549,6 +551,16 @@ test.each<Record<string, string>>([
   await paste({ text })
   await page.keyboard.type('came')
   expect(await read()).toEqual(['He early came'])
+})
+
+test('a page that took long to paste is gone with one undo, and comes back whole', async () => {
+  await write([paragraph()], 'He came')
+  await page.evaluate('{ let now = Date.now(); Date.now = () => (now += 600) }') // each look at the clock is late
+  await paste({ text: { 'text/html': '<i>early</i>', 'text/plain': ' early ' } })
+  await page.keyboard.press('Control+z')
+  expect(await read()).toEqual(['He came'])
+  await page.keyboard.press('Control+Shift+z')
+  expect(await read()).toEqual(['He came early '])
 })
 
 test.each<Record<string, string>>([

@@ -33,8 +33,10 @@ export function keepBlanksAtEdges<Result>(
 ): Result {
   const { from, $to } = editor.prosemirrorState.selection
   const copied = $to.nodeAfter ? text : text.replace(/[\r\n]+$/, '') // the line ends there anyway
+  const startedAt = Date.now()
   const result = paste()
   editor.transact((step) => {
+    step.setTime(startedAt) // one undo takes back both, however long a large page took
     const addBlank = (place: number) => {
       const { nodeBefore, nodeAfter } = step.doc.resolve(place)
       if (/\S$/.test(nodeBefore?.text ?? '') && !/^\s/.test(nodeAfter?.text ?? '')) step.insertText(' ', place)
