@@ -31,8 +31,7 @@ export function keepBlanksAtEdges<Result>(
   text: string,
   paste: () => Result,
 ): Result {
-  const { from, $to } = editor.prosemirrorState.selection
-  const copied = $to.nodeAfter ? text : text.replace(/[\r\n]+$/, '') // the line ends there anyway
+  const { from } = editor.prosemirrorState.selection
   const startedAt = Date.now()
   const result = paste()
   editor.transact((step) => {
@@ -41,7 +40,9 @@ export function keepBlanksAtEdges<Result>(
       const { nodeBefore, nodeAfter } = step.doc.resolve(place)
       if (/\S$/.test(nodeBefore?.text ?? '') && !/^\s/.test(nodeAfter?.text ?? '')) step.insertText(' ', place)
     }
-    if (/\s$/.test(copied)) addBlank(step.selection.to)
+    const { to, $to } = step.selection
+    const copied = $to.nodeAfter ? text : text.replace(/[\r\n]+$/, '') // the line ends there anyway
+    if (/\s$/.test(copied)) addBlank(to)
     if (/^\s/.test(copied) && step.doc.resolve(from).nodeAfter) addBlank(from)
   })
   return result
