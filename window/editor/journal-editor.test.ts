@@ -430,6 +430,23 @@ test('words within a paragraph are copied with the blanks around them, and with 
   expect((await takeCopy('copy'))['text/plain']).toBe(' He came\u00a0[map](https://a.b/c) at 8,\nlate\t')
 })
 
+test('words cut from an indented line on to one further out are all pasted again', async () => {
+  await write([{ ...paragraph('Up'), children: [paragraph('at six')] }, paragraph('Ana drove')])
+  const lines = page.locator('.bn-inline-content')
+  await lines
+    .nth(1)
+    .evaluate(
+      (line, last) => getSelection()?.setBaseAndExtent(line, 0, last as Node, 1),
+      await lines.nth(2).elementHandle(),
+    )
+  await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
+  const text = await takeCopy('cut')
+  expect((await read()).join('')).toBe('Up')
+  await write([paragraph('He')])
+  await paste({ text })
+  expect(await read()).toEqual(['Heat six', 'Ana drove'])
+})
+
 test('selecting all takes the photos at both ends along', async () => {
   await write([photo, paragraph('words'), photo])
   const copy = await copyAll()

@@ -43,6 +43,7 @@ import { LinkHoverPopover } from './links/link-hover-popover.tsx'
 import { LongWordsExtension } from './long-words.ts'
 import { MarkedBlocksExtension } from './marked-blocks.ts'
 import { withoutNewerBlocks } from './newer-blocks.ts'
+import { PasteFromIndentedExtension } from './paste-from-indented.ts'
 import { pasteText } from './paste-text.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
 import { EmojiMenu, leaveEmptyMenu, SlashMenu } from './slash-menu.tsx'
@@ -127,6 +128,7 @@ export function JournalEditor({
           LongWordsExtension(),
           LeaveDialogExtension(),
           WayBackExtension(),
+          PasteFromIndentedExtension(),
           TypedListsExtension,
           TypedBulletsExtension,
           TypedQuotesExtension,

@@ -9,6 +9,7 @@ import { flushSync } from 'react-dom'
 import { readyForEditor } from '../../editor/copied-page.ts'
 import { LeaveDialogExtension } from '../../editor/leave-dialog.ts'
 import { LongWordsExtension } from '../../editor/long-words.ts'
+import { PasteFromIndentedExtension } from '../../editor/paste-from-indented.ts'
 import { keepBlanksAtEdges } from '../../editor/paste-text.ts'
 import { TypedBulletsExtension, TypedListsExtension } from '../../editor/typed-lists.ts'
 import { plainPaste } from '../../editor/typed-styles.ts'
@@ -85,6 +86,7 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
       GapBehindSourceExtension(),
       TypedListsExtension,
       TypedBulletsExtension,
+      PasteFromIndentedExtension(),
     ],
     _tiptapOptions: plainPaste,
     pasteHandler({ event: { clipboardData: data }, editor, defaultPasteHandler }) {
