@@ -135,7 +135,7 @@ test('a day is finished and opened again by keyboard, and can not be changed in 
     await press('Enter')
     await orvale.page.getByRole('menuitem', { name: item }).focus()
     await press('Enter')
-    await orvale.page.getByRole('alertdialog').waitFor()
+    await orvale.page.locator('[role=alertdialog]:focus-within').waitFor() // otherwise Tab could lead to "Cancel"
     await press('Tab')
     await press('Enter')
     await orvale.page.getByRole('alertdialog').waitFor({ state: 'hidden' })
