@@ -99,8 +99,9 @@ function Owner({
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>('xhigh')
   composer.value = value
   const [isReadOnly, setReadOnly] = useState(props.isReadOnly ?? false)
-  composer.set = setValue
-  composer.allow = () => setReadOnly(false)
+  // At once, or the next key could still meet what was there before.
+  composer.set = (text) => flushSync(() => setValue(text))
+  composer.allow = () => flushSync(() => setReadOnly(false))
   composer.persona = personaId
   return (
     <ChatComposer
