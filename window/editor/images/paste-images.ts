@@ -30,12 +30,14 @@ export function takeImages(editor: JournalKitEditor, data: DataTransfer, showPro
     return true
   }
   // Photos from a phone are often of several kinds, and nobody counts ten of them.
-  void insertPastedImages(editor, sources).then((refused) => {
-    const missing = all.length - sources.length + refused
-    const what = all.every(isImageType) ? 'images' : 'files'
-    const which = all.length === 1 ? 'This image' : `${missing} of ${all.length} ${what}`
-    if (missing > 0) showProblem(`${which} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`)
-  })
+  void insertPastedImages(editor, sources)
+    .catch(() => sources.length) // not even their places could be made
+    .then((refused) => {
+      const missing = all.length - sources.length + refused
+      const what = all.every(isImageType) ? 'images' : 'files'
+      const which = all.length === 1 ? 'This image' : `${missing} of ${all.length} ${what}`
+      if (missing > 0) showProblem(`${which} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`)
+    })
   return true
 }
 
