@@ -7,7 +7,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AiWorkConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { AiFailsAtTextError, isUnusableAnswer } from '#services/ai/errors.ts'
+import { isHopeless } from '#services/ai/errors.ts'
 import { createLogger, type Logger } from '#services/logging/logger.ts'
 import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
@@ -66,6 +66,7 @@ export class DerivedAnalysisQueue {
   #subscriptions: (() => void)[] = []
   /** Jobs that have to wait, by id and revision, with the time until which they do. */
   readonly #deferred = new Map<string, number>()
+  readonly #failedOnce = new Set<string>()
 
   constructor(kind: DerivedJobKind, { tinfoilProxyUrl }: AiWorkConfig) {
     this.#kind = kind
@@ -161,11 +162,8 @@ export class DerivedAnalysisQueue {
     } catch (error) {
       if (signal.aborted) return
       if (this.#kind === 'image') noteFailedImage(job.id)
-      // A text or an image that no answer can be used for waits until it changes, or for the next start. Where the service
-      // failed, that may have been an outage the first time.
-      const isHopeless =
-        isUnusableAnswer(error) && (!(error instanceof AiFailsAtTextError) || this.#deferred.has(keyOf(job)))
-      this.#defer(job, isHopeless ? Number.POSITIVE_INFINITY : DEFERRAL_MS)
+      // A text or an image that no answer can be used for waits until it changes, or for the next start.
+      this.#defer(job, isHopeless(error, keyOf(job), this.#failedOnce) ? Number.POSITIVE_INFINITY : DEFERRAL_MS)
       this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))
     }
   }

@@ -6,7 +6,7 @@ import {
   formatMomentEmbeddingDocument,
   MOMENT_EMBEDDING_BATCH_SIZE,
 } from '#services/ai/embeddings.ts'
-import { AiFailsAtTextError } from '#services/ai/errors.ts'
+import { AiFailsAtTextError, isHopeless } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
@@ -36,8 +36,9 @@ export class MomentEmbeddingQueue {
   #run: AbortController | null = null
   /** A run was asked for while another one went on. */
   #isScheduled = false
-  /** How often the service has failed at a text alone. After the second time it waits until it changes, or for the next start. */
-  readonly #failures = new Map<string, number>()
+  /** Texts that no vector can be made of. They wait until they change, or for the next start. */
+  readonly #refused = new Set<string>()
+  readonly #failedOnce = new Set<string>()
 
   constructor(proxyUrl: string) {
     this.#proxyUrl = proxyUrl
@@ -107,7 +108,7 @@ export class MomentEmbeddingQueue {
     for (let next = 0; next < momentIds.length; next += MOMENT_EMBEDDING_BATCH_SIZE) {
       const moments = getTextsToEmbed(momentIds.slice(next, next + MOMENT_EMBEDDING_BATCH_SIZE))
       await this.#embedTogether(
-        moments.filter((moment) => (this.#failures.get(textOf(moment)) ?? 0) < 2),
+        moments.filter((moment) => !this.#refused.has(textOf(moment))),
         signal,
       )
       await nextTurn()
@@ -134,7 +135,7 @@ export class MomentEmbeddingQueue {
       signal.throwIfAborted()
       if (!(error instanceof AiFailsAtTextError)) throw error
       if (others.length > 0) for (const moment of moments) await this.#embedTogether([moment], signal)
-      else this.#failures.set(textOf(first), (this.#failures.get(textOf(first)) ?? 0) + 1)
+      else if (isHopeless(error, textOf(first), this.#failedOnce)) this.#refused.add(textOf(first))
     }
   }
 }

@@ -6,7 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { AiFailsAtTextError, isUnusableAnswer } from '#services/ai/errors.ts'
+import { isHopeless, isUnusableAnswer } from '#services/ai/errors.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
@@ -120,7 +120,7 @@ interface PlannedProfile {
   summary: string
 }
 
-/** Threads at which the service has failed, perhaps in an outage. They stay due, and are refused when it does so again. */
+/** These threads stay due. */
 const failedOnce = new Set<string>()
 
 /**
@@ -135,10 +135,7 @@ async function planProfiles(sources: ThreadProfileSource[], options: StageOption
     if (!isUnusableAnswer(error)) throw error
     const [only, ...others] = sources
     if (only && others.length === 0) {
-      if (error instanceof AiFailsAtTextError && !failedOnce.delete(only.id)) {
-        failedOnce.add(only.id)
-        return []
-      }
+      if (!isHopeless(error, only.id, failedOnce)) return []
       log.warn('A thread keeps its profile until it gains a moment', getAiErrorDiagnostics(error))
       refuseThreadProfile(only)
       return []
