@@ -280,7 +280,7 @@ const Surface = memo(function Surface({
           <TableHandles />
         </BlockNoteViewRaw>
       </EditorUiKitProvider>
-      {pasteProblem && (
+      {editable && pasteProblem && (
         // In view, however long the day is.
         <p role="alert" className="sticky bottom-0 bg-page py-3 text-label text-danger">
           {pasteProblem}
