@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { type Backend, startBackend } from './backend/server.ts'
-import { type Listening, THIS_USER, USER_HEADER } from './listen.ts'
+import { isOwn, type Listening, THIS_USER, USER_HEADER } from './listen.ts'
 
 /**
  * What stands in for the hosted services on this machine: the backend on port 54321 and the AI proxy on port 8787. Started by
@@ -16,11 +16,12 @@ import { type Listening, THIS_USER, USER_HEADER } from './listen.ts'
 const DATA = join(homedir(), '.local', 'share', 'orvale-local-backend')
 
 // The application may start while the database is being opened: its first question waits for that. Making the database, at
-// the very first start, can take longer than the application waits.
+// the very first start, can take longer than the application waits. And while another user's program holds the place of the AI
+// service, it must not start at all.
 const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLISHABLE_KEY }, ignoreFailure)
 /** A short start may have ended, which `disconnect` tells of below. */
 const ignoreFailure = () => {}
-const onListening = existsSync(DATA) ? announce : undefined
+const onListening = existsSync(DATA) ? () => isOwn(8787) && announce() : undefined
 
 const modelServer = readSettings()
 let ending = false
@@ -45,11 +46,13 @@ async function takeOverFrom(url: string) {
  * Whose local services answer there, if any do. Asked while the lines above still wait for the services, so no constant could
  * hold it. This path answers also while a switch keeps all others silent.
  */
-function userOfServices(url: string): Promise<string | null> {
-  return fetch(`${url}/dev/`).then(
+async function userOfServices(url: string): Promise<string | null> {
+  const user = await fetch(`${url}/dev/`, { signal: AbortSignal.timeout(5000) }).then(
     (answer) => answer.headers.get(USER_HEADER),
     () => null,
   )
+  // Another user's program may give itself our name.
+  return user === THIS_USER && !isOwn(Number(new URL(url).port)) ? null : user
 }
 
 /** Before anything is started: a journal must not go where nobody meant it to. */
@@ -90,8 +93,7 @@ async function startOrFind<Service extends Listening>(
     const user = await userOfServices(url)
     if (user === THIS_USER) return { url, close: async () => {} }
     if (user) {
-      const name = decodeURIComponent(user)
-      console.error(`Another user of this computer has Orvale open: ${name}. Quit it there first, then run this again.`)
+      console.error(`Orvale is open already for ${decodeURIComponent(user)}. Quit it there first, then run this again.`)
       process.exit(1)
     }
     await wait(100)

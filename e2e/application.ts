@@ -29,6 +29,9 @@ const BACKEND = 'http://127.0.0.1:54321'
 const AI_SERVICE = 'http://127.0.0.1:8787'
 const START_PATIENCE_MS = 30_000
 
+/** They serve one home folder. A second application shares those of the first, which is the last to end. */
+let sharedServices: Services | null = null
+
 export function useApplication(): Application {
   const application = new Application()
   beforeAll(() => application.start())
@@ -65,7 +68,7 @@ export class Application {
   }
 
   async start(): Promise<void> {
-    this.#services ??= await startServices(this.home)
+    sharedServices ??= this.#services = await startServices(this.home)
     this.#port = await freePort()
     this.#program = this.#spawn()
     await this.findWindow()
@@ -77,7 +80,7 @@ export class Application {
       env: {
         ...environment(this.home),
         ORVALE_USE_BUILT_RENDERER: '1',
-        ORVALE_LOCAL_SUPABASE_KEY: this.#services?.publishableKey,
+        ORVALE_LOCAL_SUPABASE_KEY: sharedServices?.publishableKey,
         ORVALE_BROWSER_ARGS: `--headless --screen-info={1200x800} --remote-debugging-port=${this.#port}`,
       },
     })
@@ -168,6 +171,7 @@ export class Application {
   async end(): Promise<void> {
     try {
       await this.kill() // asked to quit, it would ask back while it works on the journal
+      if (this.#services) sharedServices = null
       await this.#services?.stop()
     } finally {
       // The browser may still write there as it ends. `rmSync` would not remove that when it tries again.

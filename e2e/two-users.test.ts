@@ -13,5 +13,5 @@ test('whoever comes second is told who has Orvale open', async () => {
   onTestFinished(() => void services.close())
   const env = { ...process.env, HOME: tmpdir(), USERPROFILE: tmpdir() }
   const start = promisify(execFile)(process.execPath, ['dist/node/dev/services.js'], { env })
-  await expect(start).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining('has Orvale open: ben') })
+  await expect(start).rejects.toMatchObject({ code: 1, stderr: expect.stringContaining('open already for ben') })
 })

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PROTOCOL } from 'ehbp'
-import { isAddressedHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
+import { isFromHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { answerByRules } from './answer.ts'
 import { completionBody, completionEvents, isCompletion, type StreamEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
@@ -70,7 +70,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
     response.setHeader(USER_HEADER, THIS_USER)
     if (requestId) response.setHeader('x-request-id', requestId)
 
-    if (!isAddressedHere(request.headers)) return refuse(response, 403, 'wrong_host')
+    if (!isFromHere(request)) return refuse(response, 403, 'wrong_host')
     if (path === PROTOCOL.KEYS_PATH) {
       response.writeHead(200, { 'content-type': PROTOCOL.KEYS_MEDIA_TYPE })
       return void response.end(channel.publicKey)

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
-import { isAddressedHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
+import { isFromHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { createClock } from './clock.ts'
 import { type Answer, Refusal, type Request } from './exchange.ts'
 import { isCutOff, type Switches } from './switches.ts'
@@ -43,7 +43,7 @@ export async function openWeb(port: number, switches: Switches, print: (text: st
     if (obeys && switches.delayMs > 0) await wait(switches.delayMs)
     if (obeys && isCutOff(switches, incoming.headers)) return void response.destroy()
 
-    if (!isAddressedHere(incoming.headers)) return void response.writeHead(403).end()
+    if (!isFromHere(incoming)) return void response.writeHead(403).end()
     // Any other page could sign in as whoever keeps a journal here. And no page may turn the switches or read the mails.
     if (!isSwitch) response.setHeader('access-control-allow-origin', PAGE_ORIGIN)
     if (incoming.method === 'OPTIONS') return allowPages(incoming, response)
