@@ -3,8 +3,11 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
+import { Refusal } from './backend/exchange.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { type Backend, startBackend } from './backend/server.ts'
+import { SWITCHES_OFF } from './backend/switches.ts'
+import { openWeb } from './backend/web.ts'
 import { isOwn, type Listening, THIS_USER, USER_HEADER } from './listen.ts'
 
 /**
@@ -28,12 +31,26 @@ let ending = false
 let services = await openServices()
 
 async function openServices(): Promise<Listening[]> {
-  const backend = await startOrFind(54321, () => startBackend({ dataDir: DATA, onListening, print: console.log }))
+  const backend = await startOrFind(54321, openBackend)
   // Only the process that holds the backend can read its access tokens. It has the AI service too.
   const aiProxy = await startOrFind(8787, 'readToken' in backend ? () => startAiService(backend.readToken) : undefined)
   console.log(`The local backend answers on ${backend.url}, the local AI proxy on ${aiProxy.url}.`)
   if (!('readToken' in backend)) void takeOverFrom(backend.url)
   return [backend, aiProxy]
+}
+
+/** Where its data is damaged, or the disk full, the journal beside it still opens, as it does without a connection. */
+async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
+  try {
+    return await startBackend({ dataDir: DATA, onListening, print: console.log })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') throw error
+    console.error(`The local backend can't open its data in ${DATA} (${error}). Is the disk full?
+Your journal opens without it. Until that is mended, nothing is synced, and no AI reads what you write.`)
+    const web = await openWeb(54321, SWITCHES_OFF, console.log)
+    web.open(() => Promise.reject(new Refusal(503, { message: 'The local backend has no data' })))
+    return { ...web, readToken: () => 'invalid' }
+  }
 }
 
 /** Of two starts in the same moment, the one that brought the services may be the one that ends. */
@@ -69,8 +86,10 @@ function readSettings(): ModelServer | null {
 /** Loaded only now: what it opens sealed requests with takes longer to load than the whole backend, for which the start waits. */
 async function startAiService(readToken: Backend['readToken']) {
   const { startAiProxy } = await import('./ai-proxy/server.ts')
+  const keepsLog = process.env.ORVALE_AI_TRACE === '1'
+  const service = await startAiProxy({ readToken, modelServer, print: console.log, keepsLog })
   console.log(tellWhoAnswers(modelServer))
-  return startAiProxy({ readToken, modelServer, print: console.log, keepsLog: process.env.ORVALE_AI_TRACE === '1' })
+  return service
 }
 
 /**

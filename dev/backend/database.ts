@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { existsSync, fsyncSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { PGlite } from '@electric-sql/pglite'
+import { NodeFS } from '@electric-sql/pglite/nodefs'
 
 /** Runs one statement. Values are always parameters, `$1` and up. */
 export type Run = <Row = Record<string, unknown>>(sql: string, values?: unknown[]) => Promise<Row[]>
@@ -21,7 +22,7 @@ export interface Database {
 /** A PostgreSQL in this process, with the hosted project's schema. Without a directory it lives in memory. */
 export async function openDatabase(directory?: string): Promise<Database> {
   if (directory && !existsSync(directory)) await createIn(directory)
-  const postgres = await PGlite.create(directory ? { dataDir: directory } : {})
+  const postgres = await (directory ? openIn(directory) : PGlite.create())
   await migrate(postgres)
   return {
     transaction: (work) => postgres.transaction((transaction) => work(runner(transaction))),
@@ -37,7 +38,46 @@ async function createIn(directory: string) {
   const postgres = await PGlite.create({ dataDir: unfinished })
   await migrate(postgres)
   await postgres.close()
+  // Only now does it wait for the disk: with every step on the way, that would take more than twice as long.
+  for (const file of await readdir(unfinished, { recursive: true, withFileTypes: true })) {
+    if (file.isFile()) await waitForFile(join(file.parentPath, file.name))
+  }
   await rename(unfinished, directory)
+  if (process.platform !== 'win32') await waitForFile(dirname(directory), 'r') // where its name stands
+}
+
+async function waitForFile(path: string, flags = 'r+') {
+  const file = await open(path, flags)
+  await file.sync().finally(() => file.close())
+}
+
+async function openIn(directory: string): Promise<PGlite> {
+  // Only whoever holds the port comes here. After a power cut this lock can be empty, and would let nobody in.
+  await rm(join(directory, 'postmaster.pid'), { force: true })
+  return PGlite.create({ fs: new DurableFiles(directory) })
+}
+
+/** As they come, these files never wait for the disk, and after a power cut PostgreSQL can't open them any more. */
+class DurableFiles extends NodeFS {
+  override async init(postgres: PGlite, given: Parameters<NodeFS['init']>[1]) {
+    const { emscriptenOpts: options } = await super.init(postgres, given)
+    const { instantiateWasm } = options
+    options.instantiateWasm = (imports: { env: Record<string, unknown> }, done: unknown) => {
+      imports.env.__syscall_fdatasync = imports.env.fd_sync // its own does nothing
+      return instantiateWasm(imports, done)
+    }
+    options.preRun?.push(({ FS }) => {
+      const { NODEFS } = (FS as unknown as { filesystems: { NODEFS: { stream_ops: object } } }).filesystems
+      Object.assign(NODEFS.stream_ops, { fsync: waitForDisk })
+    })
+    return { emscriptenOpts: options }
+  }
+}
+
+/** A folder has no number here. */
+function waitForDisk({ nfd }: { nfd?: number }) {
+  if (nfd) fsyncSync(nfd)
+  return 0
 }
 
 /** Applies each file once, in the order of their names: a released file never changes, a new one follows it. */

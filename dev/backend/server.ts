@@ -64,7 +64,11 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   // Whoever holds the port holds the data: it is taken first and given back last.
   const web = await openWeb(port, switches, print)
   onListening?.()
-  const database = await openDatabase(dataDir && join(dataDir, 'database')).catch(async (error) => {
+  const openData = async () => {
+    const opened = await openDatabase(dataDir && join(dataDir, 'database'))
+    return { database: opened, tokens: await openAccessTokens(opened, clock), schema: await readSchema(opened) }
+  }
+  const { database, tokens, schema } = await openData().catch(async (error) => {
     await web.close()
     throw error
   })
@@ -80,10 +84,8 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
       return work(run)
     })
 
-  const tokens = await openAccessTokens(database, clock)
   const sessions = createSessions(tokens, clock, switches)
   const files = createFiles({ directory: filesDirectory, database, asCaller })
-  const schema = await readSchema(database)
   const answerTables = createTables(schema, asCaller)
   const answerProcedures = createProcedures(schema, asCaller)
   const services: Record<string, Service> = {

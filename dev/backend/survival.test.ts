@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import fs, { readlinkSync } from 'node:fs'
 import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline/promises'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { LOCAL_PUBLISHABLE_KEY } from './publishable-key.ts'
 import { startBackend } from './server.ts'
 
@@ -64,6 +66,29 @@ test('what was answered is still there after the backend was killed in the middl
   )
   await backend.close()
   expect(rows.slice(0, answered)).toEqual(days.slice(0, answered).map((day) => ({ entry_date: day })))
+})
+
+test.runIf(process.platform === 'linux')('an answer waits for the disk, or a power cut would take it', async () => {
+  const backend = await startBackend({ port: 0, dataDir })
+  const onDisk = vi.spyOn(fs, 'fsyncSync')
+  syncBuiltinESMExports()
+  try {
+    await backend.sql('create table written (word text)')
+    const files = onDisk.mock.calls.map(([file]) => readlinkSync(`/proc/self/fd/${file}`))
+    expect(files).toContainEqual(expect.stringContaining('/pg_wal/'))
+  } finally {
+    onDisk.mockRestore()
+    syncBuiltinESMExports()
+    await backend.close()
+  }
+})
+
+test('a backend that finds its data damaged gives the port back', async () => {
+  const backend = await startBackend({ port: 0, dataDir })
+  await backend.sql('drop table auth.signing_key')
+  await backend.close()
+  const port = Number(new URL(backend.url).port)
+  for (const _start of [1, 2]) await expect(startBackend({ port, dataDir })).rejects.toThrow('signing_key')
 })
 
 test('a first start that was cut short does not stand in the way of the next', async () => {
