@@ -69,6 +69,11 @@ assertSafeSupabaseConfig(SUPABASE_ENV, backends.development, backends.production
 export const { url: SUPABASE_URL, publishableKey: SUPABASE_PUBLISHABLE_KEY } = backends[SUPABASE_ENV]
 export const TINFOIL_PROXY_URL = AI_PROXIES[SUPABASE_ENV]
 
+/** The website knows nothing of the accounts that a local backend keeps. */
+export const FORGOT_PASSWORD_URL = isDev
+  ? `${SUPABASE_URL}/auth/v1/new-password`
+  : `${WEBSITE_URL}/auth/forgot-password`
+
 export function getSupabaseConfig(): BackendEndpoint {
   return { url: SUPABASE_URL, publishableKey: SUPABASE_PUBLISHABLE_KEY }
 }

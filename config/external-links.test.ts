@@ -6,6 +6,8 @@ test.each([
   ['the website without www', 'https://orvale.invalid', true],
   ['a project of the backend vendor', 'https://some-project.supabase.co/auth/v1/authorize', true],
   ['a deeper host of a trusted domain, in capitals', 'https://Mail.Corp.GOOGLE.com/', true],
+  ['the page for a forgotten password', 'http://127.0.0.1:54321/auth/v1/new-password', true],
+  ['another page of the local backend', 'http://127.0.0.1:54321/auth/v1/authorize', false],
   ['plain http', 'http://accounts.google.com/', false],
   ['a user name', 'https://google.com@evil.example/', false],
   ['a user name on a trusted host', 'https://someone@accounts.google.com/', false],

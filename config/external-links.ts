@@ -1,6 +1,6 @@
 /** Which links may open in the system's browser. */
 
-import { SUPABASE_URL, VERIFICATION_CENTER_ORIGIN, WEBSITE_URL } from './environment.ts'
+import { FORGOT_PASSWORD_URL, SUPABASE_URL, VERIFICATION_CENTER_ORIGIN, WEBSITE_URL } from './environment.ts'
 
 const website = new URL(WEBSITE_URL).hostname
 
@@ -16,6 +16,9 @@ const TRUSTED_DOMAINS = ['supabase.co', 'google.com']
 
 export function isTrustedExternalUrl(value: string): boolean {
   if (!URL.canParse(value)) return false
+  // In a checkout this is a page of the local backend, which has no certificate. No other may open: nobody comes back from its
+  // sign-in with Google.
+  if (value === FORGOT_PASSWORD_URL) return true
   const url = new URL(value)
   return url.protocol === 'https:' && !url.username && !url.password && isKnownTrustedHost(url.hostname)
 }

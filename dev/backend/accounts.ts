@@ -3,7 +3,15 @@ import type { Clock } from './clock.ts'
 import { type Database, onlyRow, type Run } from './database.ts'
 import { type Answer, jsonBody, type Request } from './exchange.ts'
 import type { Outbox } from './mails.ts'
-import { backToOrvalePage, confirmedPage, deadLinkPage, googlePage } from './pages.ts'
+import {
+  backToOrvalePage,
+  confirmedPage,
+  deadLinkPage,
+  googlePage,
+  newPasswordLinkPage,
+  newPasswordPage,
+  passwordReplacedPage,
+} from './pages.ts'
 import { hashPassword, isPassword } from './passwords.ts'
 import { authRefusal, hashCode, newCode, publicUser, type Sessions, type UserRow } from './sessions.ts'
 
@@ -35,6 +43,8 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
     ['POST signup', signUp],
     ['POST resend', resendConfirmation],
     ['GET verify', confirmAddress],
+    ['GET new-password', ({ query }) => ({ html: newPasswordPage(query.get('token')) })],
+    ['POST new-password', replacePassword],
     ['POST token password', signInWithPassword],
     ['POST token refresh_token', refreshSession],
     ['POST token pkce', exchangeCode],
@@ -55,10 +65,7 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
   /** Answers alike for new and for known addresses, so that nobody can find out who keeps a journal. */
   async function signUp(request: Request): Promise<Answer> {
     const { email, password } = credentials(request)
-    if (password.length < SHORTEST_PASSWORD) {
-      throw authRefusal(422, 'weak_password', `Password should be at least ${SHORTEST_PASSWORD} characters.`)
-    }
-    const passwordHash = await hashPassword(password)
+    const passwordHash = await hashNewPassword(password)
     return database.transaction(async (run) => {
       await run(
         'insert into auth.users (email, password_hash, created_at) values ($1, $2, $3) on conflict do nothing',
@@ -103,6 +110,37 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
       return true
     })
     return confirmed ? { html: confirmedPage } : { status: 410, html: deadLinkPage }
+  }
+
+  /** What the website would do for a forgotten one: whoever can follow a mailed link may choose another. */
+  async function replacePassword(request: Request): Promise<Answer> {
+    const form = new URLSearchParams(request.body.toString('utf8'))
+    const token = form.get('token')
+    if (!token) {
+      await mailNewPasswordLink(normalEmail(form.get('email')))
+      return { html: newPasswordLinkPage }
+    }
+    const passwordHash = await hashNewPassword(form.get('password') ?? '')
+    const isReplaced = await database.transaction(async (run) => {
+      const code = await redeemCode(run, 'confirm', token)
+      if (!code) return false
+      await run(
+        'update auth.users set password_hash = $2, email_confirmed_at = coalesce(email_confirmed_at, $3) where id = $1',
+        [code.user_id, passwordHash, clock.date()],
+      )
+      return true
+    })
+    return isReplaced ? { html: passwordReplacedPage } : { status: 410, html: deadLinkPage }
+  }
+
+  async function mailNewPasswordLink(email: string) {
+    await database.transaction(async (run) => {
+      const [user] = await run<UserRow>('select * from auth.users where email = $1', [email])
+      if (!user) return
+      const code = await issueCode(run, { purpose: 'confirm', userId: user.id, seconds: CONFIRMATION_SECONDS })
+      const link = `${backendUrl}/auth/v1/new-password?token=${code}`
+      outbox.send({ to: user.email, subject: 'Choose a new password', link })
+    })
   }
 
   async function signInWithPassword(request: Request): Promise<Answer> {
@@ -231,6 +269,11 @@ export async function signedIn(run: Run, { claims }: Request): Promise<UserRow> 
   )
   if (!user) throw authRefusal(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
   return user
+}
+
+function hashNewPassword(password: string): Promise<string> {
+  if (password.length >= SHORTEST_PASSWORD) return hashPassword(password)
+  throw authRefusal(422, 'weak_password', `Password should be at least ${SHORTEST_PASSWORD} characters.`)
 }
 
 function credentials(request: Request) {

@@ -100,6 +100,24 @@ describe('accounts', () => {
     expect((await auth.getClaims()).data?.claims).toMatchObject({ sub: signUp.data.user?.id, email })
   })
 
+  test('a forgotten password is replaced by whoever can follow the mailed link', async () => {
+    const { email } = await newWriter()
+    const password = 'battery staple'
+    const send = (form: Record<string, string>) =>
+      fetch(`${backend.url}/auth/v1/new-password`, { method: 'POST', body: new URLSearchParams(form) })
+    const sent = backend.mails.length
+    expect((await send({ email: newAddress() })).status).toBe(200)
+    expect(backend.mails).toHaveLength(sent)
+
+    await send({ email })
+    const token = new URL(lastLinkTo(email)).searchParams.get('token') ?? ''
+    expect(await (await fetch(lastLinkTo(email))).text()).toContain(token)
+    expect((await send({ token, password: 'short' })).status).toBe(422)
+    expect((await send({ token, password })).status).toBe(200)
+    expect((await send({ token, password: 'somebody else' })).status).toBe(410)
+    expect((await newClient().auth.signInWithPassword({ email, password })).error).toBeNull()
+  })
+
   test('signing up with a known address tells nothing and changes nothing', async () => {
     const writer = await newWriter()
     const sent = backend.mails.length

@@ -9,7 +9,8 @@ const page = (title: string, content: string, head = '') => `<!doctype html>
 <title>${escapeHtml(title)}</title>
 ${head}
 <style>
-  body { font: 17px/1.6 system-ui, sans-serif; max-width: 26rem; margin: 18vh auto; padding: 0 1.5rem; color-scheme: light dark }
+  :root { color-scheme: light dark }
+  body { font: 17px/1.6 system-ui, sans-serif; max-width: 26rem; margin: 18vh auto; padding: 0 1.5rem }
   h1 { font-size: 1.4rem }
   input, button { font: inherit; padding: .5rem .8rem; box-sizing: border-box; width: 100%; margin: .4rem 0 }
 </style>
@@ -19,9 +20,32 @@ ${content}
 
 export const confirmedPage = page('Your address is confirmed', '<p>Go back to Orvale and sign in.</p>')
 
+/** Without the token of a mailed link it asks for the address to which one goes. */
+export function newPasswordPage(token: string | null): string {
+  const fields = token
+    ? `<input type="hidden" name="token" value="${escapeHtml(token)}">
+<input type="password" name="password" required autofocus minlength="8" placeholder="New password" aria-label="New password">`
+    : `<input type="email" name="email" required autofocus placeholder="you@example.com" aria-label="Email address">`
+  return page(
+    'Choose a new password',
+    `<p>This is the one that you sign in with. Your encryption password stays as it is.</p>
+<form method="post" action="new-password">
+${fields}
+<button onclick="return event.detail < 2">Continue</button>
+</form>`,
+  )
+}
+
+export const newPasswordLinkPage = page(
+  'Follow the link',
+  '<p>If an account has this address, a link now stands in the terminal from which you started Orvale.</p>',
+)
+
+export const passwordReplacedPage = page('Your new password counts', '<p>Go back to Orvale and sign in with it.</p>')
+
 export const deadLinkPage = page(
   'This link no longer works',
-  '<p>It was used before or is too old. Sign in to Orvale to get a new one.</p>',
+  '<p>It was used before or is too old. Ask for a new one in Orvale.</p>',
 )
 
 /** Stands in for Google's own page: whoever gives an address is taken to be its owner. */

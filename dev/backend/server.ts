@@ -158,6 +158,6 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
 
 /** What a browser opens from a mail, for a sign-in, or in a release note, without any key. */
 function isOpenToAll(service: string, [first, second]: string[]): boolean {
-  if (service === 'auth') return first === 'verify' || first === 'authorize'
+  if (service === 'auth') return ['verify', 'authorize', 'new-password'].includes(first ?? '')
   return service === 'storage' && first === 'object' && second === 'public'
 }

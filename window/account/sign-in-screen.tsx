@@ -2,6 +2,7 @@ import { zodResolver } from '@hookform/resolvers/zod'
 import { Link } from '@tanstack/react-router'
 import { useState } from 'react'
 import { useForm } from 'react-hook-form'
+import { FORGOT_PASSWORD_URL } from '#config/environment.ts'
 import { errorText } from '#shared/error-text.ts'
 import { useTask } from '../state/use-task.ts'
 import { Button } from '../ui/button.tsx'
@@ -11,7 +12,7 @@ import { PasswordInput } from '../ui/password-input.tsx'
 import { signInSchema } from './account-schemas.ts'
 import { AuthLayout } from './auth-layout.tsx'
 import { CheckEmailPanel } from './check-email-panel.tsx'
-import { ExternalLink, websitePage } from './external-link.tsx'
+import { ExternalLink } from './external-link.tsx'
 import { FormEntry, FormError, ScreenHeading, SubmitButton } from './form-parts.tsx'
 import { GoogleButton } from './google-button.tsx'
 import { type Credentials, useSignIn } from './session/account-mutations.ts'
@@ -62,7 +63,7 @@ export function SignInScreen() {
             <PasswordInput autoComplete="current-password" placeholder="Enter your password" />
           </FormEntry>
           <p className="-mt-1 text-right text-label">
-            <ExternalLink url={websitePage('/auth/forgot-password')}>Forgot password?</ExternalLink>
+            <ExternalLink url={FORGOT_PASSWORD_URL}>Forgot password?</ExternalLink>
           </p>
           <FormError>{error}</FormError>
           <SubmitButton disabled={isRunning}>{isRunning ? 'Signing in...' : 'Sign in'}</SubmitButton>

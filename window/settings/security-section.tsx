@@ -1,5 +1,6 @@
 import { useState } from 'react'
-import { openInBrowser, websitePage } from '../account/external-link.tsx'
+import { FORGOT_PASSWORD_URL } from '#config/environment.ts'
+import { openInBrowser } from '../account/external-link.tsx'
 import { AiVerificationFrame } from '../chat/ai-verification-frame.tsx'
 import { Button } from '../ui/button.tsx'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../ui/dialog.tsx'
@@ -28,11 +29,7 @@ export function SecuritySection({ remoteReason }: { remoteReason: UnavailableRea
       </SettingsGroup>
       <SettingsGroup title="Account Security">
         <SettingsRow title="Update Account Password" description="Change your account sign-in password.">
-          <Button
-            variant="outline"
-            disabled={isUnavailable}
-            onClick={() => openInBrowser(websitePage('/auth/forgot-password'))}
-          >
+          <Button variant="outline" disabled={isUnavailable} onClick={() => openInBrowser(FORGOT_PASSWORD_URL)}>
             Update account password
           </Button>
         </SettingsRow>
