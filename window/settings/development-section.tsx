@@ -74,6 +74,7 @@ function SeedDemo({
   results,
   onAnalyzedCount,
 }: ToolProps & { onAnalyzedCount: (count: number) => void }) {
+  const [isAsking, setAsking] = useState(false)
   const seed = async () => {
     await database.entries.loadDemo()
     analysis.getAnalyzedEntryCount().then(
@@ -88,13 +89,20 @@ function SeedDemo({
       description="Add fictional drafts for testing and screenshots, replacing matching entries."
       {...resultOf(results.seeding)}
     >
-      <Button
-        variant="outline"
-        disabled={running !== null}
-        onClick={() => void run('seeding', seed, "Orvale couldn't load demo entries.")}
-      >
+      <Button variant="outline" disabled={running !== null} onClick={() => setAsking(true)}>
         {running === 'seeding' ? 'Seeding…' : 'Seed 100 demo entries'}
       </Button>
+      <ConfirmationDialog
+        open={isAsking}
+        title="Seed demo entries?"
+        description="The fictional entries stand on most days from January to May of this year. What you wrote on those days will be deleted, with its images and chats. This action cannot be undone."
+        action="Seed demo entries"
+        busyAction="Seeding…"
+        variant="destructive"
+        isBusy={running !== null}
+        onConfirm={() => void run('seeding', seed, "Orvale couldn't load demo entries.").then(() => setAsking(false))}
+        onClose={() => setAsking(false)}
+      />
     </SettingsRow>
   )
 }
