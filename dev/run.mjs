@@ -16,7 +16,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, delimiter, dirname, join } from 'node:path'
+import { basename, delimiter, dirname, join, resolve } from 'node:path'
 
 const SOURCES = ['backend', 'bridge', 'config', 'db', 'dev', 'main', 'services', 'shared', 'shell', 'window', 'workers']
 
@@ -48,7 +48,7 @@ async function dev() {
 }
 
 function prepare() {
-  const hasPackages = arePackagesInstalled()
+  const hasPackages = arePackagesInstalled() && fitsThisNode()
   // Whoever has to install something by hand should hear it at once.
   if (!hasPackages) requireNpm()
   installBrowser()
@@ -85,8 +85,9 @@ async function test() {
 
 function requireNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major > 20 || (major === 20 && minor >= 19)) return
-  stop(`Orvale needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
+  // What builds the page refuses those in between.
+  if (major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)) return
+  stop(`Orvale needs Node.js 20.19, or 22.12 or newer; this is ${process.versions.node}.`)
 }
 
 /** The tests would use the local services of an open journal, and switch them off. */
@@ -152,6 +153,17 @@ function arePackagesInstalled() {
   return Object.entries(packagesIn('package-lock.json')).every(
     ([path, { version, optional }]) => !path || optional || isThere(path, version),
   )
+}
+
+/** The database is compiled for the Node.js that installs it. After another one was installed, that can't load it. */
+function fitsThisNode() {
+  const database = resolve('node_modules/better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node')
+  try {
+    process.dlopen({ exports: {} }, database)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Orvale's window is drawn by an installed browser of the Chromium family. */
