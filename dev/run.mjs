@@ -103,6 +103,8 @@ async function requireFreePort() {
 function requireHome() {
   const home = homedir()
   const backend = join(home, '.local', 'share', 'orvale-local-backend')
+  if (process.env.SUDO_USER && statSync(backend, { throwIfNoEntry: false })?.uid !== 0)
+    stop('Run this without sudo: your journal lies in the home folder of whoever starts Orvale.')
   try {
     mkdirSync(dirname(backend), { recursive: true })
     accessSync(dirname(backend), constants.W_OK)
