@@ -225,6 +225,18 @@ test('a photo that is taken out on its way is no failure, and those behind it co
   expect(await problem()).toEqual([])
 })
 
+test('a photo that is dropped below the text comes once', async () => {
+  await write([paragraph('words')])
+  await page.locator('.bn-editor').evaluate((editor) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['image'], 'a', { type: 'image/png' }))
+    const { left, bottom } = editor.querySelector('.bn-inline-content')?.getBoundingClientRect() ?? new DOMRect()
+    const place = { clientX: left, clientY: bottom + 100 }
+    editor.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place, bubbles: true, cancelable: true }))
+  })
+  await expect.poll(read).toEqual(['words', '[a]'])
+})
+
 test('words that are indented under a photo on its way stay when it is refused', async () => {
   await write([paragraph('words'), paragraph()])
   await setUpload((file) => new Promise((_resolve, reject) => Object.assign(window, { [file.name]: reject })))

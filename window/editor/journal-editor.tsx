@@ -247,7 +247,8 @@ const Surface = memo(function Surface({
     event.preventDefault()
     event.stopPropagation()
     const blockId = target.closest<HTMLElement>('[data-node-type=blockContainer]')?.dataset.id
-    if (!editable) return
+    // What falls below the text the editor kit sends there once more.
+    if (!editable || 'synthetic' in event.nativeEvent) return
     if (blockId) editor.setTextCursorPosition(blockId)
     if (!takeImages(editor, event.dataTransfer, showProblem)) showProblem(NO_SUPPORTED_IMAGE)
   }
