@@ -671,6 +671,18 @@ test('whoever comes back from a search writes on at the cursor, whatever the day
   }
 })
 
+test.each([
+  ['indented', 'bulletListItem', ['shopping', 'milk and eggs', '[photo]']],
+  ['in a closed list', 'toggleListItem', ['shopping and eggs', 'milk', '[photo]']],
+])('whoever opens the day writes on behind its last words: %s', async (_case, type, written) => {
+  const day = [{ type, content: 'shopping', children: [paragraph('milk')] }, photo]
+  await page.evaluate((day) => Reflect.get(window, 'journalEditor').show(day), day)
+  await page.getByText('shopping').waitFor()
+  await page.evaluate(() => Reflect.get(window, 'journalEditor').handle.focusEnd())
+  await page.keyboard.type(' and eggs')
+  expect(await read()).toEqual(written)
+})
+
 test('in a dialog Escape closes an open menu, and only then the dialog', async () => {
   await page.evaluate(() => Reflect.get(window, 'journalEditor').show([{ type: 'paragraph' }], { inDialog: true }))
   await page.locator('.bn-inline-content').click()

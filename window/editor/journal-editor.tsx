@@ -23,7 +23,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { EntryBlock } from '#shared/entry-document.ts'
+import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
 import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
 import { Alert } from '../ui/alert.tsx'
@@ -196,8 +196,9 @@ function createHandle(editor: JournalKitEditor): JournalEditorHandle {
       orWarn('Error getting markdown', () => writeMarkdown(stripImageBlocks(editor.document as EntryBlock[]))),
     focus: () => editor.focus(),
     focusEnd: () => {
-      const last = editor.document.findLast(({ content }) => Array.isArray(content))
-      if (last) editor.setTextCursorPosition(last, 'end')
+      const takesWords = ({ id, content }: EntryBlock) => Array.isArray(content) && isShown(editor, id)
+      const last = [...walkBlocks(editor.document)].findLast(takesWords)
+      if (last?.id) editor.setTextCursorPosition(last.id, 'end')
       editor.focus()
     },
     takeText: (text) => takeText(editor, text),
@@ -210,6 +211,10 @@ function createHandle(editor: JournalKitEditor): JournalEditorHandle {
       }),
   }
 }
+
+/** A closed list hides the lines within it. */
+const isShown = ({ domElement }: JournalKitEditor, id = '') =>
+  domElement?.querySelector(`[data-node-type=blockContainer][data-id="${CSS.escape(id)}"]`)?.checkVisibility()
 
 function orWarn<Result>(warning: string, read: () => Result): Result | null {
   try {

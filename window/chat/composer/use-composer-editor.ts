@@ -6,6 +6,7 @@
 import { BlockNoteEditor } from '@blocknote/core'
 import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { walkBlocks } from '#shared/entry-document.ts'
 import { readyForEditor } from '../../editor/copied-page.ts'
 import { LeaveDialogExtension } from '../../editor/leave-dialog.ts'
 import { LongWordsExtension } from '../../editor/long-words.ts'
@@ -147,7 +148,7 @@ function useShownText(editor: ComposerKitEditor | null, value: string, onValueCh
 }
 
 function focusEndOf(editor: ComposerKitEditor): void {
-  const last = editor.document.at(-1)
-  if (last) editor.setTextCursorPosition(last, 'end')
+  const last = [...walkBlocks(editor.document)].at(-1)
+  if (last?.id) editor.setTextCursorPosition(last.id, 'end')
   editor.focus()
 }
