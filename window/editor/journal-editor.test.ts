@@ -582,6 +582,18 @@ test.each<Record<string, string>>([
   expect(await read()).toEqual(['He early came'])
 })
 
+test.each([
+  ['words', () => page.getByText('mill').dblclick()],
+  ['a whole day', () => page.keyboard.press('Control+a')],
+])('an address that is pasted over %s makes a link, behind which one writes on', async (_case, select) => {
+  await write([paragraph('mill')])
+  await select()
+  await paste({ text: { 'text/plain': 'https://example.org' } })
+  await page.keyboard.type(' and back')
+  expect(await read()).toEqual(['mill and back'])
+  expect(await page.locator('.bn-editor a').allTextContents()).toEqual(['mill'])
+})
+
 test('a page that took long to paste is gone with one undo, and comes back whole', async () => {
   await write([paragraph()], 'He came')
   await page.evaluate('{ let now = Date.now(); Date.now = () => (now += 600) }') // each look at the clock is late

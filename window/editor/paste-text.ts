@@ -1,3 +1,4 @@
+import { Selection } from '@tiptap/pm/state'
 import { type EntryBlock, textOf } from '#shared/entry-document.ts'
 import { readyForEditor } from './copied-page.ts'
 import type { JournalKitEditor } from './schema.ts'
@@ -40,6 +41,8 @@ export function keepBlanksAtEdges<Result>(
       const { nodeBefore, nodeAfter } = step.doc.resolve(place)
       if (/\S$/.test(nodeBefore?.text ?? '') && !/^\s/.test(nodeAfter?.text ?? '')) step.insertText(' ', place)
     }
+    // An address that is pasted over words makes them a link. Still selected, they would be replaced by what is typed next.
+    step.setSelection(Selection.near(step.selection.$to, -1))
     const { to, $to } = step.selection
     const copied = $to.nodeAfter ? text : text.replace(/[\r\n]+$/, '') // the line ends there anyway
     if (/\s$/.test(copied)) addBlank(to)
