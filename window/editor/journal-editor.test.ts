@@ -442,9 +442,12 @@ test('words within a paragraph are copied with the blanks around them, and with 
   expect((await takeCopy('copy'))['text/plain']).toBe(' He came\u00a0[map](https://a.b/c) at 8,\nlate\t')
 })
 
-test('words cut from an indented line on to one further out are all pasted again', async () => {
-  await write([{ ...paragraph('Up'), children: [paragraph('at six')] }, paragraph('Ana drove')])
-  const lines = page.locator('.bn-inline-content')
+test.each([
+  ['one further out', (day: object[]) => day],
+  ['a less indented one', (day: object[]) => [{ ...paragraph(), children: day }]],
+])('words cut from an indented line on to %s are all pasted again', async (_case, place) => {
+  await write(place([{ ...paragraph('Up'), children: [paragraph('at six')] }, paragraph('Ana drove')]))
+  const lines = page.locator('.bn-inline-content', { hasText: /./ })
   await lines
     .nth(1)
     .evaluate(

@@ -15,7 +15,8 @@ function beginWithWords(copy: Slice): Slice {
   const lines = copy.content.firstChild
   const [first, ...others] = lines?.type.name === 'blockGroup' ? lines.children : []
   const indented = first?.firstChild
-  if (!lines || indented?.type.name !== 'blockGroup' || others.length === 0) return copy
+  if (!lines || indented?.type.name !== 'blockGroup') return copy
   const whole = lines.type.create(lines.attrs, [...indented.children, ...others])
-  return beginWithWords(new Slice(copy.content.replaceChild(0, whole), copy.openStart - 2, copy.openEnd))
+  const openEnd = others.length > 0 ? copy.openEnd : copy.openEnd - 2 // all of it is indented
+  return beginWithWords(new Slice(copy.content.replaceChild(0, whole), copy.openStart - 2, openEnd))
 }
