@@ -16,6 +16,7 @@ import { clearDEK, setDEK } from '../crypto/held-key.ts'
 import { db, getCurrentUserId } from '../db/connection.ts'
 import { getImageSource } from '../db-ops/analysis-jobs.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
+import { notifyLocalWrite } from '../db-ops/records.ts'
 import { type AnalysisManager, initAnalysisManager, shutdownAnalysisManager } from './analysis-manager.ts'
 
 const service = await useTestAiWork()
@@ -199,6 +200,57 @@ test.each([
     expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
     expect(rows("select name from threads where coalesce(summary, '') = ''")).toEqual([])
   })
+})
+
+test('what an outage of minutes kept from being refined is refined later, though somebody tried again meanwhile', async () => {
+  finishedDay('2026-03-01', FIRST)
+  for (const kind of ['independent_moment_enrichment', 'thread_update'] as const) service.disturb({ kind, status: 503 })
+  await start()
+  onTestFinished(() => void vi.useRealTimers())
+  const waitAndLook = async (minutes: number) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * 60_000 })
+    manager.retryPending()
+    notifyLocalWrite('any save')
+    await isQuiet()
+  }
+  await isQuiet()
+  for (let attempt = 0; attempt < 3; attempt++) await waitAndLook(2)
+  service.reset()
+  await waitAndLook(60)
+  await vi.waitFor(() => {
+    expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+    expect(rows("select name from threads where coalesce(summary, '') = ''")).toEqual([])
+  })
+})
+
+test('a photo waits for the profile of a thread, though the service was in trouble for a moment on each of its days', async () => {
+  const image = addRow('entry_attachments', { entry_id: finishedDay('2026-03-01', FIRST), storage_key: 'k' })
+  service.disturb({ kind: 'thread_update', status: 503, times: 2 })
+  await start()
+  await isQuiet()
+  await vi.waitFor(() => expect(askedFor('thread_update')).toHaveLength(2))
+  await sleep(100)
+  expect(getImageSource(image)).toBeNull()
+
+  service.disturb({ kind: 'thread_update', status: 503, times: 4 })
+  manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
+  await isQuiet()
+  await vi.waitFor(() => expect(askedFor('thread_update')).toHaveLength(6))
+  await sleep(100)
+  expect(getImageSource(image)).toBeNull()
+})
+
+test('a day that is tried again while nothing can be searched fails, instead of going without threads for good', async () => {
+  finishedDay('2026-02-01', 'I met Jonas at the lake.')
+  const entryId = finishedDay('2026-03-01', SECOND)
+  const stopRefusing = refuse('entry_extraction', 'piano')
+  await start()
+  await isQuiet()
+  stopRefusing()
+  service.disturb({ kind: 'embeddings', status: 503 })
+  manager.retryEntry(entryId)
+  await isQuiet()
+  expect(kindsOf('2026-03-01')).toEqual(['failed'])
 })
 
 test('several moments in a row at which the service always fails end no more than a few pauses', async () => {

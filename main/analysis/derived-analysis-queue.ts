@@ -7,7 +7,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AiWorkConfig } from '#config/environment.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { isHopeless } from '#services/ai/errors.ts'
+import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { createLogger, type Logger } from '#services/logging/logger.ts'
 import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
@@ -33,8 +33,12 @@ const REQUEST_TIMEOUT_MS = 300_000
 /** After a failure that may pass by itself, such as an image whose file another device still has to send. */
 const DEFERRAL_MS = 60_000
 
+interface JobOptions extends DerivedJobOptions {
+  failsAlone: true | 'perhaps'
+}
+
 /** How one job of each kind is done. Answers false when its source has changed meanwhile, and null when it is gone. */
-const JOBS: Record<DerivedJobKind, (id: string, options: DerivedJobOptions) => Promise<boolean | null>> = {
+const JOBS: Record<DerivedJobKind, (id: string, options: JobOptions) => Promise<boolean | null>> = {
   enrichment: async (id, options) => {
     const source = getEnrichmentSource(id)
     if (!source) return null
@@ -50,8 +54,11 @@ const JOBS: Record<DerivedJobKind, (id: string, options: DerivedJobOptions) => P
 }
 
 /** A pause of all background work reaches the requests. What arrives after one, or after a lock, is dropped. */
-function askWithin<Result>(options: DerivedJobOptions, ask: (options: DerivedJobOptions) => Promise<Result>) {
-  return analysisRequestPolicy.run(options.signal, (signal) => ask({ ...options, signal }), { failsAlone: 'perhaps' })
+function askWithin<Result>(
+  { failsAlone, ...options }: JobOptions,
+  ask: (options: DerivedJobOptions) => Promise<Result>,
+) {
+  return analysisRequestPolicy.run(options.signal, (signal) => ask({ ...options, signal }), { failsAlone })
 }
 
 export class DerivedAnalysisQueue {
@@ -66,7 +73,7 @@ export class DerivedAnalysisQueue {
   #subscriptions: (() => void)[] = []
   /** Jobs that have to wait, by id and revision, with the time until which they do. */
   readonly #deferred = new Map<string, number>()
-  readonly #failedOnce = new Set<string>()
+  readonly #failing = new FailingTexts()
 
   constructor(kind: DerivedJobKind, { tinfoilProxyUrl }: AiWorkConfig) {
     this.#kind = kind
@@ -152,18 +159,20 @@ export class DerivedAnalysisQueue {
   }
 
   async #do(job: DerivedJob, signal: AbortSignal): Promise<void> {
+    const failsAlone = this.#failing.failsAlone(keyOf(job))
     const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
     try {
-      const isDone = await JOBS[this.#kind](job.id, options)
+      const isDone = await JOBS[this.#kind](job.id, { ...options, failsAlone })
       forgetFailedImage(job.id)
       // Without a source, or when it keeps changing, it would be found again at once, for ever.
       if (isDone) this.#deferred.delete(keyOf(job))
       else this.#defer(job, isDone === null || this.#deferred.has(keyOf(job)) ? DEFERRAL_MS : 0)
     } catch (error) {
       if (signal.aborted) return
-      if (this.#kind === 'image') noteFailedImage(job.id)
       // A text or an image that no answer can be used for waits until it changes, or for the next start.
-      this.#defer(job, isHopeless(error, keyOf(job), this.#failedOnce) ? Number.POSITIVE_INFINITY : DEFERRAL_MS)
+      const waitMs = this.#failing.waitAfter(error, keyOf(job))
+      this.#defer(job, Math.max(waitMs, DEFERRAL_MS))
+      if (this.#kind === 'image' && waitMs > 0) noteFailedImage(job.id)
       this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))
     }
   }

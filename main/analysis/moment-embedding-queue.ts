@@ -6,7 +6,8 @@ import {
   formatMomentEmbeddingDocument,
   MOMENT_EMBEDDING_BATCH_SIZE,
 } from '#services/ai/embeddings.ts'
-import { AiFailsAtTextError, isHopeless } from '#services/ai/errors.ts'
+import { AiFailsAtTextError } from '#services/ai/errors.ts'
+import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
 import { onAppStateChanged } from '../app-state/app-state.ts'
@@ -36,9 +37,7 @@ export class MomentEmbeddingQueue {
   #run: AbortController | null = null
   /** A run was asked for while another one went on. */
   #isScheduled = false
-  /** Texts that no vector can be made of. They wait until they change, or for the next start. */
-  readonly #refused = new Set<string>()
-  readonly #failedOnce = new Set<string>()
+  readonly #failing = new FailingTexts()
 
   constructor(proxyUrl: string) {
     this.#proxyUrl = proxyUrl
@@ -108,7 +107,7 @@ export class MomentEmbeddingQueue {
     for (let next = 0; next < momentIds.length; next += MOMENT_EMBEDDING_BATCH_SIZE) {
       const moments = getTextsToEmbed(momentIds.slice(next, next + MOMENT_EMBEDDING_BATCH_SIZE))
       await this.#embedTogether(
-        moments.filter((moment) => !this.#refused.has(textOf(moment))),
+        moments.filter(({ id }) => !this.#failing.isWaiting(id)),
         signal,
       )
       await nextTurn()
@@ -125,7 +124,7 @@ export class MomentEmbeddingQueue {
         signal,
         (signal) =>
           createEmbeddings(moments.map(textOf), { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, signal }),
-        { failsAlone: 'perhaps' },
+        { failsAlone: this.#failing.failsAlone(...moments.map(({ id }) => id)) },
       )
       signal.throwIfAborted()
       const now = writeTime()
@@ -135,7 +134,7 @@ export class MomentEmbeddingQueue {
       signal.throwIfAborted()
       if (!(error instanceof AiFailsAtTextError)) throw error
       if (others.length > 0) for (const moment of moments) await this.#embedTogether([moment], signal)
-      else if (isHopeless(error, textOf(first), this.#failedOnce)) this.#refused.add(textOf(first))
+      else this.#failing.waitAfter(error, first.id)
     }
   }
 }

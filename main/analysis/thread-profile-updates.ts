@@ -6,7 +6,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { isHopeless, isUnusableAnswer } from '#services/ai/errors.ts'
+import { isUnusableAnswer } from '#services/ai/errors.ts'
+import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
@@ -120,8 +121,9 @@ interface PlannedProfile {
   summary: string
 }
 
-/** These threads stay due. */
-const failedOnce = new Set<string>()
+const failing = new FailingTexts()
+/** With each moment that it gains, a thread is another text. */
+const keyOf = ({ id, relationIds }: ThreadProfileSource) => `${id}:${relationIds.length}`
 
 /**
  * The profiles to write; a thread keeps the one that it has when the model finds it right. Where no answer for all of them can
@@ -135,9 +137,9 @@ async function planProfiles(sources: ThreadProfileSource[], options: StageOption
     if (!isUnusableAnswer(error)) throw error
     const [only, ...others] = sources
     if (only && others.length === 0) {
-      if (!isHopeless(error, only.id, failedOnce)) return []
-      log.warn('A thread keeps its profile until it gains a moment', getAiErrorDiagnostics(error))
-      refuseThreadProfile(only)
+      log.warn('A thread keeps its profile for now', getAiErrorDiagnostics(error))
+      const waitMs = failing.waitAfter(error, keyOf(only))
+      if (waitMs > 0) refuseThreadProfile(only, waitMs)
       return []
     }
     const profiles: PlannedProfile[] = []
@@ -162,7 +164,8 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
   const read = (answer: ThreadUpdateBatchResult) => readProfiles(sources, answer)
   const ask = (signal: AbortSignal) =>
     generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, read)
-  return read(await analysisRequestPolicy.run(options.signal, ask, { failsAlone: 'perhaps' }))
+  const failsAlone = failing.failsAlone(...sources.map(keyOf))
+  return read(await analysisRequestPolicy.run(options.signal, ask, { failsAlone }))
 }
 
 /** Exactly one decision for each thread, and a first profile for each that has none. */

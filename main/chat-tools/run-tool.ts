@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { AccessToken } from '#services/ai/chat-types.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { isAiBatchBlockingError } from '#services/ai/errors.ts'
+import { AiFailsAtTextError, isAiBatchBlockingError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import { ToolArgumentError } from './arguments.ts'
@@ -57,8 +57,8 @@ const TOOLS: Record<JournalToolName, Tool> = {
 export const INVALID_ARGUMENTS = 'Invalid arguments: '
 
 /**
- * Carries out one call of a model and answers the text for it. What goes wrong becomes an `error` that the model reads;
- * only what must stop all work with the service is thrown.
+ * Carries out one call of a model and answers the text for it. What goes wrong becomes an `error` that the model reads; only
+ * what must stop all work with the service, or this one, is thrown.
  */
 export async function runTool(
   call: ToolCall,
@@ -76,7 +76,7 @@ export async function runTool(
     const result = await run(given.value, sources, context)
     return typeof result === 'string' ? result : JSON.stringify(result)
   } catch (error) {
-    if (isAiBatchBlockingError(error)) throw error
+    if (isAiBatchBlockingError(error) || error instanceof AiFailsAtTextError) throw error
     if (error instanceof z.ZodError) return refuse(INVALID_ARGUMENTS + error.issues.map(issueText).join('; '))
     if (error instanceof ToolArgumentError) return refuse(INVALID_ARGUMENTS + error.message)
     const durationMs = Math.round(performance.now() - startedAt)

@@ -17,9 +17,12 @@ import { applyMaterializedMomentThreadAnnotationCandidates } from '#shared/momen
 import { stripMomentThreadLinksFromMarkdown, undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
 import { db } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds } from './derived-attachments.ts'
+import { getEntryDateById } from './entry-analysis.ts'
+import { forgetFailedImage } from './failed-images.ts'
 import { LEFT_TO_OTHERS } from './left-to-others.ts'
 import { createQuotesForMoment, softDeleteQuotesByMomentIds } from './quotes.ts'
 import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 import { getRefusedProfiles, HAS_NO_PROFILE } from './thread-profiles.ts'
 
 export type DerivedJobKind = 'enrichment' | 'image'
@@ -269,8 +272,8 @@ export interface ImageMatch {
 /** Answers false, and writes nothing, when the image, its entry's moments or their threads have changed since. */
 export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }: ImageMatch): boolean {
   const now = writeTime()
-  const isWritten = db().transaction(() => {
-    if (!isSameSource(source, getImageSource(source.id))) return false
+  const staleMonths = db().transaction(() => {
+    if (!isSameSource(source, getImageSource(source.id))) return null
     const attachment_id = source.id
     if (momentId !== null && !source.moments.some(({ id }) => id === momentId)) throw new Error('Unknown image moment')
     if (!threadIds.every((threadId) => source.threads.some(({ id }) => id === threadId))) {
@@ -280,8 +283,10 @@ export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }:
     if (momentId !== null) insertRow('moment_attachments', { moment_id: momentId, attachment_id }, now)
     for (const thread_id of new Set(threadIds)) insertRow('thread_attachments', { thread_id, attachment_id }, now)
     updateRow('entry_attachments', attachment_id, { analysis_status: 'analyzed' }, now)
-    return true
+    // The chapter did not wait for an image that had failed, and is told again with it.
+    const day = forgetFailedImage(attachment_id) && getEntryDateById(source.entry_id)
+    return markSynthesesStaleForEntryDatesInTransaction(day ? [day] : [], now)
   })()
-  if (isWritten) notifyLocalWrite('image matching')
-  return isWritten
+  if (staleMonths) notifyLocalWrite('image matching', staleMonths)
+  return staleMonths !== null
 }

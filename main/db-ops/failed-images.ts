@@ -5,7 +5,8 @@
 const failed = new Set<string>()
 
 export const noteFailedImage = (id: string) => void failed.add(id)
-export const forgetFailedImage = (id: string) => void failed.delete(id)
+/** Answers whether it was one. */
+export const forgetFailedImage = (id: string) => failed.delete(id)
 
 /** Their ids as JSON, for a statement. */
 export const getFailedImages = () => JSON.stringify([...failed])

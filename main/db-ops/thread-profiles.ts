@@ -121,17 +121,18 @@ function isCurrent({ id, name, type, summary, relationIds, evidence }: ThreadPro
 }
 
 /** Threads for which no model found a usable profile, with the relations that they had then. In memory only. */
-const refusals = new Map<string, string[]>()
+const refusals = new Map<string, { relationIds: string[]; until: number }>()
 
-/** It is not asked for again, and nothing waits for it, until the thread gains a moment. */
-export function refuseThreadProfile({ id, relationIds }: ThreadProfileSource): void {
-  refusals.set(id, relationIds)
+/** For so long it is not asked for again, and nothing waits for it, unless the thread gains a moment. */
+export function refuseThreadProfile({ id, relationIds }: ThreadProfileSource, durationMs: number): void {
+  refusals.set(id, { relationIds, until: Date.now() + durationMs })
 }
 
 /** Their ids as JSON, for a statement. */
 export function getRefusedProfiles(): string {
-  for (const [threadId, relationIds] of refusals) {
-    if (readRelationIds(threadId).some((id) => !relationIds.includes(id))) refusals.delete(threadId)
+  for (const [threadId, { relationIds, until }] of refusals) {
+    const hasGained = readRelationIds(threadId).some((id) => !relationIds.includes(id))
+    if (hasGained || until <= Date.now()) refusals.delete(threadId)
   }
   return JSON.stringify([...refusals.keys()])
 }

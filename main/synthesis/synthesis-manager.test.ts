@@ -10,9 +10,10 @@ import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { notifyAnalysisCompleted } from '../analysis/analysis-notices.ts'
 import { setServiceStatus } from '../app-state/app-state.ts'
 import { db, getCurrentUserId } from '../db/connection.ts'
+import { applyImageAnalysis, getImageSource } from '../db-ops/analysis-jobs.ts'
 import { getSynthesisState } from '../db-ops/chapters.ts'
 import { softDeleteEntry } from '../db-ops/entries.ts'
-import { forgetFailedImage, noteFailedImage } from '../db-ops/failed-images.ts'
+import { noteFailedImage } from '../db-ops/failed-images.ts'
 import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { initSynthesisManager, type SynthesisManager, shutdownSynthesisManager } from './synthesis-manager.ts'
 
@@ -177,7 +178,7 @@ test('after an outage no month is told before the others have been heard', async
   await until(() => kindOf('2026-05') === 'ready')
 })
 
-test('a month waits for its photographs, but not for one that could not be matched', async () => {
+test('a month waits for its photographs, but not for one that could not be matched, with which it is told again', async () => {
   const entry_id = addDay('2026-05-01', 'I swam in the lake.')
   const image = addRow('entry_attachments', { entry_id, storage_key: 'lake' })
   await start()
@@ -186,7 +187,10 @@ test('a month waits for its photographs, but not for one that could not be match
   noteFailedImage(image)
   notifyAnalysisCompleted()
   await until(() => kindOf('2026-05') === 'ready')
-  forgetFailedImage(image)
+  const source = getImageSource(image)
+  expect(source && applyImageAnalysis(source, { momentId: null, threadIds: [] })).toBe(true)
+  notifyAnalysisCompleted()
+  await until(() => asked().length === 2)
 })
 
 test('days come first, and a chapter that is called off leaves nothing', async () => {

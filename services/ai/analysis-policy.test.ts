@@ -33,17 +33,16 @@ test.each([
 
 test('a text that may fail alone pauses nothing, unless others fail as well or too much was asked', async () => {
   const policy = new AnalysisRequestPolicy()
-  const ask = (...errors: unknown[]) =>
-    policy
-      .run(undefined, () => retryAnalysisRequest(failing(...errors)), { failsAlone: 'perhaps' })
-      .catch(isUnusableAnswer)
-  const fail = () => ask(outage(), outage())
-  const outcomes = [await fail(), await fail(), await ask(), await fail(), await fail()]
-  expect([outcomes, policy.blocked]).toEqual([[true, true, 'answer', true, true], false])
+  const ask = (errors: unknown[], failsAlone: true | 'perhaps' = 'perhaps') =>
+    policy.run(undefined, () => retryAnalysisRequest(failing(...errors)), { failsAlone }).catch(isUnusableAnswer)
+  const fail = () => ask([outage(), outage()])
+  const failAsBefore = () => ask([outage(), outage()], true)
+  const outcomes = [await fail(), await fail(), await ask([]), await fail(), await failAsBefore(), await fail()]
+  expect([outcomes, policy.blocked]).toEqual([[true, true, 'answer', true, true, true], false])
   expect([await fail(), policy.blocked]).toEqual([false, true])
 
   policy.resume()
-  expect([await ask(outage(), new AiRateLimitError()), policy.blocked]).toEqual([false, true])
+  expect([await ask([outage(), new AiRateLimitError()]), policy.blocked]).toEqual([false, true])
 })
 
 test('a conversation asks once and is held back by nothing', async () => {

@@ -1,7 +1,7 @@
 /**
  * One calm behaviour for all AI work that nobody waits for: the analysis of entries, search vectors, chapters. Each request
  * is tried twice. When the service asks for patience, all of them hold back together; when a request fails for the second
- * time, all of them stop until somebody asks to go on. Conversations take no part in this.
+ * time, all of them stop until somebody asks to go on, unless its text may be to blame. Conversations take no part in this.
  *
  * Work belongs to a generation. A pause ends everything that runs in the present one; going on begins the next.
  */
@@ -109,7 +109,7 @@ export class AnalysisRequestPolicy {
       if (failsAlone) this.#failedAlone = 0
       return result
     } catch (error) {
-      if (error instanceof AiFailsAtTextError) this.#failedAlone++
+      if (error instanceof AiFailsAtTextError && failsAlone === 'perhaps') this.#failedAlone++
       throw error
     } finally {
       joined.end()

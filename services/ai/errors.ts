@@ -106,16 +106,6 @@ export function isUnusableAnswer(error: unknown): boolean {
   return causeChain(error, 8).some((link) => unusableAnswers.has(link) || link instanceof AiFailsAtTextError)
 }
 
-/**
- * Whether the work on a text is given up after this error. Where the service failed at the text, that may have been an outage
- * the first time, which `failedOnce` remembers.
- */
-export function isHopeless(error: unknown, text: string, failedOnce: Set<string>): boolean {
-  if (!(error instanceof AiFailsAtTextError) || failedOnce.delete(text)) return isUnusableAnswer(error)
-  failedOnce.add(text)
-  return false
-}
-
 /** A rate limit ends a whole batch of requests, where any other failure is the result of its own item. */
 export function isAiBatchBlockingError(error: unknown): boolean {
   return causeChain(error, 8).some((link) => link instanceof AiRateLimitError)
