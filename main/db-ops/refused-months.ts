@@ -11,6 +11,11 @@ export function rememberRefusedMonths(months: MonthKey[]): void {
   db().prepare('insert or ignore into refused_months select value from json_each(?)').run(JSON.stringify(months))
 }
 
+/** Its chapter is written after all, so it was an outage, or another model has told it. */
+export function forgetRefusedMonth(month: MonthKey): void {
+  db().prepare('delete from refused_months where month_key = ?').run(month)
+}
+
 export function hasPausedBefore(month: MonthKey): boolean {
   return db().prepare('select 1 from refused_months where month_key = ?').get(month) !== undefined
 }

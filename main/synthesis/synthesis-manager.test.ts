@@ -163,6 +163,22 @@ test('months at which the service itself fails pause nothing the second time', a
   expect([kindOf('2026-01'), analysisRequestPolicy.blocked]).toEqual(['ready', false])
 })
 
+test('a month that met an outage and was told later is waited for again in the next one', async () => {
+  addDay('2026-05-05', 'I ran 9 km.')
+  service.disturb({ status: 503 })
+  await start()
+  await until(() => analysisRequestPolicy.blocked)
+  service.reset()
+  analysisRequestPolicy.resume()
+  await until(() => kindOf('2026-05') === 'ready')
+
+  service.disturb({ status: 503 })
+  softDeleteEntry(addDay('2026-05-06', 'Soup.'))
+  notifyAnalysisCompleted()
+  await until(() => analysisRequestPolicy.blocked || manager.getQueueState().kind === 'failed')
+  expect(analysisRequestPolicy.blocked).toBe(true)
+})
+
 test('after an outage no month is told before the others have been heard', async () => {
   await start()
   await isQuiet()

@@ -23,7 +23,7 @@ import {
   markSynthesesStaleForPromptVersion,
   markSynthesisStaleIfExists,
 } from '../db-ops/chapter-upkeep.ts'
-import { hasPausedBefore, rememberRefusedMonths } from '../db-ops/refused-months.ts'
+import { forgetRefusedMonth, hasPausedBefore, rememberRefusedMonths } from '../db-ops/refused-months.ts'
 import { onSynthesisWorkAvailable } from '../db-ops/staleness.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 import { singleFlight } from '../single-flight.ts'
@@ -203,6 +203,7 @@ export class SynthesisManager {
         { failsAlone: hasPausedBefore(period.key) },
       )
       this.#refusalsInARow = 0
+      if (isStored) forgetRefusedMonth(period.key)
       // The month changed while the model read it, so the chapter is written again at once.
       if (isStored && this.#revisions.get(period.key) !== revision) markSynthesisStaleIfExists(period)
     } catch (error) {
