@@ -81,10 +81,13 @@ export class AnalysisQueue {
   readonly #failures = new Map<StageName, number>()
   /**
    * The entries that were under way when the service failed, the last ones at the end. It may fail at the text of one of them
-   * alone, so they wait until all others are done, and then follow one by one. With each stands whether it is to blame for the
-   * next failure, since the service has answered for another meanwhile. In an outage it has not.
+   * alone, so they wait until all others are done, and then follow one by one.
    */
-  readonly #suspects = new Map<string, boolean>()
+  readonly #suspects = new Set<string>()
+  /** Whether the service has answered for an entry since. In an outage it has not, and no text is to blame. */
+  #hasAnswered = false
+  /** Entries that stood as failed and are tried again, after all others. Should they fail again, nobody else has to wait. */
+  readonly #retried = new Set<string>()
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -137,7 +140,7 @@ export class AnalysisQueue {
 
   /** For an entry that was reopened or deleted. What is still asked about it is given up. */
   remove(entryId: string): { wasQueued: boolean; wasLinking: boolean } {
-    this.#suspects.delete(entryId)
+    this.#acquit(entryId)
     const entry = this.#find(entryId)
     if (!entry) return { wasQueued: false, wasLinking: false }
     this.#entries = this.#entries.filter((other) => other !== entry)
@@ -168,19 +171,22 @@ export class AnalysisQueue {
     for (const { entryId, phase } of this.#entries) {
       if (phase !== 'extracting' && phase !== 'linking') continue
       this.#suspects.delete(entryId)
-      this.#suspects.set(entryId, false)
+      this.#suspects.add(entryId)
     }
-    this.#judgeSuspects(false)
+    this.#hasAnswered = false
   }
 
-  #judgeSuspects(areToBlame: boolean) {
-    for (const entryId of this.#suspects.keys()) this.#suspects.set(entryId, areToBlame)
+  #acquit(entryId: string) {
+    this.#suspects.delete(entryId)
+    this.#retried.delete(entryId)
   }
 
   /** For an entry that stands as failed and is tried again. */
   expectFailure(entryId: string): void {
-    this.#suspects.set(entryId, true)
+    this.#retried.add(entryId)
   }
+
+  #failsAlone = (entryId: string) => this.#retried.has(entryId) || (this.#hasAnswered && this.#suspects.has(entryId))
 
   /** Writes nothing: what was under way is found again at the next start. */
   async stop(): Promise<void> {
@@ -238,9 +244,10 @@ export class AnalysisQueue {
 
   #nextEntries(): QueuedEntry[] {
     const open = this.#entries.filter(isOpen)
-    const others = open.filter(({ entryId }) => !this.#suspects.has(entryId))
+    const last = new Set([...this.#suspects, ...this.#retried])
+    const others = open.filter(({ entryId }) => !last.has(entryId))
     if (others.length > 0) return others
-    const first = [...this.#suspects.keys()].find((id) => open.some(({ entryId }) => entryId === id))
+    const first = [...last].find((id) => open.some(({ entryId }) => entryId === id))
     return open.filter(({ entryId }) => entryId === first)
   }
 
@@ -294,7 +301,7 @@ export class AnalysisQueue {
     const { checkpoint } = await this.#ask(
       signal,
       (options) => extractAndSaveMoments(entry, options, prepareMomentsInWorker),
-      this.#suspects.get(entryId),
+      this.#failsAlone(entryId),
     )
     this.#failures.delete('Extract moments')
     return checkpoint
@@ -318,7 +325,7 @@ export class AnalysisQueue {
 
   #done(entry: QueuedEntry) {
     entry.phase = 'done'
-    this.#suspects.delete(entry.entryId)
+    this.#acquit(entry.entryId)
     const count = entry.checkpoint?.moments.length ?? 0
     const moments = `${count} ${pluralize(count, 'moment', 'moments')}`
     const duration = formatHumanDuration(Date.now() - entry.startedAt)
@@ -334,11 +341,12 @@ export class AnalysisQueue {
     const stage = error instanceof AnalysisStageError ? error.stage : 'Extract moments'
     entry.phase = 'done'
     entry.hasFailed = true
-    this.#suspects.delete(entry.entryId)
-    this.#judgeSuspects(false)
+    const isRetried = this.#retried.has(entry.entryId)
+    this.#acquit(entry.entryId)
+    this.#hasAnswered = false
     log.error(`Entry ${this.#label(entry)} failed during ${stage}; it can be retried`, getAiErrorDiagnostics(error))
     markAnalysisFailed(entry.entryId, stage)
-    if (error instanceof AnalysisInputChangedError) return
+    if (isRetried || error instanceof AnalysisInputChangedError) return
     const failures = (this.#failures.get(stage) ?? 0) + 1
     this.#failures.set(stage, failures)
     if (failures >= MAX_FAILURES_IN_A_ROW) analysisRequestPolicy.pause('service_unavailable')
@@ -372,7 +380,7 @@ export class AnalysisQueue {
     const run = this.#run.signal
     const entryIds = new Set(batch.map(({ entryId }) => entryId))
     for (const entry of this.#entries) if (entryIds.has(entry.entryId)) entry.phase = 'linking'
-    const failsAlone = batch.every(({ entryId }) => this.#suspects.get(entryId))
+    const failsAlone = batch.every(({ entryId }) => this.#failsAlone(entryId))
     try {
       const ask = (options: StageOptions) => resolveAnalysisBatch(batch, options, this.#batchEvents)
       await this.#ask(controller.signal, ask, failsAlone)
@@ -398,7 +406,7 @@ export class AnalysisQueue {
     },
     onLinked: () => {
       this.#failures.delete('Link threads')
-      this.#judgeSuspects(true)
+      this.#hasAnswered = true
     },
     onStopped: (entryId, error) => {
       const entry = this.#find(entryId)

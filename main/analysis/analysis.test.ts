@@ -134,6 +134,9 @@ test('a service that is down is asked twice; later it goes on from there', async
   expect([extracted, askedFor('entry_extraction', 'piano').length]).toEqual([1, 0])
 })
 
+const withStatus = (status: string) =>
+  rows('select entry_date from entries join entry_analysis on entry_id = entries.id where status = ?', status).flat()
+
 test.each([
   ['entry_extraction', 'text'],
   ['investigation', 'description'], // what is found of the day for another one has other names
@@ -142,8 +145,6 @@ test.each([
   for (const day of ['2026-03-02', '2026-03-03']) finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
   service.disturb({ kind, holding: `${field}\\":\\"My first`, status: 500 })
   await start()
-  const withStatus = (status: string) =>
-    rows('select entry_date from entries join entry_analysis on entry_id = entries.id where status = ?', status).flat()
   // Otherwise somebody would have to end a pause for each new day, for ever.
   while (withStatus('failed').length === 0) {
     if (manager.getPauseReason() === 'service_unavailable') manager.retryPending()
@@ -162,6 +163,21 @@ test.each([
   manager.retryEntry(entryId)
   await isQuiet()
   expect(withStatus('done')).toHaveLength(3)
+})
+
+test('days at which the service always fails pause nothing when all are tried again at once', async () => {
+  const days = ['2026-03-01', '2026-03-02', '2026-03-03']
+  const entryIds = days.map((day) => finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`))
+  refuse('entry_extraction')
+  await start()
+  await isQuiet()
+  expect(withStatus('failed')).toHaveLength(3)
+  service.reset()
+  service.disturb({ kind: 'entry_extraction', status: 500 })
+  for (const entryId of entryIds) manager.retryEntry(entryId)
+  await isQuiet()
+  expect(manager.getPauseReason()).toBeNull()
+  expect(withStatus('failed')).toHaveLength(3)
 })
 
 test.each(['independent_moment_enrichment', 'thread_update'] as const)(
