@@ -96,16 +96,21 @@ test('the last letters before closing the window are there after the next start'
   await expect.poll(() => text().locator('img').first().getAttribute('src')).toMatch(/^blob:/)
 })
 
-test('locking in the middle of a sentence takes nothing', async () => {
+test('neither locking nor reloading in the middle of a sentence takes anything', async () => {
   await type(' Tired,')
   await orvale.page.evaluate('void appCrypto.lock()')
   await unlock(orvale.page)
   await text().waitFor()
-  expect(await text().innerText()).toContain('We had no map. Back at ten. Tired,')
+  await type(' but')
+  const isLoaded = orvale.page.waitForEvent('load')
+  await press('F5')
+  await isLoaded
+  await text().waitFor()
+  expect(await text().innerText()).toContain('We had no map. Back at ten. Tired, but')
 })
 
 test('a page that dies takes five seconds of unbroken writing at most, and nothing after a pause', async () => {
-  await type(' but happy.')
+  await type(' happy.')
   await orvale.page.waitForTimeout(1500)
   const typedAt: number[] = []
   while (typedAt.length < 100) {

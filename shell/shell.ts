@@ -119,6 +119,8 @@ export interface WindowEvents {
   state: [state: WindowState]
   /** The platform's quit keys. */
   quit: []
+  /** The keys that reload a page, in development. */
+  reload: []
   /** The page wanted a new window, which was refused. */
   'open-blocked': [url: string]
   'navigation-blocked': [url: string]

@@ -280,7 +280,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     if (name === 'state') {
       this.#isFocused = first === true
       this.#lookSoon()
-    } else if (name === 'quit') this.emit('quit')
+    } else if (name === 'quit' || name === 'reload') this.emit(name)
     else if (name === 'open-blocked' || name === 'navigation-blocked') this.emit(name, String(first))
     else if (name === 'shown') this.#questions.shown(Number(first))
     else if (name === 'chosen') this.#questions.chosen(Number(first), Number(second))

@@ -8,6 +8,7 @@ import { hasUserCache, loadUserCache } from '../caches/user-cache.ts'
 import { desktop } from '../desktop.ts'
 import { notifyWindow, registerNoticeWindow } from '../ipc/notices.ts'
 import { isQuitAuthorized, quit, requestShutdown } from '../shutdown/coordinator.ts'
+import { savePendingEdits } from '../shutdown/pending-edits.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
 import { logFaults } from './page-faults.ts'
 import { useDevServer, waitForDevServer } from './pages.ts'
@@ -69,13 +70,18 @@ function decideWhatClosingMeans(window: ShellWindow) {
 }
 
 function keepPageAlive(window: ShellWindow) {
+  const reload = () => window.reload().catch((error) => log.error('The page could not be reloaded', { error }))
+  const saveAndReload = async () => {
+    if (await savePendingEdits(window)) await reload()
+  }
+  window.on('reload', () => void saveAndReload())
   let lastReload = 0
   window.on('crashed', () => {
     log.error('The page died')
     const pause = Math.max(0, lastReload + RELOAD_PAUSE_MS - Date.now())
     setTimeout(() => {
       lastReload = Date.now()
-      if (!window.isDestroyed) window.reload().catch((error) => log.error('The page could not be reloaded', { error }))
+      if (!window.isDestroyed) void reload()
     }, pause)
   })
 }

@@ -52,7 +52,7 @@ export function guardShortcuts(dev: boolean, tellShell: TellShell): void {
     if (dev && (key === 'f12' || (mod && event.shiftKey && key === 'i'))) return
     if (dev && (key === 'f5' || (mod && key === 'r'))) {
       event.preventDefault()
-      location.reload()
+      tellShell('reload')
     } else if (mod && key === 'q') {
       event.preventDefault()
       tellShell('quit')
