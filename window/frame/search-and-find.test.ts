@@ -124,14 +124,14 @@ test('the second half of a double click reaches nothing that has opened under th
     )
   })
   const presses = () => page.evaluate<number>('presses')
-  await page.keyboard.press('Control+k')
+  await page.getByRole('button', { name: 'Search' }).dblclick()
   await options().nth(2).click()
   await page.getByRole('dialog', { name: 'Moment details' }).waitFor()
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })
-  expect(await presses()).toBe(1)
-  await page.getByRole('heading', { name: 'Kafe' }).dblclick()
   expect(await presses()).toBe(3)
+  await page.getByRole('heading', { name: 'Kafe' }).dblclick()
+  expect(await presses()).toBe(5)
 })
 
 test('a change of the journal makes what was found old', async () => {

@@ -41,6 +41,8 @@ export function Dialog({ actionsRef, onOpenChange, ...props }: BaseDialog.Root.P
             // A control inside the dialog took this press for itself.
             if (details.event.defaultPrevented) return details.cancel()
           }
+          // The second half of the double click that opened the dialog.
+          if (details.reason === 'outside-press' && details.event.detail > 1) return details.cancel()
           onOpenChange?.(open, details)
         }}
         {...props}

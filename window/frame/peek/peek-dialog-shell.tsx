@@ -44,14 +44,7 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
   }
 
   return (
-    <Dialog
-      open={!isClosing}
-      onOpenChange={(_open, { reason, event }) => {
-        // The second half of the double click that opened the peek.
-        const isEcho = reason === 'outside-press' && event instanceof UIEvent && event.detail > 1
-        if (!isEcho) close()
-      }}
-    >
+    <Dialog open={!isClosing} onOpenChange={close}>
       <DialogContent
         unstyled
         showCloseButton={false}
