@@ -415,6 +415,26 @@ test('a new phrase is told though the session ends while the backend stores it',
   expect(loadUserCache()).toMatchObject(await keyRow())
 })
 
+test.each([
+  ['a first one is made', 'crypto:generateRecoveryKey', NO_CONNECTION],
+  ['it is replaced', 'crypto:regenerateRecoveryKey', 'the old one may no longer work'],
+] as const)(
+  'only whoever may have lost an old phrase is told so, when the line breaks while %s',
+  async (_case, channel, words) => {
+    await restore()
+    await unlock(PASSWORD)
+    if (channel === 'crypto:regenerateRecoveryKey') await ask('crypto:generateRecoveryKey')
+    const reach = globalThis.fetch
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+      const answer = await reach(input, init)
+      if (init?.method === 'PATCH') goOffline()
+      return init?.method === 'PATCH' ? Promise.reject(new TypeError('fetch failed')) : answer
+    })
+    onTestFinished(() => void vi.mocked(globalThis.fetch).mockRestore())
+    expect(await ask(channel)).toMatchObject({ success: false, error: expect.stringContaining(words) })
+  },
+)
+
 test('a new phrase or password counts when only the answer to it was lost', async () => {
   await restore()
   await unlock(PASSWORD)

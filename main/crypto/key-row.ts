@@ -15,6 +15,7 @@ import {
   requestFailure,
 } from '#services/backend/client.ts'
 import { looksLikeWrappedKey } from '#services/crypto/envelope.ts'
+import { KeyRequestRefused } from './checkpoints.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
 
@@ -69,6 +70,9 @@ export async function insertUserKeysToSupabase(
   if (error) throw requestFailure({ error, status })
 }
 
+const MAYBE_CHANGED =
+  'The connection was lost before Orvale could confirm this, so the old one may no longer work. Please try again.'
+
 /** `isFirstPhrase`: only while the row holds none, so that one that another device has just made goes on working. */
 export async function updateUserKeysInSupabase(
   userId: string,
@@ -83,7 +87,9 @@ export async function updateUserKeysInSupabase(
   if (error) {
     // Perhaps only the answer was lost, and the keys are changed. Then whoever hears of a failure would keep an old phrase
     // that opens nothing any more.
-    const row = await fetchUserKeysFromSupabase(userId, accessToken).catch(() => null)
+    const row = await fetchUserKeysFromSupabase(userId, accessToken).catch((failure) => {
+      throw isFirstPhrase ? failure : new KeyRequestRefused(MAYBE_CHANGED)
+    })
     if (row && isDeepStrictEqual({ ...row, ...changed }, row)) return
     throw requestFailure({ error, status })
   }
