@@ -46,6 +46,11 @@ test('offline, a distant backend is not even asked', async () => {
   expect(backend).not.toHaveBeenCalled()
 })
 
+test('the web page of a firewall is no backend', async () => {
+  backend.mockResolvedValueOnce(new Response('<h1>Log in</h1>', { headers: { 'content-type': 'text/html' } }))
+  expect(await refreshServiceStatus()).toEqual({ hasInternet: true, isSupabaseAvailable: false })
+})
+
 test('each check tells how late it is at the backend, whose tokens go by that', async () => {
   const session = getSessionTokenService()
   const token = `h.${btoa(JSON.stringify({ sub: 'u', exp: Date.now() / 1000 + 3600 }))}.s`

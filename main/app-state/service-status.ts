@@ -3,6 +3,7 @@
 import { getSupabaseConfig, isLocalSupabaseUrl } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ServiceStatus } from '#shared/app-state.ts'
+import { refuseWebPage } from '#shared/no-connection.ts'
 import { isNetworkAvailable } from '#shell/network.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { setServiceStatus } from './app-state.ts'
@@ -61,10 +62,8 @@ async function checkServiceStatus(): Promise<ServiceStatus> {
 async function isBackendHealthy(): Promise<boolean> {
   const { url, publishableKey } = getSupabaseConfig()
   try {
-    const response = await fetch(`${url}/auth/v1/health`, {
-      headers: { apikey: publishableKey },
-      signal: AbortSignal.timeout(PING_TIMEOUT_MS),
-    })
+    const request = { headers: { apikey: publishableKey }, signal: AbortSignal.timeout(PING_TIMEOUT_MS) }
+    const response = refuseWebPage(await fetch(`${url}/auth/v1/health`, request))
     await response.body?.cancel()
     const time = new Date(response.headers.get('date') ?? '')
     if (response.ok && !Number.isNaN(time.getTime())) getSessionTokenService().setBackendTime(time)

@@ -50,8 +50,11 @@ test('a token that ran out is named, and not taken for an old backend', async ()
   await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow('JWT expired')
 })
 
-test('a backend in trouble is not taken for an old one, and none of its own words are told', async () => {
-  const url = await serve((_request, response) => void response.writeHead(503).end('<h1>Service Unavailable</h1>'))
+test.each([
+  ['in trouble', 503, {}],
+  ['behind the page of a firewall', 403, { 'content-type': 'text/html; charset=utf-8' }],
+])('a backend %s is not taken for an old one, and none of its own words are told', async (_case, code, headers) => {
+  const url = await serve((_request, response) => void response.writeHead(code, headers).end('<h1>Sorry</h1>'))
   await expect(assertRemoteCryptoV2(connect(url))).rejects.toThrow(BackendUnreachableError)
   const { error, status } = await connect(url).from('user_keys').select('user_id').retry(false)
   expect(error && requestFailure({ error, status })).toBeInstanceOf(BackendUnreachableError)

@@ -7,7 +7,7 @@
  */
 
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
-import { NO_CONNECTION } from '#shared/no-connection.ts'
+import { NO_CONNECTION, refuseWebPage } from '#shared/no-connection.ts'
 import { joinSignals, withSignalledBody } from '../abort.ts'
 import { getSyncIssue } from './errors.ts'
 
@@ -102,7 +102,8 @@ export function createTimeoutFetch(timeoutMs: number): typeof fetch {
     const callers = init?.signal ?? (input instanceof Request ? input.signal : null)
     const limit = joinSignals([callers], timeoutMs, `${TIMED_OUT} after ${timeoutMs}ms`)
     try {
-      return withSignalledBody(withLimitedBody(await fetch(input, { ...init, signal: limit.signal })), limit)
+      const answer = refuseWebPage(await fetch(input, { ...init, signal: limit.signal }))
+      return withSignalledBody(withLimitedBody(answer), limit)
     } catch (error) {
       limit.end()
       throw error

@@ -74,8 +74,11 @@ test('a new account signs in to its onboarding, and a wrong password says so', a
   expect(bridge.callsOf('onboarding:start')).toEqual([[accountId(ada.email), ada.email]])
 })
 
-test('a backend in trouble is told in our own words', async () => {
+test.each([
+  ['in trouble', '{}', 503, 'application/json'],
+  ['behind the page of a firewall', '<h1>Blocked</h1>', 403, 'text/html'],
+])('a backend %s is told in our own words', async (_case, body, status, type) => {
   const { result } = await draw(useSignIn)
-  vi.stubGlobal('fetch', async () => new Response('{}', { status: 503 }))
+  vi.stubGlobal('fetch', async () => new Response(body, { status, headers: { 'content-type': type } }))
   await expect(result.mutateAsync(ada)).rejects.toThrow(NO_CONNECTION)
 })

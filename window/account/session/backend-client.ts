@@ -5,7 +5,7 @@
 
 import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
-import { NO_CONNECTION } from '#shared/no-connection.ts'
+import { NO_CONNECTION, refuseWebPage } from '#shared/no-connection.ts'
 
 /** For so long the library leaves a refresh alone that has just failed. */
 const REFRESH_PAUSE_MS = 60_000
@@ -51,7 +51,7 @@ export function getBackendClient(): BackendClient {
 /** Its failure is told as it is, and the browser's own words for a missing or silent connection are not for the user. */
 export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameters<typeof fetch>): Promise<Response> {
   try {
-    return await fetch(input, { ...init, signal: AbortSignal.timeout(timeoutMs) })
+    return refuseWebPage(await fetch(input, { ...init, signal: AbortSignal.timeout(timeoutMs) }))
   } catch (error) {
     throw new Error(NO_CONNECTION, { cause: error })
   }
