@@ -99,7 +99,7 @@ function fillInSettings(row: LocalSyncRecord) {
 /** Whether an unsynced row loses against the pulled one. Of a day, this joins both texts. */
 function givesWay(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord): boolean {
   if (table === 'entries') return !joinDay(local as unknown as EntryRow, row as unknown as EntryRow)
-  if (table === 'moment_embeddings' && row.vector && !local.vector) return true
+  if (table === 'moment_embeddings' && row.vector && !local.vector && !local.deleted_at) return true
   if (wasSentFromHere(row)) return hasSameValues(row, local)
   return Date.parse(row.updated_at) > Date.parse(local.updated_at)
 }

@@ -281,6 +281,23 @@ test('a vector beats a placeholder, here and there', async () => {
   ])
 })
 
+test('the vector of a moment that was deleted since its push goes, though the next pull brings it once more', async () => {
+  const moment_id = addRow('moments', { entry_id: addRow('entries', {}) })
+  const vector = new Uint8Array(3072)
+  const id = addRow('moment_embeddings', { moment_id, status: 'ready', vector })
+  softDeleteMoment(moment_id)
+  await pull('moment_embeddings', {
+    id,
+    moment_id,
+    model: 'm',
+    dimensions: 768,
+    status: 'ready',
+    vector,
+    updated_at: LONG_AGO,
+  })
+  expect(rowOf('moment_embeddings', id)).toMatchObject({ deleted_at: expect.any(String), sync_status: 'dirty' })
+})
+
 test('a child that comes before its parent waits, and its threads are not swept meanwhile', async () => {
   const entry_id = addRow('entries', {})
   const [moment_id, thread_id, id] = [addRow('moments', { entry_id }), randomUUID(), randomUUID()]
