@@ -1,11 +1,10 @@
 /** The handshake that lets a page save what the user is still typing, before the journal goes away. */
 
 import { randomUUID } from 'node:crypto'
+import { CLOSING_PATIENCE_MS } from '#shared/closing-patience.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { onWindowMessage } from '../ipc/messages.ts'
 import { notifyWindow } from '../ipc/notices.ts'
-
-const SAVE_TIMEOUT_MS = 5000
 
 /** False when something could not be saved, or nobody answered in time. A window without a page of ours has nothing to save. */
 export function savePendingEdits(window: ShellWindow | null): Promise<boolean> {
@@ -19,7 +18,7 @@ export function savePendingEdits(window: ShellWindow | null): Promise<boolean> {
       window.off('closed', windowGone)
       resolve(saved)
     }
-    const timer = setTimeout(() => settle(false), SAVE_TIMEOUT_MS)
+    const timer = setTimeout(() => settle(false), CLOSING_PATIENCE_MS)
     const windowGone = () => settle(true)
     window.on('closed', windowGone)
     // A late answer to an earlier request carries another id.

@@ -214,6 +214,7 @@ test('a photo that is taken out on its way is no failure, and those behind it co
   )
   await paste({ files: [png('a'), png('b')] })
   await expect.poll(read).toEqual(['words', 'a?', 'b?'])
+  await expect.poll(() => page.getByRole('button', { name: 'Adding image…' }).count()).toBe(2)
   await page.evaluate(() => {
     const { handle } = Reflect.get(window, 'journalEditor')
     handle.removeImages([handle.getContent()[1].id])

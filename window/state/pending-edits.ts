@@ -4,6 +4,7 @@
  */
 
 import { create } from 'zustand'
+import { CLOSING_PATIENCE_MS } from '#shared/closing-patience.ts'
 import { toast } from '../ui/toast.tsx'
 
 type Saver = () => Promise<unknown>
@@ -44,6 +45,10 @@ export async function savePendingEdits(): Promise<void> {
 }
 
 async function saveBeforeClosing(): Promise<void> {
+  // Many photos on their way into the journal take longer than the program waits.
+  const late = setTimeout(() => {
+    toast.info('Your entry is still being saved. Please close again in a moment.', { id: REFUSAL_ID, duration: 4000 })
+  }, CLOSING_PATIENCE_MS)
   try {
     await savePendingEdits()
     forgetRefusedClose()
@@ -51,5 +56,7 @@ async function saveBeforeClosing(): Promise<void> {
     useRefusedClose.setState({ isRefused: true })
     toast.error(CLOSE_REFUSED, { id: REFUSAL_ID, duration: 4000 })
     throw error
+  } finally {
+    clearTimeout(late)
   }
 }

@@ -11,7 +11,7 @@ import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { Spinner } from '../../ui/spinner.tsx'
 import type { JournalKitEditor } from '../schema.ts'
-import { NO_SUPPORTED_IMAGE, uploadIntoBlock } from './upload.ts'
+import { NO_SUPPORTED_IMAGE, uploadIntoBlock, useAwaitedImages } from './upload.ts'
 
 interface ImageUpload {
   loading: boolean
@@ -21,7 +21,8 @@ interface ImageUpload {
 
 /** Adds a chosen or dropped file to one image block. */
 export function useImageUpload(editor: JournalKitEditor, blockId: string): ImageUpload {
-  const loading = useUploadLoading(blockId)
+  const isAwaited = useAwaitedImages(({ blockIds }) => blockIds.includes(blockId))
+  const loading = useUploadLoading(blockId) || isAwaited
   const [error, setError] = useState<string | null>(null)
 
   async function upload(files: File[]) {

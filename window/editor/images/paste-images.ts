@@ -7,7 +7,7 @@ import {
 } from '#shared/attachments.ts'
 import type { JournalKitEditor } from '../schema.ts'
 import { placeTextlessBlocks } from '../textless-blocks.ts'
-import { NO_SUPPORTED_IMAGE, uploadIntoBlock } from './upload.ts'
+import { NO_SUPPORTED_IMAGE, uploadIntoBlock, useAwaitedImages } from './upload.ts'
 
 type ImageSource =
   | { kind: 'file'; file: File; mimeType: SupportedImageMimeType }
@@ -108,6 +108,7 @@ async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource
   if (files.length === 0) return refused
   const blocks = files.map(({ name }) => ({ type: 'image', props: { name } }) as const)
   const { ids, isReplacement } = placeTextlessBlocks(editor, blocks)
+  useAwaitedImages.setState(({ blockIds }) => ({ blockIds: [...blockIds, ...ids] }))
   for (const [index, file] of files.entries()) {
     const id = ids[index] ?? ''
     try {
@@ -116,6 +117,8 @@ async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource
       if (!editor.getBlock(id)) continue // somebody has taken it out meanwhile
       refused += 1
       takeBack(editor, id, isReplacement && index === 0)
+    } finally {
+      useAwaitedImages.setState(({ blockIds }) => ({ blockIds: blockIds.filter((other) => other !== id) }))
     }
   }
   return refused

@@ -1,8 +1,12 @@
 import { getNodeById } from '@blocknote/core'
+import { create } from 'zustand'
 import { MAX_ATTACHMENT_SOURCE_BYTES } from '#shared/attachments.ts'
 import type { JournalKitEditor } from '../schema.ts'
 
 export const NO_SUPPORTED_IMAGE = 'Use a JPEG, PNG, or WebP image.'
+
+/** Blocks whose pasted images are still to come. Many take a while, and whoever comes back to the day sees it, too. */
+export const useAwaitedImages = create<{ blockIds: string[] }>(() => ({ blockIds: [] }))
 
 /** Brings the file into the journal and shows it in its block, if that is still there by then. */
 export async function uploadIntoBlock(editor: JournalKitEditor, blockId: string, file: File): Promise<void> {

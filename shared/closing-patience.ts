@@ -1,0 +1,2 @@
+/** For so long the program waits, before it closes or locks the journal, until the page has saved what was being written. */
+export const CLOSING_PATIENCE_MS = 5000
