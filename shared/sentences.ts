@@ -13,11 +13,12 @@ const SHORT_MONTH = 'Jan|Feb|M[aä]r|Apr|Jun|Jul|Aug|Sept?|O[ck]t|Nov|De[cz]'
 /** Words with a full stop behind which the segmenter may end a sentence that surely goes on. */
 const GOES_ON = new RegExp(
   `(?<![\\p{L}\\p{N}])(?:${[
+    '(?:Dr|Prof|Mrs?|Mme|St|Nr|ca|vs|z\\.B|e\\.g|i\\.e)\\.',
     // But not "Ran for 1 hr. Then bed."
-    '(?<!\\d )(?:Dr|Prof|Mrs?|Ms|Mme|St|Fr|Hr|Nr|ca|vs|z\\.B|e\\.g|i\\.e)\\.',
+    '(?<!\\d )(?:Ms|Fr|Hr)\\.',
     '(?:approx|kl|op|pp?|vol)\\.(?=\\s+\\d)',
-    // J. R. Ewing, z. B.
-    '\\p{L}\\.(?:\\s+\\p{L}\\.)+',
+    // J. R. Ewing, z. B., but not "We met at Joe's. J. paid."
+    "(?<!\\p{L}['’])\\p{L}\\.(?:\\s+\\p{L}\\.)+",
     // 24. Dezember, 24./25. Dez. 2026, 3. 5. 2026, but not "Up at 7. 5.2 km by the river."
     `(?:\\d{1,2}\\\\?\\.[\\s/]*){1,4}(?:\\d{1,2}(?=\\.(?:\\d{4})?(?!\\d))|(?:${MONTH})(?!\\p{L})|(?:${SHORT_MONTH})(?=\\.))(?:\\.\\s+\\d{4})?`,
     // Dec. 24

@@ -53,11 +53,16 @@ test.each([
     'Up at 7. 5.2 km by the river. Ana said no. 10 minutes later she came. Um 9. 10.30 Uhr Zug.',
     ['Up at 7.', '5.2 km by the river.', 'Ana said no.', '10 minutes later she came.', 'Um 9.', '10.30 Uhr Zug.'],
   ],
+  [
+    'no titles without their names behind a time or a number',
+    'At 10 Dr. Weber called. We moved to 12 St. Mary Road.',
+    ['At 10 Dr. Weber called.', 'We moved to 12 St. Mary Road.'],
+  ],
   ['no halves where words are quoted first', '"Ja", sagte Ana bzw. ihr Bruder.', ['"Ja", sagte Ana bzw. ihr Bruder.']],
   [
     'sentences that end with one letter',
-    'Dinner with M. Then bed, she and I. Slept.',
-    ['Dinner with M.', 'Then bed, she and I.', 'Slept.'],
+    'Dinner with M. Then bed, she and I. Slept at Joe’s. J. snored. ‘J. R. Ewing’ on TV.',
+    ['Dinner with M.', 'Then bed, she and I.', 'Slept at Joe’s.', 'J. snored.', '‘J. R. Ewing’ on TV.'],
   ],
   [
     'sentences without capitals',
