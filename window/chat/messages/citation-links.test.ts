@@ -28,6 +28,7 @@ test.each([
   ['![a [photo]](https://example.org/a.png), [mail](mailto:ana@example.org)', 'a \\[photo\\], mail'],
   ['<https://example.org>, [https://example.org](https://example.org)', 'https://example.org, https://example.org'],
   ['```\n[all](https://example.org)\n```', '```\n[all](https://example.org)\n```'],
+  ['    [all](https://example.org)', '    [all] (https://example.org)'],
 ])('a copied reply hides no address: %s', (text, expected) => {
   expect(replyCopyText(text, [])).toBe(expected)
 })

@@ -82,25 +82,44 @@ export function replyCopyText(content: string, citations: ReflectionCitation[]):
 
 const MAX_NESTED_LINKS = 10
 
+interface Replacement {
+  start: number
+  end: number
+  text: string
+}
+
 /** In a day that it is pasted into, a link would open with a click, whatever its words say. */
 function withoutLinks(markdown: string, depth = 0): string {
   // A loop of a model, which would take minutes.
-  if (depth === MAX_NESTED_LINKS) return markdown.replaceAll('](', '] (')
-  const found: { start: number; end: number; text: string }[] = []
+  if (depth === MAX_NESTED_LINKS) return breakLinks(markdown)
+  const links: Replacement[] = []
+  const others: Replacement[] = []
   const visit = (node: Nodes): void => {
     const [start = 0, end = 0] = [node.position?.start.offset, node.position?.end.offset]
-    if (node.type === 'image') found.push({ start, end, text: escapeCitationLabel(node.alt ?? '') })
+    if (node.type === 'image') links.push({ start, end, text: escapeCitationLabel(node.alt ?? '') })
     else if (node.type === 'link' && /[[<]/.test(markdown.charAt(start))) {
       const words = markdown.slice(start + 1, node.children.at(-1)?.position?.end.offset ?? start + 1)
       const address = node.url.replace(/[\s<>[\]\\`|]/g, encodeURIComponent)
-      found.push({ start, end, text: words + shownAddress(address, words) })
+      links.push({ start, end, text: words + shownAddress(address, words) })
+    } else if (node.type === 'text' || (node.type === 'code' && /\s/.test(markdown.charAt(start)))) {
+      // No link here, but maybe for the editor kit, which also knows no code that is only indented.
+      others.push({ start, end, text: breakLinks(markdown.slice(start, end)) })
     } else if ('children' in node) for (const child of node.children) visit(child)
   }
   visit(readMarkdown(markdown))
-  if (found.length === 0) return markdown
   // Brackets around a link are none themselves until it is gone.
-  return withoutLinks(
-    found.reduceRight((rest, { start, end, text }) => rest.slice(0, start) + text + rest.slice(end), markdown),
-    depth + 1,
-  )
+  return links.length > 0 ? withoutLinks(replace(markdown, links), depth + 1) : replace(markdown, others)
+}
+
+const breakLinks = (text: string) => text.replaceAll('](', '] (')
+
+/** The parts stand in their order. */
+function replace(text: string, parts: Replacement[]): string {
+  let done = 0
+  const pieces = parts.map((part) => {
+    const kept = text.slice(done, part.start)
+    done = part.end
+    return kept + part.text
+  })
+  return pieces.join('') + text.slice(done)
 }
