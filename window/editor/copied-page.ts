@@ -9,7 +9,10 @@ const HELD_TOGETHER = 'blockquote, td, th'
 const UNKNOWN_LINE = 'center, dt, legend, main, nav, summary:not(details > *)'
 const LINE = `${HELD_TOGETHER}, ${UNKNOWN_LINE}, p, div, li, h1, h2, h3, h4, h5, h6, dd, pre, hr, section, article,
   aside, address, header, footer, form, fieldset, details, summary, figure, figcaption`
-const STYLED_AS_LINE = '[style*="display: block"], [style*="display: flex"] > *, [style*="display: grid"] > *'
+/** With a blank as this browser copies it, and without one as others leave it. */
+const STYLED_AS_LINE = [': ', ':']
+  .map((is) => `[style*="display${is}block"], [style*="display${is}flex"] > *, [style*="display${is}grid"] > *`)
+  .join()
 const KEEPS_LINES = /white-space(-collapse)?: *(pre|break-spaces)/
 
 /** The same page, with its lines and small numbers in a form that the editor kit keeps. Messages have no quotes and tables. */

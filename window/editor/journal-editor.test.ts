@@ -559,7 +559,7 @@ test.each([
   ],
   ['<table><tr><td><ul><li>map</li><li>tent</li></ul></td></tr></table>', ['map', 'tent']],
   ['<p style="white-space: pre-wrap">3. Mai\n12. Mai</p>', ['3. Mai', '12. Mai']],
-  ['<div><span style="display: block;">Ana</span><span>Ja</span></div>', ['Ana', 'Ja']],
+  ['<b style="display: block;">Ana</b><b style="display:block">Ja</b>Nein', ['Ana', 'Ja', 'Nein']],
   ['Hi Ben,<div>see you</div>at <b>8</b><p>Ana</p><!-- end -->', ['Hi Ben,', 'see you', 'at 8', 'Ana']],
   ['<dl><dt>Mon</dt><dd>run</dd><dt>Tue</dt><dd>rest</dd></dl>', ['Mon', 'run', 'Tue', 'rest']],
   ['<blockquote><ul><li>map<div>tent</div></li></ul></blockquote>', ['map', 'tent']],
