@@ -30,9 +30,14 @@ export function resolveChapterFigure(
   const evidence = normalized(figure.evidence ?? '')
   const isBorneOut =
     evidence !== '' && normalized(written).includes(evidence) && /\d/.test(value) && standsIn(evidence, value)
+  const plain = (text: string) => momentMarkdownToPlainText(text).normalize('NFKC')
+  const asWritten = (text: string) => findWritten(written, text) ?? text
   // Normalized, "…" has become three letters, and one figure that is too long would cost the whole chapter.
-  const plain = (text: string) => momentMarkdownToPlainText(findWritten(written, text) ?? text).normalize('NFKC')
-  const shown = { value: plain(figure.value), evidence: plain(figure.evidence ?? '') }
+  const shown = {
+    // Behind a word: by itself, "- 3 °C" would be an item of a list, and lose its sign.
+    value: plain(`x ${asWritten(figure.value)}`).slice(2),
+    evidence: plain(asWritten(figure.evidence ?? '')),
+  }
   return (isBorneOut && chapterFigureSchema.safeParse({ ...figure, ...shown }).data) || null
 }
 

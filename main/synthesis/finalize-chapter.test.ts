@@ -45,7 +45,7 @@ const month = (): MonthSources =>
       images: [image('a', 'm2'), image('b', 'm2')],
     }),
     moment(3, `Ran 12 km.${BREATHS}`, { threads: [piano] }),
-    moment(4, 'Rain.'),
+    moment(4, 'Rain at - 3 °C.'),
   ])
 
 const scene = (changes: Partial<ChapterGenerationScene> = {}): ChapterGenerationScene => ({
@@ -82,6 +82,7 @@ test.each([
     figure('3*10 and 4*12', 'Then 3*10 and 4*12 chords.', 'S2'),
     [{ value: '3*10 and 4*12', evidence: 'Then 3*10 and 4*12 chords.' }],
   ],
+  ['a number below zero', figure('- 3 °C', 'Rain at - 3 °C.', 'S4'), [{ value: '- 3 °C' }]],
   ['part of a number', figure('2', 'It took 12 hours', 'S1'), undefined],
   ['part of a decimal', figure('1', '1.5 km of scales', 'S2'), undefined],
   ['a sentence that nobody wrote', figure('12 km', 'Ran 12 km in the rain.', 'S3'), undefined],
