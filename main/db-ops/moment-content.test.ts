@@ -35,6 +35,7 @@ test.each([
     [null, { type: 'song', content: [text('A')], children: [paragraph([text('B')])] }],
     'A\n\nB',
   ],
+  ['a table without rows', [{ type: 'table' }, paragraph([text('A')], [paragraph([text('B')])])], 'A\nB'],
 ])('%s in Markdown', (_case, blocks, markdown) => {
   expect(blockJsonToMarkdown(JSON.stringify(blocks))).toBe(markdown)
 })
