@@ -45,6 +45,7 @@ test('says which days speak of what was asked, with their sources, and leaves ou
     'One day in your journal speaks of this:\n\n- 8 March 2027, [Ran with Ana](citation:S2): You ran with Ana.',
   )
   expect(answerWith('Have I been to Japan?', { moments })).toContain('I found nothing about this')
+  expect(answerWith('What did I do last summer?', { moments })).not.toContain('nothing')
   expect(answerWith('What did I do yesterday?', { found: false, date: '2027-04-09' })).toContain('nothing for 9 April')
 })
 

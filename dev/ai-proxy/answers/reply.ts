@@ -2,7 +2,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import { writeWords } from '#shared/markdown/write-words.ts'
 import { type Completion, callTool } from '../completions.ts'
 import { type ChatBody, hasTool, textOf } from '../kinds.ts'
-import { dayIn, isNameOfTime, periodIn } from '../reading/dates.ts'
+import { dayIn, isNameOfTime, isSeason, periodIn } from '../reading/dates.ts'
 import { type Language, languageOf } from '../reading/language.ts'
 import { plainText } from '../reading/markdown.ts'
 import { type Passage, read } from '../reading/passage.ts'
@@ -84,6 +84,8 @@ function answerFromJournal(results: Map<string, unknown[]>, question: string, la
     meaningsIn(wordsOf(textOfMoment(moment))).some(({ label }) => matters.has(label)),
   )
   if (near.length > 0) return answerFrom(near, question, language, phrases.closest)
+  // "What did I do last summer?"
+  if (words.length > 0 && words.every(isSeason)) return phrases.cannotTalk
   return `${phrases.nothing}\n\n${phrases.cannotTalk}`
 }
 

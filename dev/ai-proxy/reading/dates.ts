@@ -25,6 +25,13 @@ const timeWords = new Set([...months.keys(), ...weekdays.keys()].map(folded))
 /** A word as `wordsOf` gives it. */
 export const isNameOfTime = (word: string) => timeWords.has(word) || /^(?:19|20)\d\d$/.test(word)
 
+const seasons = new Set(
+  'spring summer autumn winter frühling sommer herbst printemps automne hiver'.split(' ').map(folded),
+)
+
+/** When it was, the rules can't tell: half of the world has its summer in January. */
+export const isSeason = (word: string) => seasons.has(word)
+
 export const MONTH_NAMES = [...months.keys()].join('|')
 const MONTH = `(?<month>${MONTH_NAMES})`
 const YEAR = '(?:,? (?<year>\\d{4}))?'

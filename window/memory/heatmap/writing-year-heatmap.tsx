@@ -1,5 +1,6 @@
 import { subDays } from 'date-fns'
 import { type ReactNode, useMemo } from 'react'
+import type { EntryAnalysisStatusRow } from '#shared/analysis.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import type { EntryMetadata } from '#shared/entries.ts'
 import { pluralize } from '#shared/pluralize.ts'
@@ -26,7 +27,7 @@ export function WritingYearHeatmap() {
   const byDay = useMemo(() => new Map(entries.map((entry) => [entry.entry_date, entry])), [entries])
   const heat = useMemo(() => heatOf(entries), [entries])
   const names = useMemo(() => namesByDay(moments), [moments])
-  const analysed = new Set(statuses.filter(({ status }) => status === 'done').map(({ entry_id }) => entry_id))
+  const statusOf = new Map(statuses.map(({ entry_id, status }) => [entry_id, status]))
   const streak = useMemo(() => countStreak(new Set(recent.map(({ entry_date }) => entry_date)), today), [recent, today])
   const words = entries.reduce((sum, entry) => sum + wordsOf(entry), 0)
   const { openEntryPeek } = useDetailPeekNavigation()
@@ -45,7 +46,7 @@ export function WritingYearHeatmap() {
       onSelect={open}
       describe={(day) => {
         const entry = byDay.get(day)
-        return <WrittenDay entry={entry} isAnalysed={analysed.has(entry?.id ?? '')} names={names.get(day)} />
+        return <WrittenDay entry={entry} analysis={statusOf.get(entry?.id ?? '')} names={names.get(day)} />
       }}
       figures={[
         ['Current streak:', `${streak} ${pluralize(streak, 'day', 'days')}`],
@@ -68,21 +69,28 @@ function heatOf(entries: EntryMetadata[]): Map<DayKey, number> {
 
 interface WrittenDayProps {
   entry: EntryMetadata | undefined
-  isAnalysed: boolean
+  analysis: EntryAnalysisStatusRow['status'] | undefined
   names: DayNames | undefined
 }
 
-function WrittenDay({ entry, isAnalysed, names }: WrittenDayProps) {
+function WrittenDay({ entry, analysis, names }: WrittenDayProps) {
   if (!entry) return <Note>No writing saved for this day.</Note>
   return (
     <>
       <Note>{wordsWrittenLabel(wordsOf(entry))}</Note>
-      {!entry.is_finished && <Note>Draft entry.</Note>}
-      {entry.is_finished && !isAnalysed && <Note>Moments are still being prepared.</Note>}
-      {entry.is_finished && isAnalysed && !names && <Note>No moments surfaced from this entry.</Note>}
-      {entry.is_finished && isAnalysed && names && <DayMoments names={names} />}
+      {entry.is_finished && analysis === 'done' && names ? (
+        <DayMoments names={names} />
+      ) : (
+        <Note>{whyWithoutMoments(entry, analysis)}</Note>
+      )}
     </>
   )
+}
+
+function whyWithoutMoments({ is_finished }: EntryMetadata, analysis: WrittenDayProps['analysis']): string {
+  if (!is_finished) return 'Draft entry.'
+  if (analysis === 'failed') return 'Analysis failed.'
+  return analysis === 'done' ? 'No moments surfaced from this entry.' : 'Moments are still being prepared.'
 }
 
 const Note = ({ children }: { children: ReactNode }) => <p className="mt-1 text-label text-ink-soft">{children}</p>
