@@ -154,9 +154,10 @@ test('whoever thinks long before each look at the journal still comes to an answ
 
 test('the user can rename a reflection while its title is being thought of', async () => {
   service.disturb({ kind: 'title', delayMs: 300 })
-  const chatId = ask('How are you?')
+  const chatId = ask('How was Lisbon?')
   await hasEnded(chatId)
-  await vi.waitFor(() => expect(requests('title')).toHaveLength(1))
+  // That of an earlier test may still arrive.
+  await vi.waitFor(() => expect(sentMessages('title').join()).toContain('Lisbon'))
   updateChatName(chatId, 'Mine')
   const before = heard.length
   await vi.waitFor(() => expect(heard.length).toBeGreaterThan(before))
