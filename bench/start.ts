@@ -27,7 +27,7 @@ async function firstScreen(home: string): Promise<number> {
   const begun = Date.now()
   const application = spawn('./orvale', ['start'], {
     env: { ...process.env, HOME: home, ORVALE_BROWSER_ARGS: '--headless --remote-debugging-port=0' },
-    stdio: 'ignore',
+    stdio: ['ignore', 'ignore', 'inherit'],
   })
   const ended = new Promise((resolve) => application.on('exit', resolve))
   while (!existsSync(portFile)) {
