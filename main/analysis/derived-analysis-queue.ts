@@ -22,7 +22,7 @@ import {
   keepOlderResults,
 } from '../db-ops/analysis-jobs.ts'
 import { onDatabaseChanged } from '../db-ops/change-notices.ts'
-import { forgetFailedImage, noteFailedImage } from '../db-ops/failed-images.ts'
+import { noteFailedImage } from '../db-ops/failed-images.ts'
 import { getSyncManager, onSyncCompleted } from '../sync/sync-manager.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 import { analyzeImage } from './image-matching.ts'
@@ -163,7 +163,6 @@ export class DerivedAnalysisQueue {
     const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
     try {
       const isDone = await JOBS[this.#kind](job.id, { ...options, failsAlone })
-      forgetFailedImage(job.id)
       // Without a source, or when it keeps changing, it would be found again at once, for ever.
       if (isDone) this.#deferred.delete(keyOf(job))
       else this.#defer(job, isDone === null || this.#deferred.has(keyOf(job)) ? DEFERRAL_MS : 0)
