@@ -86,8 +86,12 @@ function localClient(baseUrl: string): AttestedClient {
  */
 async function allowLongAnswers(): Promise<void> {
   await fetch('data:,')
-  const place = Symbol.for('undici.globalDispatcher.1')
-  const connections = globalThis as { [place]?: object }
-  const Dispatcher = connections[place]?.constructor as (new (options: object) => object) | undefined
-  if (Dispatcher) connections[place] = new Dispatcher({ headersTimeout: 0, bodyTimeout: 0 })
+  const connections = globalThis as { [place: symbol]: object | undefined }
+  // Which place counts depends on the version. One that only leads to the other takes no such options.
+  for (const place of [Symbol.for('undici.globalDispatcher.1'), Symbol.for('undici.globalDispatcher.2')]) {
+    const Dispatcher = connections[place]?.constructor as (new (options: object) => object) | undefined
+    try {
+      if (Dispatcher) connections[place] = new Dispatcher({ headersTimeout: 0, bodyTimeout: 0 })
+    } catch {}
+  }
 }
