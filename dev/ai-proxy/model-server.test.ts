@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import { Transport } from 'ehbp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readOpenAiChatCompletionStream } from '#services/ai/event-stream.ts'
 import { type Listening, listen } from '../listen.ts'
 import { readModelServer } from './model-server.ts'
 import { type AiProxy, startAiProxy } from './server.ts'
@@ -11,7 +12,7 @@ let service: AiProxy
 let transport: Transport
 const left: unknown[] = []
 const asked: { url?: string; body: { model: string; [field: string]: unknown } }[] = []
-let answer: { status?: number; json: unknown; isSlow?: boolean }
+let answer: { status?: number; json: unknown; isSlow?: boolean; toThinkers?: unknown }
 
 beforeAll(async () => {
   server = createServer(async (request, response) => {
@@ -19,8 +20,10 @@ beforeAll(async () => {
     for await (const piece of request) body += piece
     asked.push({ url: request.url, body: JSON.parse(body) })
     if (answer.isSlow) return void response.on('close', () => left.push(request.url))
-    response.writeHead(answer.status ?? 200, { 'content-type': 'application/json', location: 'http://example.org/' })
-    response.end(JSON.stringify(answer.json))
+    const toThinkers = asked.at(-1)?.body.reasoning_effort !== 'none' && answer.toThinkers
+    const status = toThinkers ? 200 : answer.status
+    response.writeHead(status ?? 200, { 'content-type': 'application/json', location: 'http://example.org/' })
+    response.end(JSON.stringify(toThinkers || answer.json))
   })
   model = await listen(server, 0)
   const modelServer = readModelServer({
@@ -46,20 +49,71 @@ async function ask(path: string, body: object) {
   }
 }
 
+const toolWith = (parameters: object) => ({ type: 'function', function: { name: 'find', parameters } })
 const said = (content: string) => ({ json: { choices: [{ index: 0, message: { content }, finish_reason: 'stop' }] } })
 
 test('a chat reaches the model under its own name, without what many servers refuse', async () => {
   answer = said('Hello.')
-  const messages = [
-    { role: 'assistant', content: 'Hm.', reasoning_content: 'Let me see.' },
+  const [thought, question] = [
+    { role: 'assistant', content: 'Hm.' },
     { role: 'user', content: 'Hi' },
   ]
-  const chat = { model: 'kimi-k3-1-pro', messages, reasoning_effort: 'high', max_tokens: 9 }
+  const chat = {
+    model: 'kimi-k3-1-pro',
+    messages: [
+      { role: 'system', content: 'Be kind.' },
+      { ...thought, reasoning_content: 'Let me see.' },
+      question,
+      question,
+      { role: 'system', content: 'Be brief.' },
+    ],
+    tools: [toolWith({ properties: { day: { pattern: '^\\d+$' } }, anyOf: [{ required: ['day'] }] })],
+    reasoning_effort: 'high',
+    max_tokens: 9,
+  }
   expect(await ask('chat/completions', chat)).toMatchObject({ status: 200, body: answer.json })
   expect(asked.at(-1)).toEqual({
     url: '/v1/chat/completions',
-    body: { model: 'large:8b', messages: [{ role: 'assistant', content: 'Hm.' }, messages[1]], max_tokens: 9 },
+    body: {
+      model: 'large:8b',
+      messages: [{ role: 'system', content: 'Be kind.\n\nBe brief.' }, thought, { role: 'user', content: 'Hi\n\nHi' }],
+      tools: [toolWith({ properties: { day: { pattern: '^[0-9]+$' } } })],
+    },
   })
+})
+
+test.each(['<think>\nA greeting.\n</think>\n\nHello.', 'A greeting.</think>Hello.'])(
+  'a reply holds no thoughts: %j',
+  async (content) => {
+    answer = said(content)
+    const chat = { model: 'kimi-k3-1-pro', stream: true, messages: [{ role: 'user', content: 'Hi' }] }
+    const response = await transport.post(`${service.url}/v1/chat/completions`, JSON.stringify(chat))
+    const { choices } = await readOpenAiChatCompletionStream({ response, requestId: '1', requestModel: '' })
+    expect(choices).toEqual([{ index: 0, message: { role: 'assistant', content: 'Hello.' }, finish_reason: 'stop' }])
+  },
+)
+
+test.each([
+  { content: 'Here it is:\n```json\n{"eligible": true}\n```\nAnything else?' },
+  { content: '', reasoning_content: '{"eligible": true}' },
+  { content: '{"eligible": true, "because": "It says </think>."}' },
+])('an answer of a given form is found in %j', async (message) => {
+  const questions = [{ name: 'eligible', type: 'predicate' }]
+  const json = { choices: [{ message, finish_reason: 'stop' }] }
+  for (const given of [{ json }, { ...said('It rains.'), toThinkers: json }, { status: 400, json, toThinkers: json }]) {
+    answer = given
+    const { body } = await ask('decisions', { model: 'decision-small', input: 'Rain.', questions })
+    expect(body).toEqual({ answers: [{ name: 'eligible', type: 'predicate', probability: 0.95 }] })
+  }
+})
+
+test('a reply that only looks something up is asked for once', async () => {
+  const tool_calls = [{ id: '1', type: 'function', function: { name: 'find', arguments: '{}' } }]
+  answer = { json: { choices: [{ message: { content: '', tool_calls }, finish_reason: 'tool_calls' }] } }
+  const before = asked.length
+  const messages = [{ role: 'user', content: 'Where is Ana?' }]
+  await ask('chat/completions', { model: 'kimi-k3-1-pro', messages, reasoning_effort: 'low' })
+  expect(asked.length - before).toBe(1)
 })
 
 test('decisions become one chat, and its fields their answers', async () => {
@@ -75,6 +129,7 @@ test('decisions become one chat, and its fields their answers', async () => {
       { name: 'weight', type: 'score', score: 2, confidence: 0.8 },
     ],
   })
+  expect(asked.at(-1)?.body).toMatchObject({ reasoning_effort: 'none' }) // a model that thinks would do so for each question
   answer = said('{"T1": true}')
   expect(await ask('decisions', { model: 'decision-small', input: 'Rain.', questions })).toMatchObject({ status: 422 })
 })
@@ -113,6 +168,24 @@ test('a request that the program gives up is given up by the model server too', 
   leaving.abort()
   await expect(request).rejects.toThrow()
   await expect.poll(() => left).toEqual(['/v1/chat/completions'])
+})
+
+test('a reply passes by what the analysis asks, of which one question waits for the other', async () => {
+  const questions = [{ name: 'eligible', type: 'predicate' }]
+  const body = JSON.stringify({ model: 'decision-small', input: 'Rain.', questions })
+  const decide = (signal?: AbortSignal) => transport.post(`${service.url}/v1/decisions`, body, { signal })
+  answer = { json: {}, isSlow: true }
+  const leaving = new AbortController()
+  const before = asked.length
+  const first = decide(leaving.signal)
+  await expect.poll(() => asked.length).toBe(before + 1)
+  const second = decide()
+  answer = said('{"eligible": true}')
+  await ask('chat/completions', { model: 'kimi-k3-1-pro', messages: [{ role: 'user', content: 'Hi' }] })
+  expect(asked).toHaveLength(before + 2)
+  leaving.abort()
+  await expect(first).rejects.toThrow()
+  expect((await second).status).toBe(200)
 })
 
 test('a picture goes only to a model that is named for pictures', async () => {

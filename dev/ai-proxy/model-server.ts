@@ -1,6 +1,8 @@
-import { type IncomingMessage, request } from 'node:http'
+import { request } from 'node:http'
+import { text as readText } from 'node:stream/consumers'
+import type { ChatCompletionChoice, ChatMessage } from '#services/ai/chat-types.ts'
 import type { DecisionAnswer, DecisionQuestion } from '#services/ai/decisions.ts'
-import type { Body, ChatBody, DecisionsBody, EmbeddingsBody, Kind } from './kinds.ts'
+import { type Body, type ChatBody, type DecisionsBody, type EmbeddingsBody, type Kind, textOf } from './kinds.ts'
 import type { SealedAnswer } from './sending.ts'
 
 /**
@@ -72,84 +74,134 @@ interface Asked {
   model: string
   signal: AbortSignal
   print: (text: string) => void
+  mustThink?: boolean
 }
 
-export async function askModel(
-  { url }: ModelServer,
-  { kind, body, model, signal, print }: Asked,
-): Promise<SealedAnswer> {
+/** Somebody waits for these. */
+const URGENT: Kind[] = ['reply', 'summary', 'title', 'embeddings']
+
+let queue: Promise<unknown> = Promise.resolve()
+
+/** Most servers answer one question after the other, and a reply would wait for all that the analysis has asked before. */
+export function askInTurn(server: ModelServer, asked: Asked): Promise<SealedAnswer> {
+  if (URGENT.includes(asked.kind)) return askModel(server, asked)
+  const answer = queue.then(() => askModel(server, asked))
+  queue = answer.catch(() => {})
+  return answer
+}
+
+async function askModel(server: ModelServer, asked: Asked): Promise<SealedAnswer> {
+  const { body, model, signal, print, mustThink = false } = asked
   const fail = (message: string, status = 502): SealedAnswer => {
     print(`${message}.`)
-    return {
-      status,
-      headers: FROM_UPSTREAM,
-      events: [{ text: JSON.stringify({ error: { message } }), waitMs: 0 }],
-    }
+    return { status, headers: FROM_UPSTREAM, ...whole({ error: { message } }) }
   }
-  const isDecision = 'questions' in body
-  const path = kind === 'embeddings' ? 'embeddings' : 'chat/completions'
-  const question = isDecision ? decisionsAsChat(body, model) : { ...withoutReasoning(body), model }
+  const chat = 'questions' in body ? decisionsAsChat(body, model) : 'messages' in body ? body : null
+  const path = chat ? 'chat/completions' : 'embeddings'
+  const question = { ...(chat ? forAnyServer(chat, mustThink) : body), model }
 
-  let answer: IncomingMessage
+  let answer: { status: number; text: string }
   try {
-    answer = await post(`${url.href.replace(/\/$/, '')}/${path}`, question, signal)
+    answer = await post(`${server.url.href.replace(/\/$/, '')}/${path}`, question, signal)
   } catch (error) {
     signal.throwIfAborted()
     return fail(`The model server can't be reached (${(error as NodeJS.ErrnoException).code})`)
   }
-  const { statusCode: status = 0, headers } = answer
+  const { status, text } = answer
+  const askAgain = 'reasoning_effort' in question && (() => askModel(server, { ...asked, mustThink: true }))
+  if (status === 400 && askAgain) return askAgain() // some models can't be told not to think
   // These are about the text: too long a page, for one. Every other error is about the server.
-  if ([400, 413, 422].includes(status)) return { status, headers: FROM_UPSTREAM, events: piecesOf(answer) }
-  if (status !== 200) {
-    answer.resume()
-    return fail(`The model server answered ${status}`)
+  if ([400, 413, 422].includes(status)) {
+    print(`The model server refused a text (${status}). Its context may be too short, or it can't use tools.`)
+    return { status, headers: FROM_UPSTREAM, ...whole(text) }
   }
-  if (!isDecision && kind !== 'embeddings') return { type: headers['content-type'], events: piecesOf(answer) }
+  if (status !== 200) return fail(`The model server answered ${status}`)
 
-  let text = ''
-  for await (const piece of answer) text += piece
   try {
     const json = JSON.parse(text)
-    const result = isDecision ? decisionsIn(json, body.questions) : fittedVectors(json, body as EmbeddingsBody)
-    return { events: [{ text: JSON.stringify(result), waitMs: 0 }] }
+    if (!chat) return whole(fittedVectors(json, body as EmbeddingsBody))
+    const [{ message, finish_reason }] = json.choices
+    message.content = wordsOf(message, chat.response_format !== undefined)
+    // Told not to think, some models say nothing, and some forget the form.
+    if (!message.content && !message.tool_calls?.length && askAgain) return askAgain()
+    if ('questions' in body) return whole(decisionsIn(message.content, body.questions))
+    if (!chat.stream) return whole(json)
+    const tool_calls = message.tool_calls?.map((call: object, index: number) => ({ ...call, index }))
+    const event = { ...json, choices: [{ index: 0, delta: { ...message, tool_calls }, finish_reason }] }
+    return { ...whole(`data: ${JSON.stringify(event)}\n\ndata: [DONE]\n\n`), type: 'text/event-stream' }
   } catch {
     // A wrong decision is about the text as well, and other texts go on.
-    return fail('The model answered in another form than it was asked for', isDecision ? 422 : 502)
+    return fail('The model answered in another form than it was asked for', chat ? 422 : 502)
   }
 }
+
+const whole = (answer: string | object) => ({
+  events: [{ text: typeof answer === 'string' ? answer : JSON.stringify(answer), waitMs: 0 }],
+})
+
+/**
+ * What a model says, without its thoughts. Some servers leave those in the text, now and then without their first mark, and
+ * some take an answer of a given form for a thought.
+ */
+function wordsOf(message: NonNullable<ChatCompletionChoice['message']>, hasForm: boolean): string {
+  const { content, reasoning_content, reasoning } = message
+  if (hasForm) return /\{[\s\S]*\}/.exec(withoutThoughts(content || reasoning_content || reasoning || ''))?.[0] ?? ''
+  return withoutThoughts(content ?? '')
+}
+
+const withoutThoughts = (text: string) => text.replace(/^(?!\s*\{)[\s\S]*?<\/think>\s*|^\s*<think>[\s\S]*/, '')
 
 const FROM_UPSTREAM = { 'x-orvale-ai-error-source': 'upstream' }
 
-/** Follows no redirect, and waits for as long as the program does: a model may think for minutes. */
-function post(url: string, body: object, signal: AbortSignal): Promise<IncomingMessage> {
+/**
+ * Follows no redirect, and waits for as long as the program does: a model may think for minutes. Each request has a connection
+ * of its own, since some servers close one behind a streamed answer.
+ */
+function post(url: string, body: object, signal: AbortSignal): Promise<{ status: number; text: string }> {
   return new Promise((resolve, reject) => {
     const outgoing = request(
       url,
-      { method: 'POST', headers: { 'content-type': 'application/json' }, signal },
-      (answer) => {
-        answer.setEncoding('utf8')
-        resolve(answer)
-      },
+      { method: 'POST', headers: { 'content-type': 'application/json' }, agent: false, signal },
+      (answer) => readText(answer).then((text) => resolve({ status: answer.statusCode ?? 0, text }), reject),
     )
     outgoing.on('error', reject)
-    outgoing.end(JSON.stringify(body))
+    outgoing.end(JSON.stringify(body, withPlainForm))
   })
 }
 
-async function* piecesOf(answer: IncomingMessage) {
-  for await (const text of answer) yield { text: String(text), waitMs: 0 }
-}
-
-/** Many servers refuse what they don't know. */
-function withoutReasoning(body: ChatBody | EmbeddingsBody): object {
-  if (!('messages' in body)) return body
-  const { reasoning_effort, ...request } = body
-  const messages = request.messages.map((message) => {
+/**
+ * Many servers refuse what they don't know, and count a model's thoughts into the length of its answer. About each little
+ * question it would think for minutes, unless it is told not to. No answer comes piece by piece, since where its thoughts
+ * stand in the text, only their end tells them from the answer.
+ */
+function forAnyServer(chat: ChatBody, mustThink: boolean): object {
+  const { reasoning_effort, max_tokens, stream, stream_options, ...request } = chat
+  const messages = inTurns(request.messages).map((message) => {
     if (message.role !== 'assistant') return message
     const { reasoning_content, ...said } = message
     return said
   })
-  return { ...request, messages }
+  const isLittle = ['none', 'low'].includes(reasoning_effort ?? '')
+  return { ...request, messages, ...(isLittle && !mustThink && { reasoning_effort: 'none' }) }
+}
+
+/** Many models take instructions only at the beginning, and never two questions in a row. */
+function inTurns(messages: ChatMessage[]): ChatMessage[] {
+  const isSystem = ({ role }: ChatMessage) => Number(role === 'system')
+  const turns: ChatMessage[] = []
+  for (const message of messages.toSorted((a, b) => isSystem(b) - isSystem(a))) {
+    const last = turns.at(-1)
+    const isMore = last?.role === message.role && (message.role === 'system' || message.role === 'user')
+    if (isMore) turns.splice(-1, 1, { ...message, content: `${textOf(last)}\n\n${textOf(message)}` })
+    else turns.push(message)
+  }
+  return turns
+}
+
+/** Of a form, many servers make a grammar, which has no "\d" and no choice between fields that have to be there. */
+function withPlainForm(key: string, value: unknown) {
+  if (key === 'pattern') return String(value).replaceAll('\\d', '[0-9]')
+  return key === 'parameters' ? { ...(value as object), anyOf: undefined } : value
 }
 
 /** All questions at once, with one field for each answer. */
@@ -173,14 +225,14 @@ function decisionsAsChat({ input, questions }: DecisionsBody, model: string): Ch
       { role: 'user', content: JSON.stringify({ input, questions }) },
     ],
     response_format: { type: 'json_schema', json_schema: { name: 'decisions', schema, strict: true } },
+    reasoning_effort: 'none',
   }
 }
 
 const CONFIDENCE = 0.8
 
-function decisionsIn(completion: { choices: { message: { content: string } }[] }, questions: DecisionQuestion[]) {
-  const content = completion.choices[0]?.message.content ?? ''
-  const decisions = JSON.parse(content.replace(/^\s*```(?:json)?|```\s*$/g, ''))
+function decisionsIn(content: string, questions: DecisionQuestion[]) {
+  const decisions = JSON.parse(content)
   const answers = questions.map(({ name, type }): DecisionAnswer => {
     const decision = decisions[name]
     if (type === 'predicate' && typeof decision === 'boolean')

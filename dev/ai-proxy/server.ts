@@ -6,7 +6,7 @@ import { answerByRules } from './answer.ts'
 import { completionBody, completionEvents, isCompletion, type StreamEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
 import { type Body, type ChatBody, type Kind, kindOf, UnknownKind } from './kinds.ts'
-import { askModel, type ModelServer, modelFor } from './model-server.ts'
+import { askInTurn, type ModelServer, modelFor } from './model-server.ts'
 import { type OpenedRequest, openSealedChannel } from './sealed-channel.ts'
 import { refuse, type SealedAnswer, sendSealed } from './sending.ts'
 
@@ -117,7 +117,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
       if (disturbance.status || 'body' in disturbance) return await send(failure(disturbance), disturbance)
       const model = modelServer && modelFor(modelServer, kind, body.model)
       const said = model
-        ? await askModel(modelServer, { kind, body, model, signal: left.signal, print })
+        ? await askInTurn(modelServer, { kind, body, model, signal: left.signal, print })
         : rulesSay(kind, body, disturbance)
       await send(said, disturbance)
     } catch (error) {
