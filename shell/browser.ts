@@ -122,6 +122,12 @@ export function browserArguments(userDataDir: string, name: string, size: { widt
   ]
 }
 
+/**
+ * There the browser puts away pictures that a page has shown, decrypted ones among them, in a file without a name. What is
+ * removed can still be read from a disk, so it gets a folder in memory, where the system has one.
+ */
+const temporaryFolder = () => (existsSync('/dev/shm') ? { TMPDIR: '/dev/shm' } : {})
+
 /** Starts the browser to be driven over the pipe: file descriptors 3 (to it) and 4 (from it). */
 export function startBrowser(path: string, args: string[], userDataDir: string): ChildProcess {
   // An unread output pipe would block the browser in the end.
@@ -129,7 +135,7 @@ export function startBrowser(path: string, args: string[], userDataDir: string):
   return spawn(path, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     detached: true,
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: crashFolder(userDataDir) },
+    env: { ...process.env, ...temporaryFolder(), BREAKPAD_DUMP_LOCATION: crashFolder(userDataDir) },
   })
 }
 

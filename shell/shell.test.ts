@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { type Dirent, readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
@@ -312,6 +312,23 @@ test('of what was typed or looked for in a page the browser keeps nothing, even 
   expect(files.filter(holds).map(({ name }) => name)).toEqual([])
   await own.end()
 })
+
+test.runIf(process.platform === 'linux')(
+  'what the browser puts away of a page lies in memory, not on the disk',
+  async () => {
+    const session = await first.page.context().browser()?.newBrowserCDPSession()
+    const processes = (await session?.send('SystemInfo.getProcessInfo'))?.processInfo ?? []
+    const pages = processes.filter(({ type }) => type === 'renderer')
+    // Files without a name are told as "/folder/name (deleted)".
+    const nameless = pages
+      .flatMap(({ id }) => spawnSync('readlink', openFiles(id), { encoding: 'utf8' }).stdout.split('\n'))
+      .filter((file) => file.endsWith('(deleted)'))
+    expect(nameless).not.toEqual([])
+    expect(nameless.filter((file) => !/^\/(dev\/shm\/|memfd:)/.test(file))).toEqual([])
+  },
+)
+
+const openFiles = (id: number) => readdirSync(`/proc/${id}/fd`).map((file) => `/proc/${id}/fd/${file}`)
 
 test('after the browser was killed a new window can be opened', async () => {
   const { window, page } = await open()
