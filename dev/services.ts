@@ -42,7 +42,7 @@ async function openServices(): Promise<Listening[]> {
 /** Where its data is damaged, or the disk full, the journal beside it still opens, as it does without a connection. */
 async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
   try {
-    return await startBackend({ dataDir: DATA, onListening, print: console.log })
+    return await startBackend({ dataDir: DATA, confirmsAtOnce: true, onListening, print: console.log })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') throw error
     console.error(`The local backend can't open its data in ${DATA} (${error}). Is the disk full?

@@ -211,16 +211,6 @@ const environment = (home: string) => ({ ...process.env, HOME: home, USERPROFILE
 /** Another start may share the local services, so addresses must be new each time. */
 export const newEmail = () => `ada-${randomUUID().slice(0, 8)}@example.com`
 
-/** The link in the newest mail to an address. */
-export function linkInMail(email: string): Promise<string> {
-  return patiently(async () => {
-    const mails = (await (await fetch(`${BACKEND}/dev/mails`)).json()) as { to: string; link: string }[]
-    const mail = mails.findLast(({ to }) => to === email)
-    if (!mail) throw new Error(`No mail came for ${email}`)
-    return mail.link
-  })
-}
-
 /** Turns a switch of the local backend, such as `{ unreachable: true }`. */
 export async function turnBackendSwitch(changes: object): Promise<void> {
   await fetch(`${BACKEND}/dev/switches`, { method: 'PATCH', body: JSON.stringify(changes) })

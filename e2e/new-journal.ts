@@ -1,5 +1,4 @@
 import type { Page } from 'playwright-core'
-import { linkInMail } from './application.ts'
 
 /** Of the journal, not of the account. */
 export const PASSWORD = 'the ridge before work'
@@ -32,7 +31,7 @@ export async function openNewJournal(
   } = {},
 ): Promise<void> {
   const { type, press } = hands
-  await createAccount(page, email, hands)
+  await createAccount(email, hands)
 
   await type('Encryption password', PASSWORD)
   await type('Confirm encryption password', PASSWORD)
@@ -45,15 +44,11 @@ export async function openNewJournal(
 }
 
 /** Up to the first step of the journal. */
-export async function createAccount(page: Page, email: string, hands: Hands): Promise<void> {
-  const { type, press } = hands
+export async function createAccount(email: string, { type, press }: Hands): Promise<void> {
   await type('Email', email)
   await type('Password', ACCOUNT_PASSWORD)
   await type('Confirm Password', ACCOUNT_PASSWORD)
   await press('button', 'Create account')
-  await fetch(await linkInMail(email))
-  await press('link', 'Go to sign in')
-  await signIn(page, email, hands)
 }
 
 export async function signIn(page: Page, email = ADDRESS, { type, press }: Hands = quickHands(page)): Promise<void> {

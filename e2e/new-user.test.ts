@@ -128,8 +128,8 @@ test('the recovery words outlast the connection, and the first steps end without
 test('whoever signed in with the wrong account leaves before the first step', async () => {
   const hands = mouse(orvale.page)
   await heading('Create your account')
-  await createAccount(orvale.page, newEmail(), hands)
+  await createAccount(newEmail(), hands)
   await heading('Protect your journal')
   await signOut(hands)
-  await heading('Sign in to your account')
+  await heading('Create your account')
 })

@@ -24,6 +24,7 @@ interface Surroundings {
   clock: Clock
   /** For the links in mails. */
   backendUrl: string
+  confirmsAtOnce: boolean
 }
 
 interface NewCode {
@@ -37,7 +38,7 @@ const CONFIRMATION_SECONDS = 24 * 60 * 60
 const SIGN_IN_CODE_SECONDS = 5 * 60
 const SHORTEST_PASSWORD = 6
 
-export function createAccounts({ database, sessions, outbox, clock, backendUrl }: Surroundings) {
+export function createAccounts({ database, sessions, outbox, clock, backendUrl, confirmsAtOnce }: Surroundings) {
   const routes = new Map<string, (request: Request) => Answer | Promise<Answer>>([
     ['GET health', () => ({ json: { name: 'Orvale local backend' } })],
     ['POST signup', signUp],
@@ -62,18 +63,24 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
     return route(request)
   }
 
-  /** Answers alike for new and for known addresses, so that nobody can find out who keeps a journal. */
+  /** Where mails confirm an address, it answers alike for new and known ones: nobody can find out who keeps a journal. */
   async function signUp(request: Request): Promise<Answer> {
     const { email, password } = credentials(request)
     const passwordHash = await hashNewPassword(password)
     return database.transaction(async (run) => {
-      await run(
-        'insert into auth.users (email, password_hash, created_at) values ($1, $2, $3) on conflict do nothing',
-        [email, passwordHash, clock.date()],
+      const now = clock.date()
+      const [created] = await run<UserRow>(
+        `insert into auth.users (email, password_hash, created_at, email_confirmed_at) values ($1, $2, $3, $4)
+         on conflict do nothing returning *`,
+        [email, passwordHash, now, confirmsAtOnce ? now : null],
       )
-      const user = await userByEmail(run, email)
+      if (confirmsAtOnce) {
+        if (created) return { json: await sessions.open(run, created) }
+        throw authRefusal(422, 'user_already_exists', 'User already registered')
+      }
+      const user = created ?? (await userByEmail(run, email))
       if (user.email_confirmed_at) {
-        return { json: publicUser({ ...user, id: randomUUID(), created_at: clock.date(), email_confirmed_at: null }) }
+        return { json: publicUser({ ...user, id: randomUUID(), created_at: now, email_confirmed_at: null }) }
       }
       await sendConfirmation(run, user)
       return { json: publicUser(user) }
@@ -151,7 +158,8 @@ export function createAccounts({ database, sessions, outbox, clock, backendUrl }
     if (!(await isPassword(password, user?.password_hash ?? null)) || !user) {
       throw authRefusal(400, 'invalid_credentials', 'Invalid login credentials')
     }
-    if (!user.email_confirmed_at) throw authRefusal(400, 'email_not_confirmed', 'Email not confirmed')
+    if (!user.email_confirmed_at && !confirmsAtOnce)
+      throw authRefusal(400, 'email_not_confirmed', 'Email not confirmed')
     return { json: await database.transaction((run) => sessions.open(run, user)) }
   }
 

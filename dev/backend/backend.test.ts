@@ -23,8 +23,8 @@ afterEach(() => {
 /** The library asks for a WebSocket class that Node.js 20 lacks. Nothing here opens one. */
 class NoWebSocket {}
 
-function newClient(headers: Record<string, string> = {}): SupabaseClient {
-  return createClient(backend.url, backend.publishableKey, {
+function newClient(headers: Record<string, string> = {}, { url, publishableKey } = backend): SupabaseClient {
+  return createClient(url, publishableKey, {
     auth: {
       flowType: 'pkce',
       persistSession: true,
@@ -98,6 +98,16 @@ describe('accounts', () => {
     const signIn = await auth.signInWithPassword({ email: email.toUpperCase(), password: PASSWORD })
     expect(signIn.data.user?.id).toBe(signUp.data.user?.id)
     expect((await auth.getClaims()).data?.claims).toMatchObject({ sub: signUp.data.user?.id, email })
+  })
+
+  test('where no address has to be confirmed, whoever makes an account is signed in', async () => {
+    const open = await startBackend({ port: 0, confirmsAtOnce: true })
+    const { auth } = newClient({}, open)
+    const account = { email: newAddress(), password: PASSWORD }
+    const { data } = await auth.signUp(account)
+    expect((await auth.getUser()).data.user).toMatchObject({ id: data.user?.id, email: account.email })
+    expect((await auth.signUp(account)).error?.message).toBe('User already registered')
+    await open.close()
   })
 
   test('a forgotten password is replaced by whoever can follow the mailed link', async () => {

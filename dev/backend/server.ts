@@ -29,6 +29,8 @@ export interface BackendOptions {
   port?: number
   /** Where the data lies. Without it, everything is gone when the backend closes. */
   dataDir?: string
+  /** Signs in whoever makes an account, as a hosted one does that asks nobody to confirm an address. */
+  confirmsAtOnce?: boolean
   /** Called once requests are taken. They are answered as soon as the database is open. */
   onListening?: () => void
   /** Takes the mails and notes that a person should see. */
@@ -56,7 +58,7 @@ interface Service {
 }
 
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
-  const { port = 54321, dataDir, onListening, print = () => {} } = options
+  const { port = 54321, dataDir, confirmsAtOnce = false, onListening, print = () => {} } = options
   const switches: Switches = { ...SWITCHES_OFF }
   const clock = createClock(switches)
   const outbox = new Outbox(print)
@@ -90,7 +92,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const answerProcedures = createProcedures(schema, asCaller)
   const services: Record<string, Service> = {
     auth: {
-      answer: createAccounts({ database, sessions, outbox, clock, backendUrl: web.url }),
+      answer: createAccounts({ database, sessions, outbox, clock, backendUrl: web.url, confirmsAtOnce }),
       badToken: (problem) => authRefusal(403, 'bad_jwt', `invalid JWT: token is ${problem}`),
     },
     rest: {

@@ -1,6 +1,5 @@
 import { Mail } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { isDev } from '#config/environment.ts'
 import { ScreenHeading, ScreenIcon } from './form-parts.tsx'
 
 /** Shown until the link in the confirmation mail was followed. `children` is the way on. */
@@ -18,12 +17,7 @@ export function CheckEmailPanel({ email, children }: { email: string; children: 
         <p className="wrap-anywhere mt-0.5 select-text text-ui font-medium text-ink">{email}</p>
       </div>
       <div className="mt-6">{children}</div>
-      <p className="mt-5 text-label text-ink-faint">
-        Can't find the email?{' '}
-        {isDev
-          ? 'The local backend prints it in the terminal from which you started Orvale. F11 leaves full screen.'
-          : 'Check your spam folder.'}
-      </p>
+      <p className="mt-5 text-label text-ink-faint">Can't find the email? Check your spam folder.</p>
     </>
   )
 }

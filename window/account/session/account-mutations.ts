@@ -19,16 +19,17 @@ export function useSignIn() {
   })
 }
 
-/** Nobody is signed in afterwards: the address has to be confirmed first. */
+/** Nobody is signed in afterwards, unless the backend asks nobody to confirm an address. */
 export function useSignUp() {
   return useMutation({
     mutationFn: async ({ email, password }: Credentials) => {
-      const { error } = await getBackendClient().signUp({
+      const { data, error } = await getBackendClient().signUp({
         email,
         password,
         options: { emailRedirectTo: CONFIRMED_EMAIL_URL },
       })
       if (error) throw error
+      if (data.session) await restoreUserAfterSignIn(data.session.user)
       return { email }
     },
   })
