@@ -54,8 +54,19 @@ async function waitForFile(path: string, flags = 'r+') {
 async function openIn(directory: string): Promise<PGlite> {
   // Only whoever holds the port comes here. After a power cut this lock can be empty, and would let nobody in.
   await rm(join(directory, 'postmaster.pid'), { force: true })
+  for (const name of EMPTY_FOLDERS) await mkdir(join(directory, name), { recursive: true })
   return PGlite.create({ fs: new DurableFiles(directory) })
 }
+
+/** PostgreSQL doesn't start without them, and some programs leave empty folders out of a backup. */
+const EMPTY_FOLDERS = [
+  'pg_commit_ts',
+  'pg_notify',
+  'pg_replslot',
+  'pg_twophase',
+  'pg_logical/mappings',
+  'pg_logical/snapshots',
+]
 
 /** As they come, these files never wait for the disk, and after a power cut PostgreSQL can't open them any more. */
 class DurableFiles extends NodeFS {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs, { readlinkSync } from 'node:fs'
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, rmdir } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -100,4 +100,12 @@ test('a first start that was cut short does not stand in the way of the next', a
   const backend = await startBackend({ port: 0, dataDir })
   await ask(backend.url, '/auth/v1/health')
   await backend.close()
+})
+
+test('a backup that was made without its empty folders opens', async () => {
+  await (await startBackend({ port: 0, dataDir })).close()
+  for (const { parentPath, name } of await readdir(dataDir, { recursive: true, withFileTypes: true })) {
+    await rmdir(join(parentPath, name)).catch(() => {}) // it is no empty folder
+  }
+  await (await startBackend({ port: 0, dataDir })).close()
 })

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { TEST_USER_ID } from '#dev/test-user.ts'
 import { saveUserCache } from '../caches/user-cache.ts'
 import { clearDEK, setDEK } from '../crypto/held-key.ts'
-import { getAppDataPath, getDbPath } from '../paths.ts'
+import { getAppDataPath, getDbDir, getDbPath } from '../paths.ts'
 import {
   closeDatabase,
   db,
@@ -61,6 +61,23 @@ test('a wrong key opens nothing and harms nothing', () => {
   expect(() => initDatabase({ preserveConnectionOnMigrationFailure: true })).toThrow('file is not a database')
   expect(isDatabaseOpen()).toBe(false)
   expect(readFileSync(getDbPath()).equals(before)).toBe(true)
+})
+
+test('a copy that is laid over the journal of a killed program is whole', () => {
+  const [backup, killed] = ['backup', 'killed'].map((name) => join(getAppDataPath(), name)) as [string, string]
+  addRow('entries', { entry_date: '2026-05-01', content: 'Copied' })
+  closeDatabase()
+  cpSync(getDbDir(), backup, { recursive: true })
+  initDatabase()
+  for (let day = 0; day < 50; day++) addRow('entries', { entry_date: `day ${day}`, content: 'Later. '.repeat(100) })
+  cpSync(getDbDir(), killed, { recursive: true })
+  closeDatabase()
+
+  rmSync(getDbDir(), { recursive: true })
+  for (const files of [killed, backup]) cpSync(files, getDbDir(), { recursive: true })
+  initDatabase()
+  expect(db().pragma('integrity_check', { simple: true })).toBe('ok')
+  expect(db().prepare('select content from entries').pluck().all()).toEqual(['Copied'])
 })
 
 test('a locked journal serves the sync cycle that still runs, but no window', () => {

@@ -3,7 +3,7 @@
  * this thread, and is ready once "db:init" has prepared it completely.
  */
 
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { LOCAL_TABLES } from '#db/migrations/local-tables.ts'
 import { MigrationCompatibilityError } from '#db/migrations/migration.ts'
@@ -58,7 +58,21 @@ export function getActiveUserId(): string | null {
 export function closeDatabase(): void {
   const closing = journal
   journal = null
-  closing?.connection.close()
+  if (!closing) return
+  closing.connection.close()
+  leaveEmptyLog()
+}
+
+/**
+ * A copy of the journal may be laid over an older one whose log is still there, and SQLite would write that into it. An
+ * empty log is copied along and takes its place.
+ */
+function leaveEmptyLog(): void {
+  try {
+    writeFileSync(`${getDbPath()}-wal`, '', { flag: 'wx' })
+  } catch {
+    // Somebody else has the journal open, or it was deleted.
+  }
 }
 
 /** For when the key is wiped next: nothing of the journal stays in memory, and the next unlock opens it again. */

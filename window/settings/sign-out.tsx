@@ -69,14 +69,16 @@ export function SignOut() {
 
 /** Only what somebody made with their own hands holds them back; the rest comes again from it. */
 async function countLosses(): Promise<Losses> {
-  const answer = await sync.countUnsynced()
+  const [answer, { lastSyncCompletedAt }] = await Promise.all([sync.countUnsynced(), sync.getStatus()])
   if (!answer.success) return 'unknown'
   const { entries = 0, chat_messages: messages = 0, entry_attachments: images = 0 } = answer.counts
-  return [
+  const losses = [
     entries && `${entries} ${pluralize(entries, 'journal entry', 'journal entries')}`,
     messages && `${messages} ${pluralize(messages, 'chat message', 'chat messages')}`,
     images && `${images} ${pluralize(images, 'image', 'images')}`,
   ].filter((loss) => loss !== 0)
+  // In a journal that was brought back without its account all counts as synced, and this may be the only copy.
+  return losses.length > 0 || lastSyncCompletedAt ? losses : 'unknown'
 }
 
 function LossNotice({ losses }: { losses: Losses }) {
