@@ -29,7 +29,7 @@ export async function lockInstance(
     if (takeLock(join(folder, 'instance.lock')) && (await openMailbox(mailbox, onLaterStart))) return true
     if (await handOver(mailbox, args, giveUpAt)) return false
   }
-  throw new Error('Another instance is running, but does not answer.')
+  throw new Error('Another instance is running, but does not answer. Is it open on another computer?')
 }
 
 /** Arguments are taken from whoever may enter the folder, or on Windows from the user who opened the pipe. */
@@ -43,18 +43,18 @@ function mailboxAddress(folder: string): string {
 }
 
 /** Kept open until the process ends. */
-let lock: Sqlite.Database | undefined
+const locks = new Map<string, Sqlite.Database>()
 
 /**
  * SQLite can lock a file on every system, which Node.js can't; nothing is ever written to it. No other user may enter the
  * folder, so none can take the lock and keep its owner out.
  */
-function takeLock(path: string): boolean {
-  if (lock) return true
-  const file = new Sqlite(path, { timeout: 0 })
+export function takeLock(path: string, patienceMs = 0): boolean {
+  if (locks.has(path)) return true
+  const file = new Sqlite(path, { timeout: patienceMs })
   try {
-    file.exec('begin exclusive')
-    lock = file
+    file.exec('pragma journal_mode = memory; begin exclusive') // a journal on the disk would need room there
+    locks.set(path, file)
     return true
   } catch (error) {
     file.close()

@@ -3,6 +3,7 @@ import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { PGlite } from '@electric-sql/pglite'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
+import { takeLock } from '#shell/instance.ts'
 
 /** Runs one statement. Values are always parameters, `$1` and up. */
 export type Run = <Row = Record<string, unknown>>(sql: string, values?: unknown[]) => Promise<Row[]>
@@ -52,6 +53,8 @@ async function waitForFile(path: string, flags = 'r+') {
 }
 
 async function openIn(directory: string): Promise<PGlite> {
+  // Two computers may share a home folder, and both writing would destroy these files. Whoever held them may be just ending.
+  if (!takeLock(`${directory}.lock`, 2000)) throw new Error('Orvale is open on another computer')
   // Only whoever holds the port comes here. After a power cut this lock can be empty, and would let nobody in.
   await rm(join(directory, 'postmaster.pid'), { force: true })
   for (const name of EMPTY_FOLDERS) await mkdir(join(directory, name), { recursive: true })

@@ -83,6 +83,15 @@ test.runIf(process.platform === 'linux')('an answer waits for the disk, or a pow
   }
 })
 
+test('two computers that share a home folder never write there together', async () => {
+  const program = startProgram()
+  await once(createInterface(program.stdout), 'line')
+  await expect(startBackend({ port: 0, dataDir })).rejects.toThrow('another computer')
+  program.kill('SIGKILL')
+  await once(program, 'exit')
+  await (await startBackend({ port: 0, dataDir })).close()
+})
+
 test('a backend that finds its data damaged gives the port back', async () => {
   const backend = await startBackend({ port: 0, dataDir })
   await backend.sql('drop table auth.signing_key')
