@@ -121,8 +121,10 @@ function installPackages() {
   console.log('Installing packages. The first time, this takes a few minutes.')
   const compiler = onPath('ccache') ? { CC: 'ccache gcc', CXX: 'ccache g++' } : {}
   // Its warnings are about packages that ask for a newer Node.js than they need.
-  const wishes = ['--no-fund', '--no-audit', '--loglevel=error']
-  const isDone = attempt('npm', ['ci', ...wishes], { ...compiler, ...ownHeaders() })
+  const wishes = ['--no-fund', '--no-audit', '--loglevel=error', '--engine-strict=false']
+  // Somebody's own settings may leave out what builds Orvale, and what compiles its database.
+  const all = ['--include=dev', '--include=optional', '--ignore-scripts=false']
+  const isDone = attempt('npm', ['ci', ...wishes, ...all], { ...compiler, ...ownHeaders() })
   // Without a network, some versions of npm end as if all had gone well.
   if (isDone && arePackagesInstalled()) return
   const missing = process.platform === 'win32' ? [] : ['python3', 'make', 'g++'].filter((name) => !onPath(name))
