@@ -12,7 +12,6 @@ import {
   realpathSync,
   statfsSync,
   statSync,
-  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { homedir } from 'node:os'
@@ -199,28 +198,27 @@ function isSnap(path) {
   )
 }
 
-/** Builds only when a source file is newer than the last build. */
+/** Builds only when a source file has another time than at the last build. Not a later one: the clock may have been wrong. */
 function build() {
   const stamp = join('dist', '.built')
-  const built = existsSync(stamp) ? statSync(stamp).mtimeMs : 0
   const rootFiles = readdirSync('.').filter((name) => /\.(ts|mjs|json)$/.test(name))
-  if (built > Math.max(newest(SOURCES), newest(rootFiles))) return
-  const started = new Date()
+  const sources = String(sumOfTimes([...SOURCES, ...rootFiles]))
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === sources) return
+  const started = Date.now()
   run(process.execPath, ['build.mjs'])
-  writeFileSync(stamp, '')
-  utimesSync(stamp, started, started) // what was changed meanwhile may not be in it
+  writeFileSync(stamp, sources)
   console.log(`Built in ${((Date.now() - started) / 1000).toFixed(1)} s.`)
 }
 
-function newest(paths) {
-  let latest = 0
+function sumOfTimes(paths) {
+  let sum = 0
   for (const path of paths) {
     if (!existsSync(path)) continue
     const info = statSync(path)
-    latest = Math.max(latest, info.mtimeMs)
-    if (info.isDirectory()) latest = Math.max(latest, newest(readdirSync(path).map((name) => join(path, name))))
+    sum += Math.round(info.mtimeMs)
+    if (info.isDirectory()) sum += sumOfTimes(readdirSync(path).map((name) => join(path, name)))
   }
-  return latest
+  return sum
 }
 
 /** The stand-ins for the hosted services. They end by themselves when this process is gone. */
