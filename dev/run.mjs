@@ -102,7 +102,8 @@ async function requireFreePort() {
 function requireHome() {
   const home = homedir()
   const backend = join(home, '.local', 'share', 'orvale-local-backend')
-  if (process.env.SUDO_USER && statSync(backend, { throwIfNoEntry: false })?.uid !== 0)
+  const isSudo = process.env.SUDO_USER && process.getuid?.() === 0 // and not "sudo -u ada"
+  if (isSudo && statSync(backend, { throwIfNoEntry: false })?.uid !== 0)
     stop('Run this without sudo: your journal lies in the home folder of whoever starts Orvale.')
   try {
     mkdirSync(dirname(backend), { recursive: true })
