@@ -26,6 +26,9 @@ const announce = () => process.send?.({ ready: true, publishableKey: LOCAL_PUBLI
 const ignoreFailure = () => {}
 const onListening = existsSync(DATA) ? () => isOwn(8787) && announce() : undefined
 
+// The terminal may be closed while Orvale goes on. What is printed then is lost, and nothing else.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
+
 const modelServer = readSettings()
 let ending = false
 let services = await openServices()
