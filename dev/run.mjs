@@ -66,7 +66,9 @@ async function open(surroundings) {
       ORVALE_LOCAL_SUPABASE_KEY: backend.publishableKey,
     },
   })
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => app.kill(signal))
+  // On Windows the terminal tells the program by itself, and a signal from here would end it before it has saved.
+  const passOn = process.platform === 'win32' ? () => {} : (signal) => app.kill(signal)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, passOn)
   process.on('exit', () => app.kill()) // without its services it would turn to whoever takes their place
   const code = await new Promise((resolve) => app.on('exit', (exitCode, signal) => resolve(signal ? 1 : exitCode)))
   backend.stop()
@@ -250,7 +252,7 @@ function attempt(program, args, env = {}) {
   const { status, error } = spawnSync(program, args, {
     stdio: 'inherit',
     env: { ...process.env, ...env },
-    shell: process.platform === 'win32',
+    shell: process.platform === 'win32' && program === 'npm', // a script there; a shell would split the path of Node.js
   })
   if (error?.code === 'ENOENT') stop(`Orvale needs ${program}, which isn't installed.`)
   if (error) stop(`${program} can't be run: ${error.message}`)

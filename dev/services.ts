@@ -47,7 +47,7 @@ async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
   try {
     return await startBackend({ dataDir: DATA, confirmsAtOnce: true, onListening, print: console.log })
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') throw error
+    if (isPortRefused(error)) throw error
     console.error(`The local backend can't open its data in ${DATA} (${error}). Is the disk full?
 Your journal opens without it. Until that is mended, nothing is synced, and no AI reads what you write.`)
     const web = await openWeb(54321, SWITCHES_OFF, console.log)
@@ -110,7 +110,7 @@ async function startOrFind<Service extends Listening>(
     try {
       if (start) return await start()
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+      if (!isPortRefused(error)) throw error
     }
     const user = await userOfServices(url)
     if (user === THIS_USER) return { url, close: async () => {} }
@@ -122,6 +122,11 @@ async function startOrFind<Service extends Listening>(
   }
   console.error(`Another program uses port ${port}, which the local services need.`)
   process.exit(1)
+}
+
+/** Mostly another program has it. Windows also keeps some for itself, others after each restart. */
+function isPortRefused(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException).syscall === 'listen'
 }
 
 async function end() {

@@ -10,6 +10,8 @@ let folder: string
 export function setup() {
   folder = mkdtempSync(join(tmpdir(), 'orvale-'))
   process.env.TMPDIR = folder
+  // Windows takes the home folder from here, and a test that changes only HOME would empty the developer's own journal.
+  process.env.USERPROFILE = folder
 }
 
 export async function teardown() {

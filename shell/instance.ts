@@ -65,15 +65,14 @@ export function takeLock(path: string, patienceMs = 0): boolean {
 
 function openMailbox(address: string, onLaterStart: (args: string[]) => void): Promise<boolean> {
   if (process.platform !== 'win32') rmSync(address, { force: true }) // left by a crash
-  const server = createServer({ allowHalfOpen: true }, (socket) => {
+  const server = createServer((socket) => {
     let letter = ''
     socket.setEncoding('utf8')
     socket.on('error', () => {})
     socket.on('data', (text: string) => {
       letter += text
-      if (letter.length > MAX_LETTER_LENGTH) socket.destroy()
-    })
-    socket.on('end', () => {
+      if (letter.length > MAX_LETTER_LENGTH) return socket.destroy()
+      if (!letter.endsWith('\n')) return // a pipe of Windows that the sender ends takes no answer any more
       const args = readLetter(letter)
       if (!args) return socket.destroy()
       socket.end(RECEIVED)
@@ -83,7 +82,7 @@ function openMailbox(address: string, onLaterStart: (args: string[]) => void): P
   return listen(server, address)
 }
 
-/** Null when the sender died while writing. */
+/** Null when the sender says nothing sensible. */
 function readLetter(letter: string): string[] | null {
   try {
     return JSON.parse(letter)
@@ -105,7 +104,7 @@ function listen(server: Server, address: string): Promise<boolean> {
 function handOver(address: string, args: string[], giveUpAt: number): Promise<boolean> {
   return new Promise((resolve) => {
     let answer = ''
-    const socket = connect(address, () => socket.end(JSON.stringify(args)))
+    const socket = connect(address, () => socket.write(`${JSON.stringify(args)}\n`))
     socket.setEncoding('utf8')
     socket.setTimeout(Math.max(1, giveUpAt - Date.now()), () => socket.destroy())
     socket.on('data', (text: string) => {

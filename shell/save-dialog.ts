@@ -98,6 +98,7 @@ function askAppleScript({ title, path }: SaveDialog): Promise<string | null> {
   return askProgram('osascript', ['-e', script, title, dirname(path), basename(path)])
 }
 
+/** Windows puts what a program in the background opens behind the window, which may fill the screen. */
 function askPowerShell({ title, path, filter }: SaveDialog): Promise<string | null> {
   const script = `
     Add-Type -AssemblyName System.Windows.Forms
@@ -107,7 +108,8 @@ function askPowerShell({ title, path, filter }: SaveDialog): Promise<string | nu
     $dialog.InitialDirectory = $env:DIALOG_FOLDER
     $dialog.FileName = $env:DIALOG_NAME
     $dialog.Filter = $env:DIALOG_FILTER
-    if ($dialog.ShowDialog() -ne 'OK') { exit 1 }
+    $above = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+    if ($dialog.ShowDialog($above) -ne 'OK') { exit 1 }
     [Console]::WriteLine($dialog.FileName)`
   return askProgram('powershell', ['-NoProfile', '-STA', '-Command', script], {
     DIALOG_TITLE: title,

@@ -88,9 +88,10 @@ class DurableFiles extends NodeFS {
   }
 }
 
-/** A folder has no number here. */
-function waitForDisk({ nfd }: { nfd?: number }) {
-  if (nfd) fsyncSync(nfd)
+/** A folder has no number here, and Windows refuses to wait for what is open for reading alone. */
+function waitForDisk({ nfd, flags }: { nfd?: number; flags: number }) {
+  const isWritable = (flags & 3) !== 0
+  if (nfd && (isWritable || process.platform !== 'win32')) fsyncSync(nfd)
   return 0
 }
 
