@@ -13,6 +13,12 @@ import { findMisspelledWords } from './window/spelling.ts'
 
 const log = createLogger('WindowManager')
 
+/**
+ * All that the page needs is on this machine, but for one frame. Every other address leads to a proxy that isn't there, or the
+ * browser would tell its maker of each start, and ask there whether the password of a sign-in is a known one.
+ */
+const QUIET = ['--proxy-server=127.0.0.1:1', `--proxy-bypass-list=${new URL(VERIFICATION_CENTER_ORIGIN).hostname}`]
+
 let shell: Shell | null = null
 
 export function desktop(): Shell {
@@ -27,7 +33,7 @@ export function desktop(): Shell {
       orvaleBridge.publishBridge(ipc, expose, ${JSON.stringify(bridgeEnvironment())})`,
     // In development the backend and the AI proxy run on this machine, and calls to it need a permission of their own.
     permissions: ['clipboardSanitizedWrite', ...(isDev ? ['loopbackNetwork'] : [])],
-    browserArgs: isDev ? (process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean) : [],
+    browserArgs: isDev ? [...QUIET, ...(process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean)] : [],
     serve: servePage,
     answer: (window, channel, args) => answerRequest(channel, args, window),
     message: (_window, channel, args) => receiveMessage(channel, args),

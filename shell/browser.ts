@@ -52,7 +52,7 @@ export function prepareProfile(dir: string): void {
     JSON.stringify({
       browser: { enable_spellchecking: false },
       credentials_enable_service: false,
-      profile: { password_manager_enabled: false },
+      profile: { password_manager_enabled: false, password_manager_leak_detection: false },
       autofill: { profile_enabled: false, credit_card_enabled: false },
       translate: { enabled: false },
       history: { saving_disabled: true },
