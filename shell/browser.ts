@@ -63,8 +63,9 @@ export function prepareProfile(dir: string): void {
 /**
  * To restore its windows, the browser notes what stands in the fields of each page; of a page that crashed it keeps parts
  * of the memory; what pages hold as blobs, decrypted pictures among it, it moves to the disk when there is much; and beside
- * each icon it keeps the addresses that showed it, with what was looked for. Anyone could read all that. No setting prevents
- * it, but a file in the place of a folder does, and a folder in the place of a file.
+ * each icon it keeps the addresses that showed it, with what was looked for. Where an administrator wants it to, it also
+ * offers to keep the journal's password. Anyone could read all that. No setting prevents it, but a file in the place of a
+ * folder does, and a folder in the place of a file.
  */
 function forbidTraces(dir: string): void {
   const folders = [
@@ -78,9 +79,11 @@ function forbidTraces(dir: string): void {
     rmSync(folder, { recursive: true, force: true })
     writeFileSync(folder, '')
   }
-  const icons = join(dir, 'Default', 'Favicons')
-  rmSync(icons, { recursive: true, force: true })
-  mkdirSync(icons)
+  for (const name of ['Favicons', 'Login Data']) {
+    const file = join(dir, 'Default', name)
+    rmSync(file, { recursive: true, force: true })
+    mkdirSync(file)
+  }
 }
 
 const crashFolder = (dir: string) => join(dir, 'Crashes')
@@ -98,6 +101,7 @@ function removeForeignLock(dir: string): void {
 export function browserArguments(userDataDir: string, name: string, size: { width: number; height: number }): string[] {
   return [
     `--user-data-dir=${userDataDir}`,
+    '--profile-directory=Default', // somebody's own settings of the browser may name another
     `--class=${name}`,
     `--window-size=${size.width},${size.height}`,
     '--no-first-run',
@@ -116,7 +120,8 @@ export function browserArguments(userDataDir: string, name: string, size: { widt
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion',
+    // The last one asks whether a page may reach this machine. In private windows and some versions no answer can be prepared.
+    '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,LocalNetworkAccessChecks',
     // The browser refuses to start as root otherwise; --test-type keeps its warning bar away in that one case.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
