@@ -19,6 +19,9 @@ export const BINDING = '__shell'
 /** Paths under the private origin that hold answers too large for a message. */
 export const LENT_BYTES = '/.shell/'
 
+/** It puts a window that was full screen before it was ever seen under its top bar, title bar and all, once that is left. */
+const IS_GNOME = /GNOME/.test(process.env.XDG_CURRENT_DESKTOP ?? '')
+
 /** One window with its page: a session of the browser's protocol, and the line to the page's scripts. */
 export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow {
   readonly targetId: string
@@ -62,13 +65,14 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   /** Sets up the page while it waits, so that `source` runs before any of its scripts. */
   async prepare(source: string, fullscreen: boolean): Promise<void> {
     this.#listen()
+    if (fullscreen && IS_GNOME) this.once('loaded', () => this.setState('fullscreen').catch(() => {}))
     await Promise.all([
       this.#call('Page.enable'),
       this.#call('Runtime.enable'),
       this.#call('Inspector.enable'),
       this.#call('Runtime.addBinding', { name: BINDING }),
       this.#call('Page.addScriptToEvaluateOnNewDocument', { source }),
-      fullscreen && this.setState('fullscreen'),
+      fullscreen && !IS_GNOME && this.setState('fullscreen'),
     ])
   }
 
