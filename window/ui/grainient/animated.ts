@@ -1,15 +1,18 @@
 import { createPainter, type Painter } from './painter.ts'
 
+const FOCUS_CHANGES = ['focus', 'blur']
+
 /**
  * Keeps a moving gradient in the element until the returned painter is released. It moves only while someone can see
  * it and doesn't mind: on screen, in a visible window, without reduced motion, and drawn by a graphics card.
  */
 export function animate(element: HTMLElement): Painter {
   const painter = createPainter()
-  const start = performance.now()
   const stillness = matchMedia('(prefers-reduced-motion: reduce)')
   let onScreen = false
   let frame = 0
+  let start = 0
+  let movedMs = 0
 
   painter.canvas.ariaHidden = 'true'
   painter.canvas.style.position = 'absolute'
@@ -19,7 +22,8 @@ export function animate(element: HTMLElement): Painter {
   const fit = () => painter.resize(element.clientWidth, element.clientHeight)
   fit()
   const tick = () => {
-    painter.draw((performance.now() - start) * 0.001)
+    movedMs = performance.now() - start
+    painter.draw(movedMs * 0.001)
     frame = requestAnimationFrame(tick)
   }
   const stop = () => {
@@ -27,8 +31,13 @@ export function animate(element: HTMLElement): Painter {
     frame = 0
   }
   const startOrStop = () => {
-    if (!painter.hasGraphicsCard || !onScreen || document.hidden || stillness.matches) stop()
-    else if (frame === 0) frame = requestAnimationFrame(tick)
+    // Behind other windows this one still counts as visible, and a locked journal may stay there all day.
+    const isSeen = onScreen && !document.hidden && document.hasFocus()
+    if (!painter.hasGraphicsCard || !isSeen || stillness.matches) stop()
+    else if (frame === 0) {
+      start = performance.now() - movedMs // it goes on where it rested
+      frame = requestAnimationFrame(tick)
+    }
   }
   const followMotionPreference = () => {
     startOrStop()
@@ -46,6 +55,7 @@ export function animate(element: HTMLElement): Painter {
   size.observe(element)
   sight.observe(element)
   document.addEventListener('visibilitychange', startOrStop)
+  for (const change of FOCUS_CHANGES) window.addEventListener(change, startOrStop)
   stillness.addEventListener('change', followMotionPreference)
 
   return {
@@ -55,6 +65,7 @@ export function animate(element: HTMLElement): Painter {
       size.disconnect()
       sight.disconnect()
       document.removeEventListener('visibilitychange', startOrStop)
+      for (const change of FOCUS_CHANGES) window.removeEventListener(change, startOrStop)
       stillness.removeEventListener('change', followMotionPreference)
       painter.canvas.remove()
       painter.release()
