@@ -1,4 +1,4 @@
-import { Outlet, useLocation, useNavigate } from '@tanstack/react-router'
+import { Outlet, useLocation, useNavigate, useRouter } from '@tanstack/react-router'
 import { useCallback, useEffect, useState } from 'react'
 import { lazyView } from '../lazy-view.tsx'
 import { OPEN_SETTINGS_EVENT, type OpenSettingsDetail } from '../settings/open-settings.ts'
@@ -40,6 +40,9 @@ function Frame() {
   const openSearch = useCallback(() => setSearchOpen(true), [])
   const openSettings = useOpenSettings()
   const navigate = useNavigate()
+  const router = useRouter()
+  // Over another page it would hide the field that has the focus there, and no longer hear Escape.
+  useEffect(() => router.subscribe('onBeforeNavigate', () => setSearchOpen(false)), [router])
   const isSettings = path === '/settings'
   useShortcuts({
     k: openSearch,

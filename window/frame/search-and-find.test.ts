@@ -102,6 +102,14 @@ test('the arrows move through the results, on a tab through the tabs, and Enter 
   await expect.poll(() => page.url()).toContain('#/home')
 })
 
+test('who begins a chat instead of searching writes in it', async () => {
+  await page.keyboard.press('Control+K')
+  await options().first().waitFor()
+  await page.keyboard.press('Control+n')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.locator('.bn-editor:focus').waitFor()
+})
+
 test('whoever looks something up writes on where they were', async () => {
   await page.evaluate(() => Object.assign(location, { hash: '#/journal' }))
   const text = page.locator('.bn-editor')
