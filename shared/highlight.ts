@@ -74,14 +74,17 @@ const lowerCase = (letter: string) => letter.toLowerCase()
 const withoutAccents = (letter: string) => {
   if (letter < '\x80') return lowerCase(letter)
   const plain = lowerCase(letter.normalize('NFD').replace(ACCENT, ''))
-  return SAME_CAPITAL[plain] ?? plain
+  return TYPED_AS[plain] ?? plain
 }
 
 /** Latin, Greek, Cyrillic, Hebrew and Arabic come first. The marks of later scripts are vowels, which make another word. */
 const ACCENT = /(?![\u0700-\uffff])\p{M}/gu
 
-/** Small letters that share their capital with a more common one: the Greek s that ends a word, and the Turkish ı. */
-const SAME_CAPITAL: Record<string, string> = { ς: 'σ', ı: 'i' }
+/**
+ * Small letters that share their capital with a more common one: the Greek s that ends a word, and the Turkish ı. And what
+ * copied pages have for an apostrophe and a blank.
+ */
+const TYPED_AS: Record<string, string> = { ς: 'σ', ı: 'i', '’': "'", '\xa0': ' ' }
 
 function joinRanges(ranges: TextRange[]): TextRange[] {
   const joined: TextRange[] = []

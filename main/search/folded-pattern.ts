@@ -22,8 +22,9 @@ const writtenAs = (letter: string) => {
 
 /** The alphabets with accents: from Latin and Greek to Hebrew and Arabic, and the rarer letters of Latin and Greek. */
 const ALPHABETS = [
-  [0xc0, 0x6ff],
+  [0xa0, 0x6ff],
   [0x1e00, 0x1fff],
+  [0x2019, 0x2019], // the apostrophe of copied pages
 ] as const
 
 /** An accent of old Greek, whose capital is that of ι. Without regard to capitals it would stand for each ι as well. */

@@ -124,6 +124,7 @@ test.each([
   ['\u09b8\u09ae\u09df', '\u09b8\u09ae\u09df'],
   ['\u09b8\u09ae\u09df', '\u09b8\u09ae\u09af\u09bc'],
   ['\u09b8\u09ae\u09af\u09bc', '\u09b8\u09ae\u09df'],
+  ['Mr.\xa0O’Hara', "mr. o'hara"],
 ])('"%s" is found by "%s" as a name, in a moment and in a day that has none', async (written, typed) => {
   addRow('threads', { name: `1 ${written}` })
   addMoment('Found', { summary: `1 ${written}` })
