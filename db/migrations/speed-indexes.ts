@@ -9,6 +9,7 @@ export const FULL_TEXT_INDEXES = ['moments_fts', 'chats_fts', 'chat_messages_fts
 export const SPEED_INDEXES: readonly string[] = [
   // Of earlier versions. Each index that holds a row makes its deletion slower.
   'drop index if exists speed_moments_id_date',
+  'drop index if exists speed_moments_unenriched',
   'drop index if exists speed_relations_latest',
   'drop index if exists speed_relations_list',
   'create index if not exists speed_moments_entry on moments (entry_id)',
@@ -32,8 +33,8 @@ export const SPEED_INDEXES: readonly string[] = [
   // Each row holds three kilobytes of vector, which nobody reads who only looks for those of another model.
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,
-  // Asked for after every save: what still has to be refined, which is usually nothing.
-  `create index if not exists speed_moments_unenriched on moments (date, id)
+  // Asked for after every save: what can be refined now, which is usually nothing, though years may still wait.
+  `create index if not exists speed_moments_to_enrich on moments (discovery_status, linking_status, date, id)
     where deleted_at is null and enrichment_status = 'not_enriched'`,
   `create index if not exists speed_entry_attachments_unmatched on entry_attachments (entry_id)
     where deleted_at is null and analysis_status = 'not_analyzed'`,
