@@ -54,6 +54,11 @@ test('an empty item loses nothing that is nested in it, and its mark is no word'
   expect(markdownToBlocks('> * bring\n>   * tent\n> * sleep')).toEqual([empty('quote', ...nested)])
 })
 
+test('a list that begins with another number than 1 stays one within another', () => {
+  const list = [block('bulletListItem', 'buy', [block('numberedListItem', 'milk', [], { start: 5 })])]
+  expect(markdownToBlocks(writeMarkdown(list))).toEqual(list)
+})
+
 test.each([
   ['signs that stand alone', 'a * b, 5 * 3 *, x_y_z, 1 < 2, R&D, ~10, #1'],
   ['an address at the end of a line', 'see https://example.org/a_b_c \\\nnext'],

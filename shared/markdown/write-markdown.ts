@@ -25,8 +25,11 @@ export function writeMarkdown(blocks: EntryBlock[]): string {
 const isListItem = (block: EntryBlock | undefined) => block?.type?.endsWith('ListItem') === true
 const isNumbered = (block: EntryBlock | undefined) => block?.type === 'numberedListItem'
 
-/** Words that look like one have a backslash. An empty one right below words would be read as more of them. */
-const BEGINS_WITH_ITEM = /^(?:\*|\d+\.) ./
+/**
+ * Words that look like one have a backslash. Right below words, one that is empty or begins with another number would be read
+ * as more of them.
+ */
+const BEGINS_WITH_ITEM = /^(?:\*|1\.) ./
 
 function writeBlock(block: EntryBlock, number: number): string {
   const { type, props = {}, content, children = [] } = block
