@@ -25,7 +25,7 @@ export interface AnalysisEntry {
 
 /** What this device can't read, another one may: it would lose its moments to an analysis of nothing. */
 const HAS_TEXT = `content is not null
-  and entries.id not in (select row_id from unreadable_fields where table_name = 'entries')`
+  and entries.id not in (select row_id from unreadable_fields where table_name = 'entries' and field = 'content')`
 
 /**
  * Finished entries that wait for their analysis, oldest day first. One whose analysis broke off waits again; one whose

@@ -52,7 +52,14 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
     return false
   }
   const now = writeTime(pulled.updated_at)
-  updateRow('entries', local.id, { content, word_count: countWords(content), is_finished, deleted_at }, now)
+  // Complete, so that the compiler asks for each new column of a day.
+  const joined: Omit<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'sync_status'> = {
+    content,
+    word_count: countWords(content),
+    is_finished,
+    deleted_at,
+  }
+  updateRow('entries', local.id, joined, now)
   if (isLike(local, mine)) noteNewTime(local.id, local.updated_at, now)
   db()
     .prepare('insert or replace into unsynced_days (entry_id, common_text) values (?, ?)')

@@ -116,7 +116,7 @@ function findKeptFields(
     return ['status', 'vector']
   }
   const readable = unreadable.filter((field) => local[field] && local[field] !== UNREADABLE_TEXT)
-  return table === 'entries' && readable.length > 0 ? ['content', 'word_count', 'is_finished'] : readable
+  return table === 'entries' && readable.includes('content') ? ['content', 'word_count', 'is_finished'] : readable
 }
 
 /** Columns that the record does not carry keep their values. */

@@ -77,7 +77,7 @@ function isDay(text: string): boolean {
 }
 
 function emptyValue(table: SyncedTable, field: string): string | null {
-  if (table === 'entries') return UNREADABLE_TEXT
+  if (table === 'entries' && field === 'content') return UNREADABLE_TEXT
   return NEVER_NULL.has(`${table}.${field}`) ? '' : null
 }
 
