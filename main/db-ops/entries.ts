@@ -221,14 +221,15 @@ export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   return { success: conflictIds.length === 0, count: finished.size, finishedEntryIds, conflictIds }
 }
 
-/** A draft only has an analysis when sync brought it, of a text that was finished elsewhere. */
+/** A draft only has an analysis, or moments, when sync brought them, of a text that was finished elsewhere. */
 function forgetAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
   takeBackFromOthers(ids)
   const analysed = db()
     .prepare<[string], AnalysisEntry>(`
-      select entries.id as entryId, entry_date as entryDate from entries
-      join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-      where entries.id in (select value from json_each(?)) and not is_finished and entries.deleted_at is null`)
+      select id as entryId, entry_date as entryDate from entries
+      where id in (select value from json_each(?)) and not is_finished and deleted_at is null and (
+        exists (select 1 from entry_analysis where entry_id = entries.id and deleted_at is null)
+        or exists (select 1 from moments where entry_id = entries.id and deleted_at is null))`)
     .all(JSON.stringify(ids))
   return analysed.length > 0 ? forgetAnalyses(analysed, now).staleMonths : []
 }

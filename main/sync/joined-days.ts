@@ -15,6 +15,7 @@ import { getEntryById } from '../db-ops/entries.ts'
 import { forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords, isContentEmpty } from '../db-ops/entry-content.ts'
 import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
+import { takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
 import { noteNewTime } from '../db-ops/row-versions.ts'
 
@@ -76,22 +77,31 @@ function getCommonText(entryId: string, theirs: EntryBlock[]): EntryBlock[] | nu
   return day ? readBlocks(day.common_text) : null
 }
 
-/** After a complete pull: a joined day has the images that its text shows, and is analysed when it is finished again. */
+/** After a complete pull: a joined day has the images that its text shows, and no analysis of another text. */
 export async function settleJoinedDays(): Promise<void> {
   const months: SynthesisPeriod[] = []
   const joined = db().prepare<[], string>('select entry_id from joined_days').pluck().all()
   for (const entryId of joined) {
     db().transaction(() => {
       const day = getEntryById(entryId)
-      const now = writeTime()
-      if (day)
+      if (day) {
+        const now = writeTime()
         reconcileEntryAttachmentsInTransaction(entryId, collectAttachmentIds(parseEntryContent(day.content)), now)
-      if (day && !day.is_finished) {
-        months.push(...forgetAnalyses([{ entryId, entryDate: day.entry_date }], now).staleMonths)
+        if (!day.is_finished || hasPulledAnalysis(entryId)) {
+          takeBackFromOthers([entryId])
+          months.push(...forgetAnalyses([{ entryId, entryDate: day.entry_date }], now).staleMonths)
+        }
       }
       db().prepare('delete from joined_days where entry_id = ?').run(entryId)
     })()
     await nextTurn()
   }
   if (joined.length > 0) notifyLocalWrite('joining of days', months)
+}
+
+/** Of a finished day, one that this device has begun is of the text that stands here, and not synced yet. */
+function hasPulledAnalysis(entryId: string): boolean {
+  const pulled = db().prepare(`
+    select 1 from entry_analysis where entry_id = ? and sync_status = 'synced' and deleted_at is null`)
+  return pulled.get(entryId) !== undefined
 }

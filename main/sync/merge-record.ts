@@ -33,6 +33,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     insertAsGiven(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
     noteUnreadable(table, row.id, unreadable)
     leaveWorkToItsDevice(table, row)
+    if (table === 'entry_analysis') followAnalysis(row)
     return 'applied'
   }
 
@@ -52,10 +53,21 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     takeRecord(table, row)
     noteUnreadable(table, row.id, unreadable)
     if (local.sync_status === SYNC_STATUS.SYNCED) leaveWorkToItsDevice(table, row)
-    if (table === 'entry_analysis' && row.deleted_at) forgetUnsyncedMoments(String(row.entry_id), writeTime())
+    if (table === 'entry_analysis') followAnalysis(row, local)
   }
   if (table === 'moments') renewEmbedding(local, row)
   return 'applied'
+}
+
+/**
+ * Where the day was written on here, an analysis from elsewhere is of its former text, and goes once all of it has come. One
+ * that was taken back there takes along what has been found here since.
+ */
+function followAnalysis({ entry_id, deleted_at }: LocalSyncRecord, local?: LocalSyncRecord) {
+  const entryId = String(entry_id)
+  if (!deleted_at)
+    db().prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?').run(entryId)
+  else if (local && !local.deleted_at) forgetUnsyncedMoments(entryId, writeTime())
 }
 
 /** Whoever has finished a day or begun its analysis also ends that, and writes the profiles of its threads. */
@@ -100,6 +112,7 @@ function fillInSettings(row: LocalSyncRecord) {
 function givesWay(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord): boolean {
   if (table === 'entries') return !joinDay(local as unknown as EntryRow, row as unknown as EntryRow)
   if (table === 'moment_embeddings' && row.vector && !local.vector && !local.deleted_at) return true
+  if (table === 'entry_analysis' && row.deleted_at) return true // the next attempt has another id
   if (wasSentFromHere(row)) return hasSameValues(row, local)
   return Date.parse(row.updated_at) > Date.parse(local.updated_at)
 }

@@ -35,7 +35,12 @@ const DAY = '2026-03-01'
 const LONG_AGO = '2026-01-01T00:00:00.123456+00:00'
 const SOON = '2099-01-01T00:00:00.123456+00:00'
 
-const paragraph = (id: string, text: string) => ({ id, type: 'paragraph', content: [{ type: 'text', text }] })
+const paragraph = (id: string, text: string) => ({
+  id,
+  type: 'paragraph',
+  content: [{ type: 'text', text }],
+  children: [],
+})
 /** "a Up. | b Rain." */
 const textOf = (lines: string) =>
   JSON.stringify(lines.split(' | ').map((line) => paragraph(line.slice(0, 1), line.slice(2))))
@@ -211,6 +216,45 @@ test('a laptop that was shut while it analysed a day does not double the moments
   await pull('entry_analysis', { ...shut, status: 'done' })
   await pull('moments', { entry_id, date: DAY, name: 'found' })
   expect(db().prepare('select name from moments where deleted_at is null').pluck().all()).toEqual(['found'])
+})
+
+test.each(['unknown', 'known to have begun'])(
+  'a day that was written on here is analysed anew, though the analysis of its former text, %s, arrives late',
+  async (isKnown) => {
+    const id = write('a Up.')?.id ?? ''
+    const analysis = { id: randomUUID(), entry_id: id, version: 1 }
+    markEntryFinished(id)
+    push(LONG_AGO)
+    if (isKnown !== 'unknown') await pull('entry_analysis', { ...analysis, status: 'running', updated_at: LONG_AGO })
+    resetEntryAnalysis(id)
+    write('a Up. | b Rain.')
+    markEntryFinished(id)
+    await pull('entry_analysis', { ...analysis, status: 'done' })
+    await pull('moments', { entry_id: id, date: DAY, name: 'Up' })
+    await finishWholePull()
+    expect(getPendingAutoAnalysisEntries()).toEqual([{ entryId: id, entryDate: DAY }])
+    expect(db().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
+  },
+)
+
+test('a day whose draft comes back from the backend after "Finish" keeps the analysis that has begun', async () => {
+  const id = write('a Up.')?.id ?? ''
+  push(LONG_AGO)
+  markEntryFinished(id)
+  markAnalysisRunning(id)
+  const attempt = findRunningAttempt(id)
+  await pullDay('a Up.', { id, updated_at: LONG_AGO })
+  await finishWholePull()
+  expect(findRunningAttempt(id)).toBe(attempt)
+})
+
+test('the end of an earlier attempt, told again, takes nothing from the one that runs', async () => {
+  const entry_id = addRow('entries', { entry_date: DAY, content: '[]', is_finished: true })
+  const id = addRow('entry_analysis', { entry_id, deleted_at: LONG_AGO })
+  markAnalysisRunning(entry_id)
+  const moment = addRow('moments', { entry_id, sync_status: 'dirty' })
+  await pull('entry_analysis', { id, entry_id, version: 1, deleted_at: SOON })
+  expect(rowOf('moments', moment)).toMatchObject({ deleted_at: null })
 })
 
 test('a day that another device analyses is left to it, but not one that comes back from here', async () => {
