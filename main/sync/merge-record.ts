@@ -13,7 +13,7 @@ import { db } from '../db/connection.ts'
 import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
 import { leaveFinishedDayToOthers, leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
-import { insertAsGiven, tombstone, writeTime } from '../db-ops/records.ts'
+import { insertAsGiven, tombstone, tombstoneBy, writeTime } from '../db-ops/records.ts'
 import { findDouble, giveId } from './doubles.ts'
 import { joinDay } from './joined-days.ts'
 import { hasSameValues, wasSentFromHere } from './pushed-rows.ts'
@@ -56,7 +56,14 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     if (table === 'entry_analysis') followAnalysis(row, local)
   }
   if (table === 'moments') renewEmbedding(local, row)
+  if (row.deleted_at) deleteRelationsTo(table, row)
   return 'applied'
+}
+
+/** Whoever deleted a thread or a moment elsewhere may not have known all that leads there. */
+function deleteRelationsTo(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
+  if (table === 'threads') tombstoneBy('relations', 'thread_id', [id], updated_at)
+  if (table === 'moments') tombstoneBy('relations', 'moment_id', [id], updated_at)
 }
 
 /**

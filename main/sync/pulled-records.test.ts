@@ -377,6 +377,17 @@ test('a thread that loses its last moment while others may still come goes once 
   expect(names()).toEqual(['made elsewhere', 'told on'])
 })
 
+test.each(['threads', 'moments'] as const)(
+  'one of the %s that was deleted elsewhere takes along what leads to it here',
+  async (table) => {
+    const entry_id = addRow('entries', { entry_date: DAY })
+    const ids = { moments: addRow('moments', { entry_id }), threads: addRow('threads', { name: 'Piano' }) }
+    const relation = addRow('relations', { entry_id, moment_id: ids.moments, thread_id: ids.threads })
+    await pull(table, { id: ids[table], deleted_at: SOON })
+    expect(rowOf('relations', relation)).toMatchObject({ deleted_at: SOON, sync_status: 'dirty' })
+  },
+)
+
 test('no turn of a long page waits for the disk, but what the user saves in between does', async () => {
   const row = { updated_at: SOON, deleted_at: null, type: null, summary: null }
   const page = Array.from({ length: 2000 }, () => ({ row: { ...row, id: randomUUID(), name: 'Sailing' } }))
