@@ -18,7 +18,11 @@ test.each([
   ['Show me 24 December.', 'get_entry_by_date', { date: '2026-12-24' }],
   ['Was war am 3. März?', 'get_entry_by_date', { date: '2027-03-03' }],
   ['How did I sleep in February?', 'find_moments', { query: 'sleep', from: '2027-02-01', to: '2027-02-28' }],
+  ['Was June at my birthday?', 'find_moments', { query: 'birthday' }],
   ['When did I last see Ana?', 'find_moments', { query: 'ana' }],
+  ['How long is it since I last saw Ana?', 'find_moments', { query: 'ana' }],
+  ['Wann war Ana zum letzten Mal hier?', 'find_moments', { query: 'ana' }],
+  ['Summarize my March.', 'find_moments', { query: 'Summarize my March.', from: '2027-03-01', to: '2027-03-31' }],
   ['I feel lost about Ana today.', 'find_moments', { query: 'lost ana' }],
 ])('looks up: %s', (question, name, args) => {
   const [call] = reply([user(question)]).toolCalls ?? []
@@ -42,11 +46,30 @@ test('says which days speak of what was asked, with their sources, and leaves ou
     { citation_key: 'S3', date: '2027-03-09', name: 'Ran alone', summary: 'You ran alone.' },
   ]
   expect(answerWith('When did I last go running with Ana?', { moments })).toBe(
-    'One day in your journal speaks of this:\n\n- 8 March 2027, [Ran with Ana](citation:S2): You ran with Ana.',
+    'Your journal speaks of this:\n\n- 8 March 2027, [Ran with Ana](citation:S2): You ran with Ana.',
   )
+  expect(answerWith('Wann war ich mit Ana laufen?', { moments })).toContain('\n- 8\\. März 2027, [Ran with Ana]')
   expect(answerWith('Have I been to Japan?', { moments })).toContain('I found nothing about this')
   expect(answerWith('What did I do last summer?', { moments })).not.toContain('nothing')
   expect(answerWith('What did I do yesterday?', { found: false, date: '2027-04-09' })).toContain('nothing for 9 April')
+})
+
+test('the last time is looked for until there is no later one', () => {
+  const question = user('When did I last see Ana?')
+  const search = (id: string, moments: object[]): ChatMessage[] => [
+    {
+      role: 'assistant',
+      content: '',
+      tool_calls: [{ id, type: 'function', function: { name: 'find_moments', arguments: '{}' } }],
+    },
+    { role: 'tool', tool_call_id: id, content: JSON.stringify({ moments, coverage: { has_more: true } }) },
+  ]
+  const best = search('1', [{ date: '2027-03-01', name: 'Lunch with Ana', summary: 'You had lunch with Ana.' }])
+  const [call] = reply([question, ...best]).toolCalls ?? []
+  expect(JSON.parse(call?.function.arguments ?? '{}')).toEqual({ query: 'ana', from: '2027-03-02' })
+  const later = search('2', [{ date: '2027-03-08', name: 'Rain', summary: 'Ana called.' }])
+  const none = search('3', [{ date: '2027-03-09', name: 'Ran alone', summary: 'You ran alone.' }])
+  expect(reply([question, ...best, ...later, ...none]).content).toMatch(/^Your journal speaks of this:\n\n- 8 March/)
 })
 
 test('answers from what somebody chose, without looking anything up', () => {

@@ -2,7 +2,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import { writeWords } from '#shared/markdown/write-words.ts'
 import { type Completion, callTool } from '../completions.ts'
 import { type ChatBody, hasTool, textOf } from '../kinds.ts'
-import { dayIn, isNameOfTime, isSeason, periodIn } from '../reading/dates.ts'
+import { dayIn, daysBefore, isNameOfTime, isSeason, type Period, periodIn } from '../reading/dates.ts'
 import { type Language, languageOf } from '../reading/language.ts'
 import { plainText } from '../reading/markdown.ts'
 import { type Passage, read } from '../reading/passage.ts'
@@ -38,18 +38,22 @@ export function answerReply(body: ChatBody): Completion {
   const { cannotTalk, fromSources } = phrasesFor(language)
   if (chosen) return { content: answerFrom(JSON.parse(chosen), question, language, fromSources) }
 
-  const results = toolResults(messages.slice(asked))
-  if (results.size > 0) return { content: answerFromJournal(results, question, language) }
-
   const today = textOf(messages[0]).match(/\d{4}-\d\d-\d\d/)?.[0] ?? new Date().toISOString().slice(0, 10)
+  const subject = contentWords(question).join(' ')
+  const query = (subject || question).slice(0, 200)
+  const results = toolResults(messages.slice(asked))
+  if (results.size > 0) {
+    const beyond = hasTool(body, 'find_moments') && beyondFound(results, question)
+    if (!beyond) return { content: answerFromJournal(results, question, language) }
+    return { content: '', toolCalls: [callTool('find_moments', { query, ...periodIn(question, today), ...beyond })] }
+  }
+
   // "I feel lost today" asks for no day.
   const day = dayIn(sentencesOf(question).filter(isRequest).join(' '), today)
   if (day && hasTool(body, 'get_entry_by_date'))
     return { content: '', toolCalls: [callTool('get_entry_by_date', { date: day })] }
   const period = periodIn(question, today)
-  const subject = contentWords(question).join(' ')
   if (!(subject || period) || !hasTool(body, 'find_moments')) return { content: cannotTalk }
-  const query = (subject || question).slice(0, 200)
   return { content: '', toolCalls: [callTool('find_moments', { query, ...period })] }
 }
 
@@ -67,17 +71,13 @@ function answerFromJournal(results: Map<string, unknown[]>, question: string, la
   const entry = results.get('get_entry_by_date')?.at(-1) as (Source & { found?: boolean }) | undefined
   if (entry) return answerFromDay(entry, language)
 
-  const found = (results.get('find_moments') ?? []).flatMap(
-    (result) => (result as { moments?: Source[] }).moments ?? [],
-  )
+  const found = foundMoments(results)
   const words = contentWords(question)
-  const rated = found.map((moment) => ({ moment, named: countNamed(words, read(textOfMoment(moment))) }))
-  const most = Math.max(0, ...rated.map(({ named }) => named))
+  const { most, speaking } = aboutMost(words, found)
   if (most > 0 || (words.length === 0 && found.length > 0)) {
-    // "Running with Lena" is not about every day with Lena.
-    const speaking = rated.filter(({ named }) => named === most).map(({ moment }) => moment)
-    const days = new Set(speaking.map(({ date }) => date)).size
-    return answerFrom(inAskedOrder(speaking, question), question, language, phrases.found(days))
+    // Where each day says the same, the look-ups that a reply may have don't lead back to the first.
+    const isSure = most === words.length && !beyondFound(results, question)
+    return answerFrom(inAskedOrder(speaking, question), question, language, isSure ? phrases.found : phrases.closest)
   }
   const matters = new Set(meaningsIn(words).map(({ label }) => label))
   const near = found.filter((moment) =>
@@ -87,6 +87,32 @@ function answerFromJournal(results: Map<string, unknown[]>, question: string, la
   // "What did I do last summer?"
   if (words.length > 0 && words.every(isSeason)) return phrases.cannotTalk
   return `${phrases.nothing}\n\n${phrases.cannotTalk}`
+}
+
+interface Search {
+  moments?: Source[]
+  coverage?: { has_more: boolean }
+}
+
+const searchesIn = (results: Map<string, unknown[]>) => (results.get('find_moments') ?? []) as Search[]
+const foundMoments = (results: Map<string, unknown[]>) => searchesIn(results).flatMap(({ moments = [] }) => moments)
+
+/** "Running with Lena" is not about every day with Lena. */
+function aboutMost(words: string[], found: Source[]) {
+  const rated = found.map((moment) => ({ moment, named: countNamed(words, read(textOfMoment(moment))) }))
+  const most = Math.max(0, ...rated.map(({ named }) => named))
+  return { most, speaking: rated.filter(({ named }) => named === most).map(({ moment }) => moment) }
+}
+
+/** A search brings the best, which need not be the last. So it is asked for what is later, until there is nothing. */
+function beyondFound(results: Map<string, unknown[]>, question: string): Partial<Period> | null {
+  const { most, speaking } = aboutMost(contentWords(question), foundMoments(results))
+  const [furthest] = inAskedOrder(speaking, question)
+  const { moments = [], coverage } = searchesIn(results).at(-1) ?? {}
+  const isDone = !coverage?.has_more || !moments.some((moment) => speaking.includes(moment))
+  if (most === 0 || !furthest?.date || isDone) return null
+  if (LAST.test(question)) return { from: daysBefore(furthest.date, -1) }
+  return FIRST.test(question) ? { to: daysBefore(furthest.date, 1) } : null
 }
 
 const textOfMoment = ({ name, summary, related_threads = [] }: Source) =>
@@ -99,16 +125,20 @@ const countNamed = (words: string[], passage: Passage) =>
     return passage.stems.has(stemOf(word)) || [...pursuits].some((pursuit) => passage.pursuits.has(pursuit))
   }).length
 
+const LAST = /\b(?:last|latest|zuletzt|letzte\w*|dernière?)\b|上次|最后/i
+const FIRST = /\b(?:first|zuerst|erste\w*|première?)\b|第一次/i
+
 /** "When did I last …" wants the newest, "When did I first …" the oldest; else the search knows best. */
 function inAskedOrder(moments: Source[], question: string): Source[] {
   const byDate = moments.toSorted((a, b) => (a.date ?? '').localeCompare(b.date ?? ''))
-  if (/\b(?:last|latest|zuletzt|letzte\w*|dernière?)\b|上次|最后/i.test(question)) return byDate.reverse()
-  return /\b(?:first|zuerst|erste\w*|première?)\b|第一次/i.test(question) ? byDate : moments
+  if (LAST.test(question)) return byDate.reverse()
+  return FIRST.test(question) ? byDate : moments
 }
 
 function answerFrom(sources: Source[], question: string, language: Language, opening: string): string {
   const points = sources.slice(0, MOST_SHOWN).map((source) => {
-    const date = source.date ? `${longDate(source.date.slice(0, 10), language)}, ` : ''
+    // At the beginning of a line, "12. Oktober" would be the twelfth item of a list.
+    const date = source.date ? writeWords(`${longDate(source.date.slice(0, 10), language)}, `) : ''
     const label = (
       source.name ||
       source.title ||

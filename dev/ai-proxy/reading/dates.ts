@@ -1,4 +1,5 @@
 import { type DayKey, parseDayKey, toDayKey } from '#shared/day-key.ts'
+import { languageOf } from './language.ts'
 import { folded } from './text.ts'
 
 /** Which day or time a question asks about, in the four languages that the rules know. */
@@ -51,7 +52,9 @@ const DATES = [
 export function dayIn(question: string, today: DayKey): DayKey | null {
   const [written] = question.match(/\d{4}-\d\d-\d\d/) ?? []
   if (written) return written
-  for (const [words, days] of DAYS_AGO) if (words.test(question)) return daysBefore(today, days)
+  // In German, "hier" is no day.
+  const said = languageOf(question) === 'de' ? question.replace(/\bhier\b/gi, '') : question
+  for (const [words, days] of DAYS_AGO) if (words.test(said)) return daysBefore(today, days)
 
   for (const pattern of DATES) {
     const { day, month, number, year } = question.match(pattern)?.groups ?? {}
@@ -97,7 +100,10 @@ export function periodIn(question: string, today: DayKey): Period | null {
 
   // "May" is a month only where something says so.
   const spoken = question.match(
-    new RegExp(`(?:in|im|en|since|seit|depuis|during|of) ${MONTH}(?!\\p{L})${YEAR}|(?<number>\\d{1,2})月`, 'iu'),
+    new RegExp(
+      `(?:in|im|en|since|seit|depuis|during|of|my|(?:how|what) was|war der|summari[sz]e|recap) ${MONTH}(?!\\p{L})${YEAR}|(?<number>\\d{1,2})月`,
+      'iu',
+    ),
   )
   const { month: name, number, year: said } = spoken?.groups ?? {}
   if (name || number) {
@@ -112,7 +118,7 @@ export function periodIn(question: string, today: DayKey): Period | null {
 const two = (value: number) => String(value).padStart(2, '0')
 const isoDay = (date: Date) => date.toISOString().slice(0, 10)
 
-function daysBefore(day: DayKey, count: number): DayKey {
+export function daysBefore(day: DayKey, count: number): DayKey {
   const date = parseDayKey(day) ?? new Date()
   date.setDate(date.getDate() - count)
   return toDayKey(date)

@@ -8,7 +8,7 @@ export interface Phrases {
   kinds: Record<string, string>
   yours: (relation: string) => string
 
-  found: (days: number) => string
+  found: string
   closest: string
   nothing: string
   noEntry: (date: string) => string
@@ -44,10 +44,9 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
       HEALTH: 'a matter of your health',
     },
     yours: (relation) => `your ${relation}`,
-    found: (days) =>
-      days === 1 ? 'One day in your journal speaks of this:' : `${days} days in your journal speak of this:`,
-    closest: 'I found nothing that speaks of exactly this. The closest is:',
-    nothing: 'I found nothing about this in your journal.',
+    found: 'Your journal speaks of this:',
+    closest: 'This is the closest that I found:',
+    nothing: 'I found nothing about this in your finished entries.',
     noEntry: (date) => `Your journal has nothing for ${date}.`,
     wrote: (date) => `This is what you wrote on ${date}:`,
     fromSources: 'This is in what you chose:',
@@ -80,10 +79,9 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
     },
     yours: (relation) =>
       `${/(?:in|schwester|frau|tochter|mutter|tante|cousine|nichte|katze)$/.test(relation) ? 'deine' : 'dein'} ${relation.charAt(0).toUpperCase()}${relation.slice(1)}`,
-    found: (days) =>
-      days === 1 ? 'Ein Tag in deinem Tagebuch erzählt davon:' : `${days} Tage in deinem Tagebuch erzählen davon:`,
-    closest: 'Genau davon erzählt dein Tagebuch nicht. Am nächsten kommt:',
-    nothing: 'Dazu habe ich in deinem Tagebuch nichts gefunden.',
+    found: 'Dein Tagebuch erzählt davon:',
+    closest: 'Das kommt dem am nächsten:',
+    nothing: 'Dazu habe ich in deinen abgeschlossenen Einträgen nichts gefunden.',
     noEntry: (date) => `Für den ${date} steht nichts in deinem Tagebuch.`,
     wrote: (date) => `Das hast du am ${date} geschrieben:`,
     fromSources: 'Das steht in dem, was du ausgewählt hast:',
@@ -113,9 +111,9 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
     },
     yours: (relation) =>
       `${/^(?:s(?:œ|oe)ur|femme|fille|copine|voisine|cousine|tante)$/.test(relation) ? 'ta' : 'ton'} ${relation}`,
-    found: (days) => (days === 1 ? 'Un jour de ton journal en parle :' : `${days} jours de ton journal en parlent :`),
-    closest: "Je n'ai rien trouvé qui parle exactement de cela. Le plus proche :",
-    nothing: "Je n'ai rien trouvé à ce sujet dans ton journal.",
+    found: 'Ton journal en parle :',
+    closest: "Voici ce que j'ai trouvé de plus proche :",
+    nothing: "Je n'ai rien trouvé à ce sujet dans tes entrées terminées.",
     noEntry: (date) => `Ton journal n'a rien pour le ${date}.`,
     wrote: (date) => `Voici ce que tu as écrit le ${date} :`,
     fromSources: 'Voici ce que dit ce que tu as choisi :',
@@ -139,9 +137,9 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
     profile: (name, what, since) => `${name}：${what}，${since} 起出现在这本日记里。`,
     kinds: { RELATIONSHIP: '你生活中的人', INTEREST: '你的爱好', WORK: '你的工作', HEALTH: '你的健康' },
     yours: (relation) => `你的${relation}`,
-    found: (days) => `你的日记里有 ${days} 天提到这件事：`,
-    closest: '没有找到完全相关的内容，最接近的是：',
-    nothing: '你的日记里没有找到相关的内容。',
+    found: '你的日记里提到过这件事：',
+    closest: '最接近的是：',
+    nothing: '在你已完成的日记里没有找到相关的内容。',
     noEntry: (date) => `${date}没有日记。`,
     wrote: (date) => `${date}你写道：`,
     fromSources: '你选择的内容里写着：',
