@@ -85,3 +85,16 @@ test("a chapter changes no name in a language that it doesn't know", () => {
   const { scenes } = chapterOf([['04', 'El libro que me regaló Carlos', 'Me ha encantado.']], [], 1)
   expect(scenes[0]?.title).toBe('El libro que me regaló Carlos')
 })
+
+test('a single moment that needs two scenes is not told twice', () => {
+  const day = [
+    '27',
+    'Lena and I cooked',
+    'Lena and I cooked a big soup for all. My brother told us that he will move away.',
+  ]
+  const { scenes } = chapterOf([day], ['Lena', 'Mum'], 2)
+  expect(scenes.map(({ paragraphs: [prose = ''] }) => prose.match(/“(.*)”/)?.[1])).toEqual([
+    'Lena and I cooked a big soup for all.',
+    'My brother told us that he will move away.',
+  ])
+})

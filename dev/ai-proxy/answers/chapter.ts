@@ -77,13 +77,24 @@ const weightiest = (moments: Moment[]) =>
     .filter(({ name }) => name)
     .reduce<Moment | undefined>((a, b) => (a && a.weight >= b.weight ? a : b), undefined)
 
-/** A month of few moments may have to tell one of them in two scenes. */
+/** A month of few moments may have to tell one of them in two scenes, half of its sentences in each. */
 function splitLargest(scenes: Scene[], otherDays: string) {
   const largest = scenes.reduce((a, b) => (b.moments.length > a.moments.length ? b : a))
-  const half = Math.ceil(largest.moments.length / 2)
-  const later = largest.moments.slice(largest.moments.length === 1 ? 0 : half)
-  if (largest.moments.length > 1) largest.moments = largest.moments.slice(0, half)
+  const [only, another] = largest.moments
+  const parts = only && !another && only.sentences.length > 1 ? partsOf(only) : largest.moments
+  const half = Math.ceil(parts.length / 2)
+  const later = parts.slice(parts.length === 1 ? 0 : half)
+  if (parts.length > 1) largest.moments = parts.slice(0, half)
   scenes.splice(scenes.indexOf(largest) + 1, 0, { title: weightiest(later)?.name ?? otherDays, moments: later })
+}
+
+function partsOf(moment: Moment): Moment[] {
+  const half = Math.ceil(moment.sentences.length / 2)
+  return [moment.sentences.slice(0, half), moment.sentences.slice(half)].map((sentences) => ({
+    ...moment,
+    sentences,
+    quote: null,
+  }))
 }
 
 const namesIn = (themes: { name: string }[], language: Language) =>

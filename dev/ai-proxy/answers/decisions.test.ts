@@ -33,6 +33,7 @@ const THREADS = ['Running', 'Ana Torres', 'Mr Adeyemi', 'Will', 'Linden library'
 test.each([
   ['I ran six kilometres. Later we ran out of milk.', ['Running']],
   ['We ran out of milk, and I will be late.', []],
+  ['Running late again.', []],
   ["Ana's birthday. Will gave her a lamp.", ['Ana Torres', 'Will']],
   ['Adeyemi says I hold the bow too tightly.', ['Mr Adeyemi']],
   ['The new stairs are in at the library.', ['Linden library']],

@@ -105,6 +105,7 @@ test.each([
   ['My sister called and we laughed.', 'My sister called'],
   ['Had to cancel the dinner with Ruth.', 'Had to cancel the dinner with Ruth'],
   ['Emma had her first swimming lesson.', 'Emma had her first swimming lesson'],
+  ['Met Tom (the one from work) for lunch.', 'Met Tom for lunch'],
   ['Ben and I went to see a film.', 'Ben and I went to see a film'],
   ['It is what it is.', 'It is what it is'],
   ['Grateful for: the sun, a seat on the train.', 'Grateful for the sun'],

@@ -31,6 +31,9 @@ test.each([
   ['what stands in two days', [day('a', 'Tom was late again.'), day('b', 'Lunch with Tom.')], ['Tom']],
   ['nothing of one day, however often', [day('a', 'Lunch with Tom.', 'Tom rang me.')], []],
   ['the family as the writer calls it', [day('a', 'Mom called.'), day('b', 'Told Mom about it.')], ['Mom']],
+  ['no sore back for whoever came back', [day('a', 'My back hurts.'), day('b', 'Came back late.')], []],
+  ['nobody called So', [day('a', 'Tired… So went to bed.'), day('b', 'So we left.')], []],
+  ['no city that somebody misses', [day('a', 'I miss Berlin.'), day('b', 'Home from Berlin.')], []],
   ['German nouns only where they are people', [day('a', 'Mit Freude gekocht.'), day('b', 'Mit Freude geputzt.')], []],
 ])('makes threads of %s', (_what, days, names) => {
   expect(investigate(days.flat()).threads.map(({ name }: { name: string }) => name)).toEqual(names)

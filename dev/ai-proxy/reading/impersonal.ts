@@ -1,5 +1,6 @@
 import { labelWords } from '../words/events.ts'
 import { isFirstName } from '../words/first-names.ts'
+import { isRelative } from '../words/people.ts'
 import { languageOf } from './language.ts'
 import { capitalized, uncapitalized, wordsOf } from './text.ts'
 
@@ -14,8 +15,10 @@ export function impersonal(name: string): string | null {
   if (languageOf(plain) === 'other') return plain
   const told = plain
     .replace(/^(?:Ich|Wir) (\p{Ll})/u, '$1')
-    .replace(/^(?:My|Our) (?=\p{Ll})/u, 'The ')
-    .replace(/\b(?:my|our) (?=\p{Ll})/gu, 'the ')
+    // "Dinner with the wife" sounds unkind.
+    .replace(/\b(?:[Mm]y|[Oo]ur) (?=(\p{Ll}+))/gu, (_my, whose: string) =>
+      isRelative(whose) || ALWAYS_CAPITAL.test(capitalized(whose)) ? '' : 'the ',
+    )
     .replace(/ (?:me|us)(?= )/g, '')
   return wordsOf(told).some((word) => PERSONAL.has(word)) ? null : capitalized(told)
 }

@@ -29,6 +29,8 @@ export function nameOf(sentences: string[]): Name {
     if (isWhen(sentence)) return []
     const bare = withoutTime(sentence.slice(0, ENOUGH))
       .replace(/["“”„«»「」]/g, '')
+      // "Met Tom (the one from work) for lunch"
+      .replace(/ ?\([^)]*\)/g, '')
       .replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
       // "Grateful for: the sun"
       .replace(/(?<= (?:for|to|of|für|pour)):( [^,;]*).*/, '$1')

@@ -21,7 +21,7 @@ export function mentioning({ name, type }: Thread): (passage: Passage) => boolea
   const names = title.split(/\s+/).filter((part) => part.length > 1 && !SILENT.has(part.replace('.', '').toLowerCase()))
   // Chapters tell no type.
   const isPerson = type ? type === 'RELATIONSHIP' : names.some(isFirstName)
-  const isPhrase = !isPerson || words.length > 1
+  const isPhrase = ways.size === 0 && (!isPerson || words.length > 1)
 
   return (passage) => {
     if (isUnspaced(title) ? passage.text.includes(title) : isPhrase && passage.line.includes(phrase)) return true

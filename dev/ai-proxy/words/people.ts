@@ -13,10 +13,18 @@ export const isRelative = (word: string) => relatives.has(word)
 
 /** They have a capital and are nobody. */
 export const noNames = new Set(
-  `i he she they it we you this that there here nobody everybody everyone somebody the a an my our his her monday tuesday wednesday
+  `so then but and well now later yes no oh what why how who when where
+  i he she they it we you this that there here nobody everybody everyone somebody the a an my our his her monday tuesday wednesday
   thursday friday saturday sunday january february march april may june july august september october november december easter
   christmas english french german spanish italian chinese japanese god internet google netflix instagram whatsapp zoom
-  montag dienstag mittwoch donnerstag freitag samstag sonntag ich und oder`.split(/\s+/),
+  montag dienstag mittwoch donnerstag freitag samstag sonntag ich und oder
+  london edinburgh glasgow manchester dublin paris lyon marseille brussels bruxelles amsterdam berlin hamburg munich cologne frankfurt
+  vienna zurich geneva genève rome venice naples madrid barcelona lisbon porto copenhagen stockholm oslo helsinki prague budapest
+  warsaw athens istanbul moscow boston chicago toronto montreal vancouver melbourne tokyo kyoto beijing shanghai hongkong singapore delhi mumbai
+  britain england scotland wales ireland france germany austria switzerland italy spain portugal netherlands belgium denmark sweden norway
+  finland poland greece turkey russia ukraine america canada mexico brazil australia japan china europe africa asia`.split(
+    /\s+/,
+  ),
 )
 /** Behind a name, they say that it is somebody's. */
 export const actions = new Set(

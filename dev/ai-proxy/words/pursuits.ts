@@ -278,13 +278,13 @@ fr Genou: genou genoux
 zh 膝盖: 膝盖
 
 HEALTH
-en Back: back_pain backache my_back sciatica
+en Back pain: back_pain backache my_back sciatica
 de Rücken: rucken ruckenschmerzen hexenschuss
-fr Dos: mal_de_dos mal_au_dos
+fr Mal de dos: mal_de_dos mal_au_dos
 zh 腰痛: 腰痛 腰疼 背痛
 
 HEALTH
-en Shoulder: shoulder_pain my_shoulder
+en Shoulder pain: shoulder_pain my_shoulder
 de Schulter: schulter schulterschmerzen
 
 HEALTH
@@ -307,9 +307,9 @@ fr Grossesse: enceinte grossesse sage-femme echographie
 zh 怀孕: 怀孕 产检
 
 HEALTH
-en Quitting smoking: cigarette cigarettes smoking nicotine
-de Rauchen aufhören: zigarette zigaretten rauchen
-fr Arrêter de fumer: cigarette cigarettes fumer
+en Smoking: cigarette cigarettes smoking nicotine
+de Rauchen: zigarette zigaretten rauchen
+fr Fumer: cigarette cigarettes fumer
 zh 戒烟: 戒烟
 
 WORK
