@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { DayKey } from '#shared/day-key.ts'
 import { ChatConversation } from '../chat/conversation/chat-conversation.tsx'
 import { mentionEntry, type NewChatChoices, NewEntryChatScreen } from '../chat/new-chat/new-chat-screen.tsx'
@@ -141,7 +142,7 @@ function useChatStart({ panelId, date, entryId, saveEntry, keep, replaceTab }: C
       const first = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }
       const unanswered = await startFirstReply(first)
       if (unanswered) setFirstPrompts((prompts) => [...prompts, unanswered])
-      replaceTab(draftId, reflection.id)
+      flushSync(() => replaceTab(draftId, reflection.id)) // the next frame may come before its tab
       if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())
     } finally {
       setStarting((drafts) => drafts.filter((id) => id !== draftId))

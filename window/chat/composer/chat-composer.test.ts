@@ -187,11 +187,13 @@ describe('"@"', () => {
     await expect.poll(sent).toEqual([`(${link('a\\] b', 't1')}) why?`])
   })
 
-  test('is followed by a blank before the next word', async () => {
+  test('is followed by a blank before the next word, and the next source', async () => {
+    await mention('a]')
     await mention('a]')
     await type('why?')
     await press('Enter')
-    await expect.poll(sent).toEqual([`${link('a\\] b', 't1')} why?`])
+    const source = link('a\\] b', 't1')
+    await expect.poll(sent).toEqual([`${source} ${source} why?`])
   })
 
   test('searches only for the last of what is typed meanwhile', async () => {

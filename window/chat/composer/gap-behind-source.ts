@@ -11,10 +11,13 @@ export const GapBehindSourceExtension = createExtension(() => ({
   prosemirrorPlugins: [
     new Plugin({
       props: {
-        handleTextInput(view, from, to, text) {
+        handleTextInput(view, from, to, text, insert) {
           const before = view.state.doc.resolve(from).nodeBefore
-          if (before?.type.name !== REFLECTION_MENTION || !/^[\p{L}\p{N}]/u.test(text)) return false
-          view.dispatch(view.state.tr.insertText(` ${text}`, from, to).scrollIntoView())
+          if (before?.type.name !== REFLECTION_MENTION || !/^[\p{L}\p{N}@]/u.test(text)) return false
+          view.dispatch(view.state.tr.insertText(' ', from, to))
+          // Behind the blank, "@" opens its menu.
+          const isTaken = view.someProp('handleTextInput', (type) => type(view, from + 1, from + 1, text, insert))
+          if (!isTaken) view.dispatch(view.state.tr.insertText(text).scrollIntoView())
           return true
         },
       },
