@@ -32,6 +32,7 @@ import { measureCatalog } from './catalog-room.ts'
 import { extractAndSaveMoments } from './moment-extraction.ts'
 import { prepareMomentsInWorker } from './moment-preparation.ts'
 import { AnalysisStageError, formatHumanDuration, log, type StageName, type StageOptions } from './stages.ts'
+import { Suspects } from './suspects.ts'
 import { DISCOVERY_WAIT_MS, selectDiscoveryBatch } from './thread-discovery.ts'
 import { refreshThreadProfiles } from './thread-profile-updates.ts'
 
@@ -79,15 +80,7 @@ export class AnalysisQueue {
   /** The moments that threads have gained since their profiles were last looked at. */
   #gained = new Map<string, Set<string>>()
   readonly #failures = new Map<StageName, number>()
-  /**
-   * The entries that were under way when the service failed, the last ones at the end. It may fail at the text of one of them
-   * alone, so they wait until all others are done, and then follow one by one.
-   */
-  readonly #suspects = new Set<string>()
-  /** Whether the service has answered for an entry since. In an outage it has not, and no text is to blame. */
-  #hasAnswered = false
-  /** Entries that stood as failed and are tried again, after all others. Should they fail again, nobody else has to wait. */
-  readonly #retried = new Set<string>()
+  readonly #suspects = new Suspects()
 
   constructor(surroundings: Surroundings) {
     this.#surroundings = surroundings
@@ -140,7 +133,7 @@ export class AnalysisQueue {
 
   /** For an entry that was reopened or deleted. What is still asked about it is given up. */
   remove(entryId: string): { wasQueued: boolean; wasLinking: boolean } {
-    this.#acquit(entryId)
+    this.#suspects.acquit(entryId)
     const entry = this.#find(entryId)
     if (!entry) return { wasQueued: false, wasLinking: false }
     this.#entries = this.#entries.filter((other) => other !== entry)
@@ -157,7 +150,10 @@ export class AnalysisQueue {
   /** Whatever is under way waits again, and can go on where it stopped. */
   pause(): void {
     this.#setActive(false)
-    if (analysisRequestPolicy.blocked) this.#suspectWhatRuns()
+    if (analysisRequestPolicy.blocked) {
+      const underWay = this.#entries.filter(({ phase }) => phase === 'extracting' || phase === 'linking')
+      this.#suspects.serviceFailedAt(underWay.map(({ entryId }) => entryId))
+    }
     const open = this.#entries.filter(isOpen).map(({ entryId }) => entryId)
     this.clear()
     try {
@@ -167,26 +163,10 @@ export class AnalysisQueue {
     }
   }
 
-  #suspectWhatRuns() {
-    for (const { entryId, phase } of this.#entries) {
-      if (phase !== 'extracting' && phase !== 'linking') continue
-      this.#suspects.delete(entryId)
-      this.#suspects.add(entryId)
-    }
-    this.#hasAnswered = false
-  }
-
-  #acquit(entryId: string) {
-    this.#suspects.delete(entryId)
-    this.#retried.delete(entryId)
-  }
-
   /** For an entry that stands as failed and is tried again. */
   expectFailure(entryId: string): void {
-    this.#retried.add(entryId)
+    this.#suspects.expectFailure(entryId)
   }
-
-  #failsAlone = (entryId: string) => this.#retried.has(entryId) || (this.#hasAnswered && this.#suspects.has(entryId))
 
   /** Writes nothing: what was under way is found again at the next start. */
   async stop(): Promise<void> {
@@ -235,20 +215,12 @@ export class AnalysisQueue {
     if (!this.#surroundings.mayRun()) return this.#setActive(false)
     if (!aiWorkCoordinator.tryAcquireAnalysis()) return // the end of the chapter asks for the next pass
     if (!this.#entries.some(isOpen) && this.jobCount === 0) return this.#complete()
-    for (const entry of this.#nextEntries()) {
+    const next = this.#suspects.next(this.#entries.filter(isOpen))
+    for (const entry of next.filter(({ phase }) => phase === 'waiting')) {
       if (this.#extractionCount >= MAX_ENTRY_EXTRACTIONS || !this.#isActive) break
-      if (entry.phase === 'waiting') void this.#extract(entry)
+      void this.#extract(entry)
     }
     this.#beginBatch()
-  }
-
-  #nextEntries(): QueuedEntry[] {
-    const open = this.#entries.filter(isOpen)
-    const last = new Set([...this.#suspects, ...this.#retried])
-    const others = open.filter(({ entryId }) => !last.has(entryId))
-    if (others.length > 0) return others
-    const first = [...last].find((id) => open.some(({ entryId }) => entryId === id))
-    return open.filter(({ entryId }) => entryId === first)
   }
 
   get #extractionCount(): number {
@@ -301,7 +273,7 @@ export class AnalysisQueue {
     const { checkpoint } = await this.#ask(
       signal,
       (options) => extractAndSaveMoments(entry, options, prepareMomentsInWorker),
-      this.#failsAlone(entryId),
+      this.#suspects.failsAlone(entryId),
     )
     this.#failures.delete('Extract moments')
     return checkpoint
@@ -325,7 +297,7 @@ export class AnalysisQueue {
 
   #done(entry: QueuedEntry) {
     entry.phase = 'done'
-    this.#acquit(entry.entryId)
+    this.#suspects.acquit(entry.entryId)
     const count = entry.checkpoint?.moments.length ?? 0
     const moments = `${count} ${pluralize(count, 'moment', 'moments')}`
     const duration = formatHumanDuration(Date.now() - entry.startedAt)
@@ -341,12 +313,10 @@ export class AnalysisQueue {
     const stage = error instanceof AnalysisStageError ? error.stage : 'Extract moments'
     entry.phase = 'done'
     entry.hasFailed = true
-    const isRetried = this.#retried.has(entry.entryId)
-    this.#acquit(entry.entryId)
-    this.#hasAnswered = false
+    const wasExpected = this.#suspects.failed(entry.entryId)
     log.error(`Entry ${this.#label(entry)} failed during ${stage}; it can be retried`, getAiErrorDiagnostics(error))
     markAnalysisFailed(entry.entryId, stage)
-    if (isRetried || error instanceof AnalysisInputChangedError) return
+    if (wasExpected || error instanceof AnalysisInputChangedError) return
     const failures = (this.#failures.get(stage) ?? 0) + 1
     this.#failures.set(stage, failures)
     if (failures >= MAX_FAILURES_IN_A_ROW) analysisRequestPolicy.pause('service_unavailable')
@@ -380,7 +350,7 @@ export class AnalysisQueue {
     const run = this.#run.signal
     const entryIds = new Set(batch.map(({ entryId }) => entryId))
     for (const entry of this.#entries) if (entryIds.has(entry.entryId)) entry.phase = 'linking'
-    const failsAlone = batch.every(({ entryId }) => this.#failsAlone(entryId))
+    const failsAlone = batch.every(({ entryId }) => this.#suspects.failsAlone(entryId))
     try {
       const ask = (options: StageOptions) => resolveAnalysisBatch(batch, options, this.#batchEvents)
       await this.#ask(controller.signal, ask, failsAlone)
@@ -406,7 +376,7 @@ export class AnalysisQueue {
     },
     onLinked: () => {
       this.#failures.delete('Link threads')
-      this.#hasAnswered = true
+      this.#suspects.serviceAnswered()
     },
     onStopped: (entryId, error) => {
       const entry = this.#find(entryId)
