@@ -42,13 +42,13 @@ function Page({ children }: { children: ReactNode }) {
 
 type ThreadFilter = ThreadType | 'ALL'
 
-const threadTypeFilters: [ThreadFilter, string][] = [
-  ['ALL', 'All'],
-  ['RELATIONSHIP', 'Relationship'],
-  ['WORK', 'Work'],
-  ['HEALTH', 'Health'],
-  ['INTEREST', 'Interest'],
-]
+const threadTypeFilters: Record<ThreadFilter, string> = {
+  ALL: 'All',
+  RELATIONSHIP: 'Relationship',
+  WORK: 'Work',
+  HEALTH: 'Health',
+  INTEREST: 'Interest',
+}
 
 const PAGE_SIZE = 24
 
@@ -67,7 +67,7 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
       <div className="mt-4 flex flex-wrap items-center justify-between gap-3">
         <FilterTabs
           label="Filter threads"
-          filters={threadTypeFilters}
+          filters={Object.entries(threadTypeFilters) as [ThreadFilter, string][]}
           value={filter}
           onValueChange={(chosen) => {
             setFilter(chosen)
