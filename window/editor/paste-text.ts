@@ -1,6 +1,6 @@
 import { Selection } from '@tiptap/pm/state'
 import { type EntryBlock, textOf } from '#shared/entry-document.ts'
-import { readyForEditor } from './copied-page.ts'
+import { readyForEditor } from './corrections/copied-page.ts'
 import type { JournalKitEditor } from './schema.ts'
 
 /** Pastes words from elsewhere as they were. Answers false when there are none, or when the copy comes from an entry. */

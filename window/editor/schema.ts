@@ -1,7 +1,7 @@
 import { BlockNoteSchema, createHeadingBlockSpec, defaultBlockSpecs } from '@blocknote/core'
 import { useBlockNoteEditor } from '@blocknote/react'
+import { textStyleSpecs } from './corrections/typed-styles.ts'
 import { journalImageBlock } from './images/image-block.tsx'
-import { textStyleSpecs } from './typed-styles.ts'
 
 const { codeBlock: _code, audio: _audio, file: _file, video: _video, ...kept } = defaultBlockSpecs
 

@@ -15,8 +15,8 @@ import {
 import type { Transaction } from '@tiptap/pm/state'
 import { type KeyboardEvent, useCallback } from 'react'
 import { slashItemIcons } from './controls/icons.tsx'
+import { placeTextlessBlocks, writeOnAfter } from './corrections/textless-blocks.ts'
 import { type JournalKitEditor, useJournalKitEditor } from './schema.ts'
-import { placeTextlessBlocks, writeOnAfter } from './textless-blocks.ts'
 
 export function SlashMenu() {
   const editor = useJournalKitEditor()

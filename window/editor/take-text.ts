@@ -2,8 +2,8 @@ import { blockToNode, getBlockInfoFromSelection, getNodeById } from '@blocknote/
 import type { Node } from '@tiptap/pm/model'
 import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EntryBlock } from '#shared/entry-document.ts'
+import { writeOnAfter } from './corrections/textless-blocks.ts'
 import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
-import { writeOnAfter } from './textless-blocks.ts'
 
 /**
  * Shows what others wrote under the hands of somebody who is writing: only what differs is replaced, so that the cursor

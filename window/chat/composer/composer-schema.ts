@@ -1,6 +1,6 @@
 import { BlockNoteSchema, createHeadingBlockSpec, defaultBlockSpecs, defaultInlineContentSpecs } from '@blocknote/core'
 import { useBlockNoteEditor } from '@blocknote/react'
-import { textStyleSpecs } from '../../editor/typed-styles.ts'
+import { textStyleSpecs } from '../../editor/corrections/typed-styles.ts'
 import { reflectionMention } from './reflection-mention.tsx'
 
 const { paragraph, bulletListItem, numberedListItem } = defaultBlockSpecs

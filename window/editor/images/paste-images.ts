@@ -5,8 +5,8 @@ import {
   MAX_ATTACHMENT_SOURCE_BYTES,
   type SupportedImageMimeType,
 } from '#shared/attachments.ts'
+import { placeTextlessBlocks } from '../corrections/textless-blocks.ts'
 import type { JournalKitEditor } from '../schema.ts'
-import { placeTextlessBlocks } from '../textless-blocks.ts'
 import { NO_SUPPORTED_IMAGE, uploadIntoBlock, useAwaitedImages } from './upload.ts'
 
 type ImageSource =

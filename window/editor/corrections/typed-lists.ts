@@ -8,7 +8,7 @@ import { defaultBlockSpecs, type Extension, type ExtensionFactoryInstance } from
 import { closeHistory } from '@tiptap/pm/history'
 import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import type { JournalKitEditor } from './schema.ts'
+import type { JournalKitEditor } from '../schema.ts'
 
 /** Each of these has the name of the kit's own extension for its blocks, and so takes its place. */
 export const TypedListsExtension: ExtensionFactoryInstance = (context) => {

@@ -8,8 +8,8 @@ import { createExtension } from '@blocknote/core'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { AllSelection, NodeSelection, Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
-import { shortcutKey } from '../ui/shortcut-key.ts'
-import type { JournalKitEditor } from './schema.ts'
+import { shortcutKey } from '../../ui/shortcut-key.ts'
+import type { JournalKitEditor } from '../schema.ts'
 import { writeInNewParagraph } from './textless-blocks.ts'
 
 /** Takes the place of the editor kit's keys for selected blocks, `replacedSelectionKeys`. */

@@ -1,6 +1,6 @@
 import { createExtension } from '@blocknote/core'
 import { Plugin } from '@tiptap/pm/state'
-import type { JournalKitEditor } from './schema.ts'
+import type { JournalKitEditor } from '../schema.ts'
 
 // Images and dividers hold no text. The editor kit's `updateBlock` can't be undone when it turns an empty paragraph into
 // one, and no earlier change after that, so they are placed here.

@@ -1,7 +1,7 @@
 import type { FloatingUIOptions } from '@blocknote/react'
 import { flip, limitShift, offset, shift } from '@floating-ui/react'
 import { NodeSelection } from '@tiptap/pm/state'
-import type { JournalKitEditor } from './schema.ts'
+import type { JournalKitEditor } from '../schema.ts'
 
 /**
  * The buttons and the panel of a selected photo stand beside it, and on it where there is no room: it can be higher than the
