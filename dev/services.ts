@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type ModelServer, ModelServerSettingError, readModelServer, tellWhoAnswers } from './ai-proxy/model-server.ts'
+import { OpenElsewhereError } from './backend/database.ts'
 import { Refusal } from './backend/exchange.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { type Backend, startBackend } from './backend/server.ts'
@@ -48,6 +49,10 @@ async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
     return await startBackend({ dataDir: DATA, confirmsAtOnce: true, onListening, print: console.log })
   } catch (error) {
     if (isPortRefused(error)) throw error
+    if (error instanceof OpenElsewhereError) {
+      console.error(error.message)
+      process.exit(1)
+    }
     console.error(`The local backend can't open its data in ${DATA} (${error}). Is the disk full?
 Your journal opens without it. Until that is mended, nothing is synced, and no AI reads what you write.`)
     const web = await openWeb(54321, SWITCHES_OFF, console.log)

@@ -52,9 +52,16 @@ async function waitForFile(path: string, flags = 'r+') {
   await file.sync().finally(() => file.close())
 }
 
+/** Two computers may share a home folder, and both writing would destroy these files. */
+export class OpenElsewhereError extends Error {
+  constructor() {
+    super('Orvale is open on another computer that shares this home folder. Quit it there first, then run this again.')
+    this.name = 'OpenElsewhereError'
+  }
+}
+
 async function openIn(directory: string): Promise<PGlite> {
-  // Two computers may share a home folder, and both writing would destroy these files. Whoever held them may be just ending.
-  if (!takeLock(`${directory}.lock`, 2000)) throw new Error('Orvale is open on another computer')
+  if (!takeLock(`${directory}.lock`, 2000)) throw new OpenElsewhereError() // whoever held it may be just ending
   // Only whoever holds the port comes here. After a power cut this lock can be empty, and would let nobody in.
   await rm(join(directory, 'postmaster.pid'), { force: true })
   for (const name of EMPTY_FOLDERS) await mkdir(join(directory, name), { recursive: true })

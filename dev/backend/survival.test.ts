@@ -8,6 +8,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { OpenElsewhereError } from './database.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './publishable-key.ts'
 import { startBackend } from './server.ts'
 
@@ -86,7 +87,7 @@ test.runIf(process.platform === 'linux')('an answer waits for the disk, or a pow
 test('two computers that share a home folder never write there together', async () => {
   const program = startProgram()
   await once(createInterface(program.stdout), 'line')
-  await expect(startBackend({ port: 0, dataDir })).rejects.toThrow('another computer')
+  await expect(startBackend({ port: 0, dataDir })).rejects.toThrow(OpenElsewhereError)
   program.kill('SIGKILL')
   await once(program, 'exit')
   await (await startBackend({ port: 0, dataDir })).close()
