@@ -20,7 +20,7 @@ export interface UnsyncedDayRow {
   pushed_text: string | null
 }
 
-/** `joined_days`: days whose images and analysis still have to follow the text that two devices wrote. */
+/** `joined_days`: days whose images and analysis still have to follow what another device did to the text. */
 export interface JoinedDayRow {
   entry_id: string
 }

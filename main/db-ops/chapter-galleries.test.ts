@@ -80,10 +80,12 @@ test('a choice holds only images of its section, each in one section only', () =
   expect(() => save('C', [])).toThrow('This section has changed')
 })
 
-test('a choice goes on with its images when their day was analysed anew', () => {
+test('a choice goes on with its images when their day was analysed anew, but not with one that was deleted', () => {
   save('A', [image('a')])
+  save('B', [image('b')])
   const { entry_id } = db().prepare("select entry_id from moments where id = 'a'").get() as { entry_id: string }
   db().exec("update moments set deleted_at = 'now'; update moment_attachments set deleted_at = 'now'")
+  db().exec("update entry_attachments set deleted_at = 'now' where id = 'image-b'")
   addRow('moments', { id: 'new', entry_id, date: '2026-03-01' })
   addRow('moment_attachments', { moment_id: 'new', attachment_id: 'image-a' })
 
@@ -95,8 +97,9 @@ test('a choice goes on with its images when their day was analysed anew', () => 
     { ...written, promptVersion: 16, model: 'm' },
     { at: new Date(), former: getSynthesis(period) },
   )
-  const { scenes, galleryEdits: [edit] = [] } = readDocument()
+  const { scenes, galleryEdits: [edit, emptied] = [] } = readDocument()
   expect(edit?.gallery.images).toEqual([image('a', 'new')])
+  expect(emptied?.gallery.images).toEqual([])
   expect(scenes[0]?.galleryEditId).toBe(edit?.id)
   expect(getChapterGalleryOptions(period, 'N').images).toMatchObject([{ id: 'image-a', momentId: 'new' }])
 })

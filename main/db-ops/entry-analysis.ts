@@ -8,7 +8,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db, getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
-import { invalidateEntryThreadSummaries } from './invalidation.ts'
+import { invalidateEntryThreadSummaries, invalidateMomentThreadSummaries } from './invalidation.ts'
 import { LEFT_TO_OTHERS, takeBackFromOthers } from './left-to-others.ts'
 import { deleteMoments, deleteMomentsByEntryId } from './moments.ts'
 import { notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
@@ -159,6 +159,7 @@ export function forgetUnsyncedMoments(entryId: string, now: string): void {
     .all(entryId)
   if (ids.length === 0) return
   const threadIds = ids.flatMap((id) => getThreadIdsWhere('moment_id', id))
+  for (const id of ids) invalidateMomentThreadSummaries(id, now)
   tombstoneBy('relations', 'moment_id', ids, now)
   deleteMoments(ids, now)
   deleteOrphanedThreads(threadIds, now)

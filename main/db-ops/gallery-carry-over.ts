@@ -37,13 +37,18 @@ export function preserveChapterGalleryEdits(next: ChapterDocument, previous: Cha
 
 /** A day that is analysed anew has other moments, but the same images. What was chosen of them goes on with these. */
 function followImages(edit: ChapterGalleryEdit): ChapterGalleryEdit {
-  const images = edit.gallery.images.map(({ attachmentId, momentId }) => {
+  const present = edit.gallery.images.filter(({ attachmentId }) => !isDeleted(attachmentId))
+  const images = present.map(({ attachmentId, momentId }) => {
     const momentIds = findMomentsWithImage(attachmentId)
     return { attachmentId, momentId: momentIds.includes(momentId) ? momentId : (momentIds[0] ?? momentId) }
   })
   const anchors = new Set([...images.map(({ momentId }) => momentId), ...edit.sourceMomentIds])
   return { ...edit, sourceMomentIds: [...anchors].slice(0, MAX_ANCHORS), gallery: { ...edit.gallery, images } }
 }
+
+const isDeleted = (attachmentId: string) =>
+  db().prepare('select 1 from entry_attachments where id = ? and deleted_at is not null').get(attachmentId) !==
+  undefined
 
 function findMomentsWithImage(attachmentId: string): string[] {
   return db()

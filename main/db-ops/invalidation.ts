@@ -5,13 +5,22 @@
 
 import { db } from '../db/connection.ts'
 
-/** Before the entry's relations go, since they lead to its threads. */
+/** Clears the summaries of an entry's threads, so that they are written again. Call this before deleting its relations. */
 export function invalidateEntryThreadSummaries(entryId: string, now: string): void {
+  invalidateThreadSummariesWhere('entry_id', entryId, now)
+}
+
+/** The same for the threads of a moment. */
+export function invalidateMomentThreadSummaries(momentId: string, now: string): void {
+  invalidateThreadSummariesWhere('moment_id', momentId, now)
+}
+
+function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: string, now: string): void {
   db()
     .prepare(`
       update threads set summary = null, updated_at = ?, sync_status = 'dirty'
-      where deleted_at is null and id in (select thread_id from relations where entry_id = ? and deleted_at is null)`)
-    .run(now, entryId)
+      where deleted_at is null and id in (select thread_id from relations where ${column} = ? and deleted_at is null)`)
+    .run(now, id)
 }
 
 /** Moments that were enriched before only get their thread links and relation scores anew. */

@@ -15,6 +15,7 @@ import { backfillMomentSignificance, backfillMomentSignificanceScores } from './
 import { getMomentByIdForRead, getMomentsByEntryId, softDeleteMoment } from './moments.ts'
 import { getRandomMomentByThreadId, getRandomResurfaceMoment } from './resurfacing.ts'
 import { onSynthesisWorkAvailable } from './staleness.ts'
+import { getThreadById } from './threads.ts'
 
 const GONE = '2026-01-01T00:00:00.000Z'
 
@@ -33,7 +34,9 @@ function addMoment(moment: Partial<Tables['moments']>, thread_id?: string): stri
 }
 
 test('a deleted moment takes along all that hangs on it, and a thread that has nothing left', () => {
-  const [lonely, shared, fresh] = ['Lonely', 'Shared', 'Never linked'].map((name) => addRow('threads', { name }))
+  const [lonely, shared, fresh] = ['Lonely', 'Shared', 'Never linked'].map((name) =>
+    addRow('threads', { name, summary: 'A run' }),
+  )
   const id = addMoment({ date: '2026-02-01', name: 'A run' }, lonely)
   const entry_id = String(db().prepare('select id from entries').pluck().get())
   addRow('relations', { entry_id, moment_id: id, thread_id: shared })
@@ -53,6 +56,7 @@ test('a deleted moment takes along all that hangs on it, and a thread that has n
   expect(months).toEqual([{ kind: 'month', key: '2026-02' }])
   expect(getMomentsByEntryId(entry_id).map((moment) => moment.id)).toEqual([other])
   expect(liveIds('threads').sort()).toEqual([shared, fresh].sort())
+  expect(getThreadById(shared ?? '')?.summary).toBeNull()
   for (const table of [
     'quotes',
     'moment_embeddings',

@@ -9,7 +9,7 @@ import {
   softDeleteAttachmentLinksByEntryId,
   softDeleteMomentAttachmentLinksByMomentIds,
 } from './derived-attachments.ts'
-import { invalidateEntryImages, softDeleteMomentEmbeddings } from './invalidation.ts'
+import { invalidateEntryImages, invalidateMomentThreadSummaries, softDeleteMomentEmbeddings } from './invalidation.ts'
 import { migratePulledMomentContent } from './moment-content.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 import { deletePinsByMomentIds } from './pinned.ts'
@@ -58,6 +58,7 @@ export function softDeleteMoment(id: string): MomentDeletion {
       .get(id)
     if (!day) throw new Error('Moment not found')
     const threadIds = getThreadIdsWhere('moment_id', id)
+    invalidateMomentThreadSummaries(id, now)
     softDeleteMomentsWhere('id', id, now)
     const relationsDeleted = deleteRelationsByMomentId(id, now)
     const threadsDeleted = deleteOrphanedThreads(threadIds, now)

@@ -12,7 +12,7 @@ import { joinTexts } from '#shared/join-texts.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { getEntryById } from '../db-ops/entries.ts'
-import { forgetAnalyses } from '../db-ops/entry-analysis.ts'
+import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords, isContentEmpty } from '../db-ops/entry-content.ts'
 import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
 import { takeBackFromOthers } from '../db-ops/left-to-others.ts'
@@ -80,17 +80,19 @@ function getCommonText(entryId: string, theirs: EntryBlock[]): EntryBlock[] | nu
 /** After a complete pull: a joined day has the images that its text shows, and no analysis of another text. */
 export async function settleJoinedDays(): Promise<void> {
   const months: SynthesisPeriod[] = []
-  const joined = db().prepare<[], string>('select entry_id from joined_days').pluck().all()
-  for (const entryId of joined) {
+  const joined = db()
+    .prepare<[], AnalysisEntry>(`
+      select entry_id as entryId, entry_date as entryDate from joined_days join entries on entries.id = entry_id`)
+    .all()
+  for (const { entryId, entryDate } of joined) {
     db().transaction(() => {
       const day = getEntryById(entryId)
-      if (day) {
-        const now = writeTime()
+      const now = writeTime()
+      if (day)
         reconcileEntryAttachmentsInTransaction(entryId, collectAttachmentIds(parseEntryContent(day.content)), now)
-        if (!day.is_finished || hasPulledAnalysis(entryId)) {
-          takeBackFromOthers([entryId])
-          months.push(...forgetAnalyses([{ entryId, entryDate: day.entry_date }], now).staleMonths)
-        }
+      if (day ? !day.is_finished || hasPulledAnalysis(entryId) : hasLateFinds(entryId)) {
+        takeBackFromOthers([entryId])
+        months.push(...forgetAnalyses([{ entryId, entryDate }], now).staleMonths)
       }
       db().prepare('delete from joined_days where entry_id = ?').run(entryId)
     })()
@@ -104,4 +106,12 @@ function hasPulledAnalysis(entryId: string): boolean {
   const pulled = db().prepare(`
     select 1 from entry_analysis where entry_id = ? and sync_status = 'synced' and deleted_at is null`)
   return pulled.get(entryId) !== undefined
+}
+
+/** Whoever deletes a day sees to all that it led to, but for what another device has found before it heard of that. */
+function hasLateFinds(entryId: string): boolean {
+  const found = db().prepare(`
+    select 1 from entry_analysis where entry_id = @entryId and deleted_at is null
+    union all select 1 from moments where entry_id = @entryId and deleted_at is null`)
+  return found.get({ entryId }) !== undefined
 }

@@ -56,12 +56,13 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     if (table === 'entry_analysis') followAnalysis(row, local)
   }
   if (table === 'moments') renewEmbedding(local, row)
-  if (row.deleted_at) deleteRelationsTo(table, row)
+  if (row.deleted_at) deleteWhatHangsOn(table, row)
   return 'applied'
 }
 
-/** Whoever deleted a thread or a moment elsewhere may not have known all that leads there. */
-function deleteRelationsTo(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
+/** Whoever deleted a day, a thread or a moment elsewhere may not have known all that hangs on it here. */
+function deleteWhatHangsOn(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
+  if (table === 'entries') db().prepare('insert or ignore into joined_days values (?)').run(id)
   if (table === 'threads') tombstoneBy('relations', 'thread_id', [id], updated_at)
   if (table === 'moments') tombstoneBy('relations', 'moment_id', [id], updated_at)
 }

@@ -136,6 +136,38 @@ test('a deleted day stays deleted unless somebody wrote on', async () => {
   expect(getEntryByDate(DAY)).toBeNull()
 })
 
+function addChapter() {
+  const month = { period_kind: 'month', period_key: DAY.slice(0, 7), content: '' }
+  return addRow('syntheses', { ...month, prompt_version: 1, model: '', generated_at: '' })
+}
+
+test.each(['here', 'elsewhere'])(
+  'a day that was deleted %s leaves neither moments that the other device had found, nor a chapter that tells of them',
+  async (where) => {
+    const id = write('a Up.')?.id ?? ''
+    push(LONG_AGO)
+    if (where === 'here') softDeleteEntry(id)
+    else addRow('moments', { entry_id: id, sync_status: 'dirty' })
+    const chapter = addChapter()
+    await pullDay('a Up.', where === 'here' ? { id, is_finished: true } : { id, deleted_at: SOON })
+    if (where === 'here') await pull('moments', { entry_id: id, date: DAY, name: 'Up' })
+    await finishWholePull()
+    expect(getEntryByDate(DAY)).toBeNull()
+    expect(db().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
+    expect(rowOf('syntheses', chapter)).toMatchObject({ is_stale: 1 })
+  },
+)
+
+test('a chapter that was told anew where a day was deleted is not told once more here', async () => {
+  const id = write('a Up.')?.id ?? ''
+  push(LONG_AGO)
+  const chapter = addChapter()
+  await pullDay('a Up.', { id, deleted_at: SOON })
+  await pull('syntheses', { id: chapter, is_stale: false })
+  await finishWholePull()
+  expect(rowOf('syntheses', chapter)).toMatchObject({ is_stale: 0 })
+})
+
 test('a day stays finished only with the text that was finished', async () => {
   const finished: string[][] = []
   const stop = onFinishedEntriesArrived((ids) => finished.push(ids))
@@ -211,8 +243,12 @@ test('a laptop that was shut while it analysed a day does not double the moments
   db().exec('delete from entries')
   addRow('entries', { ...day, id: entry_id })
   const id = addRow('entry_analysis', { ...shut, sync_status: 'synced' })
-  addRow('moments', { entry_id, name: 'found late', sync_status: 'dirty' })
+  const late = addRow('moments', { entry_id, name: 'found late', sync_status: 'dirty' })
+  const thread_id = addRow('threads', { summary: 'Told of what was found late' })
+  const earlier = addRow('moments', { entry_id: addRow('entries', {}), name: 'earlier', deleted_at: SOON })
+  for (const moment_id of [earlier, late]) addRow('relations', { entry_id, moment_id, thread_id })
   await pull('entry_analysis', { ...shut, id, deleted_at: SOON })
+  expect(rowOf('threads', thread_id)).toMatchObject({ summary: null, deleted_at: null })
   await pull('entry_analysis', { ...shut, status: 'done' })
   await pull('moments', { entry_id, date: DAY, name: 'found' })
   expect(db().prepare('select name from moments where deleted_at is null').pluck().all()).toEqual(['found'])
