@@ -1,7 +1,7 @@
 /** The tools that fetch one record. */
 
 import { parseStoredChapterDocument } from '#shared/chapter-document.ts'
-import { getSynthesis } from '../db-ops/chapters.ts'
+import { getSynthesis, getSynthesisState } from '../db-ops/chapters.ts'
 import { getEntryByDate } from '../db-ops/entries.ts'
 import { getMomentByIdForRead } from '../db-ops/moments.ts'
 import { getThreadById } from '../db-ops/threads.ts'
@@ -45,7 +45,10 @@ export async function getMomentTool(given: unknown, sources: CitationRegistry): 
 export function getSynthesisTool(given: unknown): string | object {
   const { period: kind, key } = synthesisArguments.parse(given)
   const chapter = getSynthesis({ kind, key })
-  if (!chapter) return { error: 'No synthesis found for month' }
+  const state = getSynthesisState({ kind, key })
+  // When all moments of a month have been deleted, its last chapter stays stored and still contains them.
+  const hasNoMoments = state.kind === 'unavailable' && state.reason === 'no_moments'
+  if (!chapter || hasNoMoments) return { error: 'No synthesis found for month' }
   const document = parseStoredChapterDocument(chapter.content, { kind, key })
   return document ? chapterDocumentToMarkdown(document) : { error: 'No structured synthesis found for month' }
 }

@@ -4,6 +4,7 @@ import { type AiProxy, startAiProxy } from '#dev/ai-proxy/server.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { formatMomentEmbeddingDocument } from '#services/ai/embeddings.ts'
 import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
+import { softDeleteEntry } from '../db-ops/entries.ts'
 import { CURRENT_EMBEDDING, encodeFloat32Vector } from '../db-ops/moment-embeddings.ts'
 import { CitationRegistry } from './citation-registry.ts'
 import { getCuratorMemoryTools, JOURNAL_TOOLS } from './definitions.ts'
@@ -93,7 +94,7 @@ test('records are read in full, and each source keeps its key', async () => {
   expect(await call('get_entry_by_date', { date: '2026-03-02' })).toEqual({ found: false, date: '2026-03-02' })
 })
 
-test('a chapter is read as Markdown', async () => {
+test('a chapter is read as Markdown, while its month has moments', async () => {
   const paragraphs = ['It [rained](citation:S1).']
   const figure = { kind: 'entry_count', value: '1', label: 'With Ana', sourceKey: 'S1', evidence: null }
   const scene = { type: 'narrative', title: 'Rain', paragraphs, pullQuote: null, timeline: null }
@@ -101,6 +102,12 @@ test('a chapter is read as Markdown', async () => {
   const chapter = { period_kind: 'month', prompt_version: 1, model: 'm', generated_at: '2026-04-01T00:00:00.000Z' }
   addRow('syntheses', { ...chapter, period_key: '2026-03', content: JSON.stringify(document) })
   addRow('syntheses', { ...chapter, period_key: '2026-02', content: '# February' })
+  const days = ['2026-02-01', '2026-03-01'].map((date) => {
+    const entry_id = addRow('entries', { entry_date: date, content: '[]', is_finished: true })
+    addRow('entry_analysis', { entry_id, status: 'done' })
+    addRow('moments', { entry_id, date })
+    return entry_id
+  })
   const month = (key: string) => ({
     function: { name: 'get_synthesis', arguments: JSON.stringify({ period: 'month', key }) },
   })
@@ -108,6 +115,8 @@ test('a chapter is read as Markdown', async () => {
     '# March\n\nWet.\n\n## Rain\n\nIt rained.\n\n### In numbers\n- **1 entry in this month**: With Ana',
   )
   expect(await runTool(month('2026-02'))).toBe('{"error":"No structured synthesis found for month"}')
+  for (const id of days) softDeleteEntry(id)
+  expect(await runTool(month('2026-03'))).toBe('{"error":"No synthesis found for month"}')
 })
 
 test('a timeline is read page by page, with a cursor that fits only its own search', async () => {
