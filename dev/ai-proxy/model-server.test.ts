@@ -3,11 +3,12 @@ import { Transport } from 'ehbp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readOpenAiChatCompletionStream } from '#services/ai/event-stream.ts'
 import { type Listening, listen } from '../listen.ts'
-import { readModelServer } from './model-server.ts'
+import { type ModelServer, readModelServer } from './model-server.ts'
 import { type AiProxy, startAiProxy } from './server.ts'
 
 let model: Listening
 let server: Server
+let modelServer: ModelServer | null
 let service: AiProxy
 let transport: Transport
 const left: unknown[] = []
@@ -26,7 +27,7 @@ beforeAll(async () => {
     response.end(JSON.stringify(toThinkers || answer.json))
   })
   model = await listen(server, 0)
-  const modelServer = readModelServer({
+  modelServer = readModelServer({
     ORVALE_MODEL_SERVER: `${model.url}/v1`,
     ORVALE_MODELS: '*=large:8b, nomic-embed-text=embedder',
   })
@@ -188,16 +189,23 @@ test('a reply passes by what the analysis asks, of which one question waits for 
   expect((await second).status).toBe(200)
 })
 
-test('a picture goes only to a model that is named for pictures', async () => {
+test('a picture goes only to a model that is named for pictures, and one that sees none holds up no day', async () => {
   const before = asked.length
   const memories = JSON.stringify({ moments: [], threads: [] })
-  const { body } = await ask('chat/completions', {
-    model: 'deepseek-v4-1-flash',
-    messages: [{ role: 'user', content: [{ type: 'text', text: memories }] }],
-    response_format: { type: 'json_schema', json_schema: { name: 'independent_image_analysis' } },
-  })
+  const show = () =>
+    ask('chat/completions', {
+      model: 'deepseek-v4-1-flash',
+      messages: [{ role: 'user', content: [{ type: 'text', text: memories }] }],
+      response_format: { type: 'json_schema', json_schema: { name: 'independent_image_analysis' } },
+    })
+  const { body } = await show()
   expect(JSON.parse(body.choices[0]?.message.content ?? '')).toEqual({ moment_key: null, thread_keys: [] })
   expect(asked).toHaveLength(before)
+  modelServer?.models.set('images', 'large:8b')
+  answer = { status: 500, json: { error: { message: 'image input is not supported' } } }
+  expect(await show()).toMatchObject({ status: 422 })
+  answer = { status: 503, json: { error: { message: 'Loading model' } } }
+  expect(await show()).toMatchObject({ status: 502 })
 })
 
 test.each([

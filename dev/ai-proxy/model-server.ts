@@ -110,12 +110,15 @@ async function askModel(server: ModelServer, asked: Asked): Promise<SealedAnswer
   const { status, text } = answer
   const askAgain = 'reasoning_effort' in question && (() => askModel(server, { ...asked, mustThink: true }))
   if (status === 400 && askAgain) return askAgain() // some models can't be told not to think
+  // Where nobody can see, only the pictures go without. One that is busy or still loading may see later.
+  if (![200, 429, 503].includes(status) && asked.kind === 'independent_image_analysis')
+    return fail(`The model server answered ${status} when ${model} was shown a picture`, 422)
   // These are about the text: too long a page, for one. Every other error is about the server.
   if ([400, 413, 422].includes(status)) {
     print(`The model server refused a text (${status}). Its context may be too short, or it can't use tools.`)
     return { status, headers: FROM_UPSTREAM, ...whole(text) }
   }
-  if (status !== 200) return fail(`The model server answered ${status}`)
+  if (status !== 200) return fail(`The model server answered ${status} when ${model} was asked`)
 
   try {
     const json = JSON.parse(text)
