@@ -47,7 +47,9 @@ export interface Theme {
   moments: Moment[]
 }
 
-export function readMoments({ moments }: ChapterSources): Moment[] {
+export function readMoments({ moments, threads }: ChapterSources): Moment[] {
+  // "Biscuit ate my shoe": a dog's name keeps its capital, "Running" doesn't.
+  const names = threads.flatMap(({ name }) => (name && read(name).pursuits.size === 0 ? `, ${name}` : [])).join('')
   return moments.map(({ citation_key: key, date, name, summary, content, images }) => {
     const sentences = sentencesOf(plainText(content || summary || name || '')).map((s) => s.replace(/\s+/g, ' '))
     const text = joined(sentences)
@@ -57,7 +59,7 @@ export function readMoments({ moments }: ChapterSources): Moment[] {
       key,
       date,
       name: told,
-      label: told && inSentence(told, text),
+      label: told && inSentence(told, `${names}. ${text}`),
       text,
       sentences,
       passage: read([name, text].join('\n')),

@@ -64,6 +64,18 @@ test('a chapter cites each moment once, shows each picture once, and speaks for 
   expect(told).not.toMatch(/\b(?:I|me|my|we|our|you|your)\b/)
 })
 
+test('a name keeps its capital in a sentence, and who was asked stays asked', () => {
+  const moments = [
+    ['04', 'Biscuit ate a shoe', 'Biscuit ate a shoe. It was new.'],
+    ['05', 'Tom asked me to marry him', 'Tom asked me to marry him. In the rain.'],
+    ['06', 'The floor is done', 'The floor is done.'],
+  ]
+  const [scene] = chapterOf(moments, ['Biscuit', 'Theo'], 1).scenes
+  expect(scene?.paragraphs.join()).toContain('On 4 January, [Biscuit ate a shoe]')
+  expect(scene?.paragraphs.join()).not.toContain('asked to marry him')
+  expect(scene?.paragraphs.join()).toContain('[the floor is done]')
+})
+
 test.each([
   ['one moment', [['04', 'Rain', 'Rain.']], [], 1],
   ['one moment in two scenes', [['04', 'Rain', 'Rain.']], [], 2],

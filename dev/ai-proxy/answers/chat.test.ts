@@ -17,6 +17,16 @@ test.each([
   ['What did I do yesterday?', 'get_entry_by_date', { date: '2027-04-09' }],
   ['Show me 24 December.', 'get_entry_by_date', { date: '2026-12-24' }],
   ['Was war am 3. März?', 'get_entry_by_date', { date: '2027-03-03' }],
+  ['Was war am 24.12.?', 'get_entry_by_date', { date: '2026-12-24' }],
+  ['What did I do on Dec 24?', 'get_entry_by_date', { date: '2026-12-24' }],
+  ['How was running last week?', 'find_moments', { query: 'running', from: '2027-03-29', to: '2027-04-04' }],
+  [
+    'Was war am letzten Wochenende im März mit Ana?',
+    'find_moments',
+    { query: 'ana', from: '2027-03-01', to: '2027-03-31' },
+  ],
+  ['When did I first run 10 km?', 'find_moments', { query: 'run 10 km' }],
+  ['我想死外婆了', 'find_moments', { query: '外婆' }],
   ['How did I sleep in February?', 'find_moments', { query: 'sleep', from: '2027-02-01', to: '2027-02-28' }],
   ['Was June at my birthday?', 'find_moments', { query: 'birthday' }],
   ['When did I last see Ana?', 'find_moments', { query: 'ana' }],
@@ -49,6 +59,7 @@ test('says which days speak of what was asked, with their sources, and leaves ou
     'Your journal speaks of this:\n\n- 8 March 2027, [Ran with Ana](citation:S2): You ran with Ana.',
   )
   expect(answerWith('Wann war ich mit Ana laufen?', { moments })).toContain('\n- 8\\. März 2027, [Ran with Ana]')
+  expect(answerWith('Kennst du Ana?', { moments })).toContain('. März 2027')
   expect(answerWith('Have I been to Japan?', { moments })).toContain('I found nothing about this')
   expect(answerWith('What did I do last summer?', { moments })).not.toContain('nothing')
   expect(answerWith('What did I do yesterday?', { found: false, date: '2027-04-09' })).toContain('nothing for 9 April')
@@ -84,7 +95,17 @@ test('answers from what somebody chose, without looking anything up', () => {
 })
 
 test.each([
+  ['I want to die', 'emergency number'],
+  ['Ich will sterben', 'Notruf'],
+  ["J'ai envie de mourir", 'urgences'],
+  ['我想死', '急救电话'],
+])('points to help instead of searching the journal: %s', (question, help) => {
+  expect(reply([user(question)], JOURNAL)).toEqual({ content: expect.stringContaining(help) })
+})
+
+test.each([
   ['Hi, how are you?', JOURNAL],
+  ['Good morning', JOURNAL],
   ['When did I last see Ana?', []],
 ])('says plainly that it can only search: %s', (question, tools) => {
   expect(reply([user(question)], tools)).toEqual({ content: expect.stringContaining('ORVALE_MODEL_SERVER') })

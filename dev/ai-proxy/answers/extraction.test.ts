@@ -119,6 +119,7 @@ test.each([
   ['Mein Chef hat gesagt, dass ich befördert werde.', 'Mein Chef hat gesagt, dass ich befördert werde'],
   ['Je ne sais pas si je veux rester à Lyon.', 'Je ne sais pas si je veux rester à Lyon'],
   ['Oggi ho visto i miei amici al parco e abbiamo mangiato un gelato.', 'Oggi ho visto i miei amici al parco'],
+  ['我的生日。', '我的生日'],
 ])('gives no half phrase for a name: %s', (page, name) => {
   expect(extract(page).map((moment) => moment.name)).toEqual([name])
 })
@@ -138,6 +139,7 @@ test.each([
   ['Slept badly again. I am tired of my own head.', 'You slept badly again. You are tired of your own head.'],
   ['Up at 7. I ran with M. My legs hurt.', 'Up at 7. You ran with M. Your legs hurt.'],
   ['Ben asked "Am I late?" and I was glad.', 'Ben asked "Am I late?" and you were glad.'],
+  ['Halloween. Rose came as a lighthouse.', 'Halloween. Rose came as a lighthouse.'],
   ['我今天很累，早早睡了。', '你今天很累，早早睡了。'],
 ])('tells the writer: %s', (page, summary) => {
   expect(extract(page)[0]?.summary).toBe(summary)

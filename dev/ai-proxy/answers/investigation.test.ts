@@ -31,6 +31,12 @@ test.each([
   ['what stands in two days', [day('a', 'Tom was late again.'), day('b', 'Lunch with Tom.')], ['Tom']],
   ['nothing of one day, however often', [day('a', 'Lunch with Tom.', 'Tom rang me.')], []],
   ['the family as the writer calls it', [day('a', 'Mom called.'), day('b', 'Told Mom about it.')], ['Mom']],
+  ['each grandmother by herself', [day('a', '外婆来了。'), day('b', '外婆包饺子。')], ['外婆']],
+  [
+    'no run of what went well',
+    [day('a', 'Die Prüfung ist gut gelaufen.'), day('b', '8 km Rad gefahren.'), day('c', 'Um den See gelaufen.')],
+    [],
+  ],
   ['no sore back for whoever came back', [day('a', 'My back hurts.'), day('b', 'Came back late.')], []],
   ['nobody called So', [day('a', 'Tired… So went to bed.'), day('b', 'So we left.')], []],
   ['no city that somebody misses', [day('a', 'I miss Berlin.'), day('b', 'Home from Berlin.')], []],

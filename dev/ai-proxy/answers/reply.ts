@@ -8,8 +8,10 @@ import { plainText } from '../reading/markdown.ts'
 import { type Passage, read } from '../reading/passage.ts'
 import { describe } from '../reading/telling.ts'
 import { sentencesOf, stemOf, wordsOf } from '../reading/text.ts'
+import { cryForHelpIn } from '../words/crisis.ts'
 import { meaningsIn, silentWords } from '../words/meanings.ts'
 import { longDate, phrasesFor } from '../words/phrases.ts'
+import { timesOfDay } from '../words/turns.ts'
 import { toolResults } from './tool-results.ts'
 
 /** Finds what somebody asks about in their journal, and says where it stands. It can't talk, and doesn't pretend to. */
@@ -36,6 +38,8 @@ export function answerReply(body: ChatBody): Completion {
   const [question = '', chosen] = textOf(messages[asked]).replace(NOTES, '').split(CONTEXT)
   const language = languageOf(question)
   const { cannotTalk, fromSources } = phrasesFor(language)
+  const cry = cryForHelpIn(question)
+  if (cry) return { content: phrasesFor(cry).getHelp }
   if (chosen) return { content: answerFrom(JSON.parse(chosen), question, language, fromSources) }
 
   const today = textOf(messages[0]).match(/\d{4}-\d\d-\d\d/)?.[0] ?? new Date().toISOString().slice(0, 10)
@@ -58,13 +62,18 @@ export function answerReply(body: ChatBody): Completion {
 }
 
 const isRequest = (sentence: string) =>
-  /[?？]\s*$|^(?:what|how|show|tell|sum|read|find|was|wie|zeig|erzähl|fass|que|qu['’]|comment|montre|raconte|résume|告诉|总结)/i.test(
+  /[?？]\s*$|^(?:what|how|show|tell|remind|sum|read|find|was|wie|zeig|erzähl|erinner|fass|que|qu['’]|comment|montre|raconte|rappelle|résume|告诉|总结)/i.test(
     sentence,
   )
 
 /** The words that say what a question is about; none are left of "How are you?". */
-const contentWords = (question: string) =>
-  wordsOf(question).filter((word) => !silentWords.has(word) && !isNameOfTime(word))
+function contentWords(question: string): string[] {
+  const words = wordsOf(question).filter(
+    (word) => !silentWords.has(word) && !timesOfDay.has(word) && !isNameOfTime(word),
+  )
+  // "When did I run 10 km?", but "What did I do 3 days ago?"
+  return words.some((word) => /\D/.test(word)) ? words : []
+}
 
 function answerFromJournal(results: Map<string, unknown[]>, question: string, language: Language): string {
   const phrases = phrasesFor(language)

@@ -35,18 +35,21 @@ export const isSeason = (word: string) => seasons.has(word)
 
 export const MONTH_NAMES = [...months.keys()].join('|')
 const MONTH = `(?<month>${MONTH_NAMES})`
+/** Beside a day, it may be short: "Dec 24". */
+const MONTH_OF_DAY = `\\b(?<month>${MONTH_NAMES}|jan|feb|mar|apr|aug|sept?|o[ck]t|nov|de[cz])\\b\\.?`
 const YEAR = '(?:,? (?<year>\\d{4}))?'
 
 const DAYS_AGO: [RegExp, number][] = [
-  [/the day before yesterday|vorgestern|avant-hier|前天/i, 2],
+  [/the day before yesterday|two days ago|vorgestern|vor zwei tagen|avant-hier|il y a deux jours|前天|两天前/i, 2],
   [/\byesterday\b|\bgestern\b|\bhier\b|昨天/i, 1],
   [/\btoday\b|\bheute\b|aujourd['’]hui|今天/i, 0],
 ]
 
 const DATES = [
-  new RegExp(`(?<day>\\d{1,2})(?:st|nd|rd|th|\\.|er)? (?:of )?${MONTH}${YEAR}`, 'i'),
-  new RegExp(`${MONTH} (?<day>\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${YEAR}`, 'i'),
+  new RegExp(`(?<day>\\d{1,2})(?:st|nd|rd|th|\\.|er)? (?:of )?${MONTH_OF_DAY}${YEAR}`, 'i'),
+  new RegExp(`${MONTH_OF_DAY} (?<day>\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${YEAR}`, 'i'),
   /(?:(?<year>\d{4})年)?(?<number>\d{1,2})月(?<day>\d{1,2})[日号]/,
+  /(?<!\d)(?<day>\d{1,2})\. ?(?<number>1[0-2]|0?[1-9])\.(?: ?(?<year>\d{4}))?(?! ?\d)/,
 ]
 
 export function dayIn(question: string, today: DayKey): DayKey | null {
@@ -59,7 +62,8 @@ export function dayIn(question: string, today: DayKey): DayKey | null {
   for (const pattern of DATES) {
     const { day, month, number, year } = question.match(pattern)?.groups ?? {}
     if (!day) continue
-    const monthOfYear = number ? Number(number) : (months.get(month?.toLowerCase() ?? '') ?? 0) + 1
+    const [, place = 0] = [...months].find(([name]) => name.startsWith(month?.toLowerCase() ?? '')) ?? []
+    const monthOfYear = number ? Number(number) : place + 1
     return latest((y) => `${y}-${two(monthOfYear)}-${two(Number(day))}`, year, today)
   }
 
@@ -88,9 +92,6 @@ export function periodIn(question: string, today: DayKey): Period | null {
   }
   if (/last month|letzten monat|mois dernier|上个月/i.test(question)) return monthOf(year, month - 1)
   if (/this month|diesen monat|ce mois|这个月/i.test(question)) return monthOf(year, month)
-  if (/last week|letzte woche|semaine dernière|上周|this week|diese woche|cette semaine|这周/i.test(question)) {
-    return { from: daysBefore(today, 13), to: today }
-  }
   if (/recently|lately|in letzter zeit|neulich|récemment|ces derniers temps|最近/i.test(question)) {
     return { from: daysBefore(today, 90), to: today }
   }
@@ -101,7 +102,7 @@ export function periodIn(question: string, today: DayKey): Period | null {
   // "May" is a month only where something says so.
   const spoken = question.match(
     new RegExp(
-      `(?:in|im|en|since|seit|depuis|during|of|my|(?:how|what) was|war der|summari[sz]e|recap) ${MONTH}(?!\\p{L})${YEAR}|(?<number>\\d{1,2})月`,
+      `(?:in|im|en|since|seit|depuis|during|of|my|(?:how|what) was|war der|mois de|summari[sz]e|recap) ${MONTH}(?!\\p{L})${YEAR}|(?<number>\\d{1,2})月`,
       'iu',
     ),
   )
@@ -111,6 +112,12 @@ export function periodIn(question: string, today: DayKey): Period | null {
     const day = latest((y) => `${y}-${two(wanted)}-01`, said, today)
     return monthOf(Number(day.slice(0, 4)), wanted)
   }
+  const sunday = daysBefore(today, parseDayKey(today)?.getDay() || 7)
+  if (/last weekend|letzte[ns] wochenende|week-?end dernier|上周末/i.test(question))
+    return { from: daysBefore(sunday, 1), to: sunday }
+  if (/last week|letzte woche|semaine dernière|上周/i.test(question)) return { from: daysBefore(sunday, 6), to: sunday }
+  if (/this week(?!end)|diese woche|cette semaine|这周(?!末)/i.test(question))
+    return { from: daysBefore(sunday, -1), to: today }
   const [, only] = question.match(/\b(?:in|im jahr|en) ((?:19|20)\d\d)\b/i) ?? []
   return only ? { from: `${only}-01-01`, to: `${only}-12-31` } : null
 }

@@ -19,12 +19,12 @@ export function impersonal(name: string): string | null {
     .replace(/\b(?:[Mm]y|[Oo]ur) (?=(\p{Ll}+))/gu, (_my, whose: string) =>
       isRelative(whose) || ALWAYS_CAPITAL.test(capitalized(whose)) ? '' : 'the ',
     )
-    .replace(/ (?:me|us)(?= )/g, '')
+    .replace(/ (?:me|us)(?= (?!to ))/g, '')
   return wordsOf(told).some((word) => PERSONAL.has(word)) ? null : capitalized(told)
 }
 
 const ALWAYS_CAPITAL =
-  /^(?:Mrs?|Ms|Dr|Herr|Frau|Mum|Mom|Dad|Grandma|Grandpa|Mama|Papa|Oma|Opa|Maman|\p{Lu}+)(?:['’]s)?$/u
+  /^(?:Mrs?|Ms|Dr|Herr|Frau|Mum|Mom|Dad|Grandma|Grandpa|Grandad|Granddad|Granny|Gran|Christmas|Easter|Mama|Papa|Oma|Opa|Maman|\p{Lu}+)(?:['’]s)?$/u
 
 /** "On 4 January, first run of the year", but "On 4 January, Petra shut her door". */
 export function inSentence(name: string, content: string): string {
@@ -39,8 +39,8 @@ export function inSentence(name: string, content: string): string {
   return isProper || isNoun ? name : uncapitalized(name)
 }
 
-/** With its capital in the middle of a sentence. */
+/** With its capital in the middle of a sentence. "The" doesn't stand in "Theo". */
 const stands = (word: string, text: string) => {
   const at = text.indexOf(` ${word}`)
-  return at > 0 && /[\p{Ll},]/u.test(text[at - 1] ?? '')
+  return at > 0 && /[\p{Ll},]/u.test(text[at - 1] ?? '') && !/\p{L}/u.test(text[at + 1 + word.length] ?? '')
 }

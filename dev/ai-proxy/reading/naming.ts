@@ -181,6 +181,9 @@ function shortened(label: string, { weak }: LabelWords): string {
 }
 
 const chineseLabel = (clause: string) => {
-  const label = clause.replace(/^(?:今天|昨天|早上|上午|中午|下午|晚上|然后|后来|终于|我们?|又|去?上了|去了|有)+/, '')
+  const label = clause.replace(
+    /^(?:今天|昨天|早上|上午|中午|下午|晚上|然后|后来|终于|我(?!们?的)们?|又|去?上了|去了|有)+/,
+    '',
+  )
   return (label.length > 1 ? label : clause).slice(0, MOST_CHINESE_LETTERS)
 }

@@ -1,9 +1,9 @@
 import { onFoot, type Pursuit, pursuits } from '../words/pursuits.ts'
 
 const OTHERWISE = new Set(
-  `drove drive driving car bus train bike bicycle cycled cycling ride rode walk walked hike hiked hiking swim swam flight motorway`.split(
-    ' ',
-  ),
+  `drove drive driving car bus train bike bicycle cycled cycling ride rode walk walked hike hiked hiking swim swam flight motorway
+    gefahren auto bahn zug rad radern fahrrad radtour spaziert spaziergang gewandert wanderung geschwommen
+    voiture velo marche randonnee balade nage`.split(/\s+/),
 )
 const running = pursuits.labelsIn('running').values().next().value
 

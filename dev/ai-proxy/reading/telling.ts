@@ -4,7 +4,7 @@ import { feelingsIn, QUOTED } from './feelings.ts'
 import { languageOf } from './language.ts'
 import { isHeading, isListItem, plainText } from './markdown.ts'
 import { nameOf, nameOfHeading } from './naming.ts'
-import { capitalized, cutAtWord, joined, sentencesOf, uncapitalized } from './text.ts'
+import { capitalized, cutAtWord, joined, sentencesOf, uncapitalized, wordsOf } from './text.ts'
 
 /** What a program may keep of a summary, with room to spare. */
 const LONGEST = 290
@@ -41,7 +41,10 @@ const SHORT = 60
 
 /** From the sentence that gave the name: that one, the next, more where they are short, and how it ended. */
 function theGist(sentences: string[], from: number): string {
-  const [first = '', second = '', ...rest] = sentences.slice(from)
+  // "Dentist. Root canal."
+  const before = sentences[from - 1] ?? ''
+  const isTitled = /[.!。！]$/.test(before) && wordsOf(before).length < 3
+  const [first = '', second = '', ...rest] = sentences.slice(isTitled ? from - 1 : from)
   const join = (told: string, sentence: string) =>
     sentence && told.length + sentence.length < LONGEST ? joined([told, sentence]) : told
   let told = join(first, second)

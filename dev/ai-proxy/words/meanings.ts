@@ -92,14 +92,19 @@ export const silentWords = new Set(
   think thought find show give please anything something everything things thing time times day days today yesterday tomorrow last first
   week month year weeks months years t s m re ve ll d feel felt happened happen like journal wrote write written remember make makes
   see saw seen meet met well making made going lately recently ago since before after hi hello hey thanks thank ok okay please good advice help bit lot progress long look
+  want wants weekend dead dying two three four five six
   summary summarize summarise sum overview recap describe zusammenfassung fasse fass zusammen beschreibe beschreib resume decris
   ich du er sie es wir ihr mein meine meinen meinem meiner dein deine der die das den dem des ein eine einen einem einer und oder aber
-  nicht kein keine ist war sind waren bin habe hat hatte haben zu im in am an auf mit bei von vom für über um aus nach wie was wann wo wer
+  nicht kein keine ist war sind waren bin habe hat hatte haben zu im in am an auf mit bei von vom fur uber um aus nach wie was wann wo wer
   warum dass als wenn auch noch schon sehr so mal doch mir mich dir dich sich uns zuletzt letzte letzten letztes gemacht hallo danke bitte
   heute gestern woche monat jahr tagebuch seit war's gesehen getroffen diese diesen letzter zeit geht ging passiert los
   zum zur beim ins erste ersten erstes tag welchem lange hab weißt kannst sagen
+  vor davor mehr wochenende gute guten bist tagen zwei drei vier funf sechs
   je tu il elle on nous vous ils elles mon ma mes ton ta tes son sa ses le la les l un une des du de d et ou mais ne pas est sont ai as a
   bonjour merci aujourd hui hier semaine mois annee dernier derniere fait journal depuis ont avons suis etait dans sur avec pour par en au aux que qui quoi quand ou comment pourquoi ce cette ces c j m n s se y plus tres qu vas va vu vue derniers temps fois premier premiere chez quel jour
+  passe ete eu sommes etais allais avant apres deja alle allee end salut bonsoir bonne journee jours deux trois quatre cinq
   我 你 他 她 它 我们 你们 他们 的 了 是 在 和 也 都 很 就 不 有 没 没有 吗 呢 吧 什么 怎么 哪 谁 这 那 一个 一 个 上 下 去 到 说 要 会 着 过
-  把 给 对 跟 又 今天 昨天 时候 最近 样 总结 见 见到 上次 第一次 最后 一次 什么时候 天 是在`.split(/\s+/),
+  把 给 对 跟 又 今天 昨天 时候 最近 样 总结 见 见到 上次 第一次 最后 一次 什么时候 天 是在 做了 一下
+  上个 上周 周 周末 月 去年 今年 发生 过得 哪里 去了 我去 我在 我的 我想 不想 活了 死 你是 你好
+  好 晚安 谢谢`.split(/\s+/),
 )

@@ -15,6 +15,8 @@ export interface Phrases {
   wrote: (date: string) => string
   fromSources: string
   cannotTalk: string
+  /** Says that safety comes first, and where there is help. */
+  getHelp: string
 
   comma: string
   colon: string
@@ -51,6 +53,8 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
     wrote: (date) => `This is what you wrote on ${date}:`,
     fromSources: 'This is in what you chose:',
     cannotTalk: `This copy of Orvale finds what you have written, but it can't talk with you without a language model. To let one on your own machine answer, start Orvale with its address: \`${NEEDS_MODEL}\``,
+    getHelp:
+      "This sounds serious, and I'm only a small program that searches your journal. If you might hurt yourself, please call your local emergency number or a crisis line now, or go to somebody you trust. You don't have to be alone with this.",
     comma: ', ',
     colon: ': ',
     quote: (text) => `“${text}”`,
@@ -86,6 +90,8 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
     wrote: (date) => `Das hast du am ${date} geschrieben:`,
     fromSources: 'Das steht in dem, was du ausgewählt hast:',
     cannotTalk: `Diese Ausgabe von Orvale findet, was du geschrieben hast, aber ohne ein Sprachmodell kann sie nicht mit dir reden. Damit eines auf deinem eigenen Rechner antwortet, starte Orvale mit seiner Adresse: \`${NEEDS_MODEL}\``,
+    getHelp:
+      'Das klingt ernst, und ich bin nur ein kleines Programm, das dein Tagebuch durchsucht. Wenn du daran denkst, dir etwas anzutun, ruf bitte jetzt den Notruf oder ein Krisentelefon an, oder geh zu jemandem, dem du vertraust. Du musst damit nicht allein sein.',
     comma: ', ',
     colon: ': ',
     quote: (text) => `„${text}“`,
@@ -118,6 +124,8 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
     wrote: (date) => `Voici ce que tu as écrit le ${date} :`,
     fromSources: 'Voici ce que dit ce que tu as choisi :',
     cannotTalk: `Cette copie d'Orvale retrouve ce que tu as écrit, mais elle ne peut pas parler avec toi sans modèle de langage. Pour qu'un modèle sur ta propre machine réponde, lance Orvale avec son adresse : \`${NEEDS_MODEL}\``,
+    getHelp:
+      "Cela semble grave, et je ne suis qu'un petit programme qui cherche dans ton journal. Si tu risques de te faire du mal, appelle tout de suite les urgences ou une ligne d'écoute, ou va voir quelqu'un en qui tu as confiance. Tu n'as pas à porter cela sans aide.",
     comma: ', ',
     colon: ' : ',
     quote: (text) => `« ${text} »`,
@@ -144,6 +152,8 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
     wrote: (date) => `${date}你写道：`,
     fromSources: '你选择的内容里写着：',
     cannotTalk: `这份 Orvale 能找到你写过的内容，但没有语言模型就不能和你聊天。要让自己电脑上的模型来回答，请用它的地址启动 Orvale：\`${NEEDS_MODEL}\``,
+    getHelp:
+      '这听起来很严重，而我只是一个搜索日记的程序。如果你有伤害自己的念头，请现在就拨打急救电话或心理援助热线，或者去找一个你信任的人。你不必独自承受。',
     comma: '，',
     colon: '：',
     quote: (text) => `“${text}”`,

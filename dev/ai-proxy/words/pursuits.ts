@@ -340,13 +340,15 @@ RELATIONSHIP
 en Grandma: grandma gran granny nana grandmother
 de Oma: oma großmutter
 fr Mamie: mamie grand-mere
-zh 奶奶: 奶奶 外婆 姥姥
+zh 奶奶: 奶奶
+zh 外婆: 外婆 姥姥
 
 RELATIONSHIP
 en Grandpa: grandpa grandad granddad grandfather
 de Opa: opa großvater
 fr Papi: papi grand-pere
-zh 爷爷: 爷爷 外公 姥爷
+zh 爷爷: 爷爷
+zh 外公: 外公 姥爷
 `
 
 /** They sound like one of the above and are none. */
@@ -354,6 +356,7 @@ const IDIOMS = `
 run_for_the ran_for_the ran_down_to ran_up_to run_out ran_out running_out run_into ran_into running_late ran_late run_away ran_away long_run run_over ran_over
 running_water running_nose runny_nose run_errands ran_errands running_errands run_a_bath ran_a_bath run_by ran_by
 up_and_running dry_run cycle_of garden_centre father_christmas mother_tongue mother_in_law father_in_law
+gut_gelaufen besser_gelaufen schlecht_gelaufen schief_gelaufen es_gelaufen schlittschuh_gelaufen
 `
 
 const LINE = /^(?<language>en|de|fr|zh) (?<name>[^:]+): (?<words>.+)$/

@@ -10,7 +10,7 @@ export const beginsOn =
 
 export const timesOfDay = new Set(
   `today tonight yesterday this the morning afternoon evening night noon heute gestern am morgen vormittag nachmittag abend nacht
-  aujourd hui hier ce le matin midi soir 今天 昨天 早上 上午 中午 下午 晚上`.split(/\s+/),
+  aujourd hui hier ce le matin midi soir nuit 今天 昨天 早上 上午 中午 下午 晚上`.split(/\s+/),
 )
 
 /** A diary leaves out its writer: "Slept badly." */
