@@ -16,7 +16,7 @@ export const OLDEST_BROWSER = 140
 
 export function findBrowser(env = process.env): string {
   if (env.ORVALE_BROWSER) return env.ORVALE_BROWSER
-  const found = candidates(env).find(isProgram)
+  const found = candidates(env).find((path) => allows(path, constants.X_OK))
   if (!found) {
     throw new Error('No browser of the Chromium family was found. Install one, or set ORVALE_BROWSER to its full path.')
   }
@@ -32,9 +32,9 @@ function candidates(env: NodeJS.ProcessEnv): string[] {
   return names.flatMap((name) => folders.flatMap((folder) => (folder ? join(folder, name) : [])))
 }
 
-function isProgram(path: string): boolean {
+function allows(path: string, use: number): boolean {
   try {
-    accessSync(path, constants.X_OK)
+    accessSync(path, use)
     return true
   } catch {
     return false
@@ -129,9 +129,9 @@ export function browserArguments(userDataDir: string, name: string, size: { widt
 
 /**
  * There the browser puts away pictures that a page has shown, decrypted ones among them, in a file without a name. What is
- * removed can still be read from a disk, so it gets a folder in memory, where the system has one.
+ * removed can still be read from a disk, so it gets a folder in memory, where the system has one for everybody.
  */
-const temporaryFolder = () => (existsSync('/dev/shm') ? { TMPDIR: '/dev/shm' } : {})
+const temporaryFolder = () => (allows('/dev/shm', constants.W_OK) ? { TMPDIR: '/dev/shm' } : {})
 
 /** Starts the browser to be driven over the pipe: file descriptors 3 (to it) and 4 (from it). */
 export function startBrowser(path: string, args: string[], userDataDir: string): ChildProcess {

@@ -125,7 +125,7 @@ function askProgram(program: string, args: string[], env: Record<string, string>
     execFile(program, args, { env: { ...process.env, ...env } }, (error, output) => {
       if (!error) resolve(output.replace(/\r?\n$/, ''))
       else if (error.code === 1) resolve(null)
-      else reject(new Error('No save dialog could be shown'))
+      else reject(new Error(`No save dialog could be shown. Is ${program} installed?`))
     })
   })
 }
