@@ -2,6 +2,9 @@ import { defineConfig } from 'vitest/config'
 
 const NO_STORAGE = '--no-experimental-webstorage'
 
+// npm says "production" to whoever leaves out packages for development in their own settings, and React goes by that.
+process.env.NODE_ENV = 'test'
+
 export default defineConfig({
   test: {
     globalSetup: 'dev/temporary-folder.ts',
