@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest'
 import type { ReflectionCitation } from '#shared/citations.ts'
-import { CITATION_LINK_PREFIX, citationMarkersToLinks, parseLegacyMomentLink, replyCopyText } from './citation-links.ts'
+import {
+  CITATION_LINK_PREFIX,
+  citationMarkersToLinks,
+  parseLegacyMomentLink,
+  replyCopyText,
+  shownAddress,
+} from './citation-links.ts'
 
 const source = (key: string): ReflectionCitation => ({ key, type: 'moment', id: key, label: key, references: [] })
 const sources = [source('S1'), source('S2')]
@@ -31,6 +37,11 @@ test.each([
   ['    [all](https://example.org)', '    [all] (https://example.org)'],
 ])('a copied reply hides no address: %s', (text, expected) => {
   expect(replyCopyText(text, [])).toBe(expected)
+})
+
+test('an address that is its own text is shown once', () => {
+  expect(shownAddress('https://example.org/K%C3%A4se%E2%80%9C', 'https://example.org/Käse“')).toBe('')
+  expect(shownAddress('https://example.org/K%C3%A4se', 'https://example.org/')).toBe(' (https://example.org/K%C3%A4se)')
 })
 
 test('a copied reply does not keep the page waiting for links within links', () => {

@@ -71,8 +71,11 @@ export function parseLegacyMomentLink(href: string): SourceTarget | null {
  */
 export function shownAddress(href: string, words: unknown): string {
   if (!isHttpLink(href) || parseLegacyMomentLink(href)) return ''
-  // A bare address is its own text.
-  return typeof words === 'string' && href.endsWith(words) ? '' : ` (${href})`
+  // A bare address is its own text, but for letters such as "ä", which a link encodes.
+  const isBare =
+    typeof words === 'string' &&
+    (href.endsWith(words) || (URL.canParse(words) && new URL(words).href === new URL(href).href))
+  return isBare ? '' : ` (${href})`
 }
 
 /** A reply for the clipboard: still Markdown, but without its sources, and with its addresses as it shows them. */
