@@ -132,7 +132,7 @@ function installPackages() {
   const missing = process.platform === 'win32' ? [] : ['python3', 'make', 'g++'].filter((name) => !onPath(name))
   if (missing.length === 0) stop('Not all packages could be installed. Is this machine online? Then run this again.')
   stop(`Not all packages could be installed. Some may have to be compiled, and this machine lacks ${missing.join(', ')}.
-Install that (on Debian and its relatives: apt install python3 build-essential), then run this again.`)
+Install that (on Debian and its relatives: sudo apt install python3 build-essential), then run this again.`)
 }
 
 /** An older one, such as Debian's 9.2, can't read the lock file, and says that there is none. */
@@ -140,7 +140,7 @@ function requireNpm() {
   const { stdout } = spawnSync('npm', ['--version'], { encoding: 'utf8', shell: process.platform === 'win32' })
   if (!stdout) stop("Orvale needs npm, which isn't installed. It comes with Node.js from https://nodejs.org.")
   if (Number.parseInt(stdout, 10) >= 10) return
-  stop(`Orvale needs npm 10 or newer; this is ${stdout.trim()}. As root, "npm install -g npm@10" brings it.`)
+  stop(`Orvale needs npm 10 or newer; this is ${stdout.trim()}. "sudo npm install -g npm@10" brings it.`)
 }
 
 /** What is compiled against Node.js takes the headers that came with it, where there are any, instead of fetching them. */
