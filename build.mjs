@@ -19,7 +19,7 @@ const otherPackagesStayOutside = {
 const programs = [
   'main/index.ts',
   'main/program.ts', // beside the one that loads it, since it finds everything else from there
-  'shell/spelling-program.ts',
+  'shell/spelling-worker.ts',
   'workers/analysis/index.ts',
   'workers/attachments/index.ts',
   'workers/sync/index.ts',

@@ -7,12 +7,15 @@ const MIB = 1024 * 1024
 /** Times are taken in the page, where they are felt. */
 export async function figures(): Promise<Figure[]> {
   const picture = new Uint8Array(5 * MIB).fill(200)
-  const { open, end } = startTestShell(
+  const { openWindow, closeShell } = startTestShell(
     { '/': '<title>Bench</title>' },
-    { answer: (_window, channel, args) => (channel === 'picture' ? picture : channel === 'echo' ? args[0] : null) },
+    {
+      handleRequest: (_window, channel, args) =>
+        channel === 'picture' ? picture : channel === 'echo' ? args[0] : null,
+    },
   )
   try {
-    const { page } = await open()
+    const { page } = await openWindow()
     const time = async (setUp: string, action: string, times: number) => {
       const taken = await page.evaluate<number[]>(`(async () => {
         ${setUp}
@@ -41,6 +44,6 @@ export async function figures(): Promise<Figure[]> {
       { what: 'longest hold of the main process meanwhile', ms: delay.max / 1e6, budget: 50 },
     ]
   } finally {
-    await end()
+    await closeShell()
   }
 }

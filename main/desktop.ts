@@ -35,11 +35,11 @@ export function desktop(): Shell {
     permissions: ['clipboardSanitizedWrite', ...(isDev ? ['loopbackNetwork'] : [])],
     browserArgs: isDev ? [...QUIET, ...(process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean)] : [],
     serve: servePage,
-    answer: (window, channel, args) => answerRequest(channel, args, window),
-    message: (_window, channel, args) => receiveMessage(channel, args),
+    handleRequest: (window, channel, args) => answerRequest(channel, args, window),
+    handleMessage: (_window, channel, args) => receiveMessage(channel, args),
     mayOpenFrame: (url) => URL.canParse(url) && new URL(url).origin === VERIFICATION_CENTER_ORIGIN,
     checkWords: findMisspelledWords,
-    onUnshownBox: ({ message }) => log.warn('A message box could not be shown', { message }),
+    onMessageBoxNotShown: ({ message }) => log.warn('A message box could not be shown', { message }),
   })
   return shell
 }

@@ -3,22 +3,22 @@ import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
-  askRunningBrowser,
   browserArguments,
   findBrowser,
-  OLDEST_BROWSER,
+  MIN_BROWSER_VERSION,
+  openWindowInRunningBrowser,
   prepareProfile,
   startBrowser,
 } from './browser.ts'
-import { BrowserGone, Cdp } from './cdp.ts'
-import { drawnDialogs } from './dialogs.ts'
+import { BrowserClosedError, Cdp } from './cdp.ts'
+import { createDialogs } from './dialogs.ts'
 import { servePages } from './serving.ts'
 import type { Dialogs, Shell, ShellEvents, ShellOptions, ShellWindow } from './shell.ts'
 import { AppWindow, BINDING } from './window.ts'
 
-const START_MS = 5000
-const WINDOW_MS = 15_000
-const EXIT_MS = 5000
+const START_TIMEOUT_MS = 5000
+const WINDOW_TIMEOUT_MS = 15_000
+const EXIT_TIMEOUT_MS = 5000
 
 interface Browser {
   path: string
@@ -26,10 +26,10 @@ interface Browser {
   cdp: Cdp
 }
 
-interface AwaitedWindow {
+interface PendingWindow {
   fullscreen: boolean
-  opened(window: AppWindow): void
-  failed(error: Error): void
+  succeed(window: AppWindow): void
+  fail(error: Error): void
 }
 
 interface AttachedTarget {
@@ -37,20 +37,21 @@ interface AttachedTarget {
   targetInfo: { targetId: string; type: string; url: string; openerId?: string }
 }
 
+/** The shell, with the installed browser as a child process. */
 export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   readonly windows = new Set<AppWindow>()
   readonly dialogs: Dialogs
   browserVersion: string | null = null
   readonly #options: ShellOptions
-  readonly #awaited = new Set<AwaitedWindow>()
+  readonly #pendingWindows = new Set<PendingWindow>()
   #browser: Promise<Browser> | undefined
-  /** Between a start and the end or the wish for it. */
-  #isOpen = false
+  /** Whether the browser is running. `exit` already sets this to false, because the browser's end is then expected. */
+  #isRunning = false
 
   constructor(options: ShellOptions) {
     super()
     this.#options = options
-    this.dialogs = { ...drawnDialogs(options.name, (box) => options.onUnshownBox?.(box)), ...options.dialogs }
+    this.dialogs = { ...createDialogs(options.name, (box) => options.onMessageBoxNotShown?.(box)), ...options.dialogs }
   }
 
   get focusedWindow(): ShellWindow | null {
@@ -58,39 +59,39 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   }
 
   async start(): Promise<void> {
-    await this.#running()
+    await this.#ensureBrowser()
   }
 
   async createWindow(route: string, { fullscreen = false } = {}): Promise<ShellWindow> {
-    const { cdp, path } = await this.#running()
+    const { cdp, path } = await this.#ensureBrowser()
     const { origin, size } = this.#options
     return new Promise((resolve, reject) => {
       const settle = () => {
         clearTimeout(timer)
-        this.#awaited.delete(awaited)
+        this.#pendingWindows.delete(pending)
       }
-      const awaited: AwaitedWindow = {
+      const pending: PendingWindow = {
         fullscreen,
-        opened(window) {
+        succeed(window) {
           settle()
           resolve(window)
         },
-        failed(error) {
+        fail(error) {
           settle()
-          starter?.kill() // with nothing to hand over to, it would open a browser of its own
+          secondProcess?.kill() // if our browser has ended, this process would open one of its own
           reject(error)
         },
       }
-      let starter: ChildProcess | undefined
-      const timer = setTimeout(() => awaited.failed(new Error('The browser opened no window')), WINDOW_MS)
-      this.#awaited.add(awaited)
+      let secondProcess: ChildProcess | undefined
+      const timer = setTimeout(() => pending.fail(new Error('The browser opened no window')), WINDOW_TIMEOUT_MS)
+      this.#pendingWindows.add(pending)
 
-      // A headless browser, as in tests, takes no orders from a second start.
+      // A headless browser, as in tests, doesn't open windows that a second process asks for.
       if (this.#isHeadless) {
         cdp.post('Target.createTarget', { url: origin + route, newWindow: true, ...size })
       } else {
-        starter = askRunningBrowser(path, [...this.#arguments(), `--app=${origin}${route}`])
-        starter.on('error', awaited.failed)
+        secondProcess = openWindowInRunningBrowser(path, [...this.#browserArguments(), `--app=${origin}${route}`])
+        secondProcess.on('error', pending.fail)
       }
     })
   }
@@ -102,15 +103,15 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
   async exit(): Promise<void> {
     const browser = await this.#browser?.catch(() => undefined)
     if (!browser) return
-    this.#isOpen = false
+    this.#isRunning = false
     const ended = new Promise((resolve) => browser.process.once('exit', resolve))
     browser.cdp.post('Browser.close')
-    const timer = setTimeout(() => browser.process.kill('SIGKILL'), EXIT_MS)
+    const timer = setTimeout(() => browser.process.kill('SIGKILL'), EXIT_TIMEOUT_MS)
     await ended
     clearTimeout(timer)
   }
 
-  #running(): Promise<Browser> {
+  #ensureBrowser(): Promise<Browser> {
     this.#browser ??= this.#launch().catch((error) => {
       this.#browser = undefined
       throw error
@@ -122,7 +123,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     return this.#options.browserArgs?.some((argument) => argument.startsWith('--headless')) ?? false
   }
 
-  #arguments(): string[] {
+  #browserArguments(): string[] {
     const { userDataDir, name, size, browserArgs = [] } = this.#options
     return [...browserArguments(userDataDir, name, size), ...browserArgs]
   }
@@ -133,35 +134,37 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     }
     const path = findBrowser()
     prepareProfile(this.#options.userDataDir)
-    const args = [...this.#arguments(), '--remote-debugging-pipe', '--no-startup-window']
-    for (const end = Date.now() + START_MS; ; await sleep(200)) {
+    const args = [...this.#browserArguments(), '--remote-debugging-pipe', '--no-startup-window']
+    for (const deadline = Date.now() + START_TIMEOUT_MS; ; await sleep(200)) {
       const process = startBrowser(path, args, this.#options.userDataDir)
       const cdp = new Cdp(process.stdio[3] as Writable, process.stdio[4] as Readable)
-      const failure = new Promise<never>((_, reject) => process.once('error', reject))
+      const spawnError = new Promise<never>((_, reject) => process.once('error', reject))
       try {
-        const { product } = await Promise.race([cdp.send<{ product: string }>('Browser.getVersion'), failure])
+        const { product } = await Promise.race([cdp.send<{ product: string }>('Browser.getVersion'), spawnError])
         this.browserVersion = product
-        await this.#setUp(cdp, product)
-        if (process.exitCode !== null || process.signalCode !== null) throw new BrowserGone('Start')
-        process.once('exit', (code, signal) => this.#ended({ code, signal }))
-        this.#isOpen = true
+        await this.#setUpBrowser(cdp, product)
+        if (process.exitCode !== null || process.signalCode !== null) throw new BrowserClosedError('Start')
+        process.once('exit', (code, signal) => this.#handleBrowserExit({ code, signal }))
+        this.#isRunning = true
         return { path, process, cdp }
       } catch (error) {
         process.kill()
-        // The browser of a main process that was killed a moment ago takes over this start, and ends soon.
-        const mayPass = error instanceof BrowserGone && Date.now() < end
-        if (!mayPass) throw new Error(`The browser ${path} can't show the windows`, { cause: error })
+        // If an earlier main process was killed a moment ago, its browser is still running. Our new browser then hands
+        // over to that one and exits. Try again until the old browser has ended.
+        const canRetry = error instanceof BrowserClosedError && Date.now() < deadline
+        if (!canRetry) throw new Error(`The browser ${path} can't show the windows`, { cause: error })
       }
     }
   }
 
-  async #setUp(cdp: Cdp, product: string): Promise<void> {
+  async #setUpBrowser(cdp: Cdp, product: string): Promise<void> {
     const version = Number(product.match(/\/(\d+)/)?.[1])
-    if (version < OLDEST_BROWSER) throw new Error(`Version ${OLDEST_BROWSER} or later is needed, not ${version}`)
+    if (version < MIN_BROWSER_VERSION)
+      throw new Error(`Version ${MIN_BROWSER_VERSION} or later is needed, not ${version}`)
 
-    cdp.on<AttachedTarget>('Target.attachedToTarget', (target) => void this.#attached(cdp, target))
+    cdp.on<AttachedTarget>('Target.attachedToTarget', (target) => void this.#handleNewTarget(cdp, target))
     cdp.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
-      for (const window of this.windows) if (window.sessionId === sessionId) this.#closed(window)
+      for (const window of this.windows) if (window.sessionId === sessionId) this.#handleWindowClosed(window)
     })
     await Promise.all([
       servePages(cdp, this.#options, this.windows),
@@ -171,7 +174,10 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     ])
   }
 
-  /** Grants the listed permissions and denies all others. Names differ between versions, and an unknown one spoils the list. */
+  /**
+   * Grants the permissions of `options.permissions` and denies all others. The names differ between browser versions,
+   * and a single unknown name makes the browser reject the whole list. So try each name on its own first.
+   */
   async #grantPermissions(cdp: Cdp): Promise<void> {
     const grant = (permissions: string[]) =>
       cdp.send('Browser.grantPermissions', { origin: this.#options.origin, permissions })
@@ -186,28 +192,29 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
     await grant(known)
   }
 
-  async #attached(cdp: Cdp, { sessionId, targetInfo }: AttachedTarget): Promise<void> {
+  async #handleNewTarget(cdp: Cdp, { sessionId, targetInfo }: AttachedTarget): Promise<void> {
     const { targetId, type, url, openerId } = targetInfo
-    const isPage = type === 'page' && !url.startsWith('devtools://')
-    const [awaited] = this.#awaited
-    if (isPage && awaited && !openerId && url.startsWith(`${this.#options.origin}/`)) {
-      this.#awaited.delete(awaited)
+    const isDevTools = url.startsWith('devtools://')
+    const isPage = type === 'page' && !isDevTools
+    const isOwnWindow = isPage && !openerId && url.startsWith(`${this.#options.origin}/`)
+    const [pending] = this.#pendingWindows
+    if (pending && isOwnWindow) {
+      this.#pendingWindows.delete(pending)
       const window = new AppWindow(cdp, targetId, sessionId, this.#options)
       this.windows.add(window)
       try {
-        await window.prepare(this.#pageScript(), awaited.fullscreen)
+        await window.prepare(this.#pageScript(), pending.fullscreen)
       } catch (error) {
-        awaited.failed(error as Error)
+        pending.fail(error as Error)
         return
       }
-      awaited.opened(window)
-      // First the caller gets to listen to the window.
+      pending.succeed(window)
+      // Start the page only after the caller of `createWindow` has added its listeners to the window.
       setImmediate(() => cdp.post('Runtime.runIfWaitingForDebugger', {}, sessionId))
       return
     }
-    // Even a window that is about to be closed must go on, or the page that opened it hangs.
+    // Resume all other targets too, even a window that is closed below. Otherwise the page that opened it hangs.
     cdp.post('Runtime.runIfWaitingForDebugger', {}, sessionId)
-    const isDevTools = url.startsWith('devtools://')
     if (isPage || (isDevTools && !this.#options.dev)) cdp.post('Target.closeTarget', { targetId })
   }
 
@@ -224,18 +231,18 @@ ${bridge}
 })()`
   }
 
-  #closed(window: AppWindow): void {
+  #handleWindowClosed(window: AppWindow): void {
     this.windows.delete(window)
-    window.closed()
-    if (this.windows.size === 0 && this.#isOpen) this.emit('window-all-closed')
+    window.handleClosed()
+    if (this.windows.size === 0 && this.#isRunning) this.emit('window-all-closed')
   }
 
-  #ended(how: ShellEvents['browser-exit'][0]): void {
-    const isUnexpected = this.#isOpen
-    this.#isOpen = false
+  #handleBrowserExit(exit: ShellEvents['browser-exit'][0]): void {
+    const isUnexpected = this.#isRunning
+    this.#isRunning = false
     this.#browser = undefined
-    for (const { failed } of this.#awaited) failed(new Error('The browser has ended'))
-    for (const window of this.windows) this.#closed(window)
-    if (isUnexpected) this.emit('browser-exit', how)
+    for (const { fail } of this.#pendingWindows) fail(new Error('The browser has ended'))
+    for (const window of this.windows) this.#handleWindowClosed(window)
+    if (isUnexpected) this.emit('browser-exit', exit)
   }
 }

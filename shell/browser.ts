@@ -11,19 +11,19 @@ const WINDOWS_PATHS = [
   'Chromium\\Application\\chrome.exe',
 ]
 
-/** The pages use what came with this version, `Uint8Array.fromBase64` among it. */
-export const OLDEST_BROWSER = 140
+/** The pages need features that came with this major version, such as `Uint8Array.fromBase64`. */
+export const MIN_BROWSER_VERSION = 140
 
 export function findBrowser(env = process.env): string {
   if (env.ORVALE_BROWSER) return env.ORVALE_BROWSER
-  const found = candidates(env).find((path) => allows(path, constants.X_OK))
+  const found = possibleBrowserPaths(env).find((path) => hasAccess(path, constants.X_OK))
   if (!found) {
     throw new Error('No browser of the Chromium family was found. Install one, or set ORVALE_BROWSER to its full path.')
   }
   return found
 }
 
-function candidates(env: NodeJS.ProcessEnv): string[] {
+function possibleBrowserPaths(env: NodeJS.ProcessEnv): string[] {
   if (process.platform === 'darwin') return MAC_NAMES.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
   const [folders, names] =
     process.platform === 'win32'
@@ -32,19 +32,19 @@ function candidates(env: NodeJS.ProcessEnv): string[] {
   return names.flatMap((name) => folders.flatMap((folder) => (folder ? join(folder, name) : [])))
 }
 
-function allows(path: string, use: number): boolean {
+function hasAccess(path: string, mode: number): boolean {
   try {
-    accessSync(path, use)
+    accessSync(path, mode)
     return true
   } catch {
     return false
   }
 }
 
-/** Gives a new profile its settings; an existing one keeps its own. */
+/** Prepares the browser's profile folder before each start. Writes the browser's settings only into a new profile. */
 export function prepareProfile(dir: string): void {
-  removeForeignLock(dir)
-  forbidTraces(dir)
+  removeStaleProfileLock(dir)
+  blockSensitiveFiles(dir)
   const file = join(dir, 'Default', 'Preferences')
   if (existsSync(file)) return
   writeFileSync(
@@ -61,16 +61,20 @@ export function prepareProfile(dir: string): void {
 }
 
 /**
- * To restore its windows, the browser notes what stands in the fields of each page; of a page that crashed it keeps parts
- * of the memory; what pages hold as blobs, decrypted pictures among it, it moves to the disk when there is much; and beside
- * each icon it keeps the addresses that showed it, with what was looked for. Where an administrator wants it to, it also
- * offers to keep the journal's password. Anyone could read all that. No setting prevents it, but a file in the place of a
- * folder does, and a folder in the place of a file.
+ * Keeps the browser from writing parts of the journal to the disk, where anyone could read them. No setting of the
+ * browser prevents this. Instead, we put an empty file where the browser would create a folder, and an empty folder
+ * where it would create a file:
+ *
+ * - `Sessions` and `Sessions_Encrypted`: the contents of text fields, saved to restore the windows.
+ * - `blob_storage`: blobs of the pages, such as decrypted photos, when they take up much memory.
+ * - `Crashes/new`: parts of the memory of a page that crashed.
+ * - `Favicons`: the addresses of the pages that showed an icon, including search terms.
+ * - `Login Data`: the journal's password, which the browser offers to save if an administrator's policy says so.
  */
-function forbidTraces(dir: string): void {
+function blockSensitiveFiles(dir: string): void {
   const folders = [
     join(dir, 'Default', 'Sessions'),
-    join(dir, 'Default', 'Sessions_Encrypted'), // with a key that is the same everywhere
+    join(dir, 'Default', 'Sessions_Encrypted'), // encrypted with a key that is the same on every computer
     join(dir, 'Default', 'blob_storage'),
     join(crashFolder(dir), 'new'),
   ]
@@ -88,20 +92,23 @@ function forbidTraces(dir: string): void {
 
 const crashFolder = (dir: string) => join(dir, 'Crashes')
 
-/** After a crash and a change of the machine's name the browser would take its own old lock for another machine's. */
-function removeForeignLock(dir: string): void {
+/**
+ * Removes the browser's profile lock if it names another machine. The lock stays behind after a crash. If this machine
+ * was renamed since then, the browser would believe that another machine is using the profile, and refuse to start.
+ */
+function removeStaleProfileLock(dir: string): void {
   const lock = join(dir, 'SingletonLock')
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock)
   } catch {
-    // There is none.
+    // There is no lock.
   }
 }
 
 export function browserArguments(userDataDir: string, name: string, size: { width: number; height: number }): string[] {
   return [
     `--user-data-dir=${userDataDir}`,
-    '--profile-directory=Default', // somebody's own settings of the browser may name another
+    '--profile-directory=Default', // the user's own browser settings may name another profile
     `--class=${name}`,
     `--window-size=${size.width},${size.height}`,
     '--no-first-run',
@@ -113,38 +120,41 @@ export function browserArguments(userDataDir: string, name: string, size: { widt
     '--disable-sync',
     '--disable-quic',
     '--disable-extensions',
-    // The profile holds no passwords, so it needs no key ring to lock them up.
+    // Don't open the system's key ring. The browser would protect saved passwords with it, but this profile has none.
     '--password-store=basic',
     '--use-mock-keychain',
-    // Timers of the page, its session refresh among them, keep their rate while the window is hidden.
+    // Keep the page's timers running at full speed while the window is hidden. One of them renews the session.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    // The last one asks whether a page may reach this machine. In private windows and some versions no answer can be prepared.
+    // `LocalNetworkAccessChecks` asks the user whether a page may connect to this machine. In private windows, and in
+    // the versions 142 to 146, this permission can't be granted in advance.
     '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,LocalNetworkAccessChecks',
-    // The browser refuses to start as root otherwise; --test-type keeps its warning bar away in that one case.
+    // As root, the browser only starts without its sandbox. `--test-type` hides the warning about the missing sandbox.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
 }
 
 /**
- * There the browser puts away pictures that a page has shown, decrypted ones among them, in a file without a name. What is
- * removed can still be read from a disk, so it gets a folder in memory, where the system has one for everybody.
+ * Returns environment variables that move the browser's temporary folder into memory, if the system has such a folder
+ * and we may write to it. The browser stores pictures that a page has shown in a temporary file, which it deletes at
+ * once. These can be decrypted photos, and on a disk the contents of deleted files can still be recovered.
  */
-const temporaryFolder = () => (allows('/dev/shm', constants.W_OK) ? { TMPDIR: '/dev/shm' } : {})
+const temporaryFolderEnv = () => (hasAccess('/dev/shm', constants.W_OK) ? { TMPDIR: '/dev/shm' } : {})
 
-/** Starts the browser to be driven over the pipe: file descriptors 3 (to it) and 4 (from it). */
+/** Starts the browser with a pipe for the DevTools protocol: it reads from file descriptor 3 and writes to 4. */
 export function startBrowser(path: string, args: string[], userDataDir: string): ChildProcess {
-  // An unread output pipe would block the browser in the end.
-  // In a group of its own: Ctrl-C in a terminal reaches the whole group, and the pages may still have something to save.
   return spawn(path, args, {
+    // The browser's output is ignored. A pipe that nobody reads would fill up and block the browser.
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // Ctrl+C in a terminal ends the whole process group of the main process. The browser gets a group of its own,
+    // because its pages may still have something to save.
     detached: true,
-    env: { ...process.env, ...temporaryFolder(), BREAKPAD_DUMP_LOCATION: crashFolder(userDataDir) },
+    env: { ...process.env, ...temporaryFolderEnv(), BREAKPAD_DUMP_LOCATION: crashFolder(userDataDir) },
   })
 }
 
-/** Starts it a second time on the same profile, which makes the running one open a window. */
-export function askRunningBrowser(path: string, args: string[]): ChildProcess {
+/** Starts a second browser process with the same profile. It tells the running browser to open a window, and exits. */
+export function openWindowInRunningBrowser(path: string, args: string[]): ChildProcess {
   return spawn(path, args, { stdio: 'ignore' })
 }

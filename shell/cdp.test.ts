@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream'
 import { expect, test, vi } from 'vitest'
 import { Cdp } from './cdp.ts'
 
-test('an event that its listener can not take leaves the messages behind it whole', async () => {
+test('reads the messages after an event whose listener throws', async () => {
   const input = new PassThrough()
   const cdp = new Cdp(new PassThrough(), input)
   const thrown = vi.spyOn(globalThis, 'queueMicrotask').mockImplementation(() => {})
@@ -15,5 +15,5 @@ test('an event that its listener can not take leaves the messages behind it whol
   const next = new Promise((resolve) => cdp.on('abc', resolve))
   input.write('bc","params":7}\0')
   expect(await next).toBe(7)
-  expect(thrown).toHaveBeenCalledOnce() // where it is reported
+  expect(thrown).toHaveBeenCalledOnce() // the listener's error is reported there
 })

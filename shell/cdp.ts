@@ -3,57 +3,63 @@ import type { Readable, Writable } from 'node:stream'
 
 export type Params = Record<string, unknown>
 
-interface Call {
+interface PendingCommand {
   method: string
   resolve(result: unknown): void
   reject(error: Error): void
 }
 
-export class BrowserGone extends Error {
+export class BrowserClosedError extends Error {
   constructor(method: string) {
     super(`${method}: the browser is gone`)
   }
 }
 
-/** The browser's DevTools protocol over its pipe: JSON messages, each ended by a NUL byte. */
+/**
+ * A connection to the browser over the Chrome DevTools Protocol (CDP). The messages are JSON texts, each followed by a
+ * NUL byte.
+ */
 export class Cdp {
   readonly #out: Writable
   readonly #events = new EventEmitter().setMaxListeners(0)
-  readonly #calls = new Map<number, Call>()
+  readonly #pendingCommands = new Map<number, PendingCommand>()
   #lastId = 0
-  #begun: Buffer[] = []
-  #gone = false
+  #incompleteMessage: Buffer[] = []
+  #isClosed = false
 
   constructor(out: Writable, input: Readable) {
     this.#out = out
     input.on('data', (chunk: Buffer) => this.#read(chunk))
     for (const stream of [input, out]) {
-      stream.on('close', () => this.#end())
-      stream.on('error', () => this.#end())
+      stream.on('close', () => this.#handleClose())
+      stream.on('error', () => this.#handleClose())
     }
   }
 
   send<Result = unknown>(method: string, params: Params = {}, sessionId?: string): Promise<Result> {
-    if (this.#gone) return Promise.reject(new BrowserGone(method))
+    if (this.#isClosed) return Promise.reject(new BrowserClosedError(method))
     const id = ++this.#lastId
     return new Promise((resolve, reject) => {
-      this.#calls.set(id, { method, resolve: resolve as Call['resolve'], reject })
+      this.#pendingCommands.set(id, { method, resolve: resolve as PendingCommand['resolve'], reject })
       this.#out.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     })
   }
 
-  /** For calls that fail only when the page or window has gone meanwhile. */
+  /**
+   * Sends a command without waiting for its result, and ignores errors. Use it for commands that fail only if the page
+   * or window has closed in the meantime.
+   */
   post(method: string, params: Params = {}, sessionId?: string): void {
     this.send(method, params, sessionId).catch(() => {})
   }
 
-  /** Hears an event of one session, or of every one. */
+  /** Listens to an event of one session, or of all sessions if `session` is missing. */
   on<Event>(method: string, listener: (event: Event, sessionId: string) => void, session?: string): void {
     this.#events.on(eventName(method, session), listener)
   }
 
-  /** Forgets the listeners of a session that has ended. */
-  forget(session: string): void {
+  /** Removes all listeners of a session that has ended. */
+  removeSessionListeners(session: string): void {
     for (const name of this.#events.eventNames())
       if (String(name).startsWith(`${session} `)) this.#events.removeAllListeners(name)
   }
@@ -61,50 +67,51 @@ export class Cdp {
   #read(chunk: Buffer): void {
     let from = 0
     for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, from)) {
-      const text = Buffer.concat([...this.#begun, chunk.subarray(from, end)])
-      this.#begun = []
+      const text = Buffer.concat([...this.#incompleteMessage, chunk.subarray(from, end)])
+      this.#incompleteMessage = []
       from = end + 1
       try {
-        this.#take(JSON.parse(text.toString('utf8')))
+        this.#dispatch(JSON.parse(text.toString('utf8')))
       } catch (error) {
-        // Thrown where it takes none of the following messages along: another call may wait for its answer among them.
+        // Throw the error outside of this loop, or the remaining messages of the chunk would be lost. One of them may
+        // be the result of another command.
         queueMicrotask(() => {
           throw error
         })
       }
     }
-    if (from < chunk.length) this.#begun.push(chunk.subarray(from))
+    if (from < chunk.length) this.#incompleteMessage.push(chunk.subarray(from))
   }
 
-  #take(message: Reply | Notice): void {
+  #dispatch(message: CommandResult | ProtocolEvent): void {
     if ('method' in message) {
       const { method, params, sessionId = '' } = message
       this.#events.emit(eventName(method, sessionId), params, sessionId)
       if (sessionId) this.#events.emit(eventName(method), params, sessionId)
       return
     }
-    const call = this.#calls.get(message.id)
-    this.#calls.delete(message.id)
-    if (message.error) call?.reject(new Error(`${call.method}: ${message.error.message}`))
-    else call?.resolve(message.result)
+    const command = this.#pendingCommands.get(message.id)
+    this.#pendingCommands.delete(message.id)
+    if (message.error) command?.reject(new Error(`${command.method}: ${message.error.message}`))
+    else command?.resolve(message.result)
   }
 
-  #end(): void {
-    if (this.#gone) return
-    this.#gone = true
-    for (const { method, reject } of this.#calls.values()) reject(new BrowserGone(method))
-    this.#calls.clear()
+  #handleClose(): void {
+    if (this.#isClosed) return
+    this.#isClosed = true
+    for (const { method, reject } of this.#pendingCommands.values()) reject(new BrowserClosedError(method))
+    this.#pendingCommands.clear()
     this.#events.removeAllListeners()
   }
 }
 
-interface Reply {
+interface CommandResult {
   id: number
   result?: unknown
   error?: { message: string }
 }
 
-interface Notice {
+interface ProtocolEvent {
   method: string
   params: unknown
   sessionId?: string

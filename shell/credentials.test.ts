@@ -5,11 +5,11 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { decryptText, isEncryptionAvailable } from './credentials.ts'
 
-// A session of its own for each run, so that nobody's real credential store is touched.
+// Each test script runs in a D-Bus session of its own, so that it can't touch the developer's real credential store.
 const hasStore =
   process.platform === 'linux' && spawnSync('which', ['dbus-run-session', 'gnome-keyring-daemon']).status === 0
 
-function inSession(home: string, prepare: string, script: string): unknown {
+function runInSession(home: string, prepare: string, script: string): unknown {
   const program = `import * as credentials from './shell/credentials.ts'; ${script}`
   const output = execFileSync(
     'dbus-run-session',
@@ -20,9 +20,9 @@ function inSession(home: string, prepare: string, script: string): unknown {
 }
 const UNLOCK = 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null;'
 
-test.runIf(hasStore)('a text can be read again after a restart, but nowhere else and not once it was changed', () => {
+test.runIf(hasStore)('decrypts a text after a restart, but not with another credential store or after a change', () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
-  const encrypted = inSession(
+  const encrypted = runInSession(
     home,
     UNLOCK,
     `const text = await credentials.encryptText('pässword 🔑')
@@ -33,19 +33,19 @@ test.runIf(hasStore)('a text can be read again after a restart, but nowhere else
     const bytes = Buffer.from('${encrypted}', 'base64')
     const changed = Uint8Array.from(bytes, (byte, index) => index === bytes.length - 1 ? byte ^ 1 : byte)
     console.log(JSON.stringify([await read(bytes), await read(changed), await read(bytes.subarray(0, 5))]))`
-  expect(inSession(home, UNLOCK, decrypt)).toEqual(['pässword 🔑', 'refused', 'refused'])
-  expect(inSession(mkdtempSync(join(tmpdir(), 'home-')), UNLOCK, decrypt)).toEqual(['refused', 'refused', 'refused'])
+  expect(runInSession(home, UNLOCK, decrypt)).toEqual(['pässword 🔑', 'refused', 'refused'])
+  expect(runInSession(mkdtempSync(join(tmpdir(), 'home-')), UNLOCK, decrypt)).toEqual(['refused', 'refused', 'refused'])
 })
 
-test.runIf(hasStore)('without a credential store there is no encryption', () => {
+test.runIf(hasStore)('offers no encryption without a credential store', () => {
   const attempt = `
     const encrypted = await credentials.encryptText('password').catch(() => 'refused')
     console.log(JSON.stringify([await credentials.isEncryptionAvailable(), encrypted]))`
   const noStore = 'DBUS_SESSION_BUS_ADDRESS=unix:path=/nowhere; export DBUS_SESSION_BUS_ADDRESS;'
-  expect(inSession(mkdtempSync(join(tmpdir(), 'home-')), noStore, attempt)).toEqual([false, 'refused'])
+  expect(runInSession(mkdtempSync(join(tmpdir(), 'home-')), noStore, attempt)).toEqual([false, 'refused'])
 })
 
-// The tests above ask a real one, in a process of their own.
+// Mocks the credential store for the test below. The tests above use a real store, in a separate process.
 const reads = vi.hoisted(() => ({ count: 0 }))
 vi.mock('@napi-rs/keyring', () => ({
   AsyncEntry: class {
@@ -56,7 +56,7 @@ vi.mock('@napi-rs/keyring', () => ({
   },
 }))
 
-test('a credential store that never answers counts as missing, and is asked once', async () => {
+test('treats a credential store that never responds as missing, and reads it only once', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const asked = Promise.allSettled([isEncryptionAvailable(), decryptText(new Uint8Array(40))])

@@ -1,15 +1,23 @@
-// Encrypts small secrets so that only this user on this machine can read them again. The key is random and lies in the
-// system's credential store; without a store there is no encryption, never one with a key of our own.
+// Encrypts small secrets so that only this user on this machine can read them again. The random key is kept in the
+// system's credential store. Without a credential store, nothing can be encrypted: there is no fallback to a key that
+// we store ourselves.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { AsyncEntry } from '@napi-rs/keyring'
 
 const ALGORITHM = 'aes-256-gcm'
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
-/** The system may ask the user to open the store, and its question may stand unseen behind our window. */
-const PATIENCE_MS = 30_000
 
-/** Whether the credential store answers. If a key lies in a closed one, the system asks the user to open it. */
+/**
+ * Milliseconds to wait for the credential store. The system may ask the user to unlock the store, in a dialog that can
+ * be hidden behind our window.
+ */
+const STORE_TIMEOUT_MS = 30_000
+
+/**
+ * Returns whether the credential store can be read. If the store is locked and contains our key, the system asks the
+ * user to unlock it.
+ */
 export async function isEncryptionAvailable(): Promise<boolean> {
   try {
     await readKey()
@@ -28,7 +36,7 @@ export async function encryptText(text: string): Promise<Buffer> {
   return Buffer.concat([nonce, cipher.getAuthTag(), ...encrypted])
 }
 
-/** Rejects when the key is out of reach, and for anything that was encrypted elsewhere or changed since. */
+/** Rejects if the key can't be read, and if the data was encrypted with another key or has been changed since. */
 export async function decryptText(encrypted: Uint8Array): Promise<string> {
   const key = await readKey()
   if (!key) throw new Error('The credential store no longer has the key')
@@ -38,17 +46,20 @@ export async function decryptText(encrypted: Uint8Array): Promise<string> {
   return Buffer.concat([decipher.update(encrypted.subarray(textStart)), decipher.final()]).toString('utf8')
 }
 
-let reading: Promise<Uint8Array | null> | null = null
+let pendingRead: Promise<Uint8Array | null> | null = null
 
-/** All who want the key share one read. While the store does not answer, each further one would hold up a thread. */
+/**
+ * Reads the key from the credential store. Simultaneous calls share one read, since each read blocks a thread until the
+ * store responds.
+ */
 function readKey(): Promise<Uint8Array | null> {
-  reading ??= readStoredKey().finally(() => {
-    reading = null
+  pendingRead ??= readStoredKey().finally(() => {
+    pendingRead = null
   })
-  const tooLate = new Promise<never>((_resolve, reject) => {
-    setTimeout(() => reject(new Error('The credential store does not answer')), PATIENCE_MS).unref()
+  const timeout = new Promise<never>((_resolve, reject) => {
+    setTimeout(() => reject(new Error('The credential store does not answer')), STORE_TIMEOUT_MS).unref()
   })
-  return Promise.race([reading, tooLate])
+  return Promise.race([pendingRead, timeout])
 }
 
 async function readStoredKey(): Promise<Uint8Array | null> {
@@ -64,6 +75,6 @@ async function createKey(): Promise<Uint8Array> {
 
 /** Throws when there is no store. */
 function keyEntry(): AsyncEntry {
-  // Left to choose, Linux would fall back to a store that forgets everything at the next restart.
+  // Without this option, the library may fall back to the kernel's key ring, which is emptied at every restart.
   return new AsyncEntry('Orvale', 'Encryption key', { linux: { store: 'secret-service' } })
 }

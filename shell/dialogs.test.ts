@@ -3,11 +3,11 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { MessageBox, ShellWindow } from './shell.ts'
 import { startTestShell } from './test-shell.ts'
 
-const unshown: MessageBox[] = []
-let pageIsStuck: () => void
-const { shell, open, end } = startTestShell(
+const notShown: MessageBox[] = []
+let onPageStuck: () => void
+const { shell, openWindow, closeShell } = startTestShell(
   { '/': '<title>Test</title><button id=under autofocus onclick="clicks++">Under</button><script>clicks = 0</script>' },
-  { onUnshownBox: (box) => unshown.push(box), message: () => pageIsStuck() },
+  { onMessageBoxNotShown: (box) => notShown.push(box), handleMessage: () => onPageStuck() },
 )
 
 const quit: MessageBox = {
@@ -21,19 +21,19 @@ const quit: MessageBox = {
 let window: ShellWindow
 let page: Page
 beforeAll(async () => {
-  const opened = await open()
+  const opened = await openWindow()
   window = opened.window
   page = opened.page
 })
-afterAll(end)
+afterAll(closeShell)
 beforeEach(() => page.focus('#under'))
 
 test.each([
   ['the focused button', ['Enter'], 0],
-  ['the next one', ['ArrowRight', 'Enter'], 1],
-  ['the next one by Tab', ['Tab', 'Space'], 1],
-  ['the cancel button by Escape', ['Tab', 'Escape'], 0],
-])('a message box answers %s', async (_case, keys, choice) => {
+  ['the next button after an arrow key', ['ArrowRight', 'Enter'], 1],
+  ['the next button after Tab', ['Tab', 'Space'], 1],
+  ['the cancel button after Escape', ['Tab', 'Escape'], 0],
+])('a message box returns %s', async (_case, keys, choice) => {
   const answer = shell.dialogs.messageBox(window, quit)
   await page.getByRole('alertdialog', { name: 'Quit?' }).waitFor()
   for (const key of keys) await page.keyboard.press(key)
@@ -41,7 +41,7 @@ test.each([
   expect(await page.evaluate('document.activeElement.id + clicks')).toBe('under0')
 })
 
-test('a message box over a disabled window can be answered, and nothing else', async () => {
+test('a disabled window only accepts input in its message box', async () => {
   window.setEnabled(false)
   const answer = shell.dialogs.messageBox(window, quit)
   await page.getByRole('button', { name: 'Quit' }).waitFor()
@@ -55,10 +55,10 @@ test('a message box over a disabled window can be answered, and nothing else', a
 
 test.each([
   ['a click on an item', (page: Page) => page.getByRole('menuitem', { name: 'Rename' }).click(), 1],
-  ['the keyboard', (page: Page) => page.keyboard.press('End').then(() => page.keyboard.press('Enter')), 2],
-  ['a click beside it', (page: Page) => page.mouse.click(20, 20), null],
+  ['the keys End and Enter', (page: Page) => page.keyboard.press('End').then(() => page.keyboard.press('Enter')), 2],
+  ['a click outside', (page: Page) => page.mouse.click(20, 20), null],
   ['Escape', (page: Page) => page.keyboard.press('Escape'), null],
-])('a menu answers %s', async (_case, choose, choice) => {
+])('a menu returns the choice after %s', async (_case, choose, choice) => {
   await page.mouse.click(900, 650, { button: 'right' })
   const answer = shell.dialogs.menu(window, ['Pin', 'Rename', 'Delete'])
   const menu = page.getByRole('menu')
@@ -70,14 +70,14 @@ test.each([
   expect(await page.evaluate('clicks')).toBe(0)
 })
 
-test('a stuck page does not swallow the question', async () => {
+test('a message box that a stuck page cannot show counts as cancelled', async () => {
   const stuck = new Promise<void>((resolve) => {
-    pageIsStuck = resolve
+    onPageStuck = resolve
   })
   void page.evaluate("ipc.send('stuck'); for (const end = Date.now() + 2000; Date.now() < end; );")
   await stuck
   expect(await shell.dialogs.messageBox(window, quit)).toBe(0)
-  expect(unshown).toEqual([quit])
-  // Once it can draw again, the page may still be taking it back.
+  expect(notShown).toEqual([quit])
+  // The page needs a moment to remove the message box after it can draw again.
   await expect.poll(() => page.getByRole('alertdialog').count()).toBe(0)
 })

@@ -1,5 +1,5 @@
-// The languages that spelling can be checked in. Dictionaries under permissive licences are bundled; on Linux those that
-// the user's system has installed come on top, which is how the others (German, French, Spanish …) are had.
+// Finds and loads the dictionaries for the spelling checker. Those with a permissive licence are bundled. Others, such
+// as German, French and Spanish, are only available on Linux, and only if they are installed on the system.
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
@@ -25,40 +25,41 @@ export interface Dictionary {
   dic: Uint8Array
 }
 
-/** Codes such as "en-GB" and "de". A bare language stands for the country whose dictionary is there. */
+/** Returns the codes of all languages with a dictionary. Some have a country and some don't: "en-GB", "de". */
 export function availableLanguages(): string[] {
-  return [...new Set([...Object.keys(BUNDLED), ...systemDictionaries().keys()])]
+  return [...new Set([...Object.keys(BUNDLED), ...findSystemDictionaries().keys()])]
 }
 
 export function loadDictionary(language: string): Dictionary | null {
   const bundled = BUNDLED[language]
-  const file = bundled ? join(dirname(require.resolve(bundled)), 'index') : systemDictionaries().get(language)
-  return file ? inUnicode(readFileSync(`${file}.aff`), readFileSync(`${file}.dic`)) : null
+  const file = bundled ? join(dirname(require.resolve(bundled)), 'index') : findSystemDictionaries().get(language)
+  return file ? convertToUtf8(readFileSync(`${file}.aff`), readFileSync(`${file}.dic`)) : null
 }
 
 /** File paths without extension, by language code. */
-function systemDictionaries(): Map<string, string> {
-  const found = new Map<string, string>()
-  if (!existsSync(SYSTEM_FOLDER)) return found
+function findSystemDictionaries(): Map<string, string> {
+  const paths = new Map<string, string>()
+  if (!existsSync(SYSTEM_FOLDER)) return paths
   const names = readdirSync(SYSTEM_FOLDER).flatMap((file) => /^([a-z]{2,3}(?:_[A-Z]{2})?)\.dic$/.exec(file)?.[1] ?? [])
   for (const name of names.sort()) {
     const [language = '', country] = name.split('_')
     const file = join(SYSTEM_FOLDER, name)
     if (!existsSync(`${file}.aff`)) continue
-    if (country) found.set(`${language}-${country}`, file)
-    // "de_DE" speaks for "de" before "de_AT" does.
-    if (!found.has(language) || !country || country === language.toUpperCase()) found.set(language, file)
+    if (country) paths.set(`${language}-${country}`, file)
+    // For a code without a country, such as "de", prefer "de_DE" to "de_AT".
+    if (!paths.has(language) || !country || country === language.toUpperCase()) paths.set(language, file)
   }
-  return found
+  return paths
 }
 
-/** Older dictionaries have encodings of their own, while the words to check are Unicode. */
-function inUnicode(aff: Buffer, dic: Buffer): Dictionary {
+/** Converts a dictionary to UTF-8, the encoding of the words to check. Many older dictionaries use another one. */
+function convertToUtf8(aff: Buffer, dic: Buffer): Dictionary {
   const encoding = /^SET\s+(\S+)/m.exec(aff.toString('latin1'))?.[1] ?? 'ISO8859-1'
   if (encoding === 'UTF-8') return { aff, dic }
   const decoder = new TextDecoder(encoding.replace('microsoft-cp', 'windows-'))
   const rules = decoder.decode(aff).replace(/^SET\s.*$/m, '')
-  // One letter is one flag in either encoding, if the rules say so.
+  // The rules use letters as flags. Unless told otherwise, Hunspell expects each flag to be a single byte, but in UTF-8
+  // a letter can have several.
   const flags = /^FLAG\s/m.test(rules) ? '' : 'FLAG UTF-8\n'
   return { aff: Buffer.from(`SET UTF-8\n${flags}${rules}`), dic: Buffer.from(decoder.decode(dic)) }
 }

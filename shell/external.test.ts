@@ -7,7 +7,7 @@ import { openExternal } from './external.ts'
 afterEach(() => vi.unstubAllEnvs())
 
 test.runIf(process.platform === 'linux')(
-  'an address reaches the browser as it is, and only a web address does',
+  'passes a web address to the browser as a single argument, and refuses other addresses',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'open-'))
     const opened = join(folder, 'opened')

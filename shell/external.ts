@@ -1,25 +1,29 @@
 import { spawn } from 'node:child_process'
 
-/** A program that opens the browser may go on running as that browser. */
-const HAND_OVER_MS = 3000
+/**
+ * Milliseconds after which opening counts as successful. The program that opens the browser doesn't always exit,
+ * because it can itself become the browser.
+ */
+const OPEN_TIMEOUT_MS = 3000
 
-/** Opens a web address in the user's browser. Resolves once the system has taken it, rejects when it could not. */
+/** Opens a web address in the user's default browser. Rejects if the system can't open it. */
 export async function openExternal(address: string): Promise<void> {
-  // Parsing also encodes what could be read as a further argument. Other schemes start programs or open files.
+  // Parsing also encodes spaces and quotes, which could otherwise split the address into several arguments. Other
+  // schemes are refused, because they can start programs or open files.
   const url = new URL(address)
   if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error('Only web addresses open in the browser')
 
-  const [program, ...args] = opener(url.href)
+  const [program, ...args] = openCommand(url.href)
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { detached: true, stdio: 'ignore' })
     child.on('error', reject)
     child.on('exit', (code) => (code === 0 ? resolve() : reject(new Error('The system could not open the browser'))))
     child.unref()
-    setTimeout(resolve, HAND_OVER_MS).unref()
+    setTimeout(resolve, OPEN_TIMEOUT_MS).unref()
   })
 }
 
-function opener(url: string): [string, ...string[]] {
+function openCommand(url: string): [string, ...string[]] {
   if (process.platform === 'win32') return ['rundll32', 'url.dll,FileProtocolHandler', url]
   return [process.platform === 'darwin' ? 'open' : 'xdg-open', url]
 }

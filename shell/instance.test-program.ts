@@ -1,4 +1,5 @@
-// A program that may run once: says whether it is the first, and what later starts hand to it.
+// Test program that takes the instance lock. It prints whether it is the first instance, and the arguments of later
+// starts.
 import { lockInstance } from './instance.ts'
 
 const [folder = '', ...args] = process.argv.slice(2)

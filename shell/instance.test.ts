@@ -19,7 +19,7 @@ function start(folder: string, ...args: string[]) {
   return { child, next: async () => JSON.parse((await lines.next()).value) }
 }
 
-test('of several starts at once one runs, and the others hand it their arguments', async () => {
+test('runs one of several simultaneous starts, which receives the arguments of the others', async () => {
   const folder = join(newFolder(), 'longer than the address of a socket may be '.repeat(3))
   const starts = ['orvale://a?b=1&c=é', '--flag', 'orvale://d'].map((argument) => ({
     argument,
@@ -34,7 +34,7 @@ test('of several starts at once one runs, and the others hand it their arguments
   expect(received.sort()).toEqual(others.map(({ argument }) => argument).sort())
 })
 
-test('a crash keeps nobody out, and a caller that says nothing sensible does no harm', async () => {
+test('starts again after a crash, and ignores malformed messages', async () => {
   const folder = newFolder()
   const crashing = start(folder)
   expect(await crashing.next()).toEqual({ first: true })

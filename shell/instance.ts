@@ -1,4 +1,5 @@
-// One running instance for each folder. A later start hands its arguments to the first one and ends.
+// Makes sure that only one instance of the program runs per folder. A later start sends its arguments to the running
+// instance.
 import { createHash } from 'node:crypto'
 import { chmodSync, mkdirSync, openSync, realpathSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server } from 'node:net'
@@ -6,13 +7,14 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import Sqlite from 'better-sqlite3-multiple-ciphers'
 
-const PATIENCE_MS = 5000
-const MAX_LETTER_LENGTH = 100_000
+const TIMEOUT_MS = 5000
+const MAX_MESSAGE_LENGTH = 100_000
 const RECEIVED = 'received'
 
 /**
- * Answers true when this process is the first, and false when its arguments were handed to the one that already runs.
- * The lock is the system's own and ends with the process: a crash leaves nothing that would keep the next start out.
+ * Returns true if this process is the only instance. Returns false if another instance is running and has received the
+ * arguments; this process should then exit. The operating system releases the lock when a process ends, so a crash
+ * never blocks the next start.
  */
 export async function lockInstance(
   path: string,
@@ -21,40 +23,45 @@ export async function lockInstance(
 ): Promise<boolean> {
   mkdirSync(path, { recursive: true, mode: 0o700 })
   chmodSync(path, 0o700)
-  const folder = realpathSync(path) // one folder may have several paths, but only one lock
-  const mailbox = mailboxAddress(folder)
+  const folder = realpathSync(path) // all paths that lead to the same folder must share one lock
+  const socketPath = instanceSocketPath(folder)
 
-  // The other instance may be just about to open its mailbox, or about to end.
-  for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await sleep(50)) {
-    if (takeLock(join(folder, 'instance.lock')) && (await openMailbox(mailbox, onLaterStart))) return true
-    if (await handOver(mailbox, args, giveUpAt)) return false
+  // Try repeatedly: the other instance may not have opened its socket yet, or may be about to exit.
+  for (const deadline = Date.now() + TIMEOUT_MS; Date.now() < deadline; await sleep(50)) {
+    if (takeLock(join(folder, 'instance.lock')) && (await listenForLaterStarts(socketPath, onLaterStart))) return true
+    if (await sendArguments(socketPath, args, deadline)) return false
   }
   throw new Error('Another instance is running, but does not answer. Is it open on another computer?')
 }
 
-/** Arguments are taken from whoever may enter the folder, or on Windows from the user who opened the pipe. */
-function mailboxAddress(folder: string): string {
+/**
+ * Returns the path of the socket on which the running instance receives arguments. Only users who may enter the folder
+ * can connect to it. On Windows it is a named pipe, to which only the user who created it can write.
+ */
+function instanceSocketPath(folder: string): string {
   if (process.platform === 'win32') {
     return `\\\\.\\pipe\\orvale-${createHash('sha256').update(folder).digest('hex').slice(0, 32)}`
   }
-  // A socket's address is cut after some hundred bytes, and would then lie in a folder further up.
+  // The system cuts off a socket path after about 100 characters, and would then create the socket in a parent folder.
+  // On Linux, the path of an open file descriptor is a short name for the folder.
   const shortPath = process.platform === 'linux' ? `/proc/self/fd/${openSync(folder, 'r')}` : folder
   return join(shortPath, 'instance.sock')
 }
 
-/** Kept open until the process ends. */
-const locks = new Map<string, Sqlite.Database>()
+/** The locked files by path. They stay open until the process ends, because closing a file releases its lock. */
+const lockedFiles = new Map<string, Sqlite.Database>()
 
 /**
- * SQLite can lock a file on every system, which Node.js can't; nothing is ever written to it. No other user may enter the
- * folder, so none can take the lock and keep its owner out.
+ * Locks a file until this process ends. Returns false if another process still holds the lock after `timeoutMs`. The
+ * file must be in a folder that no other user can enter, or another user could lock it and keep the program from
+ * starting. SQLite does the locking, because Node.js can't lock files. Nothing is ever written to the file.
  */
-export function takeLock(path: string, patienceMs = 0): boolean {
-  if (locks.has(path)) return true
-  const file = new Sqlite(path, { timeout: patienceMs })
+export function takeLock(path: string, timeoutMs = 0): boolean {
+  if (lockedFiles.has(path)) return true
+  const file = new Sqlite(path, { timeout: timeoutMs })
   try {
-    file.exec('pragma journal_mode = memory; begin exclusive') // a journal on the disk would need room there
-    locks.set(path, file)
+    file.exec('pragma journal_mode = memory; begin exclusive') // SQLite's own journal file would need free disk space
+    lockedFiles.set(path, file)
     return true
   } catch (error) {
     file.close()
@@ -63,54 +70,56 @@ export function takeLock(path: string, patienceMs = 0): boolean {
   }
 }
 
-function openMailbox(address: string, onLaterStart: (args: string[]) => void): Promise<boolean> {
-  if (process.platform !== 'win32') rmSync(address, { force: true }) // left by a crash
+function listenForLaterStarts(socketPath: string, onLaterStart: (args: string[]) => void): Promise<boolean> {
+  if (process.platform !== 'win32') rmSync(socketPath, { force: true }) // a crash leaves the old socket file behind
   const server = createServer((socket) => {
-    let letter = ''
+    let message = ''
     socket.setEncoding('utf8')
     socket.on('error', () => {})
     socket.on('data', (text: string) => {
-      letter += text
-      if (letter.length > MAX_LETTER_LENGTH) return socket.destroy()
-      if (!letter.endsWith('\n')) return // a pipe of Windows that the sender ends takes no answer any more
-      const args = readLetter(letter)
+      message += text
+      if (message.length > MAX_MESSAGE_LENGTH) return socket.destroy()
+      // A line break marks the end of the message. The sender can't close its side instead, because a Windows pipe
+      // could then not carry our reply.
+      if (!message.endsWith('\n')) return
+      const args = parseArguments(message)
       if (!args) return socket.destroy()
       socket.end(RECEIVED)
       onLaterStart(args)
     })
   })
-  return listen(server, address)
+  return tryToListen(server, socketPath)
 }
 
-/** Null when the sender says nothing sensible. */
-function readLetter(letter: string): string[] | null {
+/** Returns the sent arguments, or null if the text isn't valid JSON. */
+function parseArguments(message: string): string[] | null {
   try {
-    return JSON.parse(letter)
+    return JSON.parse(message)
   } catch {
     return null
   }
 }
 
-/** Answers whether the address was free. */
-function listen(server: Server, address: string): Promise<boolean> {
+/** Returns false if another process already listens on the socket. */
+function tryToListen(server: Server, socketPath: string): Promise<boolean> {
   return new Promise((resolve, reject) => {
     server.on('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? resolve(false) : reject(error)))
-    server.listen(address, () => resolve(true))
+    server.listen(socketPath, () => resolve(true))
     server.unref()
   })
 }
 
-/** Answers whether the running instance confirmed that it has the arguments. */
-function handOver(address: string, args: string[], giveUpAt: number): Promise<boolean> {
+/** Sends the arguments to the running instance. Returns whether it has confirmed them in time. */
+function sendArguments(socketPath: string, args: string[], deadline: number): Promise<boolean> {
   return new Promise((resolve) => {
-    let answer = ''
-    const socket = connect(address, () => socket.write(`${JSON.stringify(args)}\n`))
+    let reply = ''
+    const socket = connect(socketPath, () => socket.write(`${JSON.stringify(args)}\n`))
     socket.setEncoding('utf8')
-    socket.setTimeout(Math.max(1, giveUpAt - Date.now()), () => socket.destroy())
+    socket.setTimeout(Math.max(1, deadline - Date.now()), () => socket.destroy())
     socket.on('data', (text: string) => {
-      answer += text
+      reply += text
     })
     socket.on('error', () => {})
-    socket.on('close', () => resolve(answer === RECEIVED))
+    socket.on('close', () => resolve(reply === RECEIVED))
   })
 }

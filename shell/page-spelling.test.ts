@@ -4,12 +4,12 @@ import type { ShellWindow } from './shell.ts'
 import { startTestShell } from './test-shell.ts'
 
 const ownWords = new Set<string>()
-const asked: string[] = []
-const { shell, open, end } = startTestShell(
+const checkedWords: string[] = []
+const { shell, openWindow, closeShell } = startTestShell(
   { '/': '<title>Test</title><div id=text contenteditable></div><textarea id=field></textarea>' },
   {
     checkWords(words) {
-      asked.push(...words)
+      checkedWords.push(...words)
       return words.filter((word) => word.startsWith('mis') && !ownWords.has(word))
     },
   },
@@ -18,36 +18,36 @@ const { shell, open, end } = startTestShell(
 let window: ShellWindow
 let page: Page
 beforeAll(async () => {
-  const opened = await open()
+  const opened = await openWindow()
   window = opened.window
   page = opened.page
 })
-afterAll(end)
-beforeEach(() => void asked.splice(0))
+afterAll(closeShell)
+beforeEach(() => void checkedWords.splice(0))
 
 const underlined = () => page.evaluate("[...CSS.highlights.get('shell-misspelled')].map(String)")
 const write = (html: string) => page.evaluate(`document.querySelector('#text').innerHTML = ${JSON.stringify(html)}`)
 
-test('misspelled words in view are underlined, and only words are asked for', async () => {
+test('underlines visible misspelled words, and checks nothing but words', async () => {
   await write(`A mispeled <b>wrod misstake</b>, see www.misc.org or me@mis.com, 日記
     <i contenteditable=false>misfit</i><i spellcheck=false>miscode</i><p style="margin-top:5000px">misplaced`)
   await expect.poll(underlined).toEqual(['mispeled', 'misstake'])
-  expect(asked.sort()).toEqual(['mispeled', 'misstake', 'or', 'see', 'wrod'])
+  expect(checkedWords.sort()).toEqual(['mispeled', 'misstake', 'or', 'see', 'wrod'])
 })
 
-test('the word being typed is left alone until it is done', async () => {
+test('does not underline a word that is still being typed', async () => {
   await write('')
   await page.click('#text')
   await page.keyboard.type('Well misst')
-  await expect.poll(() => asked).toContain('misst')
+  await expect.poll(() => checkedWords).toContain('misst')
   await page.keyboard.type('ep')
-  await expect.poll(() => asked).toContain('misstep')
+  await expect.poll(() => checkedWords).toContain('misstep')
   expect(await underlined()).toEqual([])
   await page.keyboard.type(' on')
   await expect.poll(underlined).toEqual(['misstep'])
 })
 
-test('a word that the user adds loses its line', async () => {
+test('removes the underline of a word that the user adds to the dictionary', async () => {
   await write('misanthropy')
   await expect.poll(underlined).toEqual(['misanthropy'])
   ownWords.add('misanthropy')
@@ -58,7 +58,7 @@ test('a word that the user adds loses its line', async () => {
 test.each([
   ['#text', 'innerText'],
   ['#field', 'value'],
-])('a right-clicked word in %s is reported and replaced', async (selector, property) => {
+])('reports and replaces a right-clicked word in %s', async (selector, property) => {
   const text = () => page.evaluate(`document.querySelector('${selector}').${property}`)
   await page.evaluate(`document.querySelector('${selector}').${property} = 'mistek of one day'`)
   const clicked = new Promise((resolve) => window.on('misspelled-word', resolve))
@@ -70,7 +70,7 @@ test.each([
   expect(await text()).toBe('mistek of one day')
 })
 
-test('a word that is no longer there is not replaced', async () => {
+test('does not replace a word that is no longer there', async () => {
   await write('misfire in the middle')
   const clicked = new Promise((resolve) => window.on('misspelled-word', resolve))
   await page.click('#text', { button: 'right', position: { x: 20, y: 8 } })

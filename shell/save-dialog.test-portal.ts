@@ -1,4 +1,5 @@
-// For save-dialog.test.ts: asks for a path, and is also the desktop's portal that answers as the first argument says.
+// Test program for save-dialog.test.ts. It asks for a save path, and also plays the desktop portal that answers. The
+// first argument is the portal's answer.
 import { Message, MessageType, sessionBus, Variant } from 'dbus-next'
 import { chooseSavePath } from './save-dialog.ts'
 

@@ -13,7 +13,7 @@ afterEach(() => vi.unstubAllEnvs())
 test.runIf(hasBus).each([
   ['file:///home/a/M%C3%A4rz%20100%25.zip', '/home/a/März 100%.zip'],
   ['cancel', null],
-])('the desktop shows its own dialog: %s', (answer, chosen) => {
+])('shows the dialog of the desktop portal, which answers %s', (answer, chosen) => {
   const program = ['--import', 'tsx', 'shell/save-dialog.test-portal.ts', answer, '/home/é/Orvale.zip']
   const output = execFileSync('dbus-run-session', ['--', process.execPath, ...program], {
     stdio: 'pipe',
@@ -27,7 +27,7 @@ test.runIf(hasBus).each([
   ).toEqual([['Export Markdown ZIP', 'Export', 'Orvale.zip', [['ZIP Archive', [[0, '*.zip']]]]], '/home/é\0', chosen])
 })
 
-test.runIf(isLinux)('a desktop without such a service has a program for it, or else the caller is told', async () => {
+test.runIf(isLinux)('shows the dialog of Zenity if there is no portal, and rejects if there is neither', async () => {
   const dialog = { title: 'T', button: 'B', path: '/home/a b/x.zip', filter: { name: 'ZIP', extension: 'zip' } }
   const zenity = (script: string) => {
     writeFileSync(join(folder, 'zenity'), `#!/bin/sh\n${script}\n`)
@@ -43,7 +43,7 @@ test.runIf(isLinux)('a desktop without such a service has a program for it, or e
   expect(await chooseSavePath(dialog)).toBeNull()
 })
 
-test.runIf(isLinux)('downloads go where the user wants them', async () => {
+test.runIf(isLinux)('reads the downloads folder from the settings of the desktop', async () => {
   vi.stubEnv('HOME', folder)
   vi.stubEnv('XDG_CONFIG_HOME', folder)
   expect(await getDownloadsFolder()).toBe(join(folder, 'Downloads'))

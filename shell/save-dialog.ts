@@ -1,4 +1,4 @@
-// Asks where to save a file, with the desktop's own dialog. It can't be attached to a window of ours.
+// Asks the user where to save a file, with the desktop's own dialog. That dialog can't be attached to our window.
 import { execFile } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
@@ -8,25 +8,25 @@ import { fileURLToPath } from 'node:url'
 
 export interface SaveDialog {
   title: string
-  /** Label of the button that accepts; some desktops keep their own. */
+  /** Label of the accept button. Some desktops ignore it. */
   button: string
-  /** The path that is proposed. */
+  /** The suggested path. */
   path: string
   filter: { name: string; extension: string }
 }
 
-/** Answers the chosen path, or null when the user cancelled. Rejects when no dialog could be shown. */
+/** Returns the chosen path, or null if the user cancels. Rejects if no dialog can be shown. */
 export async function chooseSavePath(dialog: SaveDialog): Promise<string | null> {
-  if (process.platform === 'win32') return askPowerShell(dialog)
-  if (process.platform === 'darwin') return askAppleScript(dialog)
+  if (process.platform === 'win32') return showPowerShellDialog(dialog)
+  if (process.platform === 'darwin') return showAppleScriptDialog(dialog)
   try {
-    return await askPortal(dialog)
+    return await showPortalDialog(dialog)
   } catch {
-    return askZenity(dialog)
+    return showZenityDialog(dialog)
   }
 }
 
-/** Where the user's downloads go. */
+/** Returns the path of the user's downloads folder. */
 export async function getDownloadsFolder(): Promise<string> {
   if (process.platform === 'linux') {
     const settings = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'user-dirs.dirs')
@@ -39,28 +39,29 @@ export async function getDownloadsFolder(): Promise<string> {
 const PORTAL = 'org.freedesktop.portal.Desktop'
 const PORTAL_PATH = '/org/freedesktop/portal/desktop'
 const CANCELLED = 1
-type PortalAnswer = [outcome: number, results: { uris?: { value: string[] } }]
+type PortalResponse = [outcome: number, results: { uris?: { value: string[] } }]
 
-async function askPortal({ title, button, path, filter }: SaveDialog): Promise<string | null> {
+async function showPortalDialog({ title, button, path, filter }: SaveDialog): Promise<string | null> {
   const { Message, Variant, sessionBus } = await import('dbus-next')
   const bus = sessionBus()
-  const failed = new Promise<never>((_, reject) => bus.on('error', reject))
+  const busError = new Promise<never>((_, reject) => bus.on('error', reject))
   const call = (destination: string, path: string, iface: string, member: string, signature: string, body: unknown[]) =>
-    Promise.race([failed, bus.call(new Message({ destination, path, interface: iface, member, signature, body }))])
+    Promise.race([busError, bus.call(new Message({ destination, path, interface: iface, member, signature, body }))])
   try {
-    await Promise.race([failed, new Promise<void>((resolve) => bus.on('connect', resolve))])
+    await Promise.race([busError, new Promise<void>((resolve) => bus.on('connect', resolve))])
 
-    // The answer is a signal of an object whose path is known beforehand, so it can't be missed.
-    const ownName = (bus as unknown as { name: string }).name
+    // The portal answers with a signal from a request object. The object's path is known in advance, so listen to it
+    // before calling the portal, or the signal could be missed.
+    const busName = (bus as unknown as { name: string }).name
     const token = `orvale_${randomUUID().replaceAll('-', '')}`
-    const request = `${PORTAL_PATH}/request/${ownName.slice(1).replaceAll('.', '_')}/${token}`
-    const answered = new Promise<PortalAnswer>((resolve) => {
+    const requestPath = `${PORTAL_PATH}/request/${busName.slice(1).replaceAll('.', '_')}/${token}`
+    const portalResponse = new Promise<PortalResponse>((resolve) => {
       bus.on('message', ({ path, member, body }) => {
-        if (path === request && member === 'Response') resolve(body as unknown as PortalAnswer)
+        if (path === requestPath && member === 'Response') resolve(body as unknown as PortalResponse)
       })
     })
-    const signals = `type='signal',sender='${PORTAL}',path='${request}'`
-    await call('org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus', 'AddMatch', 's', [signals])
+    const matchRule = `type='signal',sender='${PORTAL}',path='${requestPath}'`
+    await call('org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus', 'AddMatch', 's', [matchRule])
     const options = {
       handle_token: new Variant('s', token),
       accept_label: new Variant('s', button),
@@ -70,7 +71,7 @@ async function askPortal({ title, button, path, filter }: SaveDialog): Promise<s
     }
     await call(PORTAL, PORTAL_PATH, 'org.freedesktop.portal.FileChooser', 'SaveFile', 'ssa{sv}', ['', title, options])
 
-    const [outcome, results] = await Promise.race([failed, answered])
+    const [outcome, results] = await Promise.race([busError, portalResponse])
     if (outcome === CANCELLED) return null
     const address = results.uris?.value[0]
     if (!address) throw new Error('The desktop showed no save dialog')
@@ -80,8 +81,8 @@ async function askPortal({ title, button, path, filter }: SaveDialog): Promise<s
   }
 }
 
-function askZenity({ title, path, filter }: SaveDialog): Promise<string | null> {
-  return askProgram('zenity', [
+function showZenityDialog({ title, path, filter }: SaveDialog): Promise<string | null> {
+  return runDialogProgram('zenity', [
     '--file-selection',
     '--save',
     '--confirm-overwrite',
@@ -91,15 +92,18 @@ function askZenity({ title, path, filter }: SaveDialog): Promise<string | null> 
   ])
 }
 
-function askAppleScript({ title, path }: SaveDialog): Promise<string | null> {
+function showAppleScriptDialog({ title, path }: SaveDialog): Promise<string | null> {
   const script = `on run {question, folderPath, fileName}
     POSIX path of (choose file name with prompt question default location (POSIX file folderPath) default name fileName)
   end run`
-  return askProgram('osascript', ['-e', script, title, dirname(path), basename(path)])
+  return runDialogProgram('osascript', ['-e', script, title, dirname(path), basename(path)])
 }
 
-/** Windows puts what a program in the background opens behind the window, which may fill the screen. */
-function askPowerShell({ title, path, filter }: SaveDialog): Promise<string | null> {
+/**
+ * Windows opens the dialogs of background programs behind our window, which may fill the screen. A parent form that is
+ * always on top brings this dialog to the front.
+ */
+function showPowerShellDialog({ title, path, filter }: SaveDialog): Promise<string | null> {
   const script = `
     Add-Type -AssemblyName System.Windows.Forms
     [Console]::OutputEncoding = [Text.Encoding]::UTF8
@@ -111,7 +115,7 @@ function askPowerShell({ title, path, filter }: SaveDialog): Promise<string | nu
     $above = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
     if ($dialog.ShowDialog($above) -ne 'OK') { exit 1 }
     [Console]::WriteLine($dialog.FileName)`
-  return askProgram('powershell', ['-NoProfile', '-STA', '-Command', script], {
+  return runDialogProgram('powershell', ['-NoProfile', '-STA', '-Command', script], {
     DIALOG_TITLE: title,
     DIALOG_FOLDER: dirname(path),
     DIALOG_NAME: basename(path),
@@ -119,8 +123,8 @@ function askPowerShell({ title, path, filter }: SaveDialog): Promise<string | nu
   })
 }
 
-/** All these programs print the path, and end with 1 when the user cancels. */
-function askProgram(program: string, args: string[], env: Record<string, string> = {}): Promise<string | null> {
+/** Runs a program that shows a save dialog. It must print the chosen path, and exit with 1 if the user cancels. */
+function runDialogProgram(program: string, args: string[], env: Record<string, string> = {}): Promise<string | null> {
   return new Promise((resolve, reject) => {
     execFile(program, args, { env: { ...process.env, ...env } }, (error, output) => {
       if (!error) resolve(output.replace(/\r?\n$/, ''))

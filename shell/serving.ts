@@ -1,6 +1,6 @@
 import type { Cdp } from './cdp.ts'
 import type { ServedFile, ShellOptions } from './shell.ts'
-import { type AppWindow, LENT_BYTES } from './window.ts'
+import { type AppWindow, DOWNLOAD_PATH } from './window.ts'
 
 interface PausedRequest {
   requestId: string
@@ -9,18 +9,19 @@ interface PausedRequest {
 }
 
 /**
- * The network of the pages: what lies under the private origin is answered here, and no document of another origin
- * loads but in a frame that may show it.
+ * Handles the requests of the pages. Requests to the private origin are answered by `options.serve`. Documents of other
+ * origins are blocked, unless they load in a frame and `options.mayOpenFrame` allows them.
  */
 export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<AppWindow>): Promise<void> {
   const { origin } = options
 
-  cdp.on<PausedRequest>('Fetch.requestPaused', (paused) => void decide(paused))
+  cdp.on<PausedRequest>('Fetch.requestPaused', (paused) => void handleRequest(paused))
 
-  async function decide({ requestId, frameId, request }: PausedRequest): Promise<void> {
+  async function handleRequest({ requestId, frameId, request }: PausedRequest): Promise<void> {
+    // The top frame of a page has the same id as its window's target. Other frames belong to no window.
     const window = [...windows].find(({ targetId }) => targetId === frameId)
     if (request.url.startsWith(`${origin}/`)) {
-      const { status = 200, headers, body } = await answer(new URL(request.url), window)
+      const { status = 200, headers, body } = await getFile(new URL(request.url), window)
       cdp.post('Fetch.fulfillRequest', {
         requestId,
         responseCode: status,
@@ -31,13 +32,13 @@ export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<A
       cdp.post('Fetch.continueRequest', { requestId })
     } else {
       window?.emit('navigation-blocked', request.url)
-      cdp.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' }) // the page stays as it is
+      cdp.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' }) // the window keeps its current page
     }
   }
 
-  async function answer(url: URL, window: AppWindow | undefined): Promise<ServedFile> {
+  async function getFile(url: URL, window: AppWindow | undefined): Promise<ServedFile> {
     try {
-      if (url.pathname.startsWith(LENT_BYTES)) return lentBytes(url.pathname, window)
+      if (url.pathname.startsWith(DOWNLOAD_PATH)) return getDownloadSlice(url.pathname, window)
       return await options.serve(decodeURIComponent(url.pathname), url)
     } catch {
       return { status: 500, headers: {}, body: new Uint8Array() }
@@ -49,9 +50,9 @@ export async function servePages(cdp: Cdp, options: ShellOptions, windows: Set<A
   })
 }
 
-function lentBytes(path: string, window: AppWindow | undefined): ServedFile {
-  const [transfer = '', index] = path.slice(LENT_BYTES.length).split('/')
-  const body = window?.link?.lentSlice(transfer, Number(index))
+function getDownloadSlice(path: string, window: AppWindow | undefined): ServedFile {
+  const [transfer = '', index] = path.slice(DOWNLOAD_PATH.length).split('/')
+  const body = window?.connection?.takeDownloadSlice(transfer, Number(index))
   // Pictures of the journal must not stay behind in the browser's cache.
   const headers = { 'cache-control': 'no-store', 'content-type': 'application/octet-stream' }
   return body ? { headers, body } : { status: 404, headers, body: new Uint8Array() }

@@ -1,4 +1,4 @@
-// Opens a window on the given profile and stays until it is killed.
+// Test program that opens a window with the given browser profile, and runs until it is killed.
 import { ORIGIN, startTestShell } from './test-shell.ts'
 
 const [userDataDir] = process.argv.slice(2)

@@ -7,21 +7,21 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { PageFault, ShellWindow, WindowEvents } from './shell.ts'
+import type { PageError, ShellWindow, WindowEvents } from './shell.ts'
 import { ORIGIN, startTestShell } from './test-shell.ts'
 
-/** Published by the bridge of the test pages. */
+/** The global that the test pages get from `startTestShell`. */
 declare const ipc: {
   request(channel: string, ...args: unknown[]): Promise<unknown>
   on(channel: string, listener: (...args: unknown[]) => void): () => void
 }
 declare const __shell: ((text: string) => void) | undefined
 
-let spied = false
+let hasFrameReachedMain = false
 const slowAnswers: ((value: string) => void)[] = []
 const picture = new Uint8Array(5 * 1024 * 1024).map((_, index) => index * 7)
 
-const answers: Record<string, (window: ShellWindow, ...args: never[]) => unknown> = {
+const handlers: Record<string, (window: ShellWindow, ...args: never[]) => unknown> = {
   echo: (_window, ...values) => values,
   fail: () => Promise.reject(new Error('The drawer is stuck')),
   picture: () => ({ status: 'available', bytes: picture }),
@@ -34,7 +34,7 @@ const answers: Record<string, (window: ShellWindow, ...args: never[]) => unknown
     return 'answer'
   },
   spy: () => {
-    spied = true
+    hasFrameReachedMain = true
   },
 }
 
@@ -46,7 +46,7 @@ const FAULTY_SCRIPT = `
   Promise.reject(dry)
   setTimeout(() => { throw 'ink' })`
 
-const { shell, userDataDir, open, end } = startTestShell(
+const { shell, userDataDir, openWindow, closeShell } = startTestShell(
   {
     '/': `<title>Test</title><a target=_blank href="https://example.com/help">help</a>
       <a id=inside href="/other">other</a>`,
@@ -58,21 +58,21 @@ const { shell, userDataDir, open, end } = startTestShell(
   {
     permissions: ['loopbackNetwork', 'no such permission'],
     mayOpenFrame: (url) => url.endsWith('/allowed'),
-    answer(window, channel, args) {
-      const answer = answers[channel]
-      if (!answer) throw new Error(`Nobody answers "${channel}"`)
-      return answer(window, ...(args as never[]))
+    handleRequest(window, channel, args) {
+      const handler = handlers[channel]
+      if (!handler) throw new Error(`Nobody answers "${channel}"`)
+      return handler(window, ...(args as never[]))
     },
   },
 )
 
 let first: { window: ShellWindow; page: Page }
 beforeAll(async () => {
-  first = await open()
+  first = await openWindow()
 })
-afterAll(end)
+afterAll(closeShell)
 
-const next = <Event extends keyof WindowEvents>(window: ShellWindow, event: Event) =>
+const nextEvent = <Event extends keyof WindowEvents>(window: ShellWindow, event: Event) =>
   new Promise<WindowEvents[Event]>((resolve) => {
     const listener = (...args: WindowEvents[Event]) => {
       window.off(event, listener)
@@ -81,13 +81,13 @@ const next = <Event extends keyof WindowEvents>(window: ShellWindow, event: Even
     window.on(event, listener)
   })
 
-async function close(window: ShellWindow) {
-  const closed = next(window, 'closed')
+async function closeWindow(window: ShellWindow) {
+  const closed = nextEvent(window, 'closed')
   window.destroy()
   await closed
 }
 
-test('values cross the line as they are, bytes and missing arguments included', async () => {
+test('transfers values unchanged in both directions, including bytes and undefined arguments', async () => {
   const [there, isBytes] = await first.page.evaluate(async () => {
     const deep = { list: [{ bytes: new Uint8Array([0, 255]) }], text: 'é "q" \u2028', $bytes: 'AA', none: null }
     const back = (await ipc.request('echo', undefined, deep, 1)) as [undefined, typeof deep, number]
@@ -104,12 +104,12 @@ test('values cross the line as they are, bytes and missing arguments included', 
 test.each([
   ['fail', 'The drawer is stuck'],
   ['unknown', 'Nobody answers "unknown"'],
-])('a request to "%s" rejects with the bare text', async (channel, text) => {
+])('rejects a failed request to "%s" with only the error text', async (channel, text) => {
   const message = await first.page.evaluate((name) => ipc.request(name).catch((error) => error.message), channel)
   expect(message).toBe(text)
 })
 
-test('notices and answers arrive in the order in which they were sent', async () => {
+test('delivers messages and answers in the order in which they were sent', async () => {
   const heard = await first.page.evaluate(async () => {
     const heard: unknown[] = []
     const stop = ipc.on('note', (n) => heard.push(n))
@@ -122,23 +122,23 @@ test('notices and answers arrive in the order in which they were sent', async ()
   expect(heard).toEqual([1, 2, 'answer', 3])
 })
 
-test('pictures arrive whole, both ways', async () => {
+test('transfers large images in both directions', async () => {
   const [out, sum] = await first.page.evaluate(async () => {
     const { bytes } = (await ipc.request('picture')) as { bytes: Uint8Array }
     const isWhole = bytes.length === 5 * 1024 * 1024 && bytes.every((byte, index) => byte === ((index * 7) & 255))
     const sent = ipc.request('checksum', bytes)
-    bytes.fill(0) // what the page does with its bytes afterwards changes nothing
+    bytes.fill(0) // changing the bytes after the request must not change what arrives
     return [isWhole, await sent]
   })
   expect(out).toBe(true)
-  expect(sum).toBe(answers.checksum?.(first.window, picture as never))
+  expect(sum).toBe(handlers.checksum?.(first.window, picture as never))
 })
 
-test('what goes wrong in a page is told with its kind and place, and its text apart', async () => {
+test('reports the kind, place and text of errors in a page', async () => {
   const window = await shell.createWindow('/faulty')
-  const faults: PageFault[] = []
-  window.on('fault', (fault) => faults.push(fault))
-  await vi.waitUntil(() => faults.length === 5)
+  const errors: PageError[] = []
+  window.on('page-error', (error) => errors.push(error))
+  await vi.waitUntil(() => errors.length === 5)
   const dry = { kind: 'PenError', place: 'faulty:3:15' }
   const expected = [
     { kind: 'console.error', place: 'faulty:4:11', text: 'The pen is dry' },
@@ -147,24 +147,24 @@ test('what goes wrong in a page is told with its kind and place, and its text ap
     { kind: 'string', place: expect.stringMatching(/^faulty:7/), text: 'Uncaught ink' },
     { kind: 'SyntaxError', place: expect.stringMatching(/^faulty:7/), text: expect.anything() },
   ]
-  expect(faults).toEqual(expect.arrayContaining(expected))
-  await close(window)
+  expect(errors).toEqual(expect.arrayContaining(expected))
+  await closeWindow(window)
 })
 
-test('a page that could not be loaded is none', async () => {
+test('has no page if the page could not be loaded', async () => {
   expect(first.window.hasPage).toBe(true)
   const window = await shell.createWindow('/missing')
   await vi.waitUntil(() => !window.isLoading)
   expect(window.hasPage).toBe(false)
-  await close(window)
+  await closeWindow(window)
 })
 
-test('a reloaded page gets no answers to questions of the one before', async () => {
+test('does not give a reloaded page the answers to requests of the previous page', async () => {
   const { window, page } = first
   await page.evaluate(() => void ipc.request('slow'))
   await vi.waitUntil(() => slowAnswers.length === 1)
-  // Playwright may learn later than the shell that there is another page.
-  const loaded = Promise.all([next(window, 'loaded'), page.waitForEvent('load')])
+  // Playwright may notice the new page later than the shell.
+  const loaded = Promise.all([nextEvent(window, 'loaded'), page.waitForEvent('load')])
   await page.evaluate('location.reload()')
   await loaded
   const answer = page.evaluate(() => ipc.request('slow'))
@@ -173,8 +173,8 @@ test('a reloaded page gets no answers to questions of the one before', async () 
   expect(await answer).toBe('answer 1')
 })
 
-test('a Russian keyboard copies, cuts and pastes, and opens no new tab', async () => {
-  const { page, window } = await open()
+test('allows copy, cut and paste on a Russian keyboard, and blocks the shortcut for a new tab', async () => {
+  const { page, window } = await openWindow()
   const devtools = await page.context().newCDPSession(page)
   const press = async (key: string, letter: string) => {
     const windowsVirtualKeyCode = letter.charCodeAt(0)
@@ -194,38 +194,38 @@ test('a Russian keyboard copies, cuts and pastes, and opens no new tab', async (
   await expect.poll(text).toBe('домдом')
   await press('е', 'T')
   await expect.poll(() => page.evaluate('window.isTabRefused')).toBe(true)
-  await close(window)
+  await closeWindow(window)
 })
 
-test('no frame reaches the main process', async () => {
-  const { window, page } = await open('/frames')
+test('ignores messages from frames', async () => {
+  const { window, page } = await openWindow('/frames')
   for (const frame of page.frames().slice(1)) {
     const bridge = await frame.evaluate(() => {
-      // An empty frame may keep the function, but nobody listens to it.
+      // An empty frame may still have the function, but the shell must ignore its messages.
       if (typeof __shell === 'function') __shell('["request",1,"spy",[],[]]')
       return typeof ipc
     })
     expect(bridge).toBe('undefined')
   }
   await page.evaluate(() => ipc.request('echo'))
-  expect(spied).toBe(false)
-  await close(window)
+  expect(hasFrameReachedMain).toBe(false)
+  await closeWindow(window)
 })
 
-test('frames show other origins only where they may', async () => {
-  const asked: string[] = []
+test('loads other origins only in frames that `mayOpenFrame` allows', async () => {
+  const requestedPaths: string[] = []
   const server = createServer(({ url }, response) => {
-    asked.push(String(url))
+    requestedPaths.push(String(url))
     response.setHeader('content-type', 'text/html')
     response.end('<p>Elsewhere')
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
-  const { window, page } = await open(`/elsewhere?${port}`)
+  const { window, page } = await openWindow(`/elsewhere?${port}`)
   const allowed = () => page.frames().find((frame) => frame.url().endsWith('/allowed'))
   await expect.poll(() => allowed()?.evaluate(() => typeof ipc)).toBe('undefined')
-  expect(asked).toEqual(['/allowed'])
-  await close(window)
+  expect(requestedPaths).toEqual(['/allowed'])
+  await closeWindow(window)
   server.close()
 })
 
@@ -239,15 +239,15 @@ test.each([
     `${ORIGIN}/other`,
     "document.querySelector('#inside').dispatchEvent(new MouseEvent('click', {ctrlKey: true, bubbles: true, cancelable: true}))",
   ],
-] as const)('"%s" tells of %s, and the page stays', async (event, url, action) => {
-  const blocked = next(first.window, event)
+] as const)('emits "%s" for %s and keeps the page', async (event, url, action) => {
+  const blocked = nextEvent(first.window, event)
   await first.page.evaluate(`void (${action})`)
   expect(await blocked).toEqual([url])
   expect(first.page.url()).toBe(`${ORIGIN}/`)
   expect(shell.windows.size).toBe(1)
 })
 
-test('a reload that the browser begins by itself takes no words away, and closes nothing', async () => {
+test('keeps the page and the window open when the browser itself starts a reload', async () => {
   const { page } = first
   await page.evaluate("document.body.append('The last words')")
   const session = await page.context().newCDPSession(page)
@@ -258,7 +258,7 @@ test('a reload that the browser begins by itself takes no words away, and closes
   expect(await page.innerText('body')).toContain('The last words')
 })
 
-test('closing is a question that can be refused', async () => {
+test('closes a window unless a listener prevents it', async () => {
   const { window, page } = first
   const refused = new Promise<void>((resolve) => {
     const refuse = (request: { preventDefault(): void }) => {
@@ -278,75 +278,74 @@ test('closing is a question that can be refused', async () => {
   expect(window.isDestroyed).toBe(true)
 })
 
-test('a page that crashed comes back by a reload', async () => {
-  const { window, page } = await open('/#/day')
-  const crashed = next(window, 'crashed')
+test('restores a crashed page with a reload', async () => {
+  const { window, page } = await openWindow('/#/day')
+  const crashed = nextEvent(window, 'crashed')
   const session = await page.context().newCDPSession(page)
   session.send('Page.crash').catch(() => {})
   await crashed
   expect(window.isCrashed).toBe(true)
-  const loaded = next(window, 'loaded')
+  const loaded = nextEvent(window, 'loaded')
   await window.reload()
   await loaded
   expect([window.isCrashed, window.url]).toEqual([false, `${ORIGIN}/#/day`])
-  await close(window)
+  await closeWindow(window)
 })
 
-test('of what was typed or looked for in a page the browser keeps nothing, even when that crashes', async () => {
-  const own = startTestShell({ '/': '<link rel=icon href="data:image/svg+xml,<svg/>"><textarea></textarea>' })
-  const { page, window } = await own.open()
+test('keeps typed text and search terms out of the browser profile, even when the page crashes', async () => {
+  const separate = startTestShell({ '/': '<link rel=icon href="data:image/svg+xml,<svg/>"><textarea></textarea>' })
+  const { page, window } = await separate.openWindow()
   await page.fill('textarea', 'absurd avoid scissors')
   await page.evaluate("location.hash = '/search?q=scissors'")
-  await sleep(1500) // the browser notes the fields once a second
-  const crashed = next(window, 'crashed')
+  await sleep(1500) // the browser saves text fields once a second
+  const crashed = nextEvent(window, 'crashed')
   const session = await page.context().newCDPSession(page)
   session.send('Page.crash').catch(() => {})
   await crashed
-  await own.shell.exit()
-  const files = readdirSync(own.userDataDir, { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
-  const typed = [Buffer.from('scissors'), Buffer.from('scissors', 'utf16le')]
-  const holds = ({ parentPath, name }: Dirent) => {
+  await separate.shell.exit()
+  const files = readdirSync(separate.userDataDir, { recursive: true, withFileTypes: true }).filter((file) =>
+    file.isFile(),
+  )
+  const secrets = [Buffer.from('scissors'), Buffer.from('scissors', 'utf16le')]
+  const hasSecret = ({ parentPath, name }: Dirent) => {
     const content = readFileSync(join(parentPath, name))
-    return name.endsWith('.dmp') || typed.some((text) => content.includes(text))
+    return name.endsWith('.dmp') || secrets.some((text) => content.includes(text))
   }
-  expect(files.filter(holds).map(({ name }) => name)).toEqual([])
-  await own.end()
+  expect(files.filter(hasSecret).map(({ name }) => name)).toEqual([])
+  await separate.closeShell()
 })
 
-test.runIf(process.platform === 'linux')(
-  'what the browser puts away of a page lies in memory, not on the disk',
-  async () => {
-    const session = await first.page.context().browser()?.newBrowserCDPSession()
-    const processes = (await session?.send('SystemInfo.getProcessInfo'))?.processInfo ?? []
-    const pages = processes.filter(({ type }) => type === 'renderer')
-    // Files without a name are told as "/folder/name (deleted)".
-    const nameless = pages
-      .flatMap(({ id }) => spawnSync('readlink', openFiles(id), { encoding: 'utf8' }).stdout.split('\n'))
-      .filter((file) => file.endsWith('(deleted)'))
-    expect(nameless).not.toEqual([])
-    expect(nameless.filter((file) => !/^\/(dev\/shm\/|memfd:)/.test(file))).toEqual([])
-  },
-)
+test.runIf(process.platform === 'linux')('keeps the temporary files of pages in memory, not on the disk', async () => {
+  const session = await first.page.context().browser()?.newBrowserCDPSession()
+  const processes = (await session?.send('SystemInfo.getProcessInfo'))?.processInfo ?? []
+  const pages = processes.filter(({ type }) => type === 'renderer')
+  // `readlink` prints deleted files as "/folder/name (deleted)".
+  const deletedFiles = pages
+    .flatMap(({ id }) => spawnSync('readlink', openFiles(id), { encoding: 'utf8' }).stdout.split('\n'))
+    .filter((file) => file.endsWith('(deleted)'))
+  expect(deletedFiles).not.toEqual([])
+  expect(deletedFiles.filter((file) => !/^\/(dev\/shm\/|memfd:)/.test(file))).toEqual([])
+})
 
 const openFiles = (id: number) => readdirSync(`/proc/${id}/fd`).map((file) => `/proc/${id}/fd/${file}`)
 
-test('after the browser was killed a new window can be opened', async () => {
-  const { window, page } = await open()
+test('opens a new window after the browser was killed', async () => {
+  const { window, page } = await openWindow()
   const ended = new Promise((resolve) => shell.on('browser-exit', resolve))
   const session = await page.context().browser()?.newBrowserCDPSession()
   session?.send('Browser.crash').catch(() => {})
   await ended
   expect(window.isDestroyed).toBe(true)
-  const again = await open()
+  const again = await openWindow()
   expect(await again.page.evaluate(() => ipc.request('echo', 1))).toEqual([1])
 })
 
-test('the browser ends with its main process, and the next start takes over at once', async () => {
+test('starts again right after the main process was killed', async () => {
   const program = ['--import', 'tsx', 'shell/shell.test-program.ts', userDataDir]
   await shell.exit()
   const killed = spawn(process.execPath, program)
   await once(killed.stdout, 'data')
   killed.kill('SIGKILL')
-  const { page } = await open()
+  const { page } = await openWindow()
   expect(await page.evaluate(() => ipc.request('echo', 2))).toEqual([2])
 })

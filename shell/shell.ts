@@ -1,46 +1,48 @@
 /**
- * The desktop layer: the application's windows, shown by the installed Chromium-family browser that this process
- * drives over a pipe. It knows pages, requests and bytes, and nothing of what they are about.
+ * The desktop layer. It shows the application's windows in the installed Chromium-family browser, which this process
+ * controls over a pipe. It knows about windows, pages and messages, but not about the journal.
  */
 
 import { BrowserShell } from './browser-shell.ts'
 import type { SaveDialog } from './save-dialog.ts'
 
 export interface ShellOptions {
-  /** Class name of the windows, by which desktops group and name them. */
+  /** Window class, by which desktops group and name the windows. */
   name: string
-  /** The private https origin that the pages live under. No network can answer it; `serve` does. */
+  /** The private https origin of the pages. There is no server for it: `serve` answers all its requests. */
   origin: string
   userDataDir: string
-  /** Of the first window; later ones take the size that the profile remembers. */
+  /** Size of the first window. Later windows get the size that the browser's profile remembers. */
   size: { width: number; height: number }
   /** Allows developer tools and reloading by key. */
   dev: boolean
-  /** `shell/page/prelude.ts`, bundled into one script. */
+  /** The script `shell/page/prelude.ts`, bundled into one text. */
   prelude: string
   /**
-   * The application's own script, run before any script of the page and only in the top frame of the private origin.
-   * `ipc` (the `PageIpc` of `wire.ts`) and `expose(name, value)` are defined around it.
+   * The application's own script. It runs before the page's scripts, and only in the top frame of the private origin.
+   * It can use `ipc` (see `PageIpc`) and `expose(name, value)`, which defines a global for the page.
    */
   bridge: string
-  /** DevTools names of the permissions that pages have; every other one is denied without asking. */
+  /**
+   * Permissions of the pages, by their names in the DevTools protocol. All others are denied without asking the user.
+   */
   permissions: string[]
   /** More browser arguments, such as `--headless`. */
   browserArgs?: string[]
-  /** `path` is decoded and has no query; `url` is the address as the page asked for it. */
+  /** Returns the file for a page's request. `path` is decoded and has no query; `url` is the full address. */
   serve(path: string, url: URL): Promise<ServedFile>
-  /** Answers a request of a page; what it throws reaches the page as an error with the same text. */
-  answer(window: ShellWindow, channel: string, args: unknown[]): unknown
-  /** Takes a one-way message of a page. */
-  message(window: ShellWindow, channel: string, args: unknown[]): void
+  /** Returns the result of a page's request. If this throws, the request fails in the page with the same error text. */
+  handleRequest(window: ShellWindow, channel: string, args: unknown[]): unknown
+  /** Receives a page's message that expects no answer. */
+  handleMessage(window: ShellWindow, channel: string, args: unknown[]): void
   /** Whether a frame inside the page may show this address of another origin. Default: none may. */
   mayOpenFrame?(url: string): boolean
-  /** Which of these words are misspelled. Without it nothing is underlined. */
+  /** Returns the misspelled ones among these words. Without this function, the pages underline nothing. */
   checkWords?(words: string[]): string[] | Promise<string[]>
-  /** Stand-ins for the boxes and menus that wait for a person. */
+  /** Replaces some of the dialogs, for example in tests, where nobody can answer them. */
   dialogs?: Partial<Dialogs>
-  /** Told of a message box that could not be shown anywhere and was answered with its cancel button. */
-  onUnshownBox?(box: MessageBox): void
+  /** Called when a message box could not be shown anywhere. Its cancel button then counts as chosen. */
+  onMessageBoxNotShown?(box: MessageBox): void
 }
 
 export interface ServedFile {
@@ -55,23 +57,25 @@ export interface Shell {
   /** Name and version of the browser, such as "Chrome/140.0.7339.80", once it runs. */
   readonly browserVersion: string | null
   readonly dialogs: Dialogs
-  /** Starts the browser; `createWindow` does so too when none runs. Rejects when there is none or it refuses. */
+  /**
+   * Starts the browser. Rejects if none is installed or if it can't start. `createWindow` does this too if necessary.
+   */
   start(): Promise<void>
-  /** Resolves once the window stands and its page begins to load; its "loaded" event is still to come. */
+  /** Opens a window. Resolves when its page begins to load, before the window's "loaded" event. */
   createWindow(route: string, options?: { fullscreen?: boolean }): Promise<ShellWindow>
-  /** Lets every page check its words again, after the languages or the user's own words changed. */
+  /** Makes all pages check their spelling again. Call this when the languages or the user's own words have changed. */
   recheckSpelling(): void
-  /** Ends the browser with all windows, without asking the pages. */
+  /** Closes the browser with all its windows, without asking the pages. */
   exit(): Promise<void>
   on<E extends keyof ShellEvents>(event: E, listener: (...args: ShellEvents[E]) => void): this
   off<E extends keyof ShellEvents>(event: E, listener: (...args: ShellEvents[E]) => void): this
 }
 
 export interface ShellEvents {
-  /** Not sent for windows that end with the browser. */
+  /** The last window has closed. Not emitted when the windows close because the browser ends. */
   'window-all-closed': []
   /** The browser ended without `exit`. Its windows are closed by then, and new ones can be created. */
-  'browser-exit': [how: { code: number | null; signal: string | null }]
+  'browser-exit': [exit: { code: number | null; signal: string | null }]
 }
 
 export interface WindowState {
@@ -82,28 +86,31 @@ export interface WindowState {
 
 export interface ShellWindow {
   readonly state: WindowState
-  /** Address of the page, empty before the first one. */
+  /** Address of the page. Empty until the first page loads. */
   readonly url: string
   readonly isLoading: boolean
   readonly isCrashed: boolean
-  /** Whether a page of the application is there and hears what is sent. Where none could be loaded, the browser shows its own. */
+  /**
+   * Whether a page of the application is loaded and receives messages. If a page can't be loaded, the browser shows an
+   * error page of its own, and this is false.
+   */
   readonly hasPage: boolean
   readonly isDestroyed: boolean
   readonly isMinimized: boolean
   /** Exists and is not minimised. */
   readonly isVisible: boolean
   readonly isEnabled: boolean
-  /** Sends a notice to the page. One that has not loaded its scripts yet misses it. */
+  /** Sends a message to the page. The message is lost if the page hasn't loaded its scripts yet. */
   send(channel: string, ...args: unknown[]): void
   setState(state: 'normal' | 'minimized' | 'maximized' | 'fullscreen'): Promise<void>
-  /** Restores the window if need be, raises it and gives it the keyboard. */
+  /** Restores the window if it is minimised, raises it and gives it the keyboard focus. */
   focus(): Promise<void>
-  /** A disabled window takes no input, save for message boxes over it. */
+  /** Enables or disables all input to the window. Message boxes over a disabled window still accept input. */
   setEnabled(enabled: boolean): void
   reload(): Promise<void>
-  /** Closes the window without asking anyone. */
+  /** Closes the window without asking the page, and without a "close" event. */
   destroy(): void
-  /** Puts `text` in place of the word of the last "misspelled-word" event, as if it had been typed. */
+  /** Replaces the word of the last "misspelled-word" event with `text`, as if the user had typed it. */
   replaceClickedWord(text: string): Promise<void>
   on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => void): this
   off<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => void): this
@@ -114,28 +121,28 @@ export interface WindowEvents {
   close: [request: { preventDefault(): void }]
   closed: []
   loaded: []
-  /** The page's process died. `reload` brings the page back. */
+  /** The page's process has crashed. `reload` restores the page. */
   crashed: []
   state: [state: WindowState]
-  /** The platform's quit keys. */
+  /** The user pressed the shortcut that quits the application. */
   quit: []
-  /** The keys that reload a page, in development. */
+  /** The user pressed a shortcut that reloads the page. Only in development. */
   reload: []
-  /** The page wanted a new window, which was refused. */
+  /** The page tried to open a new window, which was blocked. */
   'open-blocked': [url: string]
   'navigation-blocked': [url: string]
   /** An error that the page did not catch, or wrote to its console. */
-  fault: [fault: PageFault]
+  'page-error': [error: PageError]
   /** A misspelled word was right-clicked. */
   'misspelled-word': [click: { word: string; x: number; y: number }]
 }
 
-export interface PageFault {
+export interface PageError {
   /** The name of the error's class. */
   kind: string
   /** The script, line and column. */
   place: string
-  /** All that the browser's console would show of it, which may quote what the page was working on. */
+  /** The full text, as in the browser's console. It may contain what the user has written. */
   text: string
 }
 
@@ -145,16 +152,22 @@ export interface MessageBox {
   buttons: string[]
   /** Index of the button that has the focus first. */
   defaultButton: number
-  /** Index of the button that Escape stands for, and a box that could not be shown. */
+  /** Index of the button that Escape chooses. It also counts as chosen if the box can't be shown. */
   cancelButton: number
 }
 
 export interface Dialogs {
-  /** Answers the index of the chosen button. The box stands over the window, or on its own without a usable one. */
+  /**
+   * Returns the index of the chosen button. The box is drawn over the window's page. If that isn't possible, it opens
+   * in a window of its own.
+   */
   messageBox(window: ShellWindow | null, box: MessageBox): Promise<number>
-  /** Answers the index of the chosen item, or null. Opens at the pointer. */
+  /** Opens a menu at the mouse pointer. Returns the index of the chosen item, or null if the user chose none. */
   menu(window: ShellWindow, items: string[]): Promise<number | null>
-  /** Answers the chosen path, or null. The window takes no input meanwhile. */
+  /**
+   * Asks the user where to save a file, and disables the window in the meantime. Returns the path, or null if the user
+   * cancels.
+   */
   saveFile(window: ShellWindow | null, dialog: SaveDialog): Promise<string | null>
 }
 

@@ -1,4 +1,4 @@
-import type { Answer, Question, SpellingTasks } from './spelling-program.ts'
+import type { SpellingRequest, SpellingResponse, SpellingTasks } from './spelling-worker.ts'
 import { startWorker, type WorkerProcess } from './workers.ts'
 
 export { availableLanguages } from './dictionaries.ts'
@@ -7,57 +7,57 @@ type Argument<T extends keyof SpellingTasks> = Parameters<SpellingTasks[T]>[0]
 type Result<T extends keyof SpellingTasks> = Awaited<ReturnType<SpellingTasks[T]>>
 
 export interface Spelling {
-  /** Codes without a dictionary are passed over. */
+  /** Sets the languages to check. Ignores codes for which there is no dictionary. */
   setLanguages(languages: string[]): Promise<void>
-  misspelled(words: string[]): Promise<string[]>
-  /** The likeliest words first. */
+  findMisspelled(words: string[]): Promise<string[]>
+  /** Returns suggestions for a misspelled word, the most likely one first. */
   suggest(word: string): Promise<string[]>
-  /** The user's own words, which are right from now on. */
+  /** Replaces the list of the user's own words, which count as correct. */
   setOwnWords(words: string[]): Promise<void>
 }
 
-/** Nothing is loaded before there are words to check, and nothing ever holds up this process. */
+/** Creates a spelling checker that works in a separate process. The process starts when there are words to check. */
 export function createSpelling(): Spelling {
-  const waiting = new Map<number, (answer: Answer) => void>()
+  const pendingRequests = new Map<number, (response: SpellingResponse) => void>()
   let languages = ['en-US']
   let ownWords: string[] = []
-  let checker: WorkerProcess<Question, Answer> | undefined
-  let questions = 0
+  let worker: WorkerProcess<SpellingRequest, SpellingResponse> | undefined
+  let nextId = 0
 
-  function startChecker(): void {
-    checker = startWorker('shell/spelling-program', { name: 'orvale-spelling' })
-    checker.onMessage((answer) => waiting.get(answer.id)?.(answer))
-    checker.onExit(() => {
-      checker = undefined // the next question starts another one
-      for (const [id, settle] of waiting) settle({ id, error: 'The spelling checker ended unexpectedly' })
+  function startSpellingWorker(): void {
+    worker = startWorker('shell/spelling-worker', { name: 'orvale-spelling' })
+    worker.onMessage((response) => pendingRequests.get(response.id)?.(response))
+    worker.onExit(() => {
+      worker = undefined // the next request starts a new process
+      for (const [id, settle] of pendingRequests) settle({ id, error: 'The spelling checker ended unexpectedly' })
     })
-    ask('setLanguages', languages).catch(() => {}) // then every word counts as right
-    ask('setOwnWords', ownWords).catch(() => {})
+    request('setLanguages', languages).catch(() => {}) // if this fails, every word counts as correct
+    request('setOwnWords', ownWords).catch(() => {})
   }
 
-  function ask<T extends keyof SpellingTasks>(task: T, argument: Argument<T>): Promise<Result<T>> {
-    if (!checker) startChecker()
-    const id = questions++
+  function request<T extends keyof SpellingTasks>(task: T, argument: Argument<T>): Promise<Result<T>> {
+    if (!worker) startSpellingWorker()
+    const id = nextId++
     return new Promise((resolve, reject) => {
-      waiting.set(id, (answer) => {
-        waiting.delete(id)
-        if ('error' in answer) reject(new Error(answer.error))
-        else resolve(answer.result as Result<T>)
+      pendingRequests.set(id, (response) => {
+        pendingRequests.delete(id)
+        if ('error' in response) reject(new Error(response.error))
+        else resolve(response.result as Result<T>)
       })
-      checker?.postMessage({ id, task, argument })
+      worker?.postMessage({ id, task, argument })
     })
   }
 
   return {
     setLanguages: async (next) => {
       languages = next
-      if (checker) await ask('setLanguages', next)
+      if (worker) await request('setLanguages', next)
     },
-    misspelled: (words) => ask('misspelled', words),
-    suggest: (word) => ask('suggest', word),
+    findMisspelled: (words) => request('findMisspelled', words),
+    suggest: (word) => request('suggest', word),
     setOwnWords: async (next) => {
       ownWords = next
-      if (checker) await ask('setOwnWords', next)
+      if (worker) await request('setOwnWords', next)
     },
   }
 }

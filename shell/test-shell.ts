@@ -1,4 +1,7 @@
-/** A shell with real windows in a headless browser, for tests. Playwright drives the pages beside it. */
+/**
+ * Starts a shell with real windows in a headless browser, for tests. Playwright connects to the same browser and
+ * controls the pages.
+ */
 
 import { mkdtempSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
@@ -15,12 +18,12 @@ export const ORIGIN = 'https://app.example.invalid'
 export interface TestShell {
   shell: Shell
   userDataDir: string
-  /** Opens a window, waits until its page has loaded, and answers both. */
-  open(route?: string): Promise<{ window: ShellWindow; page: Page }>
-  end(): Promise<void>
+  /** Opens a window and waits until its page has loaded. Returns the window with its Playwright page. */
+  openWindow(route?: string): Promise<{ window: ShellWindow; page: Page }>
+  closeShell(): Promise<void>
 }
 
-/** `pages` holds the HTML of each path; the bridge publishes the line to the main process as the global `ipc`. */
+/** `pages` contains the HTML of each path. The pages reach the main process through the global `ipc`. */
 export function startTestShell(pages: Record<string, string>, options: Partial<ShellOptions> = {}): TestShell {
   const userDataDir = options.userDataDir ?? mkdtempSync(join(tmpdir(), 'shell-'))
   const shell = createShell({
@@ -38,21 +41,21 @@ export function startTestShell(pages: Record<string, string>, options: Partial<S
       headers: { 'content-type': 'text/html; charset=utf-8' },
       body: Buffer.from(pages[path] === undefined ? '' : `<!doctype html>${pages[path]}`),
     }),
-    answer: (_window, channel) => {
+    handleRequest: (_window, channel) => {
       throw new Error(`Nobody answers "${channel}"`)
     },
-    message: () => {},
+    handleMessage: () => {},
     ...options,
   })
   return {
     shell,
     userDataDir,
-    async open(route = '/') {
+    async openWindow(route = '/') {
       const window = await shell.createWindow(route)
       await new Promise<void>((resolve) => window.on('loaded', resolve))
       return { window, page: await findPage(userDataDir, window as AppWindow) }
     },
-    async end() {
+    async closeShell() {
       await shell.exit()
       await rm(userDataDir, { recursive: true, force: true, maxRetries: 10 })
     },
@@ -65,12 +68,14 @@ function bundlePrelude(): string {
   return outputFiles[0]?.text ?? ''
 }
 
-/** Several windows may show the same address. */
+/**
+ * Finds the Playwright page of a window. Several windows may show the same address, so compare the target ids as well.
+ */
 async function findPage(userDataDir: string, { targetId, url }: AppWindow): Promise<Page> {
   const [port] = readFileSync(join(userDataDir, 'DevToolsActivePort'), 'utf8').split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const pages = browser.contexts().flatMap((context) => context.pages())
-  // Without a listener Playwright itself answers the close question, and lets the page go.
+  // Without a listener, Playwright itself accepts the browser's question before closing a page, and the page closes.
   for (const page of pages) page.on('dialog', () => {})
   for (const page of pages.filter((page) => page.url() === url)) {
     const session = await page.context().newCDPSession(page)

@@ -1,9 +1,9 @@
-// What the application needs of the platform's update service. There is no update feed yet, so the service that exists
-// finds nothing; one that knows a feed takes its place in `createUpdateService`.
+// The interface of the platform's update service. There is no update feed yet, so the current service never finds a
+// release. A service that reads a feed can replace it in `createUpdateService`.
 
 export interface Release {
   version: string
-  /** The checksums are those that the feed gives, in its order. */
+  /** The files with their checksums, in the order of the feed. */
   files: { sha512: string }[]
 }
 
@@ -12,19 +12,21 @@ export interface DownloadedRelease extends Release {
   downloadedFile: string
 }
 
-/** Downloads and installs only when told to. */
+/** Downloads and installs nothing on its own. */
 export interface UpdateService {
-  /** The newest release, or null when this is it. */
+  /** Returns the newest release, or null if it is already running. */
   check(): Promise<Release | null>
   /** Downloads the release that `check` found. Rejects when that fails. */
   download(): Promise<DownloadedRelease>
   /** Ends the program and installs what was downloaded. */
   quitAndInstall(options: { silent: boolean; relaunch: boolean }): void
-  /** Faults outside a call, such as an installer that fails while the program still runs. */
+  /**
+   * Reports errors that happen outside of a call, such as an installer that fails while the program is still running.
+   */
   onError(listener: (error: Error) => void): void
 }
 
-/** Where the service writes what it does. */
+/** Receives the log messages of the service. */
 export type UpdateLog = Record<'info' | 'warn' | 'error', (message: string) => void>
 
 export function createUpdateService(_log: UpdateLog): UpdateService {

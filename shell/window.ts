@@ -1,28 +1,31 @@
 import { EventEmitter } from 'node:events'
 import type { Cdp, Params } from './cdp.ts'
+import type { Message, PageDialog } from './messages.ts'
+import { PageConnection } from './page-connection.ts'
+import { PageDialogs } from './page-dialogs.ts'
 import {
   describeConsoleError,
   describeException,
   type ExceptionThrown,
   type RemoteValue,
   type Stack,
-} from './page-faults.ts'
-import { PageLink } from './page-link.ts'
+} from './page-errors.ts'
 import { changePlacement, type Placement, readPlacement } from './placement.ts'
-import { Questions } from './questions.ts'
 import type { ShellOptions, ShellWindow, WindowEvents, WindowState } from './shell.ts'
-import type { Message, Question } from './wire.ts'
 
-/** Name of the function in the page that writes to this process. The prelude takes it away before any other script runs. */
+/** Name of the global function that sends text from a page to this process. The prelude hides it from other scripts. */
 export const BINDING = '__shell'
 
-/** Paths under the private origin that hold answers too large for a message. */
-export const LENT_BYTES = '/.shell/'
+/** Pages fetch answers that are too large for a message from addresses under this path of the private origin. */
+export const DOWNLOAD_PATH = '/.shell/'
 
-/** It puts a window that was full screen before it was ever seen under its top bar, title bar and all, once that is left. */
+/**
+ * On GNOME, a window that opens in full screen and later leaves it ends up with its title bar behind GNOME's top bar.
+ * There, a window only enters full screen after its page has loaded.
+ */
 const IS_GNOME = /GNOME/.test(process.env.XDG_CURRENT_DESKTOP ?? '')
 
-/** One window with its page: a session of the browser's protocol, and the line to the page's scripts. */
+/** A window with its page. Controls both over the DevTools protocol, and exchanges messages with the page's scripts. */
 export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow {
   readonly targetId: string
   readonly sessionId: string
@@ -33,17 +36,17 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   isDestroyed = false
   isMinimized = false
   isEnabled = true
-  link: PageLink | undefined
+  connection: PageConnection | undefined
 
   readonly #cdp: Cdp
   readonly #options: ShellOptions
-  readonly #questions = new Questions((name, ...args) => this.#tellPage(name, ...args))
-  /** The world of the page's own scripts; frames have others. */
-  #context: number | undefined
-  /** Whether the page may go away without a question. */
-  #mayLeave = false
+  readonly #dialogs = new PageDialogs((name, ...args) => this.#sendToShellScript(name, ...args))
+  /** Id of the JavaScript context in which the page's scripts run. Frames have contexts of their own. */
+  #pageContextId: number | undefined
+  /** Whether the page may close or reload without a "close" event. */
+  #canUnload = false
   #isFocused = false
-  /** Minimised from full screen, to which it returns. */
+  /** Whether the window was in full screen when it was minimised. If so, it returns there when it is restored. */
   #wasFullScreen = false
 
   constructor(cdp: Cdp, targetId: string, sessionId: string, options: ShellOptions) {
@@ -59,12 +62,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   get hasPage(): boolean {
-    return this.link !== undefined
+    return this.connection !== undefined
   }
 
-  /** Sets up the page while it waits, so that `source` runs before any of its scripts. */
+  /** Prepares the page before the browser loads it. The script `source` then runs before the page's own scripts. */
   async prepare(source: string, fullscreen: boolean): Promise<void> {
-    this.#listen()
+    this.#listenToBrowser()
     if (fullscreen && IS_GNOME) this.once('loaded', () => this.setState('fullscreen').catch(() => {}))
     await Promise.all([
       this.#call('Page.enable'),
@@ -77,13 +80,13 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   send(channel: string, ...args: unknown[]): void {
-    void this.link?.send('notice', 0, channel, args)
+    void this.connection?.send('notice', 0, channel, args)
   }
 
   async setState(placement: Placement): Promise<void> {
     if (placement === 'minimized') this.#wasFullScreen = this.state.isFullScreen
     await changePlacement(this.#cdp, this.targetId, placement)
-    await this.#look()
+    await this.#updateState()
   }
 
   async focus(): Promise<void> {
@@ -97,39 +100,42 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
   }
 
   async reload(): Promise<void> {
-    this.#mayLeave = true
+    this.#canUnload = true
     if (this.isCrashed) await this.#call('Page.navigate', { url: this.url })
     else await this.#call('Page.reload')
   }
 
   destroy(): void {
-    this.#mayLeave = true
+    this.#canUnload = true
     this.#cdp.post('Target.closeTarget', { targetId: this.targetId })
   }
 
   async replaceClickedWord(text: string): Promise<void> {
-    await this.#tellPage('replace-word', text)
+    await this.#sendToShellScript('replace-word', text)
   }
 
   recheckSpelling(): void {
-    void this.#tellPage('recheck-words')
+    void this.#sendToShellScript('recheck-words')
   }
 
-  /** Answers the chosen index, or undefined when the page can't show the question. */
-  async ask(question: Question): Promise<number | undefined> {
-    if (!this.link) return
-    const answer = this.#questions.ask(question)
+  /**
+   * Shows a message box or menu over the page. Returns the index of the chosen button, or undefined if the page can't
+   * show the dialog.
+   */
+  async showDialog(dialog: PageDialog): Promise<number | undefined> {
+    if (!this.connection) return
+    const choice = this.#dialogs.show(dialog)
     this.#applyEnabled()
-    const index = await answer
+    const index = await choice
     this.#applyEnabled()
     return index
   }
 
-  /** The browser has closed the window. */
-  closed(): void {
+  /** Called when the browser has closed the window. */
+  handleClosed(): void {
     this.isDestroyed = true
-    this.#pageGone()
-    this.#cdp.forget(this.sessionId)
+    this.#disconnectPage()
+    this.#cdp.removeSessionListeners(this.sessionId)
     this.emit('closed')
   }
 
@@ -141,48 +147,55 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     this.#cdp.post(method, params, this.sessionId)
   }
 
-  async #tellPage(name: string, ...args: unknown[]): Promise<void> {
-    await this.link?.send('shell', 0, name, args)
+  async #sendToShellScript(name: string, ...args: unknown[]): Promise<void> {
+    await this.connection?.send('shell', 0, name, args)
   }
 
-  /** A question over a disabled page can still be answered; it keeps all else from being reached. */
+  /**
+   * Blocks all input to a disabled page, unless a message box or menu is open. These are modal, so the user can answer
+   * them but can't reach the page behind them.
+   */
   #applyEnabled(): void {
-    this.#post('Input.setIgnoreInputEvents', { ignore: !this.isEnabled && !this.#questions.areOpen })
+    this.#post('Input.setIgnoreInputEvents', { ignore: !this.isEnabled && !this.#dialogs.hasOpenDialog })
   }
 
-  #listen(): void {
+  #listenToBrowser(): void {
     const on = <Event>(method: string, listener: (event: Event) => void) =>
       this.#cdp.on<Event>(method, listener, this.sessionId)
-    const onFrame = (method: string, listener: () => void) =>
+    // The page's top frame has the same id as the window's target.
+    const onTopFrame = (method: string, listener: () => void) =>
       on<{ frameId: string }>(method, ({ frameId }) => frameId === this.targetId && listener())
 
     on<ContextCreated>('Runtime.executionContextCreated', ({ context }) => {
       if (!context.auxData.isDefault || context.auxData.frameId !== this.targetId) return
-      this.#pageGone()
-      this.#mayLeave = false
-      if (context.origin === this.#options.origin) this.#context = context.id
+      this.#disconnectPage()
+      this.#canUnload = false
+      if (context.origin === this.#options.origin) this.#pageContextId = context.id
     })
     on<ConsoleCalled>('Runtime.consoleAPICalled', ({ type, executionContextId, args, stackTrace }) => {
-      if (executionContextId !== this.#context) return
+      if (executionContextId !== this.#pageContextId) return
       const [receiver] = args
-      if (type === 'debug' && !this.link && receiver?.type === 'function') return this.#connect(receiver.objectId)
-      if (type === 'error') this.emit('fault', describeConsoleError(args, stackTrace, this.#options.origin))
-      this.#letGo(...args)
+      // The prelude uses `console.debug` to hand over the function that receives our messages.
+      if (type === 'debug' && !this.connection && receiver?.type === 'function')
+        return this.#connectPage(receiver.objectId)
+      if (type === 'error') this.emit('page-error', describeConsoleError(args, stackTrace, this.#options.origin))
+      this.#releaseValues(...args)
     })
     on<ExceptionThrown>('Runtime.exceptionThrown', (thrown) => {
-      if (thrown.exceptionDetails.executionContextId === this.#context)
-        this.emit('fault', describeException(thrown, this.#options.origin))
-      this.#letGo(thrown.exceptionDetails.exception)
+      if (thrown.exceptionDetails.executionContextId === this.#pageContextId)
+        this.emit('page-error', describeException(thrown, this.#options.origin))
+      this.#releaseValues(thrown.exceptionDetails.exception)
     })
     on<BindingCalled>('Runtime.bindingCalled', ({ name, executionContextId, payload }) => {
-      if (name === BINDING && executionContextId === this.#context && this.link) this.#take(this.link, payload)
+      if (name === BINDING && executionContextId === this.#pageContextId && this.connection)
+        this.#receive(this.connection, payload)
     })
 
-    onFrame('Page.frameStartedLoading', () => {
+    onTopFrame('Page.frameStartedLoading', () => {
       this.isLoading = true
     })
-    // Also comes after a navigation that was refused.
-    onFrame('Page.frameStoppedLoading', () => {
+    // Also happens after a blocked navigation, when no page loads.
+    onTopFrame('Page.frameStoppedLoading', () => {
       this.isLoading = false
     })
     on('Page.loadEventFired', () => {
@@ -198,27 +211,28 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
 
     on<{ type: string }>('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      this.#post('Page.handleJavaScriptDialog', { accept: this.#mayLeave })
-      // Not a close but the browser's own "Reload", from the menu of a title bar. The page stays, with its last words.
+      this.#post('Page.handleJavaScriptDialog', { accept: this.#canUnload })
+      // If the page is already loading, the user chose "Reload" in the browser's title bar menu and doesn't want to
+      // close the window. The reload was refused above, which keeps text that isn't saved yet.
       if (this.isLoading) return
-      if (!this.#mayLeave) this.#askToClose()
+      if (!this.#canUnload) this.#requestClose()
     })
     on('Inspector.targetCrashed', () => {
       this.isCrashed = true
       this.isLoading = false
-      this.#pageGone()
+      this.#disconnectPage()
       this.emit('crashed')
     })
-    // Only what slipped past the prelude.
+    // The prelude already blocks and reports new windows. This event only comes for those that it misses.
     on<{ url: string }>('Page.windowOpen', ({ url }) => this.emit('open-blocked', url))
   }
 
-  /** The page would hold for ever whatever it has logged. */
-  #letGo(...logged: (RemoteValue | undefined)[]): void {
+  /** Releases logged values. Otherwise the page would keep them in memory for ever. */
+  #releaseValues(...logged: (RemoteValue | undefined)[]): void {
     for (const value of logged) if (value?.objectId) this.#post('Runtime.releaseObject', { objectId: value.objectId })
   }
 
-  #askToClose(): void {
+  #requestClose(): void {
     let prevented = false
     const preventDefault = () => {
       prevented = true
@@ -227,89 +241,96 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
     if (!prevented) this.destroy()
   }
 
-  #connect(received: string): void {
-    let receiver = received
+  /** `objectId` is the handle of the function in the page that receives our messages. */
+  #connectPage(objectId: string): void {
+    let receiverId = objectId
     const callReceiver = <Result>(functionDeclaration: string, more: Params) =>
-      this.#call<Result>('Runtime.callFunctionOn', { objectId: receiver, functionDeclaration, ...more })
+      this.#call<Result>('Runtime.callFunctionOn', { objectId: receiverId, functionDeclaration, ...more })
     const write = (text: string) =>
       callReceiver('function (text) { this(text) }', { arguments: [{ value: text }], silent: true }).then(
         () => {},
-        () => {}, // the page has gone meanwhile
+        () => {}, // the page has closed in the meantime
       )
-    this.link = new PageLink(write, this.#options.origin + LENT_BYTES)
-    // To go back to a dead page would be to leave this one, and leaving looks like closing.
+    this.connection = new PageConnection(write, this.#options.origin + DOWNLOAD_PATH)
+    // Remove the crashed page from the history. If the user went back to it, the current page would unload, which looks
+    // like closing the window.
     if (this.isCrashed) this.#post('Page.resetNavigationHistory')
     this.isCrashed = false
 
-    // The handle belongs to the console, which the page may clear: keep the function in a group of our own.
+    // `console.clear()` in the page would release the function, because it was an argument of `console.debug`. Keep it
+    // in an object group of our own.
     callReceiver<{ result: { objectId: string } }>('function () { return this }', { objectGroup: 'shell' }).then(
       ({ result }) => {
-        receiver = result.objectId
+        receiverId = result.objectId
       },
       () => {},
     )
-    // Without a user's gesture the browser closes a window without asking its page.
+    // The browser only asks before it closes a page if the user has interacted with the page. Simulate an interaction.
     this.#post('Runtime.evaluate', { expression: '0', userGesture: true })
   }
 
-  #pageGone(): void {
-    this.link = undefined
-    this.#context = undefined
-    this.#questions.pageGone()
+  #disconnectPage(): void {
+    this.connection = undefined
+    this.#pageContextId = undefined
+    this.#dialogs.closeAll()
   }
 
-  #take(link: PageLink, text: string): void {
+  #receive(connection: PageConnection, text: string): void {
     let message: Message | undefined
     try {
-      message = link.read(text)
+      message = connection.receive(text)
     } catch {
-      return // no text of ours: a page must not be able to end this process
+      return // ignore malformed messages, so that a page can't crash this process
     }
     if (!message) return
     const [kind, id, channel, args] = message
-    if (kind === 'shell') this.#takeShellMessage(channel, args)
-    else if (kind === 'send') this.#options.message(this, channel, args)
-    else if (kind === 'request') void this.#answer(link, id, channel, args)
+    if (kind === 'shell') this.#handleShellMessage(channel, args)
+    else if (kind === 'send') this.#options.handleMessage(this, channel, args)
+    else if (kind === 'request') void this.#handleRequest(connection, id, channel, args)
   }
 
-  async #answer(link: PageLink, id: number, channel: string, args: unknown[]): Promise<void> {
+  async #handleRequest(connection: PageConnection, id: number, channel: string, args: unknown[]): Promise<void> {
     try {
-      void link.send('result', id, '', [await this.#options.answer(this, channel, args)])
+      void connection.send('result', id, '', [await this.#options.handleRequest(this, channel, args)])
     } catch (error) {
-      void link.send('error', id, '', [error instanceof Error ? error.message : String(error)])
+      void connection.send('error', id, '', [error instanceof Error ? error.message : String(error)])
     }
   }
 
-  #takeShellMessage(name: string, [first, second, third]: unknown[]): void {
+  /** Handles a message from the shell's own script. The arguments can have any type, since they come from a page. */
+  #handleShellMessage(name: string, [first, second, third]: unknown[]): void {
     if (name === 'state') {
       this.#isFocused = first === true
-      this.#lookSoon()
+      this.#updateStateInBackground()
     } else if (name === 'quit' || name === 'reload') this.emit(name)
     else if (name === 'open-blocked' || name === 'navigation-blocked') this.emit(name, String(first))
-    else if (name === 'shown') this.#questions.shown(Number(first))
-    else if (name === 'chosen') this.#questions.chosen(Number(first), Number(second))
+    else if (name === 'dialog-shown') this.#dialogs.handleShown(Number(first))
+    else if (name === 'dialog-answered') this.#dialogs.handleChoice(Number(first), Number(second))
     else if (name === 'check-words' && Array.isArray(first)) void this.#checkWords(first.map(String))
-    else if (name === 'word') void this.#wordClicked(String(first), Number(second), Number(third))
+    else if (name === 'word-clicked') void this.#reportIfMisspelled(String(first), Number(second), Number(third))
   }
 
-  async #misspelled(words: string[]): Promise<string[]> {
+  async #findMisspelled(words: string[]): Promise<string[]> {
     try {
       return (await this.#options.checkWords?.(words)) ?? []
     } catch {
-      return [] // without a dictionary nothing is wrong
+      return [] // without a spelling checker, all words count as correct
     }
   }
 
   async #checkWords(words: string[]): Promise<void> {
-    await this.#tellPage('words-checked', await this.#misspelled(words))
+    await this.#sendToShellScript('words-checked', await this.#findMisspelled(words))
   }
 
-  async #wordClicked(word: string, x: number, y: number): Promise<void> {
-    if ((await this.#misspelled([word])).length > 0) this.emit('misspelled-word', { word, x, y })
+  async #reportIfMisspelled(word: string, x: number, y: number): Promise<void> {
+    if ((await this.#findMisspelled([word])).length > 0) this.emit('misspelled-word', { word, x, y })
   }
 
-  /** The browser sends no notices about its windows: the page says when something may have changed. */
-  async #look(): Promise<void> {
+  /**
+   * Asks the browser for the window's state, and emits "state" if it has changed. The browser has no event for this, so
+   * the shell's script in the page reports when the state may have changed.
+   */
+  async #updateState(): Promise<void> {
     const placement = await readPlacement(this.#cdp, this.targetId)
     const isRestored = this.isMinimized && placement !== 'minimized'
     this.isMinimized = placement === 'minimized'
@@ -318,18 +339,18 @@ export class AppWindow extends EventEmitter<WindowEvents> implements ShellWindow
       isFullScreen: placement === 'fullscreen',
       isFocused: this.#isFocused,
     }
-    const isNew = Object.entries(state).some(([name, value]) => this.state[name as keyof WindowState] !== value)
+    const hasChanged = Object.entries(state).some(([name, value]) => this.state[name as keyof WindowState] !== value)
     this.state = state
-    if (isNew) this.emit('state', state)
+    if (hasChanged) this.emit('state', state)
     if (!isRestored) return
-    this.#post('Page.bringToFront') // else the page would not get the keyboard back
-    const returns = this.#wasFullScreen && placement === 'normal'
+    this.#post('Page.bringToFront') // otherwise the page doesn't get the keyboard focus back
+    const shouldReturnToFullScreen = this.#wasFullScreen && placement === 'normal'
     this.#wasFullScreen = false
-    if (returns) await this.setState('fullscreen')
+    if (shouldReturnToFullScreen) await this.setState('fullscreen')
   }
 
-  #lookSoon(): void {
-    this.#look().catch(() => {}) // the window has closed
+  #updateStateInBackground(): void {
+    this.#updateState().catch(() => {}) // the window has closed
   }
 }
 

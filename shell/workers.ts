@@ -1,5 +1,5 @@
-// Worker processes: short-lived programs of our own that do heavy or risky work beside the main process.
-// The worker's side of the channel is `services/worker-port.ts`.
+// Starts worker processes: short-lived programs of our own that do heavy or risky work outside of the main process. The
+// worker's side of the channel is `services/worker-port.ts`.
 import { type ChildProcess, fork } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
@@ -7,9 +7,9 @@ import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 
 export interface WorkerProcess<ToWorker = unknown, FromWorker = unknown> {
-  /** Missing when the system could not start the process; `onExit` then follows with null. */
+  /** Undefined if the system could not start the process. The `onExit` listeners are then called with null. */
   readonly pid: number | undefined
-  /** Sends structured data, bytes included. Answers false once the worker is gone. */
+  /** Sends any data that can be cloned, including bytes. Returns false if the worker has ended. */
   postMessage(message: ToWorker): boolean
   onMessage(listener: (message: FromWorker) => void): void
   /** Called once, after the worker's last message, with its exit code or null when it was killed. */
@@ -22,27 +22,30 @@ export interface WorkerOptions {
   name: string
   /** Variables added to the main process's environment. */
   env?: Record<string, string>
-  /** Whether the worker's own output is repeated on that of the main process or dropped. */
+  /** "repeat" copies the worker's output to the output of the main process. This is the default. */
   output?: 'repeat' | 'drop'
 }
 
-/** Starts a program, named by its path from the program's root without an extension: "workers/attachments/index". */
+/**
+ * Starts a worker program. `program` is its path from the project's root, without an extension:
+ * "workers/attachments/index".
+ */
 export function startWorker<ToWorker = unknown, FromWorker = unknown>(
   program: string,
   options: WorkerOptions,
 ): WorkerProcess<ToWorker, FromWorker> {
-  const file = findProgram(program)
+  const file = findWorkerFile(program)
   const child = fork(file, {
     serialization: 'advanced',
     env: { ...process.env, ...options.env },
     execArgv: [`--title=${options.name}`, ...(file.endsWith('.ts') ? ['--import', typeScriptLoader()] : [])],
-    stdio: ['ignore', ...outputOf(options), 'ipc'],
+    stdio: ['ignore', ...outputStreams(options), 'ipc'],
   })
-  if (options.output !== 'drop') repeatOutput(child)
+  if (options.output !== 'drop') forwardOutput(child)
 
   const exitListeners: ((code: number | null) => void)[] = []
-  // Node.js may announce the end of a process before it has read the channel empty. "disconnect" comes after the last
-  // message, so the exit is announced when both have happened.
+  // Node.js may emit "exit" before it has read the last messages of the process. "disconnect" comes after the last
+  // message. So wait for both events before calling the exit listeners.
   let exit: { code: number | null } | undefined
   const announceExit = () => {
     if (exit && !child.connected) for (const listener of exitListeners.splice(0)) listener(exit.code)
@@ -53,7 +56,8 @@ export function startWorker<ToWorker = unknown, FromWorker = unknown>(
     announceExit()
   })
   child.on('error', () => {
-    // A failed start has no "exit"; a failed send or kill means that the exit is on its way.
+    // If the process could not be started, there is no "exit" event. After other errors (a failed `send` or `kill`),
+    // "exit" still follows.
     if (child.pid !== undefined) return
     exit = { code: null }
     if (child.connected) child.disconnect()
@@ -73,20 +77,20 @@ export function startWorker<ToWorker = unknown, FromWorker = unknown>(
   }
 }
 
-function outputOf({ output }: WorkerOptions): ('pipe' | 'ignore')[] {
+function outputStreams({ output }: WorkerOptions): ('pipe' | 'ignore')[] {
   return output === 'drop' ? ['ignore', 'ignore'] : ['pipe', 'pipe']
 }
 
-function repeatOutput(child: ChildProcess): void {
+function forwardOutput(child: ChildProcess): void {
   child.stdout?.on('data', (chunk) => process.stdout.write(chunk))
   child.stderr?.on('data', (chunk) => process.stderr.write(chunk))
 }
 
 /**
- * The built program lies beside the built main process, the source beside this folder. Which file of the build this
- * code ends up in is the bundler's choice, so the root is looked for upwards.
+ * Returns the path of a worker program's file. `program` is a path from the root of the build, or of the project in a
+ * checkout. The bundler may put this code into any folder of the build, so look for the file in all parent folders.
  */
-function findProgram(program: string): string {
+function findWorkerFile(program: string): string {
   for (let folder = import.meta.dirname; ; folder = dirname(folder)) {
     for (const extension of ['.js', '.ts']) {
       const file = join(folder, program + extension)

@@ -13,7 +13,7 @@ const MOST_A_MINUTE = 20
 export function logFaults(window: ShellWindow): void {
   let since = 0
   let count = 0
-  window.on('fault', ({ kind, place, text }) => {
+  window.on('page-error', ({ kind, place, text }) => {
     if (Date.now() - since > 60_000) {
       since = Date.now()
       count = 0

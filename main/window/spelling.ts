@@ -17,7 +17,7 @@ function spelling(): Spelling {
   return checker
 }
 
-export const findMisspelledWords = (words: string[]) => spelling().misspelled(words)
+export const findMisspelledWords = (words: string[]) => spelling().findMisspelled(words)
 
 /** Never fails and keeps nobody waiting: a journal opens without a spelling checker too. */
 export function applySpellcheckerLanguages(requested: string[]): void {

@@ -1,8 +1,8 @@
 /**
- * Hears an event after all listeners of the page, since editors and menus ignore what is already prevented. Where the
- * page stops the event on its way, that is the moment.
+ * Calls a listener after all listeners of the page, or as soon as one of them stops the event. Use it for listeners
+ * that call `preventDefault`: editors and menus ignore events that are already prevented.
  */
-export function runLast<Type extends 'keydown' | 'contextmenu'>(
+export function addLastListener<Type extends 'keydown' | 'contextmenu'>(
   type: Type,
   listener: (event: WindowEventMap[Type]) => void,
 ): void {
@@ -10,17 +10,18 @@ export function runLast<Type extends 'keydown' | 'contextmenu'>(
     type,
     (event) => {
       let done = false
-      const last = () => {
-        // It never comes for a stopped event, and would keep the elements of a closed dialog.
-        removeEventListener(type, last)
+      const callListener = () => {
+        // The option `once` would not be enough. A stopped event never gets here, so the listener would stay, and keep
+        // the elements of a closed dialog in memory.
+        removeEventListener(type, callListener)
         if (!done) listener(event)
         done = true
       }
-      addEventListener(type, last)
+      addEventListener(type, callListener)
       for (const stop of ['stopPropagation', 'stopImmediatePropagation'] as const) {
         event[stop] = () => {
           Event.prototype[stop].call(event)
-          last()
+          callListener()
         }
       }
     },

@@ -1,7 +1,7 @@
-import type { Question } from '../wire.ts'
-import type { PageEnd } from './ipc.ts'
+import type { PageDialog } from '../messages.ts'
+import type { MainConnection } from './main-connection.ts'
 
-// The page's theme reaches in through its variables; the system's own colours serve a page without a theme.
+// The style uses the CSS variables of the page's theme. A page without a theme gets the system's colours.
 const STYLE = `
   dialog { box-sizing: border-box; border: 0; background: var(--color-raised, Canvas); color: var(--color-ink, CanvasText);
     font: 0.875rem/1.25rem var(--font-ui, system-ui, sans-serif); animation: open 160ms cubic-bezier(0.2, 0.8, 0.2, 1) }
@@ -27,28 +27,29 @@ const STYLE = `
   @media (prefers-reduced-motion: reduce) { dialog { animation: none } }
 `
 
-/** Draws the message boxes and popup menus that the main process asks for, and answers the index of the choice. */
-export function drawQuestions({ onShell, tellShell }: PageEnd): void {
-  const open = new Map<number, OpenQuestion>()
+/** Draws the message boxes and menus that the main process asks for, and sends back the index of the chosen button. */
+export function handleDialogRequests({ onShellMessage, sendToShell }: MainConnection): void {
+  const open = new Map<number, OpenDialog>()
   const pointer = { x: 0, y: 0 }
   for (const type of ['pointerdown', 'contextmenu'] as const) {
     addEventListener(type, ({ clientX, clientY }) => Object.assign(pointer, { x: clientX, y: clientY }), true)
   }
 
-  onShell('ask', (id, question) => {
-    const drawn = draw(question as Question, pointer, (choice) => {
+  onShellMessage('show-dialog', (id, content) => {
+    const drawn = drawDialog(content as PageDialog, pointer, (choice) => {
       open.delete(id as number)
-      tellShell('chosen', id, choice)
+      sendToShell('dialog-answered', id, choice)
     })
     open.set(id as number, drawn)
-    tellShell('shown', id)
+    sendToShell('dialog-shown', id)
   })
-  onShell('withdraw', (id) => {
+  onShellMessage('remove-dialog', (id) => {
     open.get(id as number)?.host.remove()
     open.delete(id as number)
   })
 
-  // The page must not act on keys that are meant for a question. Their own effects (Tab, Enter, Escape) are not touched.
+  // Hide key presses from the page's listeners while a dialog is open. The keys' default actions (Tab, Enter, Escape)
+  // still work.
   for (const type of ['keydown', 'keypress', 'keyup'] as const) {
     addEventListener(
       type,
@@ -63,13 +64,17 @@ export function drawQuestions({ onShell, tellShell }: PageEnd): void {
   }
 }
 
-interface OpenQuestion {
+interface OpenDialog {
   host: HTMLElement
   buttons: HTMLButtonElement[]
 }
 
-function draw(question: Question, pointer: { x: number; y: number }, done: (choice: number) => void): OpenQuestion {
-  const isMenu = question.kind === 'menu'
+function drawDialog(
+  content: PageDialog,
+  pointer: { x: number; y: number },
+  onChoice: (choice: number) => void,
+): OpenDialog {
+  const isMenu = content.kind === 'menu'
   const host = document.createElement('div')
   host.style.display = 'contents' // takes no place in the page's layout
   const root = host.attachShadow({ mode: 'open' })
@@ -84,58 +89,64 @@ function draw(question: Question, pointer: { x: number; y: number }, done: (choi
     parent.append(element)
     return element
   }
-  const dialog = add(root, 'dialog', question.kind)
+  const dialog = add(root, 'dialog', content.kind)
   dialog.role = isMenu ? 'menu' : 'alertdialog'
-  if (question.message) {
-    add(dialog, 'h2', '', question.message)
-    dialog.ariaLabel = question.message
+  if (content.message) {
+    add(dialog, 'h2', '', content.message)
+    dialog.ariaLabel = content.message
   }
-  if (question.detail) {
-    add(dialog, 'p', '', question.detail).id = 'detail'
+  if (content.detail) {
+    add(dialog, 'p', '', content.detail).id = 'detail'
     dialog.setAttribute('aria-describedby', 'detail')
   }
 
-  const finish = (choice: number) => {
+  const closeDialog = (choice: number) => {
     if (!host.isConnected) return
     dialog.close() // gives the focus back to where it was
     host.remove()
-    done(choice)
+    onChoice(choice)
   }
   const row = add(dialog, 'div', 'buttons')
-  const buttons = question.buttons.map((label, index) => {
-    const isAction = !isMenu && index !== question.cancelButton && index === question.buttons.length - 1
+  const buttons = content.buttons.map((label, index) => {
+    const isAction = !isMenu && index !== content.cancelButton && index === content.buttons.length - 1
     const button = add(row, 'button', isAction ? 'action' : '', label)
     if (isMenu) {
       button.role = 'menuitem'
       button.addEventListener('pointermove', () => button.focus())
     }
-    button.addEventListener('click', () => finish(index))
+    button.addEventListener('click', () => closeDialog(index))
     return button
   })
-  dialog.addEventListener('close', () => finish(question.cancelButton))
+  dialog.addEventListener('close', () => closeDialog(content.cancelButton))
   dialog.addEventListener('contextmenu', (event) => event.preventDefault())
 
   document.documentElement.append(host)
-  // Menus are modal too: a click beside one only closes it, and no focus trap of the page can reach in.
+  // Menus are modal too, so that a click outside only closes the menu, and a focus trap of the page can't take the
+  // focus away from it.
   if (isMenu) dialog.setAttribute('closedby', 'any')
   dialog.showModal()
-  if (isMenu) placeAt(dialog, pointer)
-  buttons[question.defaultButton]?.focus()
+  if (isMenu) placeMenu(dialog, pointer)
+  buttons[content.defaultButton]?.focus()
   return { host, buttons }
 }
 
-function placeAt(dialog: HTMLDialogElement, { x, y }: { x: number; y: number }): void {
+function placeMenu(dialog: HTMLDialogElement, { x, y }: { x: number; y: number }): void {
   const { offsetWidth: width, offsetHeight: height } = dialog
   const left = Math.max(4, Math.min(x, innerWidth - width - 4))
   const top = y + height + 4 > innerHeight ? Math.max(4, y - height) : y
   dialog.style.inset = `${top}px auto auto ${left}px`
 }
 
-function moveFocus({ buttons }: OpenQuestion, event: KeyboardEvent): void {
-  const at = buttons.findIndex((button) => button.matches(':focus'))
-  const steps: Record<string, number> = { ArrowDown: at + 1, ArrowRight: at + 1, ArrowUp: at - 1, ArrowLeft: at - 1 }
-  const next = event.key === 'Home' ? 0 : event.key === 'End' ? -1 : steps[event.key]
+function moveFocus({ buttons }: OpenDialog, event: KeyboardEvent): void {
+  const focused = buttons.findIndex((button) => button.matches(':focus'))
+  const nextByKey: Record<string, number> = {
+    ArrowDown: focused + 1,
+    ArrowRight: focused + 1,
+    ArrowUp: focused - 1,
+    ArrowLeft: focused - 1,
+  }
+  const next = event.key === 'Home' ? 0 : event.key === 'End' ? -1 : nextByKey[event.key]
   if (next === undefined) return
   event.preventDefault()
-  buttons.at(next % buttons.length)?.focus()
+  buttons.at(next % buttons.length)?.focus() // -1 is the last button
 }

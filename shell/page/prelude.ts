@@ -1,21 +1,21 @@
 /**
- * The shell's side of a page. It runs before any script of the page, in every frame; `shellPage` is defined around it.
- * Only in the top frame of the private origin does it open the line to the main process.
+ * The shell's own script in a page. It runs in every frame, before the page's scripts, but only connects to the main
+ * process in the top frame of the private origin. `BrowserShell` puts it into a function that defines `shellPage`.
  */
 
-import type { PageIpc } from '../wire.ts'
+import type { PageIpc } from '../messages.ts'
 import { guardNavigation, guardShortcuts } from './guards.ts'
-import { openLine } from './ipc.ts'
-import { drawQuestions } from './overlay.ts'
-import { markMisspelledWords, watchClickedWord } from './spelling.ts'
+import { connectToMain } from './main-connection.ts'
+import { handleDialogRequests } from './overlay.ts'
+import { handleClickedWords, underlineMisspelledWords } from './spelling.ts'
 
 declare const shellPage: {
-  /** Name of the global function that the browser gives us to write to the main process. */
+  /** Name of the global function that sends text to the main process. */
   binding: string
   origin: string
   dev: boolean
   checksWords: boolean
-  /** For the application's own script, which runs next. */
+  /** Set here for the application's own script, which runs next. */
   ipc?: PageIpc
   expose?: (name: string, value: unknown) => void
 }
@@ -26,23 +26,24 @@ delete globals[shellPage.binding]
 
 if (window.top === window && location.href.startsWith(`${shellPage.origin}/`)) {
   const { origin, dev } = shellPage
-  const line = openLine(write)
-  // Hands the receiver to the main process: no script of the page ever sees either end of the line.
-  console.debug(line.receive)
+  const connection = connectToMain(write)
+  // Hand the receiving function to the main process, which can see the arguments of `console.debug`. A global function
+  // would be open to the page's scripts.
+  console.debug(connection.receive)
 
-  guardNavigation(origin, line.tellShell)
-  guardShortcuts(dev, line.tellShell)
-  drawQuestions(line)
-  watchClickedWord(line, dev)
-  if (shellPage.checksWords) markMisspelledWords(line)
+  guardNavigation(origin, connection.sendToShell)
+  guardShortcuts(dev, connection.sendToShell)
+  handleDialogRequests(connection)
+  handleClickedWords(connection, dev)
+  if (shellPage.checksWords) underlineMisspelledWords(connection)
 
-  // The main process looks up the rest of the window's state by itself.
-  const tellState = (event: Event) => {
-    if (event.target === window || event.target === document) line.tellShell('state', document.hasFocus())
+  // The main process then asks the browser for the rest of the window's state.
+  const reportState = (event: Event) => {
+    if (event.target === window || event.target === document) connection.sendToShell('state', document.hasFocus())
   }
-  for (const type of ['load', 'focus', 'blur', 'resize', 'visibilitychange']) addEventListener(type, tellState, true)
+  for (const type of ['load', 'focus', 'blur', 'resize', 'visibilitychange']) addEventListener(type, reportState, true)
 
-  shellPage.ipc = line.ipc
+  shellPage.ipc = connection.ipc
   shellPage.expose = (name, value) =>
     Object.defineProperty(globalThis, name, { value: deepFreeze(value), enumerable: true })
 }

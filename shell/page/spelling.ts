@@ -1,60 +1,61 @@
-import { runLast } from './events.ts'
-import type { PageEnd } from './ipc.ts'
-import { type Word, wordAt, wordsOf } from './words.ts'
+import { addLastListener } from './events.ts'
+import type { MainConnection } from './main-connection.ts'
+import { findWordAt, findWords, type Word } from './words.ts'
 
 const HIGHLIGHT = 'shell-misspelled'
 const STYLE = `::highlight(${HIGHLIGHT}) { text-decoration: underline wavy 1px var(--color-danger, red) }`
-/** The main process checks about ten words in a millisecond, and has others to serve. */
-const WORDS_A_QUESTION = 100
-const MOST_KNOWN_WORDS = 20_000
+
+/** Limits a request. Checking ten words takes about a millisecond, and other requests wait in the meantime. */
+const MAX_WORDS_PER_REQUEST = 100
+const MAX_CHECKED_WORDS = 20_000
 
 /**
- * Underlines misspelled words in editable text by highlights, which leave the editor's document as it is. Only text in
- * view is looked at, and only while the page has nothing else to do.
+ * Underlines misspelled words in editable text. Uses CSS highlights, which don't change the editor's document. Checks
+ * only visible text, and only while the page is idle.
  */
-export function markMisspelledWords({ onShell, tellShell }: PageEnd): void {
-  const known = new Map<string, boolean>() // whether a word is misspelled
-  const marks = new Highlight()
-  let scheduled = false
-  let asked: string[] = []
-  let typing = false
-  let wordInProgress = false
+export function underlineMisspelledWords({ onShellMessage, sendToShell }: MainConnection): void {
+  const checkedWords = new Map<string, boolean>() // the words checked so far, and whether they are misspelled
+  const highlight = new Highlight()
+  let isScheduled = false
+  let requestedWords: string[] = []
+  let isTyping = false
+  let isWordUnfinished = false
 
   const schedule = () => {
-    if (scheduled) return
-    scheduled = true
-    setTimeout(() => requestIdleCallback(mark, { timeout: 2000 }), 300)
+    if (isScheduled) return
+    isScheduled = true
+    setTimeout(() => requestIdleCallback(updateHighlight, { timeout: 2000 }), 300)
   }
 
-  const mark = () => {
-    scheduled = false
-    wordInProgress = false
-    const found = visibleWords()
-    marks.clear()
-    for (const place of found) {
-      if (!known.get(place.word.text)) continue
-      // The word that is being written gets its chance first.
-      if (typing && endsAtCaret(place)) wordInProgress = true
-      else marks.add(rangeOf(place))
+  const updateHighlight = () => {
+    isScheduled = false
+    isWordUnfinished = false
+    const positions = findVisibleWords()
+    highlight.clear()
+    for (const position of positions) {
+      if (!checkedWords.get(position.word.text)) continue
+      // Don't underline a word while the user is still typing it.
+      if (isTyping && endsAtCaret(position)) isWordUnfinished = true
+      else highlight.add(createRange(position))
     }
-    if (asked.length > 0) return
-    if (known.size > MOST_KNOWN_WORDS) known.clear()
-    const unknown = new Set(found.map(({ word }) => word.text).filter((word) => !known.has(word)))
-    asked = [...unknown].slice(0, WORDS_A_QUESTION)
-    if (asked.length > 0) tellShell('check-words', asked)
+    if (requestedWords.length > 0) return
+    if (checkedWords.size > MAX_CHECKED_WORDS) checkedWords.clear()
+    const unknown = new Set(positions.map(({ word }) => word.text).filter((word) => !checkedWords.has(word)))
+    requestedWords = [...unknown].slice(0, MAX_WORDS_PER_REQUEST)
+    if (requestedWords.length > 0) sendToShell('check-words', requestedWords)
   }
 
-  onShell('words-checked', (misspelled) => {
-    for (const word of asked) known.set(word, (misspelled as string[]).includes(word))
-    asked = []
-    requestIdleCallback(mark, { timeout: 2000 })
+  onShellMessage('words-checked', (misspelled) => {
+    for (const word of requestedWords) checkedWords.set(word, (misspelled as string[]).includes(word))
+    requestedWords = []
+    requestIdleCallback(updateHighlight, { timeout: 2000 })
   })
-  onShell('recheck-words', () => {
-    known.clear()
+  onShellMessage('recheck-words', () => {
+    checkedWords.clear()
     schedule()
   })
 
-  CSS.highlights.set(HIGHLIGHT, marks)
+  CSS.highlights.set(HIGHLIGHT, highlight)
   const style = new CSSStyleSheet()
   style.replaceSync(STYLE)
   document.adoptedStyleSheets.push(style)
@@ -68,95 +69,95 @@ export function markMisspelledWords({ onShell, tellShell }: PageEnd): void {
   addEventListener('scroll', schedule, { capture: true, passive: true })
   addEventListener('resize', schedule)
   addEventListener('input', () => {
-    typing = true
+    isTyping = true
   })
   for (const type of ['keydown', 'pointerdown', 'focusout'] as const) {
     addEventListener(
       type,
       () => {
-        typing = false
-        if (wordInProgress) schedule()
+        isTyping = false
+        if (isWordUnfinished) schedule()
       },
       true,
     )
   }
 }
 
-/** Reports the word under a right click, and types its replacement. */
-export function watchClickedWord({ onShell, tellShell }: PageEnd, dev: boolean): void {
+/** Tells the shell which word was right-clicked, and replaces that word if the shell asks for it. */
+export function handleClickedWords({ onShellMessage, sendToShell }: MainConnection, dev: boolean): void {
   let select: (() => boolean) | undefined
-  runLast('contextmenu', (event) => {
-    // The browser's own menu is of no use here; developers find "Inspect" in it.
+  addLastListener('contextmenu', (event) => {
+    // Suppress the browser's own menu. Developers can open it with Shift, because it contains "Inspect".
     if (!dev || !event.shiftKey) event.preventDefault()
-    const clicked = clickedWord(event)
+    const clicked = findClickedWord(event)
     if (!clicked) return
     select = clicked.select
-    tellShell('word', clicked.word, event.clientX, event.clientY)
+    sendToShell('word-clicked', clicked.word, event.clientX, event.clientY)
   })
-  onShell('replace-word', (text) => {
-    // Once the text has changed, it would land wherever the cursor is.
+  onShellMessage('replace-word', (text) => {
+    // Only insert the text if the word is still there and selected. Otherwise it would end up at the cursor.
     if (select?.()) document.execCommand('insertText', false, String(text))
   })
 }
 
-interface Place {
+interface WordPosition {
   node: Text
   word: Word
 }
 
-function visibleWords(): Place[] {
-  const places: Place[] = []
+function findVisibleWords(): WordPosition[] {
+  const positions: WordPosition[] = []
   for (const root of document.querySelectorAll<HTMLElement>('[contenteditable]')) {
     if (root.parentElement?.isContentEditable) continue
     const walker = document.createTreeWalker(root, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT, (node) =>
-      node instanceof HTMLElement && !isChecked(node) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
+      node instanceof HTMLElement && !shouldCheck(node) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
     )
-    if (!isChecked(root)) continue
+    if (!shouldCheck(root)) continue
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-      if (node instanceof Text) for (const word of wordsOf(node.data)) places.push({ node, word })
+      if (node instanceof Text) for (const word of findWords(node.data)) positions.push({ node, word })
     }
   }
-  return places
+  return positions
 }
 
-function isChecked(element: HTMLElement): boolean {
+function shouldCheck(element: HTMLElement): boolean {
   if (!element.isContentEditable || !element.spellcheck) return false
   const { top, bottom, left, right } = element.getBoundingClientRect()
-  const hasNoBox = top === bottom && left === right // its children may have
+  const hasNoBox = top === bottom && left === right // its children may still be visible
   return hasNoBox || (bottom > 0 && top < innerHeight && right > 0 && left < innerWidth)
 }
 
-function endsAtCaret({ node, word }: Place): boolean {
+function endsAtCaret({ node, word }: WordPosition): boolean {
   const selection = getSelection()
   return selection?.focusNode === node && selection.focusOffset === word.start + word.text.length
 }
 
-/** Ranges follow the text while it changes, until the next look. */
-function rangeOf({ node, word }: Place): Range {
+/** The browser moves a range when the text around it changes, so the underline stays right until the next check. */
+function createRange({ node, word }: WordPosition): Range {
   const range = new Range()
   range.setStart(node, word.start)
   range.setEnd(node, word.start + word.text.length)
   return range
 }
 
-function clickedWord({ clientX: x, clientY: y }: MouseEvent): { word: string; select(): boolean } | undefined {
+function findClickedWord({ clientX: x, clientY: y }: MouseEvent): { word: string; select(): boolean } | undefined {
   const caret = document.caretPositionFromPoint(x, y)
   const node = caret?.offsetNode
   if (node instanceof HTMLTextAreaElement && !node.readOnly && !node.disabled) {
-    const word = wordAt(node.value, caret?.offset ?? 0)
+    const word = findWordAt(node.value, caret?.offset ?? 0)
     return word && { word: word.text, select: () => selectInField(node, word) }
   }
   if (!(node instanceof Text) || !node.parentElement?.isContentEditable) return
-  const word = wordAt(node.data, caret?.offset ?? 0)
+  const word = findWordAt(node.data, caret?.offset ?? 0)
   if (!word) return
-  const range = rangeOf({ node, word })
+  const range = createRange({ node, word })
   const isHit = [...range.getClientRects()].some(
     (box) => x >= box.left && x <= box.right && y >= box.top && y <= box.bottom,
   )
   return isHit ? { word: word.text, select: () => selectInText(range, word.text) } : undefined
 }
 
-/** Answers false when the word is no longer there. */
+/** Selects the word. Returns false if it is no longer there. */
 function selectInField(field: HTMLTextAreaElement, { text, start }: Word): boolean {
   if (field.value.slice(start, start + text.length) !== text) return false
   field.focus({ preventScroll: true })

@@ -1,0 +1,116 @@
+/**
+ * The messages between a page and the main process. They are sent as JSON text. Bytes, which JSON can't represent, are
+ * taken out of the values and sent separately. This file is used on both sides.
+ */
+
+/** The functions with which the application's bridge script reaches the main process. */
+export interface PageIpc {
+  request(channel: string, ...args: unknown[]): Promise<unknown>
+  send(channel: string, ...args: unknown[]): void
+  /** Adds a listener. Returns a function that removes it. */
+  on(channel: string, listener: (...args: unknown[]) => void): () => void
+}
+
+/**
+ * A message as it is sent in JSON:
+ *
+ * - `id`: the number of the request, or 0 if the message doesn't belong to a request.
+ * - `channel`: empty in answers.
+ * - `values`: the arguments. In an answer, the result or the error text is the only item.
+ * - `placeholders`: one for each value that JSON can't represent.
+ */
+export type Message = [kind: Kind, id: number, channel: string, values: unknown[], placeholders: Placeholder[]]
+
+/**
+ * The purpose of a message:
+ *
+ * - From the page: "request" expects an answer, and "send" doesn't.
+ * - To the page: "result" and "error" answer a request, and "notice" expects no answer.
+ * - In both directions: "shell" is for messages between the shell's own script and the main process.
+ */
+export type Kind = 'request' | 'send' | 'notice' | 'result' | 'error' | 'shell'
+
+/**
+ * Stands for a value that JSON can't represent, and for which the message contains null. That value is either bytes, in
+ * `base64` or `transfer`, or `undefined` if both are missing.
+ */
+export interface Placeholder {
+  /** The keys that lead from the message's `values` to the value. */
+  path: string[]
+  /** Small bytes. */
+  base64?: string
+  /** Large bytes are sent separately: the id under which the page sends them, or the address where it fetches them. */
+  transfer?: string
+  /** Number of the bytes that are sent separately. */
+  length?: number
+}
+
+/** Bytes up to this size are sent inside the message. */
+export const MAX_INLINE_BYTES = 32 * 1024
+
+/** Larger bytes are sent in slices of this size, so that a single slice doesn't block either side for long. */
+export const SLICE_BYTES = 512 * 1024
+
+export interface ExtractedValue {
+  path: string[]
+  bytes: Uint8Array | undefined
+}
+
+/**
+ * Replaces the values that JSON can't represent with null: bytes, and undefined items of arrays. Returns the new values
+ * and what was replaced, and doesn't change the given values.
+ */
+export function extractNonJson(values: unknown[]): { values: unknown[]; extracted: ExtractedValue[] } {
+  const extracted: ExtractedValue[] = []
+  const path: string[] = []
+
+  const copy = (value: unknown): unknown => {
+    if (typeof value !== 'object' || value === null) return value
+    if (value instanceof Uint8Array) {
+      extracted.push({ path: [...path], bytes: value })
+      return null
+    }
+    let changed: Record<string, unknown> | unknown[] | undefined
+    for (const key of Object.keys(value)) {
+      const item = (value as Record<string, unknown>)[key]
+      path.push(key)
+      let jsonItem = copy(item)
+      if (item === undefined && Array.isArray(value)) {
+        extracted.push({ path: [...path], bytes: undefined })
+        jsonItem = null
+      }
+      path.pop()
+      if (jsonItem === item) continue
+      changed ??= Array.isArray(value) ? [...value] : { ...value }
+      ;(changed as Record<string, unknown>)[key] = jsonItem
+    }
+    return changed ?? value
+  }
+
+  return { values: copy(values) as unknown[], extracted }
+}
+
+/**
+ * Puts back one of the values that `extractNonJson` has replaced. The path may come from a malicious page, so it can
+ * only lead through the message's own properties.
+ */
+export function restoreValue(values: unknown[], path: string[], item: Uint8Array | undefined): void {
+  let parent: unknown = values
+  for (const [depth, key] of path.entries()) {
+    if (typeof parent !== 'object' || parent === null || !Object.hasOwn(parent, key))
+      throw new Error('Malformed message')
+    if (depth === path.length - 1) (parent as Record<string, unknown>)[key] = item
+    else parent = (parent as Record<string, unknown>)[key]
+  }
+}
+
+/** A message box or popup menu that the shell's script draws over the page. */
+export interface PageDialog {
+  kind: 'box' | 'menu'
+  message?: string
+  detail?: string
+  buttons: string[]
+  defaultButton: number
+  /** Index that counts as chosen after Escape. -1 for a menu. */
+  cancelButton: number
+}

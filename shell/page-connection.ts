@@ -1,0 +1,91 @@
+import { randomUUID } from 'node:crypto'
+import {
+  extractNonJson,
+  type Kind,
+  MAX_INLINE_BYTES,
+  type Message,
+  type Placeholder,
+  restoreValue,
+  SLICE_BYTES,
+} from './messages.ts'
+
+/**
+ * The main process's end of the connection to one loaded page. Each page load creates a new connection, because the new
+ * page counts its requests from 1 again. A late answer to the old page could otherwise reach a request of the new page.
+ */
+export class PageConnection {
+  readonly #write: (text: string) => Promise<void>
+  readonly #downloadAddress: string
+  readonly #uploads = new Map<string, Uint8Array>()
+  readonly #downloads = new Map<string, { bytes: Uint8Array; slicesLeft: number }>()
+
+  /** The page fetches large answers from one-time addresses that begin with `downloadAddress`. */
+  constructor(write: (text: string) => Promise<void>, downloadAddress: string) {
+    this.#write = write
+    this.#downloadAddress = downloadAddress
+  }
+
+  /** Sends a message to the page. Resolves when the page has received it, or has closed. */
+  send(kind: Kind, id: number, channel: string, args: unknown[]): Promise<void> {
+    const { values, extracted } = extractNonJson(args)
+    const placeholders = extracted.map(({ path, bytes }): Placeholder => {
+      if (!bytes) return { path }
+      // The page fetches large bytes only for results. Other messages contain all their bytes, so that they arrive in
+      // the order in which they were sent.
+      if (kind !== 'result' || bytes.length <= MAX_INLINE_BYTES) return { path, base64: toBase64(bytes) }
+      return { path, transfer: this.#createDownload(bytes), length: bytes.length }
+    })
+    return this.#write(JSON.stringify([kind, id, channel, values, placeholders] satisfies Message))
+  }
+
+  /**
+   * Reads a text from the page. Returns the message, or undefined if the text is only a slice of the bytes for a later
+   * message.
+   */
+  receive(text: string): Message | undefined {
+    if (!text.startsWith('[')) {
+      this.#storeUploadSlice(text)
+      return
+    }
+    const message: Message = JSON.parse(text)
+    const [, , , values, placeholders] = message
+    if (!Array.isArray(values)) throw new Error('Malformed message')
+    for (const { path, base64, transfer } of placeholders) {
+      if (transfer !== undefined) {
+        restoreValue(values, path, this.#uploads.get(transfer))
+        this.#uploads.delete(transfer)
+      } else
+        restoreValue(values, path, base64 === undefined ? undefined : new Uint8Array(Buffer.from(base64, 'base64')))
+    }
+    return message
+  }
+
+  /** Returns one slice of a large answer, or undefined if there is none. Frees the bytes after the last slice. */
+  takeDownloadSlice(transfer: string, index: number): Uint8Array | undefined {
+    const download = this.#downloads.get(transfer)
+    if (!download) return
+    if (--download.slicesLeft === 0) this.#downloads.delete(transfer)
+    return download.bytes.subarray(index * SLICE_BYTES, (index + 1) * SLICE_BYTES)
+  }
+
+  #createDownload(bytes: Uint8Array): string {
+    const transfer = randomUUID()
+    // Copy the bytes, because the caller may change or wipe them before the page has fetched them.
+    this.#downloads.set(transfer, { bytes: new Uint8Array(bytes), slicesLeft: Math.ceil(bytes.length / SLICE_BYTES) })
+    return this.#downloadAddress + transfer
+  }
+
+  /** Stores a slice of large bytes. Its text is "<transfer id> <total length> <offset> <base64>". */
+  #storeUploadSlice(text: string): void {
+    const [transfer = '', length, from] = text.slice(0, 100).split(' ', 3) // the base64 text is long, so don't split it
+    let upload = this.#uploads.get(transfer)
+    if (!upload) {
+      upload = new Uint8Array(Number(length))
+      this.#uploads.set(transfer, upload)
+    }
+    const base64 = text.slice(text.lastIndexOf(' ') + 1)
+    Buffer.from(upload.buffer).write(base64, Number(from), 'base64')
+  }
+}
+
+const toBase64 = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')
