@@ -24,7 +24,7 @@ import type { LogLevel } from '#services/logging/config.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 import type { SyncResult, SyncWorkerInit } from '#services/sync/worker-messages.ts'
 import { runSyncCycle } from '#workers/sync/cycle.ts'
-import { createJournalClient } from '#workers/sync/journal.ts'
+import { createJournalClient } from '#workers/sync/journal-client.ts'
 import { openSession } from '#workers/sync/session.ts'
 import { emptyJournal } from '../made-up-journal.ts'
 import { testDek } from '../test-user.ts'
@@ -154,12 +154,12 @@ const device = {
   /** Answers null when the cycle was killed, after so many requests to the journal and the backend. */
   async sync(mode: SyncWorkerInit['mode'] = 'normal', steps = Number.POSITIVE_INFINITY): Promise<SyncResult | null> {
     const init = readInit(mode)
-    const { journal, takeAnswer } = createJournalClient((request) => {
+    const { journal, handleAnswer } = createJournalClient((request) => {
       const answer = async () => {
         await nextTurn()
         return structuredClone(await handleWorkerDbRequest(structuredClone(request)))
       }
-      void step(answer).then(takeAnswer)
+      void step(answer).then(handleAnswer)
     })
     rowsUpdated = 0
     return new Promise((resolve) => {

@@ -1,4 +1,4 @@
-/** How far each table has been pulled, and up to when old deletions have been removed. */
+/** Stores how far each table has been pulled, and up to which time old deletions have been removed (the GC epoch). */
 
 import type { SyncStateRow } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -37,7 +37,7 @@ export function setGcEpoch(gcEpoch: string): void {
     .run(GC_META_KEY, requireGcEpoch(gcEpoch))
 }
 
-/** The epoch is stored at the end of each whole cycle, the first one included. */
+/** Whether any sync cycle has succeeded on this device. Each one that does stores the epoch, the first one included. */
 export const hasSyncedOnce = () => getSyncCursor(GC_META_KEY).gcEpoch !== null
 
 export function requireGcEpoch(gcEpoch: string): string {

@@ -1,52 +1,58 @@
 /**
- * Rows that leave this device for good: old deletions that everyone has seen, and what a device finds missing that was away
- * for longer than the backend remembers deletions. SQLite would take along whatever refers to a removed row, so nothing
- * goes that another row still refers to.
+ * Removes rows from this device for good:
+ * - old tombstones that no other device needs any more;
+ * - rows that have disappeared from the backend while this device was offline, for longer than the backend keeps
+ *   tombstones.
+ *
+ * A row stays as long as another one refers to it, since SQLite would delete that one too.
  */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
-import { type LocalSyncRecord, NEVER } from '#services/sync/worker-messages.ts'
+import { type LocalSyncRecord, NO_GC_EPOCH } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { tombstone, writeTime } from '../db-ops/records.ts'
 import { requireGcEpoch } from './cursors.ts'
-import { getReferencesFrom, getReferencesTo } from './references.ts'
+import { getForeignKeysOf, getForeignKeysTo } from './foreign-keys.ts'
 import { requireSyncTable } from './sync-store.ts'
 
-/** A new analysis of ten years leaves a hundred thousand, and the window is served in between. */
-const REMOVED_AT_ONCE = 200
+/**
+ * Tombstones to remove in one call, so that the main process can serve the window in between. When ten years are
+ * analysed anew, a hundred thousand are left.
+ */
+const GC_BATCH_SIZE = 200
 
-/** Nearly all rows are. The plus keeps SQLite from going through them by the index of this column. */
-const IS_SYNCED = "+sync_status = 'synced'"
+/** The plus keeps SQLite from using the index on `sync_status`: nearly all rows are synced, so that would be slow. */
+const IS_SYNCED_SQL = "+sync_status = 'synced'"
 
-const isReferredTo = (table: SyncedTable) =>
-  [
-    '0',
-    ...getReferencesTo(table).map(
-      (other) => `exists (select 1 from ${other.table} where ${other.column} = ${table}.id)`,
-    ),
-  ].join(' or ')
-
-/** Removes some old deletions, and answers whether others are left. */
-export function garbageCollectLocal(gcEpoch: string): boolean {
-  requireGcEpoch(gcEpoch)
-  let room = REMOVED_AT_ONCE
-  db().transaction(() => {
-    for (const table of SYNCED_TABLES.toReversed()) {
-      if (room === 0) return
-      room -= db()
-        .prepare(`
-          delete from ${table} where id in (
-            select id from ${table} where ${IS_SYNCED} and deleted_at < ? and not (${isReferredTo(table)}) limit ?
-          )`)
-        .run(gcEpoch, room).changes
-    }
-  })()
-  if (room < REMOVED_AT_ONCE) notifyChangeLogsWritten()
-  return room === 0
+/** Returns the SQL condition that is true for rows that another row refers to. */
+function isReferencedSql(table: SyncedTable): string {
+  const conditions = getForeignKeysTo(table).map(
+    (key) => `exists (select 1 from ${key.table} where ${key.column} = ${table}.id)`,
+  )
+  return conditions.join(' or ') || 'false'
 }
 
-/** Synced rows after the given one, in the order of their ids. */
+/** Removes some of the tombstones from before the epoch. Returns whether any are left. */
+export function garbageCollectLocal(gcEpoch: string): boolean {
+  requireGcEpoch(gcEpoch)
+  let remaining = GC_BATCH_SIZE
+  db().transaction(() => {
+    for (const table of SYNCED_TABLES.toReversed()) {
+      if (remaining === 0) return
+      remaining -= db()
+        .prepare(`
+          delete from ${table} where id in (
+            select id from ${table} where ${IS_SYNCED_SQL} and deleted_at < ? and not (${isReferencedSql(table)}) limit ?
+          )`)
+        .run(gcEpoch, remaining).changes
+    }
+  })()
+  if (remaining < GC_BATCH_SIZE) notifyChangeLogsWritten()
+  return remaining === 0
+}
+
+/** Returns synced rows in the order of their ids, beginning after `afterId`. */
 export function listSyncedRows(
   table: SyncedTable,
   afterId: string | null,
@@ -54,47 +60,50 @@ export function listSyncedRows(
 ): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[] {
   return db()
     .prepare<[string, number], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(`
-      select id, deleted_at from ${requireSyncTable(table)} where ${IS_SYNCED} and id > ? order by id limit ?`)
+      select id, deleted_at from ${requireSyncTable(table)} where ${IS_SYNCED_SQL} and id > ? order by id limit ?`)
     .all(afterId ?? '', limit)
 }
 
 /**
- * These synced rows are not on the backend. What is older than the epoch was deleted elsewhere and goes, unless an unsynced
- * row still needs it. The backend has lost all others, and gets them again.
+ * Handles synced rows that the backend doesn't have. Those from before the epoch were deleted on another device. They
+ * are removed here too, unless another row still refers to them. All others were lost by the backend, so they become
+ * dirty and are pushed again.
  */
-export function settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void {
-  const missing = `${IS_SYNCED} and id in (select value from json_each(@ids))`
+export function resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void {
+  const missing = `${IS_SYNCED_SQL} and id in (select value from json_each(@ids))`
   const values = { ids: JSON.stringify(ids), gcEpoch: requireGcEpoch(gcEpoch) }
   db().transaction(() => {
     db()
       .prepare(`
-        delete from ${requireSyncTable(table)} where ${missing} and updated_at < @gcEpoch and not (${isReferredTo(table)})`)
+        delete from ${requireSyncTable(table)} where ${missing} and updated_at < @gcEpoch and not (${isReferencedSql(table)})`)
       .run(values)
     const now = writeTime()
-    const left = db()
+    const lostIds = db()
       .prepare<[object], string>(
         `update ${table} set sync_status = 'dirty', updated_at = @now where ${missing} returning id`,
       )
       .pluck()
       .all({ ...values, now })
-    // Measured against a text that the backend once had, their words would now look as if another device had taken them out.
+    // A trigger has just noted the texts of these days as what the backend has. That is no longer true: when such a day
+    // is joined with a version of another device, its words would look as if that device had deleted them.
     if (table === 'entries') {
       db()
         .prepare('delete from unsynced_days where entry_id in (select value from json_each(?))')
-        .run(JSON.stringify(left))
+        .run(JSON.stringify(lostIds))
     }
   })()
   notifyChangeLogsWritten()
 }
 
 /**
- * The backend lacks what this row refers to. If that was deleted, long enough ago to be forgotten there, nobody can reach the
- * row any more, and it goes too. Otherwise the backend gets it again. False when the row refers to nothing in the journal.
+ * Handles a row that can't be pushed because the backend lacks its parent, the row that it refers to. If the parent was
+ * deleted so long ago that the backend has forgotten it, nobody can reach the row any more, and it is deleted too.
+ * Otherwise the parent is pushed again. Returns false if the row has no parent in the journal.
  */
-export function settleOrphan(table: SyncedTable, id: string): boolean {
+export function resolveMissingParent(table: SyncedTable, id: string): boolean {
   let hasParent = false
   db().transaction(() => {
-    for (const { column, parent } of getReferencesFrom(requireSyncTable(table))) {
+    for (const { column, parent } of getForeignKeysOf(requireSyncTable(table))) {
       const found = db()
         .prepare<[string], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(
           `select id, deleted_at from ${parent} where id = (select ${column} from ${table} where id = ?)`,
@@ -102,7 +111,7 @@ export function settleOrphan(table: SyncedTable, id: string): boolean {
         .get(id)
       hasParent ||= found !== undefined
       if (found?.deleted_at) return tombstone(table, [id], writeTime())
-      if (found) settleMissingRows(parent, [found.id], NEVER)
+      if (found) resolveMissingRows(parent, [found.id], NO_GC_EPOCH)
     }
   })()
   notifyChangeLogsWritten()

@@ -1,6 +1,7 @@
 /**
- * A day that was written here and elsewhere. Its two texts become one, in which every written word stands, and that one is
- * pushed like any other change. What hangs on the text follows once the pull is complete.
+ * Joins the two texts of a day that was written both on this device and on another one. The joined text has every word
+ * of both, and is pushed like any other change. The day's images and analysis are adapted to it once the pull is
+ * complete.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -19,97 +20,114 @@ import { takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
 import { noteNewTime } from '../db-ops/row-versions.ts'
 
-/** A deleted day counts as an empty text. Null when it can't be read. */
-function readText({ content, deleted_at }: Pick<EntryRow, 'content' | 'deleted_at'>): EntryBlock[] | null {
+/** Returns the blocks of a day's text: none if the day is deleted, null if the text can't be read. */
+function readDayText({ content, deleted_at }: Pick<EntryRow, 'content' | 'deleted_at'>): EntryBlock[] | null {
   return deleted_at === null ? readBlocks(content) : []
 }
 
 const isSameText = (a: EntryBlock[], b: EntryBlock[]) => JSON.stringify(a) === JSON.stringify(b)
 
 /**
- * Joins an unsynced day with what was pulled of it. False when the joined day is exactly the pulled one, which the caller
- * then stores.
+ * Joins a day that has unsynced changes with its pulled version, and stores the result. Returns false without storing
+ * anything if the result is exactly the pulled version, or if the local text can't be read: the caller then stores the
+ * pulled version.
  */
 export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
-  const [mine, theirs] = [readText(local), readText(pulled)]
-  if (!mine) return false
-  const isLocalLater = !theirs || Date.parse(local.updated_at) > Date.parse(pulled.updated_at)
-  const newer = isLocalLater ? mine : theirs
-  const text =
-    !theirs || isSameText(mine, theirs)
-      ? mine
-      : joinTexts(getCommonText(local.id, theirs), newer, isLocalLater ? theirs : mine)
+  const [localText, pulledText] = [readDayText(local), readDayText(pulled)]
+  if (!localText) return false
+  const isLocalLater = !pulledText || Date.parse(local.updated_at) > Date.parse(pulled.updated_at)
+  const newerText = isLocalLater ? localText : pulledText
+  const joinedText =
+    !pulledText || isSameText(localText, pulledText)
+      ? localText
+      : joinTexts(getCommonText(local.id, pulledText), newerText, isLocalLater ? pulledText : localText)
 
-  // Everything else is the later writer's, but a day stays finished only with the text that was finished.
-  const later = isLocalLater ? local : pulled
-  const content = isContentEmpty(JSON.stringify(text)) ? null : JSON.stringify(text)
-  const deleted_at = content === null ? (later.deleted_at ?? local.deleted_at ?? pulled.deleted_at) : null
-  const is_finished = later.is_finished && isSameText(text, newer)
-  const isLike = (day: EntryRow, itsText: EntryBlock[]) =>
-    isSameText(text, itsText) && is_finished === day.is_finished && (deleted_at === null) === (day.deleted_at === null)
+  // All other columns come from the later version. But the day only stays finished with the text that was finished.
+  const laterVersion = isLocalLater ? local : pulled
+  const content = isContentEmpty(JSON.stringify(joinedText)) ? null : JSON.stringify(joinedText)
+  const deleted_at = content === null ? (laterVersion.deleted_at ?? local.deleted_at ?? pulled.deleted_at) : null
+  const is_finished = laterVersion.is_finished && isSameText(joinedText, newerText)
+  const isSameAsJoined = (day: EntryRow, text: EntryBlock[]) =>
+    isSameText(joinedText, text) &&
+    is_finished === day.is_finished &&
+    (deleted_at === null) === (day.deleted_at === null)
 
-  if (theirs && isLike(pulled, theirs)) {
-    if (isLike(local, mine)) noteNewTime(local.id, local.updated_at, pulled.updated_at)
+  // If only the time of the local version changes, `noteNewTime` keeps open pages from taking that for another version.
+  if (pulledText && isSameAsJoined(pulled, pulledText)) {
+    if (isSameAsJoined(local, localText)) noteNewTime(local.id, local.updated_at, pulled.updated_at)
     return false
   }
   const now = writeTime(pulled.updated_at)
-  // Complete, so that the compiler asks for each new column of a day.
-  const joined: Omit<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'sync_status'> = {
+  // The type has every other column of a day, so that the compiler complains here when a new one is added.
+  const joinedColumns: Omit<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'sync_status'> = {
     content,
     word_count: countWords(content),
     is_finished,
     deleted_at,
   }
-  updateRow('entries', local.id, joined, now)
-  if (isLike(local, mine)) noteNewTime(local.id, local.updated_at, now)
+  updateRow('entries', local.id, joinedColumns, now)
+  if (isSameAsJoined(local, localText)) noteNewTime(local.id, local.updated_at, now)
   db()
     .prepare('insert or replace into unsynced_days (entry_id, common_text) values (?, ?)')
-    .run(local.id, theirs && JSON.stringify(theirs))
+    .run(local.id, pulledText && JSON.stringify(pulledText))
   db().prepare('insert or ignore into joined_days values (?)').run(local.id)
   return true
 }
 
-/** What device and backend last had in common. This device's own words, come back unconfirmed, are such a text too. */
-function getCommonText(entryId: string, theirs: EntryBlock[]): EntryBlock[] | null {
+/**
+ * Returns the last text that this device and the backend had in common. If the pulled text is the one that this device
+ * pushed last, that push has arrived although its confirmation was lost, and the pulled text is the common one.
+ */
+function getCommonText(entryId: string, pulledText: EntryBlock[]): EntryBlock[] | null {
   const day = db().prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?').get(entryId)
   const pushed = day?.pushed_text ? readBlocks(day.pushed_text) : null
-  if (pushed && isSameText(pushed, theirs)) return theirs
+  if (pushed && isSameText(pushed, pulledText)) return pulledText
   return day ? readBlocks(day.common_text) : null
 }
 
-/** After a complete pull: a joined day has the images that its text shows, and no analysis of another text. */
-export async function settleJoinedDays(): Promise<void> {
-  const months: SynthesisPeriod[] = []
-  const joined = db()
+/**
+ * Gives joined days the images that their texts show, and deletes analyses that belong to another text. Call this only
+ * after a complete pull.
+ */
+export async function finishJoinedDays(): Promise<void> {
+  const staleMonths: SynthesisPeriod[] = []
+  const joinedDays = db()
     .prepare<[], AnalysisEntry>(`
       select entry_id as entryId, entry_date as entryDate from joined_days join entries on entries.id = entry_id`)
     .all()
-  for (const { entryId, entryDate } of joined) {
+  for (const { entryId, entryDate } of joinedDays) {
     db().transaction(() => {
       const day = getEntryById(entryId)
       const now = writeTime()
       if (day)
         reconcileEntryAttachmentsInTransaction(entryId, collectAttachmentIds(parseEntryContent(day.content)), now)
-      if (day ? !day.is_finished || hasPulledAnalysis(entryId) : hasLateFinds(entryId)) {
+      const isOutdated = day ? !day.is_finished || hasPulledAnalysis(entryId) : hasAnalysisOrMoments(entryId)
+      if (isOutdated) {
         takeBackFromOthers([entryId])
-        months.push(...forgetAnalyses([{ entryId, entryDate }], now).staleMonths)
+        staleMonths.push(...forgetAnalyses([{ entryId, entryDate }], now).staleMonths)
       }
       db().prepare('delete from joined_days where entry_id = ?').run(entryId)
     })()
     await nextTurn()
   }
-  if (joined.length > 0) notifyLocalWrite('joining of days', months)
+  if (joinedDays.length > 0) notifyLocalWrite('joining of days', staleMonths)
 }
 
-/** Of a finished day, one that this device has begun is of the text that stands here, and not synced yet. */
+/**
+ * Whether the analysis of a finished day came from another device. An analysis that this device started isn't synced
+ * yet, and belongs to the current text.
+ */
 function hasPulledAnalysis(entryId: string): boolean {
   const pulled = db().prepare(`
     select 1 from entry_analysis where entry_id = ? and sync_status = 'synced' and deleted_at is null`)
   return pulled.get(entryId) !== undefined
 }
 
-/** Whoever deletes a day sees to all that it led to, but for what another device has found before it heard of that. */
-function hasLateFinds(entryId: string): boolean {
+/**
+ * Returns whether a deleted day still has an analysis or moments. The device that deleted the day also deleted those that
+ * it knew, but another device may have found more before it heard of the deletion.
+ */
+function hasAnalysisOrMoments(entryId: string): boolean {
   const found = db().prepare(`
     select 1 from entry_analysis where entry_id = @entryId and deleted_at is null
     union all select 1 from moments where entry_id = @entryId and deleted_at is null`)

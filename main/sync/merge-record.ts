@@ -1,6 +1,8 @@
 /**
- * One pulled row meets what is here. A row without unsynced changes gives way to any other version. Only where this device
- * has changed it too do clocks decide, and about the text of a day not even then: that is joined.
+ * Merges a pulled row into the journal:
+ * - A local row without unsynced changes is replaced by the pulled version, even if that is older.
+ * - If this device has changed the row too, the later change wins.
+ * - If both have changed the text of a day, the two texts are joined instead.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
@@ -14,80 +16,96 @@ import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-o
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
 import { leaveFinishedDayToOthers, leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
 import { insertAsGiven, tombstone, tombstoneBy, writeTime } from '../db-ops/records.ts'
-import { findDouble, giveId } from './doubles.ts'
+import { changeRowId, findDuplicateId } from './duplicate-rows.ts'
+import { findMissingParents } from './foreign-keys.ts'
 import { joinDay } from './joined-days.ts'
-import { hasSameValues, wasSentFromHere } from './pushed-rows.ts'
-import { findMissingParents } from './references.ts'
+import { hasSameValues, isOwnUnconfirmedPush } from './pushed-rows.ts'
 
-/** "known" changed nothing here. "waiting" refers to a row that has not come yet, and nothing of it is stored. */
-type Merged = 'applied' | 'known' | 'waiting'
+/**
+ * What became of a pulled row. "known": it changed nothing on this device. "waiting": it wasn't stored, because it
+ * refers to a row that hasn't arrived yet.
+ */
+type MergeResult = 'applied' | 'known' | 'waiting'
 
-/** Inside a transaction. */
-export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: PulledRecord): Merged {
-  const present = findRow(table, row.id)
-  if (present?.updated_at === row.updated_at) return 'known' // this device's own change, coming back
+/** Call this inside a transaction. */
+export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: PulledRecord): MergeResult {
+  const current = findRow(table, row.id)
+  if (current?.updated_at === row.updated_at) return 'known' // this device's own change, coming back
   if (findMissingParents(table, row).length > 0) return 'waiting'
-  const double = findDouble(table, row)
-  const local = present ?? (double && meetDouble(table, double, row))
+  const duplicateId = findDuplicateId(table, row)
+  const local = current ?? (duplicateId && resolveDuplicate(table, duplicateId, row))
   if (!local) {
     insertAsGiven(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
-    noteUnreadable(table, row.id, unreadable)
-    leaveWorkToItsDevice(table, row)
-    if (table === 'entry_analysis') followAnalysis(row)
+    rememberUnreadableFields(table, row.id, unreadable)
+    leaveAnalysisToOtherDevice(table, row)
+    if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row)
     return 'applied'
   }
 
-  const kept = findKeptFields(table, local, row, unreadable)
-  if (kept.length > 0) {
-    takeRecord(table, row, { except: kept })
+  const keptFields = findKeptFields(table, local, row, unreadable)
+  if (keptFields.length > 0) {
+    storePulledRow(table, row, { except: keptFields })
     markDirty(table, row)
-    noteUnreadable(
+    rememberUnreadableFields(
       table,
       row.id,
-      unreadable.filter((field) => !kept.includes(field)),
+      unreadable.filter((field) => !keptFields.includes(field)),
     )
-  } else if (local.sync_status !== SYNC_STATUS.SYNCED && !givesWay(table, local, row)) {
-    return table === 'entries' || !present ? 'applied' : 'known'
   } else {
-    if (present && double) tombstone(table, [double], writeTime(row.updated_at))
-    takeRecord(table, row)
-    noteUnreadable(table, row.id, unreadable)
-    if (local.sync_status === SYNC_STATUS.SYNCED) leaveWorkToItsDevice(table, row)
-    if (table === 'entry_analysis') followAnalysis(row, local)
+    const hasChanges = local.sync_status !== SYNC_STATUS.SYNCED
+    if (hasChanges && table === 'entries') {
+      if (joinDay(local as unknown as EntryRow, row as unknown as EntryRow)) return 'applied'
+    } else if (hasChanges && !shouldReplaceChanges(table, local, row)) {
+      return current ? 'known' : 'applied'
+    }
+    if (current && duplicateId) tombstone(table, [duplicateId], writeTime(row.updated_at))
+    storePulledRow(table, row)
+    rememberUnreadableFields(table, row.id, unreadable)
+    if (!hasChanges) leaveAnalysisToOtherDevice(table, row)
+    if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row, local)
   }
-  if (table === 'moments') renewEmbedding(local, row)
-  if (row.deleted_at) deleteWhatHangsOn(table, row)
+  if (table === 'moments') invalidateEmbeddingIfChanged(local, row)
+  if (row.deleted_at) deleteDependentRows(table, row)
   return 'applied'
 }
 
-/** Whoever deleted a day, a thread or a moment elsewhere may not have known all that hangs on it here. */
-function deleteWhatHangsOn(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
+/**
+ * Deletes the rows that belong to a day, a thread or a moment that another device has deleted. That device may not have
+ * known all of them. Those of a day are deleted in `finishJoinedDays`, once the pull is complete.
+ */
+function deleteDependentRows(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
   if (table === 'entries') db().prepare('insert or ignore into joined_days values (?)').run(id)
   if (table === 'threads') tombstoneBy('relations', 'thread_id', [id], updated_at)
   if (table === 'moments') tombstoneBy('relations', 'moment_id', [id], updated_at)
 }
 
 /**
- * Where the day was written on here, an analysis from elsewhere is of its former text, and goes once all of it has come. One
- * that was taken back there takes along what has been found here since.
+ * Handles a pulled change of a day's analysis:
+ * - If the day has unsynced changes on this device, an analysis from another device belongs to an earlier text.
+ *   `finishJoinedDays` deletes it once all of it has been pulled.
+ * - If another device has deleted the analysis, the moments that this device has found since are deleted too.
  */
-function followAnalysis({ entry_id, deleted_at }: LocalSyncRecord, local?: LocalSyncRecord) {
+function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, local?: LocalSyncRecord) {
   const entryId = String(entry_id)
   if (!deleted_at)
     db().prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?').run(entryId)
   else if (local && !local.deleted_at) forgetUnsyncedMoments(entryId, writeTime())
 }
 
-/** Whoever has finished a day or begun its analysis also ends that, and writes the profiles of its threads. */
-function leaveWorkToItsDevice(table: SyncedTable, row: LocalSyncRecord) {
+/**
+ * Notes which days and threads this device leaves to another one, so that both don't do the same work. The device on
+ * which a day was finished, or its analysis started, also completes the analysis and writes the profiles of its
+ * threads.
+ */
+function leaveAnalysisToOtherDevice(table: SyncedTable, row: LocalSyncRecord) {
   if (table === 'threads' && !row.summary) leaveToOthers(row.id)
   if (table === 'entries') leaveFinishedDayToOthers(row.id)
   if (table !== 'entry_analysis') return
   const entryId = String(row.entry_id)
-  const isTheirs = !row.deleted_at && (row.status === 'running' || row.status === 'done')
-  if (isTheirs) return leaveToOthers(entryId)
+  const isAnalysedElsewhere = !row.deleted_at && (row.status === 'running' || row.status === 'done')
+  if (isAnalysedElsewhere) return leaveToOthers(entryId)
   takeBackFromOthers([entryId])
-  if (row.deleted_at) leaveFinishedDayToOthers(entryId) // reopened, and finished again
+  if (row.deleted_at) leaveFinishedDayToOthers(entryId) // the day was reopened there, and perhaps finished again
 }
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
@@ -95,37 +113,45 @@ function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
   return stored && fromStored<LocalSyncRecord>(stored)
 }
 
-function meetDouble(table: SyncedTable, double: string, row: LocalSyncRecord): LocalSyncRecord | undefined {
+/** Gives the local duplicate of a pulled row the pulled id, and returns it. An analysis is deleted instead. */
+function resolveDuplicate(table: SyncedTable, duplicateId: string, row: LocalSyncRecord): LocalSyncRecord | undefined {
   if (table === 'entry_analysis') {
-    // What an analysis found belongs to its id, so this one can't take the other's. It gives way to the one on the backend.
+    // Two attempts to analyse a day are told apart by their ids, so the local one can't take the id of the other. The
+    // local one is deleted instead, with everything that it has found.
     const entryId = String(row.entry_id)
     forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], writeTime())
     return undefined
   }
-  giveId(table, double, row.id)
-  if (table === 'settings') fillInSettings(row)
+  changeRowId(table, duplicateId, row.id)
+  if (table === 'settings') replaceDefaultSettings(row)
   return findRow(table, row.id)
 }
 
-/** On a new device somebody changed one setting before the others had come. What is still as usual was no choice. */
-function fillInSettings(row: LocalSyncRecord) {
+/**
+ * Takes over the pulled values of the settings that still have their defaults here. On a new device, the user may have
+ * changed one setting before the first pull, and must not lose the others by that.
+ */
+function replaceDefaultSettings(row: LocalSyncRecord) {
   const local = findRow('settings', row.id)
   for (const [column, value] of Object.entries(DEFAULT_SETTINGS)) {
-    const isUsual = local?.[column] === (Array.isArray(value) ? JSON.stringify(value) : value)
-    if (isUsual && row[column]) db().prepare(`update settings set ${column} = ? where id = ?`).run(row[column], row.id)
+    const isDefault = local?.[column] === (Array.isArray(value) ? JSON.stringify(value) : value)
+    if (isDefault && row[column])
+      db().prepare(`update settings set ${column} = ? where id = ?`).run(row[column], row.id)
   }
 }
 
-/** Whether an unsynced row loses against the pulled one. Of a day, this joins both texts. */
-function givesWay(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord): boolean {
-  if (table === 'entries') return !joinDay(local as unknown as EntryRow, row as unknown as EntryRow)
+/** Whether the pulled row replaces a local one that has unsynced changes. */
+function shouldReplaceChanges(table: SyncedTable, local: LocalSyncRecord, row: LocalSyncRecord): boolean {
   if (table === 'moment_embeddings' && row.vector && !local.vector && !local.deleted_at) return true
-  if (table === 'entry_analysis' && row.deleted_at) return true // the next attempt has another id
-  if (wasSentFromHere(row)) return hasSameValues(row, local)
+  if (table === 'entry_analysis' && row.deleted_at) return true // it can't be revived: the next attempt has another id
+  if (isOwnUnconfirmedPush(row)) return hasSameValues(row, local)
   return Date.parse(row.updated_at) > Date.parse(local.updated_at)
 }
 
-/** What is worth more here than there, and is pushed again: readable texts, and a vector where only a place for one came. */
+/**
+ * Returns the columns that keep their local values, which are then pushed again: texts that arrived unreadable, and a
+ * vector if the pulled row has none yet.
+ */
 function findKeptFields(
   table: SyncedTable,
   local: LocalSyncRecord,
@@ -140,8 +166,8 @@ function findKeptFields(
   return table === 'entries' && readable.includes('content') ? ['content', 'word_count', 'is_finished'] : readable
 }
 
-/** Columns that the record does not carry keep their values. */
-function takeRecord(table: SyncedTable, row: LocalSyncRecord, { except = [] as string[] } = {}) {
+/** Stores a pulled row over the local one. Columns that the pulled row doesn't have keep their values. */
+function storePulledRow(table: SyncedTable, row: LocalSyncRecord, { except = [] as string[] } = {}) {
   const stored = toStored({ ...row, sync_status: SYNC_STATUS.SYNCED })
   const columns = Object.keys(stored).filter((column) => column !== 'id' && !except.includes(column))
   const assignments = columns.map((column) => `${column} = @${column}`)
@@ -154,14 +180,17 @@ function markDirty(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
   db().prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`).run(writeTime(updated_at), id)
 }
 
-/** They stay as they are on the backend until somebody here gives them a value. */
-function noteUnreadable(table: SyncedTable, id: string, fields: string[]) {
+/**
+ * Remembers which fields of a row this device can't decrypt. Pushes leave them out, so that they stay as they are on
+ * the backend, until the user gives them a new value on this device.
+ */
+function rememberUnreadableFields(table: SyncedTable, id: string, fields: string[]) {
   db().prepare('delete from unreadable_fields where table_name = ? and row_id = ?').run(table, id)
-  const note = db().prepare('insert into unreadable_fields values (?, ?, ?)')
-  for (const field of fields) note.run(table, id, field)
+  const insert = db().prepare('insert into unreadable_fields values (?, ?, ?)')
+  for (const field of fields) insert.run(table, id, field)
 }
 
-function renewEmbedding(local: LocalSyncRecord, moment: LocalSyncRecord) {
+function invalidateEmbeddingIfChanged(local: LocalSyncRecord, moment: LocalSyncRecord) {
   if (moment.deleted_at) softDeleteMomentEmbeddings([moment.id], moment.updated_at)
   else if (local.name !== moment.name || local.summary !== moment.summary) invalidateMomentEmbedding(moment.id)
 }

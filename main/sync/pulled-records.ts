@@ -1,4 +1,4 @@
-/** What the backend holds comes into the journal page by page, and then all who follow the journal hear of it. */
+/** Stores pulled rows in the journal, and notifies the windows and the background work that depend on them. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -10,43 +10,48 @@ import { getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { migratePulledMomentContent } from '../db-ops/moment-content.ts'
 import { markSynthesesStaleByPullInTransaction, notifySynthesisWorkAvailable } from '../db-ops/staleness.ts'
 import { applyStoredSpellcheckerLanguages } from '../window/stored-languages.ts'
+import { rememberArrivedRows } from './finish-pull.ts'
+import { findMissingParents } from './foreign-keys.ts'
 import { mergeRecord } from './merge-record.ts'
-import { noteArrival } from './pull-progress.ts'
-import { findMissingParents } from './references.ts'
 import { requireSyncTable, withoutWaitingForDisk } from './sync-store.ts'
 
-/** Storing what was done in this time takes up to four times as long again, and a keystroke waits for both. */
+/**
+ * Milliseconds to merge rows before they are committed and other work gets its turn. The commit can take four times as
+ * long again, and a keystroke has to wait for both.
+ */
 const TURN_MS = 6
 
 /**
- * Stores as many at once as there is time for. If it fails half-way, what was stored is no news to the next cycle, which
- * reads the same records again.
+ * Stores the records in several short transactions, so that the window stays responsive. If one fails, the next cycle
+ * pulls the same records again, and skips those that were stored.
  */
 export async function applyPulledRecords(table: SyncedTable, records: PulledRecord[]): Promise<PulledApplyResult> {
   requireSyncTable(table)
   const result: PulledApplyResult = { applied: 0, conflicts: 0, waiting: [], missing: [] }
-  const left = [...records]
-  while (left.length > 0) {
+  const remaining = [...records]
+  while (remaining.length > 0) {
     if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
-    const store = db().transaction(() => applyForAWhile(table, left, result))
+    const store = db().transaction(() => applyNextRecords(table, remaining, result))
     const { applied, months } = withoutWaitingForDisk(store)
     if (months.length > 0) notifySynthesisWorkAvailable(months)
     if (applied.length > 0) notifyChangeLogsWritten()
     if (table === 'moments') await migratePulledMomentContent(applied)
-    if (left.length > 0) await nextTurn()
+    if (remaining.length > 0) await nextTurn()
   }
   if (table === 'settings' && result.applied > 0) applyStoredSpellcheckerLanguages()
   return result
 }
 
-/** Takes the records that it handles out of `left`. */
-function applyForAWhile(table: SyncedTable, left: PulledRecord[], result: PulledApplyResult) {
+/** Merges records until `TURN_MS` have passed, and removes them from `remaining`. */
+function applyNextRecords(table: SyncedTable, remaining: PulledRecord[], result: PulledApplyResult) {
   const turnEnds = performance.now() + TURN_MS
   const applied: string[] = []
   const days: DayKey[] = []
-  for (let record = left.shift(); record; record = performance.now() < turnEnds ? left.shift() : undefined) {
+  do {
+    const record = remaining.shift()
+    if (!record) break
     const { row } = record
-    const touched = findChapterDays(table, row)
+    const staleDays = findDaysWithStaleChapters(table, row)
     const merged = mergeRecord(table, record)
     if (merged === 'waiting') {
       result.waiting.push(row.id)
@@ -54,16 +59,19 @@ function applyForAWhile(table: SyncedTable, left: PulledRecord[], result: Pulled
     } else if (merged === 'known') result.conflicts++
     else {
       applied.push(row.id)
-      days.push(...touched)
+      days.push(...staleDays)
     }
-  }
+  } while (performance.now() < turnEnds)
   result.applied += applied.length
-  if (applied.length > 0) noteArrival(table, applied)
+  if (applied.length > 0) rememberArrivedRows(table, applied)
   return { applied, months: markSynthesesStaleByPullInTransaction(days) }
 }
 
-/** The days whose chapters tell of what this record changes. Asked before it is written. */
-function findChapterDays(table: SyncedTable, row: LocalSyncRecord): DayKey[] {
+/**
+ * Returns the days whose chapters are out of date after this record. Call this before storing it: deleting a thread
+ * also deletes the relations by which its days are found.
+ */
+function findDaysWithStaleChapters(table: SyncedTable, row: LocalSyncRecord): DayKey[] {
   if (table === 'entry_analysis') {
     const day = getEntryDateById(String(row.entry_id))
     return day ? [day] : []

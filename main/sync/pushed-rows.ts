@@ -1,6 +1,6 @@
 /**
- * The way of a row to the backend: dirty → syncing → synced. People write on meanwhile, and a row that was written since
- * it was claimed is dirty again when the backend confirms what it held before.
+ * Keeps the `sync_status` of rows while they are pushed: dirty → syncing → synced. If the user changes a row during its
+ * push, it becomes dirty again, and stays dirty when the backend confirms the earlier version.
  */
 
 import { fromStored } from '#db/records/stored.ts'
@@ -13,20 +13,22 @@ import { noteNewTime } from '../db-ops/row-versions.ts'
 import { requireSyncTable } from './sync-store.ts'
 
 /**
- * By id, from the claim until the answer. Several batches travel at once, and a row that is written again meanwhile stays
- * behind: the answer to its first version would otherwise count for words that the backend never got.
+ * Ids of the rows that are being pushed. A row that is changed during its push isn't claimed again before the backend
+ * has answered, although several batches are sent at once. Otherwise the answer to its first version would confirm
+ * changes that the backend never received.
  */
-const underway = new Set<string>()
+const idsBeingPushed = new Set<string>()
 
 /**
- * By id, what the backend has not confirmed. It can have arrived all the same, and then comes back with the backend's time,
- * which may pass that of a later change here. Days remember this in the journal itself.
+ * Pushed versions of rows that the backend hasn't confirmed, by id. Such a version may have arrived all the same. The
+ * next pull then brings it back with the backend's time, which can be later than that of a newer change on this device.
+ * For days, the table `unsynced_days` holds this.
  */
-const unconfirmed = new Map<string, LocalSyncRecord>()
+const unconfirmedVersions = new Map<string, LocalSyncRecord>()
 
-/** Whether a pulled row is no news but what this device sent itself. */
-export function wasSentFromHere(pulled: LocalSyncRecord): boolean {
-  const sent = unconfirmed.get(pulled.id)
+/** Whether a pulled row is a version that this device has pushed itself, without getting a confirmation. */
+export function isOwnUnconfirmedPush(pulled: LocalSyncRecord): boolean {
+  const sent = unconfirmedVersions.get(pulled.id)
   return sent !== undefined && hasSameValues(pulled, sent)
 }
 
@@ -34,15 +36,18 @@ export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row
   return Object.entries(pulled).every(([column, value]) => JSON.stringify(value) === JSON.stringify(row[column]))
 }
 
-/** What a cycle left behind that was interrupted. */
+/** Makes the rows dirty again that an interrupted cycle has claimed and not pushed. */
 export function resetSyncingToDirty(): void {
-  underway.clear()
+  idsBeingPushed.clear()
   for (const table of SYNCED_TABLES) {
     db().prepare(`update ${table} set sync_status = 'dirty' where sync_status = 'syncing'`).run()
   }
 }
 
-/** The oldest changes first, so that the backend's times follow one another like ours. Of images the newest day. */
+/**
+ * Marks dirty rows as syncing and returns them. The oldest changes come first, so that the times that the backend gives
+ * them are in the same order. Images come by their day, newest first.
+ */
 export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[] {
   requireSyncTable(table)
   const order =
@@ -54,19 +59,22 @@ export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalS
       .prepare<[string, number], LocalSyncRecord>(`
         select * from ${table} where sync_status = 'dirty' and id not in (select value from json_each(?))
         order by ${order} limit ?`)
-      .all(JSON.stringify([...underway]), limit)
-    for (const { id } of rows) underway.add(id)
+      .all(JSON.stringify([...idsBeingPushed]), limit)
+    for (const { id } of rows) idsBeingPushed.add(id)
     const ids = JSON.stringify(rows.map(({ id }) => id))
     db().prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`).run(ids)
     if (table === 'entries') rememberPushedTexts(ids)
     const unreadable = getUnreadableFields(table, ids)
-    const claimed = rows.map((row) => withoutUnreadable(fromStored(row), unreadable.get(row.id) ?? []))
-    if (table !== 'entries') for (const row of claimed) unconfirmed.set(row.id, row)
+    const claimed = rows.map((row) => omitUnreadableFields(fromStored(row), unreadable.get(row.id) ?? []))
+    if (table !== 'entries') for (const row of claimed) unconfirmedVersions.set(row.id, row)
     return claimed
   })()
 }
 
-/** Until the backend confirms them: if it never can, the text that comes back is known to be this device's own. */
+/**
+ * Remembers the texts of days that are being pushed until the backend confirms them. If a confirmation is lost, the
+ * next pull brings the text back, and it is recognised as this device's own.
+ */
 function rememberPushedTexts(ids: string) {
   db()
     .prepare(`
@@ -86,14 +94,17 @@ function getUnreadableFields(table: SyncedTable, ids: string): Map<string, strin
   return new Map(fields.map(({ row_id, fields }) => [row_id, JSON.parse(fields)]))
 }
 
-/** A field that could not be read stays as it is on the backend, until somebody here gives it a value. */
-function withoutUnreadable({ sync_status: _, ...row }: LocalSyncRecord, unreadable: string[]): LocalSyncRecord {
-  const isUnknown = (field: string) => !row[field] || row[field] === UNREADABLE_TEXT
-  const kept = Object.entries(row).filter(([field]) => !unreadable.includes(field) || !isUnknown(field))
+/**
+ * Leaves out the fields that this device couldn't decrypt, so that they stay as they are on the backend. Those that the
+ * user has given a new value since are pushed.
+ */
+function omitUnreadableFields({ sync_status: _, ...row }: LocalSyncRecord, unreadable: string[]): LocalSyncRecord {
+  const isStillEmpty = (field: string) => !row[field] || row[field] === UNREADABLE_TEXT
+  const kept = Object.entries(row).filter(([field]) => !unreadable.includes(field) || !isStillEmpty(field))
   return Object.fromEntries(kept) as LocalSyncRecord
 }
 
-/** Days and chapters, whose editors say which version they have seen. */
+/** Days and chapters. A save from one of their editors names the version that it is based on, by its `updated_at`. */
 const VERSIONED_TABLES: SyncedTable[] = ['entries', 'syntheses']
 
 export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void {
@@ -103,15 +114,15 @@ export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[])
   const update = db().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
   db().transaction(() => {
     for (const { id, serverUpdatedAt } of rows) {
-      underway.delete(id)
-      unconfirmed.delete(id)
+      idsBeingPushed.delete(id)
+      unconfirmedVersions.delete(id)
       const row = find.get(id)
       if (!row || row.sync_status === 'synced') continue
-      const isWrittenSince = row.sync_status === 'dirty'
-      const now = isWrittenSince ? laterOf(row.updated_at, serverUpdatedAt) : serverUpdatedAt
-      update.run(now, isWrittenSince ? 'dirty' : 'synced', id)
+      const hasChangedSince = row.sync_status === 'dirty'
+      const now = hasChangedSince ? moveTimeAfter(row.updated_at, serverUpdatedAt) : serverUpdatedAt
+      update.run(now, hasChangedSince ? 'dirty' : 'synced', id)
       if (VERSIONED_TABLES.includes(table)) noteNewTime(id, row.updated_at, now)
-      if (isWrittenSince && table === 'entries') confirmPushedText(id)
+      if (hasChangedSince && table === 'entries') confirmPushedText(id)
     }
     if (table === 'chat_messages') keepMessageOrder(getChatIds(rows.map(({ id }) => id)))
   })()
@@ -125,8 +136,11 @@ function getChatIds(messageIds: string[]): string[] {
     .all(JSON.stringify(messageIds))
 }
 
-/** The time of a local change that came after what the backend confirms, by this clock or another. */
-function laterOf(localTime: string, serverTime: string): string {
+/**
+ * Returns the time of a local change that was made after the version that the backend has just confirmed. If this
+ * device's clock is behind, the time is moved to just after that of the backend.
+ */
+function moveTimeAfter(localTime: string, serverTime: string): string {
   const after = justAfter(serverTime)
   return Date.parse(localTime) >= after ? localTime : new Date(after).toISOString()
 }
@@ -136,7 +150,7 @@ function confirmPushedText(entryId: string) {
 }
 
 export function resetToDirtyBatch(table: SyncedTable, ids: string[]): void {
-  for (const id of ids) underway.delete(id)
+  for (const id of ids) idsBeingPushed.delete(id)
   db()
     .prepare(`
       update ${requireSyncTable(table)} set sync_status = 'dirty'

@@ -1,9 +1,9 @@
-/** What the end of a cycle means for those who wait for it. */
+/** Decides from the result of a sync cycle what can follow it: analysis, chapters, or another cycle. */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { SyncResult, TablePullResult } from '#services/sync/worker-messages.ts'
 
-/** Tables without which the analysis would begin on half of a journal. */
+/** The analysis starts only when all of these tables have been pulled. Otherwise it would work on half of a journal. */
 const ANALYSIS_SYNC_TABLES: readonly SyncedTable[] = [
   'entries',
   'entry_attachments',
@@ -26,17 +26,23 @@ export function canAnalyzeAfterSync({ outcome, pullResults }: SyncResult): boole
   return outcome === 'success' || (outcome === 'partial' && hasPulledForAnalysis(pullResults))
 }
 
-/** All words have arrived everywhere. Photos may still travel, for hours after a first sign-in, and hold up nothing. */
-export function isWhole({ success, outcome, pullResults = [], pushResults = [] }: SyncResult): boolean {
-  const isEachDone = [...pullResults, ...pushResults].every(({ status }) => status === 'success')
-  return success || (outcome === 'partial' && isEachDone && pushResults.some((table) => table.isWaitingForPhotos))
+/**
+ * Whether a cycle has pulled and pushed everything, except perhaps photos. After a first sign-in these take hours, and
+ * no other work waits for them.
+ */
+export function isCompleteExceptPhotos({ success, outcome, pullResults = [], pushResults = [] }: SyncResult): boolean {
+  const haveAllSucceeded = [...pullResults, ...pushResults].every(({ status }) => status === 'success')
+  return success || (outcome === 'partial' && haveAllSucceeded && pushResults.some((table) => table.isWaitingForPhotos))
 }
 
-/** Those that can't be sent now must not make cycles follow one another for ever. */
-export const hasMorePhotos = ({ arePhotosMissing = false, pushResults = [] }: SyncResult) =>
+/**
+ * Whether another cycle should follow at once because photos are left. If none could be sent in this one, it shouldn't,
+ * or cycles would follow one another for ever.
+ */
+export const shouldSyncMorePhotos = ({ arePhotosMissing = false, pushResults = [] }: SyncResult) =>
   arePhotosMissing || pushResults.some((table) => table.isWaitingForPhotos && table.pushed > 0)
 
-export function describeGaps({ pullResults = [], pushResults = [] }: SyncResult) {
+export function getFailedTables({ pullResults = [], pushResults = [] }: SyncResult) {
   const namesOf = (results: { table: string; status: string }[]) =>
     results.filter(({ status }) => status !== 'success').map(({ table }) => table)
   return { failedPullTables: namesOf(pullResults), failedPushTables: namesOf(pushResults) }

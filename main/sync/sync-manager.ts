@@ -1,10 +1,10 @@
 /**
- * Keeps the journal and its encrypted copy on the backend alike: decides when to synchronise, runs one short-lived worker
- * at a time, and tells the windows how it went.
+ * Keeps the journal in sync with its encrypted copy on the backend: decides when a sync cycle is due, runs one
+ * short-lived worker process at a time, and tells the windows how the cycle ended.
  *
- *     a local change, a minute, a wish ──▶ wanted ──▶ running ──▶ idle, partial or error
+ *     local change, timer or request ──▶ wanted ──▶ running ──▶ idle, partial or error
  *
- * Nothing of this outlives the process: the first cycle after a start finds out anew.
+ * This state is kept in memory only. When the program starts again, the first cycle determines it anew.
  */
 
 import type { SyncConfig } from '#config/environment.ts'
@@ -28,7 +28,13 @@ import { onLocalWrite } from '../db-ops/records.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getAttachmentsDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { canAnalyzeAfterSync, describeGaps, hasMorePhotos, hasPulledForAnalysis, isWhole } from './results.ts'
+import {
+  canAnalyzeAfterSync,
+  getFailedTables,
+  hasPulledForAnalysis,
+  isCompleteExceptPhotos,
+  shouldSyncMorePhotos,
+} from './results.ts'
 import { type SyncRun, startSyncRun } from './sync-run.ts'
 import { WritingGate } from './writing-gate.ts'
 
@@ -42,20 +48,23 @@ interface Credentials {
 const IN_PROGRESS = 'Sync already in progress'
 const CANCELLED = 'Sync cancelled'
 
-/** Only a machine that sleeps lets the regular look at the clock wait for so long. */
+/** If the periodic timer hasn't run for this long, the computer was asleep. */
 const SLEEP_MS = 3 * 60_000
 
 const syncCompleted = createEvent<SyncResult>('sync-completed')
 
-/** Derived work that waits for other devices hears here of every cycle after which only photos can be missing. */
+/**
+ * Calls its listeners after each cycle that has exchanged everything, except perhaps photos. Analysis and chapters wait
+ * for this, since they have to know what other devices have done.
+ */
 export const onSyncCompleted = syncCompleted.on
 
 export class SyncManager {
   readonly #config: SyncConfig
   #credentials: Credentials | null = null
   #isAvailable = false
-  #isWanted = false
-  /** The cycle that is being started or run. Whoever wants one meanwhile shares it. */
+  #isCycleWanted = false
+  /** The cycle that is being started or is running. Callers that want one meanwhile get the same promise. */
   #cycle: Promise<SyncResult> | null = null
   #run: SyncRun | null = null
   #areRowsDone = false
@@ -65,12 +74,15 @@ export class SyncManager {
   #lastError: string | null = null
   #wasPartial = false
   #isReadyForAnalysis = false
-  /** Locks and outages, and how many there had been when the cycle began. In each, other devices may do more than it brings. */
+  /**
+   * How often sync has been unavailable (offline, locked or asleep), and the same number when the current cycle began.
+   * If they differ, other devices may have written something that this cycle doesn't bring.
+   */
   #outages = 0
-  #outagesBefore = 0
-  #awakeAt = Date.now()
+  #outagesAtStart = 0
+  #lastAwakeAt = Date.now()
 
-  readonly #gate = new WritingGate(() => this.#evaluate())
+  readonly #gate = new WritingGate(() => this.#startIfPossible())
   #debounce: ReturnType<typeof setTimeout> | undefined
   #tick: ReturnType<typeof setInterval> | undefined
   #subscriptions: (() => void)[] = []
@@ -82,7 +94,10 @@ export class SyncManager {
 
   #subscribe() {
     if (this.#subscriptions.length > 0) return
-    this.#subscriptions = [onAppStateChanged((state) => this.#follow(state)), onLocalWrite(() => this.onLocalChange())]
+    this.#subscriptions = [
+      onAppStateChanged((state) => this.#handleAppState(state)),
+      onLocalWrite(() => this.onLocalChange()),
+    ]
     this.#isAvailable = isSyncPossible(getAppState())
   }
 
@@ -90,105 +105,106 @@ export class SyncManager {
     this.#subscribe()
     this.#credentials = { userId, accessToken }
     clearInterval(this.#tick)
-    this.#awakeAt = Date.now()
+    this.#lastAwakeAt = Date.now()
     this.#tick = setInterval(() => this.#syncWhenDue(), this.#config.periodicIntervalMs)
-    this.#want()
+    this.#requestCycle()
   }
 
-  /** A cycle can outlast the token that it began with. */
+  /** Also gives the token to the running cycle, which can last longer than the token that it began with. */
   updateAccessToken(accessToken: string): void {
     if (this.#credentials) this.#credentials.accessToken = accessToken
-    // Under another account the backend would show this cycle an empty journal, and deletions would count as sent.
+    // Never give a cycle the token of another account: the backend would show it an empty journal, and it would take
+    // all deletions of this device for pushed.
     if (getSessionTokenService().getUserId() === this.#run?.userId) this.#run.useToken(accessToken)
-    // The cycle before may have been refused for want of it.
-    if (this.#isWanted) this.#evaluate()
+    // The last cycle may not have started because its token had expired.
+    if (this.#isCycleWanted) this.#startIfPossible()
   }
 
-  /** Before the journal is closed. A stopped manager can be initialised again. */
+  /** Call this before closing the journal. `initialize` starts the manager again. */
   stop(): void {
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
     clearTimeout(this.#debounce)
     clearInterval(this.#tick)
-    this.#gate.forget()
+    this.#gate.reset()
     this.#credentials = null
-    this.#isWanted = false
+    this.#isCycleWanted = false
     this.#lastCompletedAt = null
     this.#lastError = null
     this.#wasPartial = false
     this.#isReadyForAnalysis = false
-    this.#drop()
+    this.#cancelCycle()
     this.#tellWindows()
   }
 
-  /** The end of a dropped cycle tells only those who wait for it. */
-  #drop() {
+  /** Kills the running cycle. Its callers get the result "cancelled", and the state of this manager stays as it is. */
+  #cancelCycle() {
     const run = this.#run
     this.#run = null
     this.#cycle = null
     run?.kill()
   }
 
-  // ---- what makes it run
+  // ---- when a cycle starts
 
-  #follow(state: AppStateSnapshot) {
+  #handleAppState(state: AppStateSnapshot) {
     const wasAvailable = this.#isAvailable
     this.#isAvailable = isSyncPossible(state)
     if (wasAvailable && !this.#isAvailable) {
       this.#noteOutage()
       if (this.#run?.mode === 'upgrade') {
-        this.#drop()
-        this.#isWanted = true
+        this.#cancelCycle()
+        this.#isCycleWanted = true
       }
     }
-    if (!wasAvailable && this.#isAvailable) this.#evaluate()
+    if (!wasAvailable && this.#isAvailable) this.#startIfPossible()
     this.#tellWindows()
   }
 
-  /** What other devices did meanwhile has to be known before anything is analysed. */
+  /** Other devices may have worked on the journal during an outage, so the analysis has to wait for the next cycle. */
   #noteOutage() {
     this.#isReadyForAnalysis = false
     this.#outages++
   }
 
-  /** A laptop that wakes may be online again before anybody has seen it offline. */
-  #noticeSleep() {
+  /** Counts a sleep as an outage: after waking up, a laptop may be online again before the program saw it offline. */
+  #detectSleep() {
     const now = Date.now()
-    if (now - this.#awakeAt > SLEEP_MS) this.#noteOutage()
-    this.#awakeAt = now
+    if (now - this.#lastAwakeAt > SLEEP_MS) this.#noteOutage()
+    this.#lastAwakeAt = now
   }
 
-  /** A burst of writes gives one cycle, some seconds after the last. */
+  /** Starts one cycle for several writes in a row, some seconds after the last of them. */
   onLocalChange(): void {
     clearTimeout(this.#debounce)
-    this.#debounce = setTimeout(() => this.#want(), this.#config.debounceMs)
+    this.#debounce = setTimeout(() => this.#requestCycle(), this.#config.debounceMs)
   }
 
   #syncWhenDue() {
-    this.#noticeSleep()
-    // Never negative: the clock may have been set back by hours since.
+    this.#detectSleep()
+    // The clock may have been set back since then. With a negative age, the next cycle would wait for hours.
     const age = Math.abs(Date.now() - (this.#lastCompletedAt?.getTime() ?? 0))
-    if (!this.#run && this.#isAvailable && age >= this.#config.periodicIntervalMs) this.#want()
+    if (!this.#run && this.#isAvailable && age >= this.#config.periodicIntervalMs) this.#requestCycle()
   }
 
   notifyWritingActivity(_source: string): void {
-    this.#gate.noteActivity(this.#isWanted && !this.#run && this.#isAvailable)
+    this.#gate.noteActivity(this.#isCycleWanted && !this.#run && this.#isAvailable)
   }
 
-  #want() {
-    this.#isWanted = true
-    this.#evaluate()
+  #requestCycle() {
+    this.#isCycleWanted = true
+    this.#startIfPossible()
   }
 
-  #evaluate() {
+  #startIfPossible() {
     const { appState, journalUpdate } = getAppState()
     if (appState === 'APP_UPDATING' && journalUpdate.status === 'error') return // until the user tries again
     if (!this.#isAvailable || this.#run) return
-    if (!this.#isWanted) return this.#gate.open()
-    if (!this.#gate.holdsBack()) void this.#start()
+    if (!this.#isCycleWanted) return this.#gate.endDelay()
+    if (!this.#gate.shouldWait()) void this.#start()
   }
 
-  /** At once, also while the user writes. */
+  /** Starts a cycle at once, even while the user is typing. */
   async forceSync(): Promise<SyncResult> {
     if (!this.#isAvailable) return failedSyncResult('Sync unavailable - internet or backend not available')
     if (this.#run) return failedSyncResult(IN_PROGRESS)
@@ -199,10 +215,10 @@ export class SyncManager {
   // ---- one cycle
 
   #start(): Promise<SyncResult> {
-    return this.#cycle ?? this.#hold(this.#runCycle())
+    return this.#cycle ?? this.#trackCycle(this.#runCycle())
   }
 
-  #hold(running: Promise<SyncResult>): Promise<SyncResult> {
+  #trackCycle(running: Promise<SyncResult>): Promise<SyncResult> {
     const cycle = running
       .catch((error) => {
         log.error('Sync failed', { error: errorText(error) })
@@ -211,7 +227,7 @@ export class SyncManager {
       .then((result) => {
         if (this.#cycle !== cycle) return result
         this.#cycle = null
-        if (!result.success && getAppState().appState === 'APP_UPDATING') reportUpdate('error')
+        if (!result.success && getAppState().appState === 'APP_UPDATING') reportJournalUpdate('error')
         return result
       })
     this.#cycle = cycle
@@ -219,7 +235,7 @@ export class SyncManager {
   }
 
   async #runCycle(): Promise<SyncResult> {
-    this.#outagesBefore = this.#outages
+    this.#outagesAtStart = this.#outages
     const mode = getAppState().appState === 'APP_UPDATING' ? 'upgrade' : 'normal'
     const accessToken = await getSessionTokenService().getFreshAccessToken()
     if (accessToken && this.#credentials) this.#credentials.accessToken = accessToken
@@ -230,30 +246,30 @@ export class SyncManager {
   }
 
   async #runWorker(mode: SyncWorkerMode, credentials: Credentials | null): Promise<SyncResult> {
-    const obstacle = findObstacle(mode, credentials)
-    if (obstacle || !credentials) {
-      // Nobody may read that all is synced while nothing can be sent.
-      this.#lastError = obstacle ?? MISSING_CREDENTIALS
+    const refusal = findReasonNotToSync(mode, credentials)
+    if (refusal || !credentials) {
+      // Show an error, since the window must not say that everything is synced while nothing can be sent.
+      this.#lastError = refusal ?? MISSING_CREDENTIALS
       this.#tellWindows()
       return failedSyncResult(this.#lastError)
     }
     if (this.#run) return failedSyncResult(IN_PROGRESS)
     if (mode !== 'restore') {
-      this.#gate.open()
-      this.#isWanted = false
+      this.#gate.endDelay()
+      this.#isCycleWanted = false
     }
-    if (mode === 'upgrade') reportUpdate('running', 0)
+    if (mode === 'upgrade') reportJournalUpdate('running', 0)
     this.#lastError = null
     this.#wasPartial = false
 
     let run: SyncRun
     try {
       const { supabaseUrl, supabasePublishableKey } = this.#config
-      const places = { attachmentsDir: getAttachmentsDir(), supabaseUrl, supabasePublishableKey }
-      run = startSyncRun({ mode, ...credentials, ...places, encryptionKey: getDEKHex() }, (news) => {
+      const settings = { attachmentsDir: getAttachmentsDir(), supabaseUrl, supabasePublishableKey }
+      run = startSyncRun({ mode, ...credentials, ...settings, encryptionKey: getDEKHex() }, (report) => {
         if (this.#run !== run) return
-        if (news.type === 'progress') reportUpdate('running', news.processed)
-        else if (mode === 'normal') this.#leavePhotosToRun(news.pulled)
+        if (report.type === 'progress') reportJournalUpdate('running', report.processed)
+        else if (mode === 'normal') this.#handleRowsDone(report.pulled)
       })
     } catch (error) {
       log.error('Failed to start utility process', { error: errorText(error) })
@@ -267,54 +283,61 @@ export class SyncManager {
     const { result, code } = await run.end
     if (this.#run !== run) return failedSyncResult(CANCELLED)
     this.#run = null
-    return this.#conclude(mode, mode === 'upgrade' ? confirmUpgrade(result, code, credentials.userId) : result)
+    return this.#handleResult(mode, mode === 'upgrade' ? confirmUpgrade(result, code, credentials.userId) : result)
   }
 
-  /** After a first sign-in they travel for hours, and nobody waits for them. */
-  #leavePhotosToRun(pulled: TablePullResult[]) {
+  /**
+   * Called when a cycle has exchanged everything except photos. After a first sign-in these take hours, so the analysis
+   * doesn't wait for them.
+   */
+  #handleRowsDone(pulled: TablePullResult[]) {
     this.#areRowsDone = true
-    if (this.#wasCutOff) return // whoever waits now waits for the next cycle
+    if (this.#hadOutage) return // those who are waiting need the cycle after this one
     this.#isReadyForAnalysis = hasPulledForAnalysis(pulled)
-    for (const answer of this.#waitingForRows.splice(0)) answer(this.#isReadyForAnalysis)
+    for (const resolve of this.#waitingForRows.splice(0)) resolve(this.#isReadyForAnalysis)
   }
 
-  get #wasCutOff(): boolean {
-    return this.#outages > this.#outagesBefore
+  /** Whether sync has been unavailable since the current cycle began. */
+  get #hadOutage(): boolean {
+    return this.#outages > this.#outagesAtStart
   }
 
-  /** Work that follows the journal rests meanwhile. */
+  /** Whether a cycle is exchanging rows. Photos don't count. The derived analysis pauses during this time. */
   isExchangingRows(): boolean {
     return this.#run !== null && !this.#areRowsDone
   }
 
-  #conclude(mode: SyncWorkerMode, result: SyncResult): SyncResult {
+  #handleResult(mode: SyncWorkerMode, result: SyncResult): SyncResult {
     if (result.success && mode === 'upgrade') this.#isReadyForAnalysis = true
     if (result.success && mode === 'normal') {
       this.#lastCompletedAt = new Date()
-      this.#isReadyForAnalysis = !this.#wasCutOff
+      this.#isReadyForAnalysis = !this.#hadOutage
     } else if (result.outcome === 'partial' && mode === 'normal') {
       this.#wasPartial = true
-      this.#isReadyForAnalysis = !this.#wasCutOff && canAnalyzeAfterSync(result)
-      log.warn('Sync completed partially', describeGaps(result))
+      this.#isReadyForAnalysis = !this.#hadOutage && canAnalyzeAfterSync(result)
+      log.warn('Sync completed partially', getFailedTables(result))
     } else if (!result.success) {
       this.#lastError = result.error ?? 'Unknown error'
       log.error('Sync failed', { error: this.#lastError })
     }
     this.#tellWindows()
-    if (mode === 'normal' && isWhole(result)) syncCompleted.emit(result)
-    // After the caller has let go of this cycle.
-    if (mode !== 'restore') setImmediate(() => this.#continue(mode, result))
+    if (mode === 'normal' && isCompleteExceptPhotos(result)) syncCompleted.emit(result)
+    // Wait until `#trackCycle` has cleared `#cycle`. Before that, no new cycle can start.
+    if (mode !== 'restore') setImmediate(() => this.#startNextIfNeeded(mode, result))
     return result
   }
 
-  /** What was written meanwhile follows at once, and so do photos, which an update leaves to the next cycle. */
-  #continue(mode: SyncWorkerMode, result: SyncResult) {
+  /**
+   * Starts the next cycle at once if something was written during the last one, or if photos are left. An update of the
+   * journal transfers no photos, so a normal cycle always follows it.
+   */
+  #startNextIfNeeded(mode: SyncWorkerMode, result: SyncResult) {
     if (!this.#credentials) return
     if (mode === 'normal' && /jwt expired/i.test(result.error ?? '')) return void this.#retryWithNewToken()
-    const hasMore = hasMorePhotos(result) || (mode === 'upgrade' && result.success)
-    if (hasMore) this.#isWanted = true
-    // At once the next one would fail as well. Still wanted, it begins as soon as the line is back.
-    if (result.outcome !== 'failed') this.#evaluate()
+    const hasMore = shouldSyncMorePhotos(result) || (mode === 'upgrade' && result.success)
+    if (hasMore) this.#isCycleWanted = true
+    // After a failure, another cycle would fail as well. If one is wanted, it starts once sync is possible again.
+    if (result.outcome !== 'failed') this.#startIfPossible()
   }
 
   async #retryWithNewToken() {
@@ -322,37 +345,38 @@ export class SyncManager {
     const outcome = await getSessionTokenService().refresh()
     if (outcome.type !== 'success' || !this.#credentials) return
     this.#credentials.accessToken = outcome.accessToken
-    this.#want()
+    this.#requestCycle()
   }
 
-  // ---- who waits for it
+  // ---- work that waits for a cycle
 
-  /** Whether the analysis can begin without missing what other devices did. */
+  /** Waits for a cycle if necessary. Returns whether the analysis can start without missing what other devices did. */
   async ensureSyncedBeforeAnalysis(): Promise<boolean> {
-    this.#noticeSleep()
+    this.#detectSleep()
     if (!this.#isAvailable) return false
     if (!this.isExchangingRows() && this.#isReadyForAnalysis) return true
     const outages = this.#outages
-    return new Promise((answer) => {
-      this.#waitingForRows.push(answer)
-      void this.#nextResult().then((result) => answer(this.#outages === outages && canAnalyzeAfterSync(result)))
+    return new Promise((resolve) => {
+      this.#waitingForRows.push(resolve)
+      void this.#nextResult().then((result) => resolve(this.#outages === outages && canAnalyzeAfterSync(result)))
     })
   }
 
-  /** A chapter needs everything, also the chapters that other devices wrote; but it doesn't wait for photos. */
+  /** Does the same for writing a chapter, which needs all tables, even other devices' chapters, but no photos. */
   async ensureSyncedBeforeSynthesis(): Promise<boolean> {
-    this.#noticeSleep()
+    this.#detectSleep()
     if (!this.#isAvailable) return false
-    const isWholeNow = this.#isReadyForAnalysis && this.#lastCompletedAt && !this.#wasPartial && !this.#lastError
-    if (!this.#run && isWholeNow) return true
+    const isUpToDate = this.#isReadyForAnalysis && this.#lastCompletedAt && !this.#wasPartial && !this.#lastError
+    if (!this.#run && isUpToDate) return true
     const outages = this.#outages
-    return isWhole(await this.#nextResult()) && this.#outages === outages
+    return isCompleteExceptPhotos(await this.#nextResult()) && this.#outages === outages
   }
 
   async #nextResult(): Promise<SyncResult> {
-    // Also for those whom the end of that cycle has woken.
-    if (this.#cycle && this.#wasCutOff) await this.#cycle
-    // A cycle that runs may have read its rows before the last of them was written.
+    // After an outage, the current cycle isn't enough: wait for its end, and start another one. Listeners of
+    // `onSyncCompleted` get here too, before `#cycle` is cleared.
+    if (this.#cycle && this.#hadOutage) await this.#cycle
+    // A new cycle pushes all local changes, so cancel the timer for them. A running one may have missed the latest.
     if (!this.#run) clearTimeout(this.#debounce)
     return this.#start()
   }
@@ -360,7 +384,7 @@ export class SyncManager {
   /** Pulls the user's whole journal into the open, empty database. */
   async restoreBeforeUnlock(userId: string, accessToken: string): Promise<SyncResult> {
     if (this.hasActiveSyncWorker()) return failedSyncResult('Sync worker already active')
-    return this.#hold(this.#runWorker('restore', { userId, accessToken }))
+    return this.#trackCycle(this.#runWorker('restore', { userId, accessToken }))
   }
 
   hasActiveSyncWorker(): boolean {
@@ -374,25 +398,25 @@ export class SyncManager {
     if (!isUnlocked() || !isDatabaseInitialized()) return failedSyncResult('Journal is locked')
     const { capabilities, user } = getAppState()
     if (!capabilities.canUseAuth || !user || !getStoredAccessToken()) return failedSyncResult('Update unavailable')
-    this.#isWanted = true
-    reportUpdate('pending', 0) // which can make sync available, and so begin the cycle
+    this.#isCycleWanted = true
+    reportJournalUpdate('pending', 0) // this can make sync available, which already starts the cycle
     return this.#start()
   }
 
-  /** The user writes first, and the update waits until the next unlock. */
+  /** Cancels the update, because the user wants to write first. It starts again after the next unlock. */
   continueOfflineDuringUpdate(): void {
     if (getAppState().appState !== 'APP_UPDATING') return
-    this.#isWanted = false
-    this.#drop()
-    reportUpdate('deferred')
+    this.#isCycleWanted = false
+    this.#cancelCycle()
+    reportJournalUpdate('deferred')
   }
 
-  // ---- what the windows show
+  // ---- the status for the windows
 
   getStatus(): SyncStatusPayload['status'] {
     if (this.#run) return 'syncing'
     if (this.#lastError) return 'error'
-    return this.#wasPartial || isHeldUp(getAppState()) ? 'partial' : 'idle'
+    return this.#wasPartial || isSyncPaused(getAppState()) ? 'partial' : 'idle'
   }
 
   getLastSyncCompletedAt(): string | null {
@@ -409,21 +433,22 @@ const isSyncPossible = ({ appState, capabilities }: AppStateSnapshot) =>
   capabilities.canUseSync && (appState === 'APP_UNLOCKED' || appState === 'APP_UPDATING')
 
 /**
- * Everything can be reached, and yet sync rests: after a postponed update, or until the user signs in again. Nobody may
- * read then that all is synced.
+ * Whether sync is paused although the backend can be reached: because an update was postponed, or until the user signs
+ * in again. The window must not say then that everything is synced.
  */
-const isHeldUp = ({ appState, capabilities, availabilityReason }: AppStateSnapshot) =>
+const isSyncPaused = ({ appState, capabilities, availabilityReason }: AppStateSnapshot) =>
   availabilityReason === 'ok' &&
   (appState === 'APP_UNLOCKED_NEEDS_REAUTH' || (appState === 'APP_UNLOCKED' && !capabilities.canUseSync))
 
-function reportUpdate(status: Parameters<typeof setJournalUpdateState>[0], processed?: number) {
+function reportJournalUpdate(status: Parameters<typeof setJournalUpdateState>[0], processed?: number) {
   setJournalUpdateState(status, processed)
   recomputeAppState()
 }
 
 const MISSING_CREDENTIALS = 'Not initialized - missing credentials'
 
-function findObstacle(mode: SyncWorkerMode, credentials: Credentials | null): string | null {
+/** Returns why a cycle can't start, or null if it can. */
+function findReasonNotToSync(mode: SyncWorkerMode, credentials: Credentials | null): string | null {
   const session = getSessionTokenService()
   if (!credentials?.userId || !credentials.accessToken) {
     log.error('Sync aborted: missing credentials')
@@ -440,7 +465,10 @@ function findObstacle(mode: SyncWorkerMode, credentials: Credentials | null): st
   return 'Database not initialized or encryption locked'
 }
 
-/** The update counts only if everything is still as it was when it began. */
+/**
+ * Notes in the user cache that the journal has been updated. Returns a failed result instead if the account, the key or
+ * the app state is no longer the same as when the update began.
+ */
 function confirmUpgrade(result: SyncResult, code: number | null, userId: string): SyncResult {
   const isVerified =
     result.success &&

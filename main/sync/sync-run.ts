@@ -2,7 +2,7 @@ import { loggerConfig } from '#services/logging/config.ts'
 import {
   type FromSyncWorker,
   failedSyncResult,
-  type SyncNews,
+  type SyncReport,
   type SyncResult,
   type SyncWorkerInit,
   type ToSyncWorker,
@@ -10,26 +10,26 @@ import {
 import { startWorker } from '#shell/workers.ts'
 import { setupWorkerBridge } from './worker-bridge.ts'
 
-/** One cycle in a process of its own. */
+/** One sync cycle, which runs in a worker process. */
 export interface SyncRun {
   readonly mode: SyncWorkerInit['mode']
   readonly userId: string
-  /** With the exit code. A worker that ends without a result has failed, whatever its code. */
+  /** Resolves when the process has ended. If it has sent no result, the cycle has failed, whatever the exit code. */
   readonly end: Promise<{ result: SyncResult; code: number | null }>
   useToken(accessToken: string): void
   kill(): void
 }
 
-export function startSyncRun(init: SyncWorkerInit, onNews: (news: SyncNews) => void): SyncRun {
+export function startSyncRun(init: SyncWorkerInit, onReport: (report: SyncReport) => void): SyncRun {
   const worker = startWorker<ToSyncWorker, FromSyncWorker>('workers/sync/index', {
     name: 'sync-worker',
     env: { LOG_LEVEL: loggerConfig.getConsoleLogLevel(), LOG_COLORS: String(loggerConfig.getColorsEnabled()) },
   })
-  const closeBridge = setupWorkerBridge(worker)
+  const stopAnswering = setupWorkerBridge(worker)
   let result = failedSyncResult('Process terminated unexpectedly')
   worker.onMessage((message) => {
     if (message.type === 'result') result = message.payload
-    else if (message.type !== 'db-request') onNews(message)
+    else if (message.type !== 'db-request') onReport(message)
   })
   const end = new Promise<{ result: SyncResult; code: number | null }>((resolve) => {
     worker.onExit((code) => resolve({ result, code }))
@@ -41,7 +41,7 @@ export function startSyncRun(init: SyncWorkerInit, onNews: (news: SyncNews) => v
     end,
     useToken: (accessToken) => void worker.postMessage({ type: 'token', accessToken }),
     kill: () => {
-      closeBridge()
+      stopAnswering()
       worker.kill()
     },
   }

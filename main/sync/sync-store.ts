@@ -5,7 +5,7 @@ import { columnExists, tableExists } from '../db/schema.ts'
 
 type UnsyncedCounts = Record<SyncedTable, number>
 
-/** Whether a table holds changes that the backend lacks can't be told, so nothing may be deleted. */
+/** Thrown when a table can't be checked for unsynced changes. The journal must not be deleted then. */
 export class UnsyncedStateUnreadableError extends Error {
   override name = 'UnsyncedStateUnreadableError'
 
@@ -17,18 +17,18 @@ export class UnsyncedStateUnreadableError extends Error {
   }
 }
 
-/** The table's name becomes a part of statements. */
+/** Throws unless this is a synced table. Call it before the name becomes part of an SQL statement. */
 export function requireSyncTable(table: SyncedTable): SyncedTable {
   if (!SYNCED_TABLES.includes(table)) throw new Error(`Unknown sync table: ${table}`)
   return table
 }
 
-/** Rows that hold changes the backend has not confirmed. */
+/** Counts the rows with changes that the backend hasn't confirmed. */
 export function countUnsyncedByTable(): UnsyncedCounts {
   return countEach((table) => countUnsynced(db(), table))
 }
 
-/** The same for a file whose migrations may have stopped half-way, where tables can be missing. */
+/** Does the same for a journal whose migrations may have failed half-way, so that tables can be missing. */
 export function countUnsyncedByTableRaw(connection: Connection = db()): UnsyncedCounts {
   return countEach((table) => {
     try {
@@ -51,9 +51,12 @@ function countUnsynced(connection: Connection, table: SyncedTable): number {
 }
 
 /**
- * After a power cut the next cycle does its last steps again, so the window need not wait until the disk has each of them.
- * SQLite keeps their order, and the user's next save takes them all along. Only for work that is done when it returns: what
- * follows in later turns asks anew, since the user may save in between.
+ * Runs `work` without waiting until its writes are on the disk, so that the window stays responsive. If a power cut
+ * loses them, the next sync cycle repeats them. SQLite keeps the order of all writes, so the user's next save also
+ * brings these to the disk.
+ *
+ * This only covers what `work` does before it returns. Asynchronous work has to call this again for each later step,
+ * since the user may save in between, and has to be able to rely on the disk.
  */
 export function withoutWaitingForDisk<Result>(work: () => Result): Result {
   const connection = db()

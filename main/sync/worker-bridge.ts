@@ -1,4 +1,4 @@
-/** Answers what the sync worker asks of the journal's file. The worker itself never opens it. */
+/** Answers the database requests of the sync worker, which never opens the journal's file itself. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { createLogger } from '#services/logging/logger.ts'
@@ -14,9 +14,9 @@ import type { WorkerProcess } from '#shell/workers.ts'
 import { takeDamagedImageIds } from '../db-ops/damaged-images.ts'
 import { getAllActiveAttachmentFileRecords, getKeptAttachmentIds, getShownAttachmentIds } from '../db-ops/galleries.ts'
 import { getSyncCursor, setGcEpoch, updateSyncCursor } from './cursors.ts'
-import { takeRemoteId } from './doubles.ts'
-import { garbageCollectLocal, listSyncedRows, settleMissingRows, settleOrphan } from './garbage.ts'
-import { finishPull } from './pull-progress.ts'
+import { adoptRemoteId } from './duplicate-rows.ts'
+import { finishPull } from './finish-pull.ts'
+import { garbageCollectLocal, listSyncedRows, resolveMissingParent, resolveMissingRows } from './garbage.ts'
 import { applyPulledRecords } from './pulled-records.ts'
 import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
 import { withoutWaitingForDisk } from './sync-store.ts'
@@ -40,21 +40,24 @@ const operations: Operations = {
   claimDirtyRowsForPush,
   markSyncedBatch,
   resetToDirtyBatch,
-  takeRemoteId,
+  adoptRemoteId,
   listSyncedRows,
-  settleMissingRows,
-  settleOrphan,
+  resolveMissingRows,
+  resolveMissingParent,
   getAllActiveAttachmentFileRecords,
   takeDamagedImageIds,
   getKeptAttachmentIds,
   getShownAttachmentIds,
 }
 
-/** Before the worker gets its first message. Answers how to end it, before a worker is killed and the journal closed. */
+/**
+ * Answers the sync worker's database requests. Call this before sending the worker its first message. Returns a
+ * function that stops answering; call it before killing the worker or closing the journal.
+ */
 export function setupWorkerBridge(worker: WorkerProcess<ToSyncWorker, FromSyncWorker>): () => void {
   let isOpen = true
   let turn = Promise.resolve()
-  // Several can arrive together, and the window would wait for all of them.
+  // Several requests can arrive together. Answer each in its own turn, so that the window doesn't have to wait for all.
   async function answerInTurn(request: SyncDatabaseRequest) {
     turn = turn.then(() => nextTurn())
     await turn

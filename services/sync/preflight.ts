@@ -5,7 +5,7 @@ import { createLogger } from '../logging/logger.ts'
 
 const log = createLogger('SyncPreflight')
 
-/** Throws unless the backend would answer the pull of every table. No row is fetched. */
+/** Throws if the backend refuses a pull of any synced table. Fetches no rows. */
 export async function preflightPullSchema(client: BackendClient, userId: string): Promise<void> {
   for (const { name: table, pullColumns } of SYNC_TABLES) {
     const { error } = await client.from(table).select(pullColumns).eq('user_id', userId).limit(0).retry(false)

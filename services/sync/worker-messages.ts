@@ -1,6 +1,6 @@
 /**
- * What the main process and the sync worker say to each other. The worker speaks to the backend, encrypts and decrypts;
- * the journal's file stays with the main process, which answers the worker's database requests one at a time.
+ * The messages between the main process and the sync worker. The worker talks to the backend, encrypts and decrypts.
+ * Only the main process opens the journal's file, and it answers the worker's database requests one at a time.
  */
 
 import type { SyncOutcome } from '#shared/sync-status.ts'
@@ -9,7 +9,7 @@ import type { SyncIssue } from '../backend/errors.ts'
 
 type SyncedTable = SyncTableConfig['name']
 
-/** "restore" only pulls, into an empty journal. "upgrade" also renews the encryption of what the backend holds. */
+/** "restore" only pulls, into an empty journal. "upgrade" also replaces old ciphertext formats on the backend. */
 export type SyncWorkerMode = 'normal' | 'upgrade' | 'restore'
 
 /** Holds the journal's key, so it must never reach a log. */
@@ -26,17 +26,17 @@ export interface SyncWorkerInit {
 
 export type ToSyncWorker =
   | { type: 'start'; payload: SyncWorkerInit }
-  /** A cycle can last longer than the token that it began with. */
+  /** A new access token, since a cycle can last longer than the one that it began with. */
   | { type: 'token'; accessToken: string }
   | SyncDatabaseAnswer
 
-export type FromSyncWorker = SyncDatabaseRequest | SyncNews | { type: 'result'; payload: SyncResult }
+export type FromSyncWorker = SyncDatabaseRequest | SyncReport | { type: 'result'; payload: SyncResult }
 
-/** What a cycle tells while it runs. */
-export type SyncNews =
-  /** All words have been exchanged, and only photos still travel. With what was pulled. */
+/** What the worker reports while a cycle is running. */
+export type SyncReport =
+  /** Everything has been exchanged except photos. `pulled` has the results of the pull. */
   | { type: 'rows-done'; pulled: TablePullResult[] }
-  /** How many rows an upgrade has handled. */
+  /** How many rows an upgrade has processed so far. */
   | { type: 'progress'; processed: number }
 
 export interface SyncDatabaseRequest {
@@ -56,15 +56,15 @@ export const SYNC_WORKER_EXIT_CODE = { success: 0, failed: 1, partial: 2 } satis
 export interface SyncResult {
   success: boolean
   outcome: SyncOutcome
-  /** One for each table, in the order of `SYNC_TABLES`. Missing when the cycle failed as a whole. */
+  /** One result for each table, in the order of `SYNC_TABLES`. Missing if the cycle failed as a whole. */
   pullResults?: TablePullResult[]
   /** Empty after a restore. */
   pushResults?: TablePushResult[]
-  /** Photos are still to be fetched, for which the time of the cycle was too short. */
+  /** Whether photos still have to be downloaded, because the time for photos in this cycle was over. */
   arePhotosMissing?: boolean
-  /** Present when the cycle failed as a whole. */
+  /** Present if the cycle failed as a whole. */
   error?: string
-  /** Every encrypted field on the backend has the present form. */
+  /** Set by an upgrade once it has checked that every encrypted field on the backend has the current format. */
   upgradeVerified?: true
 }
 
@@ -75,14 +75,16 @@ export function failedSyncResult(error: string): SyncResult {
 export interface TablePullResult {
   table: SyncedTable
   status: 'success' | 'failed' | 'skipped'
-  /** Rows that changed something here. */
+  /** Number of rows that changed something on this device. */
   pulled: number
-  /** Rows that were no news. */
+  /** Number of rows that changed nothing on this device. */
   conflicts: number
-  /** Rows that arrived before a row that they refer to. The next cycle reads them again. */
+  /**
+   * Number of rows that refer to a row that hasn't arrived yet. They weren't stored; the next cycle pulls them again.
+   */
   waiting: number
   error?: SyncIssue
-  /** Why a table was skipped. */
+  /** The tables because of which this one was skipped. */
   failedDependencies?: SyncedTable[]
 }
 
@@ -92,19 +94,19 @@ export interface TablePushResult {
   pushed: number
   errors: number
   /**
-   * Photos are still to be sent, and rows wait with them. This alone makes a cycle "partial" although every table
-   * succeeded, and holds up nothing that only needs the words.
+   * Photos still have to be uploaded, and the rows that refer to them wait as well. This makes a cycle "partial" even
+   * if every table succeeded. Work that doesn't need photos can still go on.
    */
   isWaitingForPhotos?: true
   error?: SyncIssue
   failedDependencies?: SyncedTable[]
 }
 
-// ---- the journal's file, as the worker may use it
+// ---- the worker's access to the journal's file
 
 /**
- * A synced row without its `sync_status`, with the columns of its local table and the values of its record in
- * `db/records`: booleans, lists and bytes as such.
+ * A row of a synced table, without `sync_status`. Its values have the types of the table's record in `db/records`, such
+ * as booleans and lists, and not those that SQLite stores.
  */
 export interface LocalSyncRecord {
   id: string
@@ -116,24 +118,28 @@ export interface LocalSyncRecord {
 export interface PulledRecord {
   row: LocalSyncRecord
   /**
-   * Fields whose ciphertext doesn't open. They arrive empty, a day's text as `UNREADABLE_TEXT`. A device that still has
-   * their content keeps it and pushes it again.
+   * Fields that couldn't be decrypted. They arrive empty, and the text of a day as `UNREADABLE_TEXT`. A device that
+   * still has their content keeps it and pushes it again.
    */
   unreadable?: string[]
 }
 
-/** No document, so the page says that this day can't be opened, and nobody writes over what other devices may still read. */
+/**
+ * Replaces the text of a day that couldn't be decrypted. It isn't a valid document, so the page says that the day can't
+ * be opened. That way, nobody overwrites a text that other devices may still be able to read.
+ */
 export const UNREADABLE_TEXT = 'unreadable'
 
 export interface PulledApplyResult {
   applied: number
   conflicts: number
-  /** Rows that refer to one that is not here yet, by id. Nothing of them is stored. */
+  /** Ids of the rows that weren't stored, because they refer to a row that isn't in the journal yet. */
   waiting: string[]
+  /** The rows that they refer to. */
   missing: MissingRow[]
 }
 
-/** What another row refers to. */
+/** A row that another one refers to. */
 export interface MissingRow {
   table: SyncedTable
   id: string
@@ -142,14 +148,18 @@ export interface MissingRow {
 export interface SyncCursor {
   lastRemoteUpdatedAt: string | null
   lastRemoteId: string | null
-  /** Only under `GC_META_KEY`: up to when this device has removed old deletions. */
+  /** Only for `GC_META_KEY`: the time up to which this device has removed old deletions. */
   gcEpoch?: string | null
 }
 
+/** The row of `sync_state` that holds the garbage collection (GC) epoch, in place of a table's cursor. */
 export const GC_META_KEY = '__gc_epoch__'
 
-/** The epoch of a backend that has forgotten no deletion: what is missing there was lost, and is pushed again. */
-export const NEVER = '0000-01-01T00:00:00.000Z'
+/**
+ * Used as the GC epoch when the backend can't have forgotten any deletion. Rows that are missing there then count as
+ * lost, and are pushed again.
+ */
+export const NO_GC_EPOCH = '0000-01-01T00:00:00.000Z'
 
 export interface SyncAcknowledgement {
   id: string
@@ -163,57 +173,57 @@ export interface AttachmentFileRecord {
   metadata: string
 }
 
-/** The main process's operations for the worker. Each that writes does so in one transaction. */
+/** The database operations that the worker can request from the main process. */
 export interface SyncDatabase {
   getSyncCursor(table: SyncedTable | typeof GC_META_KEY): SyncCursor
   updateSyncCursor(table: SyncedTable, lastRemoteUpdatedAt: string, lastRemoteId?: string): void
   setGcEpoch(gcEpoch: string): void
-  /** Removes a part of the old deletions and answers whether some are left, so that nobody waits for all of them. */
+  /** Removes some of the old deletions, since all at once would block the window. Returns whether any are left. */
   garbageCollectLocal(gcEpoch: string): boolean
 
-  /** Rows in the order of the backend's times, at most `APPLY_SIZE` at once. */
+  /** Stores pulled rows. Send them in the order of the backend's times, and at most `APPLY_SIZE` at once. */
   applyPulledRecords(table: SyncedTable, records: PulledRecord[]): PulledApplyResult
-  /** Comes once in every cycle, when all tables have been read and before the first row is pushed. */
+  /** Called once in every cycle, after all tables have been pulled and before the first row is pushed. */
   finishPull(results: TablePullResult[]): void
 
   resetSyncingToDirty(): void
-  /** By `updated_at`, oldest first; images by their day, newest first. */
+  /** Returns rows with unsynced changes: by `updated_at`, oldest first, and images by their day, newest first. */
   claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalSyncRecord[]
   markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void
   resetToDirtyBatch(table: SyncedTable, ids: string[]): void
   /**
-   * The backend has a row for the same thing, such as a day or a pin, under another id. The one here takes that id, with all
-   * that refers to it, and is dirty again.
+   * Gives a row the id under which the backend has the same thing, such as a day or a pin. References to the row change
+   * as well, and it becomes dirty again.
    */
-  takeRemoteId(table: SyncedTable, id: string, remoteId: string): void
+  adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void
 
-  /** Synced rows after the given one, in the order of their ids. */
+  /** Returns synced rows in the order of their ids, beginning after `afterId`. */
   listSyncedRows(
     table: SyncedTable,
     afterId: string | null,
     limit: number,
   ): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[]
   /**
-   * For a device that was away for longer than the backend remembers deletions: these synced rows are not on the backend.
-   * What is older than the epoch was deleted elsewhere and goes, unless an unsynced row refers to it. All others become
-   * dirty. Tables come in the reverse order of `SYNCED_TABLES`, children first.
+   * Handles synced rows that the backend doesn't have. Those from before the epoch were deleted elsewhere, and are
+   * removed unless another row refers to them. All others become dirty. Call this for the tables in the reverse order
+   * of `SYNCED_TABLES`, so that rows are removed before the rows that they refer to.
    */
-  settleMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void
+  resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void
   /**
-   * The backend lacks what this row refers to. Either goes: the row with a deleted parent, or the parent to the backend. False
-   * when the row refers to nothing in the journal.
+   * Handles a row that the backend refused because it lacks the row's parent. If the parent is deleted here, the row is
+   * deleted too. Otherwise the parent is pushed again. Returns false if the row has no parent in the journal.
    */
-  settleOrphan(table: SyncedTable, id: string): boolean
+  resolveMissingParent(table: SyncedTable, id: string): boolean
 
-  /** The live images, newest day first. */
+  /** Returns all images that aren't deleted, newest day first. */
   getAllActiveAttachmentFileRecords(): AttachmentFileRecord[]
-  /** Images whose files here could not be opened since this was asked last. */
+  /** Returns the images whose files couldn't be opened on this device since the last call. */
   takeDamagedImageIds(): string[]
-  /** Images whose files stay: the live ones, and those deleted within the last day, for undo. */
+  /** Returns the images whose files must be kept: the live ones, and for undo those deleted within the last day. */
   getKeptAttachmentIds(): string[]
-  /** Those among these that a text still shows, whatever became of their rows. Their files stay too. */
+  /** Returns which of these images a day's text still shows, even if their rows are deleted. Keep their files too. */
   getShownAttachmentIds(ids: string[]): string[]
 }
 
-/** More rows at once would hold up the main process for longer than a keystroke may wait. */
-export const APPLY_SIZE = 50
+/** Rows in one request to the main process. More would block it for longer than a keystroke may wait. */
+export const APPLY_BATCH_SIZE = 50

@@ -8,7 +8,7 @@ import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
 import { UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 
-// What random lives hardly meet. `dev/devices/life.ts` has all the rest.
+// Cases that the random test in `dev/devices/life.ts` rarely reaches. That test covers all others.
 
 let backend: Backend
 let laptop: Device
@@ -52,7 +52,7 @@ async function addPhoto(device: Device) {
   await device.save()
 }
 
-test('no written word and no photo leaves a device readable, and the other one has them all', async () => {
+test('encrypts all texts and photos, and brings them to the other device', async () => {
   await addPhoto(laptop)
   await laptop.finish()
   await laptop.analyse(DAY, 'Gardening', 0.5)
@@ -71,7 +71,7 @@ test('no written word and no photo leaves a device readable, and the other one h
   }
 })
 
-test('a backend that makes up columns reads no word by them', async () => {
+test('reveals no text to a backend that adds columns to its answers', async () => {
   await laptop.writeDay(DAY, 'First day')
   await laptop.setName('Ada')
   await laptop.sync()
@@ -83,7 +83,7 @@ test('a backend that makes up columns reads no word by them', async () => {
   expect(await laptop.hasSent('First day')).toBe(false)
 })
 
-test('a cycle says when all words have arrived, before the first photo travels', async () => {
+test('reports that all rows have been exchanged before it uploads the first photo', async () => {
   await addPhoto(laptop)
   await laptop.chat(0, 'Why was I sad?')
   await laptop.sync()
@@ -97,7 +97,7 @@ test('a cycle says when all words have arrived, before the first photo travels',
   }
 })
 
-test('a photo that could not be sent arrives a cycle later, and its words at once', async () => {
+test('syncs the text of a day at once, and a photo that could not be uploaded in the next cycle', async () => {
   await addPhoto(laptop)
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   expect(await laptop.sync()).toMatchObject({ outcome: 'partial' })
@@ -112,14 +112,14 @@ test('a photo that could not be sent arrives a cycle later, and its words at onc
   expect(await other.missingPhotos()).toEqual([])
 })
 
-test('the file of a deleted photo goes a cycle later when it could not go at once', async () => {
+test('removes the file of a deleted photo in the next cycle if that failed at first', async () => {
   await addPhoto(laptop)
   await laptop.sync()
   await laptop.leave()
   await laptop.deleteDay(DAY)
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   const result = await laptop.sync()
-  expect(result?.pushResults?.[1], 'no progress, for which another cycle would follow at once').toMatchObject({
+  expect(result?.pushResults?.[1], 'otherwise another cycle would follow at once, again and again').toMatchObject({
     pushed: 0,
   })
   Object.assign(backend.switches, SWITCHES_OFF)
@@ -128,7 +128,7 @@ test('the file of a deleted photo goes a cycle later when it could not go at onc
   expect(await laptop.countUnsynced()).toEqual({})
 })
 
-test('a photo that was deleted between the sending of its file and its row leaves no file behind', async () => {
+test('removes the uploaded file of a photo that was deleted before its row was pushed', async () => {
   await addPhoto(laptop)
   await laptop.sync()
   await backend.sql('delete from entry_attachments where user_id = $1', [userId])
@@ -138,7 +138,7 @@ test('a photo that was deleted between the sending of its file and its row leave
   expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toEqual([])
 })
 
-test('a photo that was deleted, synced and brought back shows on both', async () => {
+test('shows a photo on both devices that was restored after its deletion had been synced', async () => {
   await addPhoto(laptop)
   const text = await laptop.readDay(DAY)
   for (const device of [laptop, other]) await device.sync()
@@ -159,11 +159,11 @@ test('a photo that was deleted, synced and brought back shows on both', async ()
   expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toHaveLength(1)
 })
 
-test('a damaged text stops nothing, is not written over, and comes back from a device that has it', async () => {
+test('never overwrites a damaged text on the backend, until a device that has the text restores it', async () => {
   await laptop.writeDay(DAY, 'First day')
   await laptop.writeDay(NEXT_DAY, 'Second day')
   await laptop.sync()
-  await damage(DAY)
+  await damageText(DAY)
   expect(await other.sync()).toMatchObject({ outcome: 'success' })
   expect(await other.readDay(DAY)).toBe(UNREADABLE_TEXT)
   expect(await other.readDay(NEXT_DAY)).toContain('Second day')
@@ -179,10 +179,10 @@ test('a damaged text stops nothing, is not written over, and comes back from a d
   expect(await other.readDay(DAY)).toContain('First day')
 })
 
-test('with a key that opens nothing, a device takes nothing and sends nothing', async () => {
+test('fails with a wrong key, and pushes nothing', async () => {
   await laptop.writeDay(DAY, 'First day')
   await laptop.sync()
-  await damage(DAY)
+  await damageText(DAY)
   await other.writeDay(NEXT_DAY, 'Under another key')
   const result = await other.sync()
   expect(result).toMatchObject({ outcome: 'failed', error: expect.stringContaining('opens with its key') })
@@ -192,16 +192,16 @@ test('with a key that opens nothing, a device takes nothing and sends nothing', 
 const readContent = (day: string) =>
   backend.sql('select content from entries where user_id = $1 and entry_date = $2', [userId, day])
 
-async function damage(day: string) {
+async function damageText(day: string) {
   const content = `OV2:${randomBytes(80).toString('base64')}`
   await backend.sql('update entries set content = $3 where user_id = $1 and entry_date = $2', [userId, day, content])
 }
 
-test('an update renews old ciphertext, also after it was interrupted, and gives no row another time', async () => {
+test('upgrades old ciphertext even after an interruption, without changing the times of the rows', async () => {
   const days = Array.from({ length: 5 }, (_, index) => `2026-06-0${index + 1}`)
   for (const day of days) await laptop.writeDay(day, `Written on ${day}`)
   await laptop.sync()
-  for (const day of days) await writeAsItWas(day, String(await laptop.readDay(day)))
+  for (const day of days) await writeInOldFormat(day, String(await laptop.readDay(day)))
   const times = await readTimes()
   expect(await laptop.sync('upgrade', 75)).toBeNull()
   const renewed = async () =>
@@ -212,11 +212,11 @@ test('an update renews old ciphertext, also after it was interrupted, and gives 
   expect(await readTimes()).toEqual(times)
   await other.sync('upgrade')
   expect(await other.dump('entries')).toEqual(await laptop.dump('entries'))
-  expect(await other.countUpdated(), 'nothing of it is read twice').toBe(0)
+  expect(await other.countUpdated(), 'no row is read twice').toBe(0)
 
-  await writeAsItWas('2026-06-02', 'As it was')
+  await writeInOldFormat('2026-06-02', 'As it was')
   await laptop.setLongestPage(0, STATEMENT_TIMEOUT, 'not.like')
-  expect(await laptop.sync('upgrade'), 'a table too long to look through comes whole').toMatchObject({
+  expect(await laptop.sync('upgrade'), 'reads a whole table that is too long to be filtered').toMatchObject({
     upgradeVerified: true,
   })
   await laptop.setLongestPage()
@@ -227,8 +227,8 @@ const STATEMENT_TIMEOUT = { code: '57014', message: 'canceling statement due to 
 
 const readTimes = () => backend.sql('select id, updated_at from entries where user_id = $1 order by id', [userId])
 
-/** In the form of earlier versions. */
-async function writeAsItWas(day: string, words: string) {
+/** Gives a day on the backend a text in the encryption format of earlier versions. */
+async function writeInOldFormat(day: string, words: string) {
   const text = Buffer.from(words)
   const nonce = randomBytes(24)
   const box = Buffer.alloc(text.length + 16)
@@ -240,7 +240,7 @@ async function writeAsItWas(day: string, words: string) {
   )
 }
 
-test('after a hundred days away nothing unsynced is lost, wherever the connection ends', async () => {
+test('loses no unsynced text after a hundred days offline, wherever the connection breaks', async () => {
   await laptop.writeDay(DAY, 'Deleted meanwhile')
   await laptop.writeDay(NEXT_DAY, 'Known to both')
   for (const device of [laptop, other]) await device.sync()
@@ -265,12 +265,12 @@ test('after a hundred days away nothing unsynced is lost, wherever the connectio
   expect(await laptop.readDay('2026-05-03')).toContain('Written far away')
 })
 
-test('what was said in a reflection that was deleted elsewhere and forgotten there keeps no journal unsynced', async () => {
+test('deletes unsynced messages of a reflection that was deleted elsewhere and that the backend has forgotten', async () => {
   await laptop.chat(0, 'Why was I sad?')
   for (const device of [laptop, other]) await device.sync()
   await laptop.deleteFrom('chats', 0)
   for (const device of [laptop, other]) await device.sync()
-  // As it is after a cycle that broke off between the deletion's arrival and the sending of what had been said here.
+  // The state after a cycle that was interrupted after pulling the deletion and before pushing this device's messages.
   await other.sql(`update chat_messages set deleted_at = null, sync_status = 'dirty'`)
 
   await backend.sql('delete from chat_messages where user_id = $1', [userId])
@@ -280,7 +280,7 @@ test('what was said in a reflection that was deleted elsewhere and forgotten the
   expect(await other.dump('chat_messages')).toEqual([])
 })
 
-test('once the account was deleted on another device, no cycle counts as a success', async () => {
+test('reports no cycle as successful after the account was deleted on another device', async () => {
   await laptop.writeDay(DAY, 'First day')
   await laptop.sync()
   await backend.sql('delete from auth.users where id = $1', [userId])
@@ -289,7 +289,7 @@ test('once the account was deleted on another device, no cycle counts as a succe
   expect(await laptop.countUnsynced()).toEqual({ entries: 1 })
 })
 
-test('a reflection that the backend has lost comes back with what is said in it next', async () => {
+test('pushes a reflection that the backend has lost again, together with its next message', async () => {
   await laptop.chat(0, 'Why was I sad?')
   await laptop.sync()
   await laptop.sync()
@@ -302,9 +302,9 @@ test('a reflection that the backend has lost comes back with what is said in it 
 })
 
 test.each([
-  [3, 'gets them again', 'success', 3],
-  [12, 'is the wrong one', 'failed', 0],
-])('a backend that knows none of %i days takes none from a journal, and %s', async (count, _what, outcome, there) => {
+  [3, 'pushes them again', 'success', 3],
+  [12, 'fails', 'failed', 0],
+])('keeps all %i days if the backend has none of them, and %s', async (count, _what, outcome, there) => {
   for (let day = 10; day < 10 + count; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()
   await laptop.sync()
@@ -315,7 +315,7 @@ test.each([
   expect(await readTimes()).toHaveLength(there)
 })
 
-test('a photo that came back after its file was removed is sent again by whoever has it', async () => {
+test('uploads a restored photo again from a device that still has its file', async () => {
   await addPhoto(laptop)
   for (const device of [laptop, other]) await device.sync()
   await backend.sql('delete from storage.objects where owner_id = $1', [userId])
@@ -329,7 +329,7 @@ test('a photo that came back after its file was removed is sent again by whoever
   expect(await other.missingPhotos()).toEqual([])
 })
 
-test('a photo whose file is damaged on one device comes back from the backend once somebody looks at it', async () => {
+test('downloads a photo again once its damaged file has been opened', async () => {
   await addPhoto(laptop)
   for (const device of [laptop, other]) await device.sync()
   await other.damagePhotoFiles()
@@ -337,17 +337,17 @@ test('a photo whose file is damaged on one device comes back from the backend on
 
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   await other.sync()
-  expect(await other.missingPhotos(), 'nothing is thrown away before there is another').toEqual([])
+  expect(await other.missingPhotos(), 'the damaged file stays until it can be replaced').toEqual([])
   Object.assign(backend.switches, SWITCHES_OFF)
   await other.lookAtPhotos()
   await other.sync()
   expect(await other.lookAtPhotos()).toEqual(['available'])
 })
 
-test('a photo that its day still shows is not cleared away, whatever became of its row', async () => {
+test('keeps the file of a photo that its day still shows, even if its row was deleted', async () => {
   await addPhoto(laptop)
   for (const device of [laptop, other]) await device.sync()
-  // As a page there does it that has the photo's row, and not yet the text with the photo.
+  // This is what a page on that device does if it has the photo's row, but not yet the text that shows the photo.
   await other.sql(`update entry_attachments set deleted_at = updated_at, sync_status = 'dirty'`)
   for (const device of [other, laptop]) await device.sync()
   await laptop.setClock(3 * 24 * 3600_000)
@@ -358,7 +358,7 @@ test('a photo that its day still shows is not cleared away, whatever became of i
   expect(await other.missingPhotos()).toEqual([])
 })
 
-test('photos that can not be sent keep no others back', async () => {
+test('uploads a photo even if a hundred others before it fail', async () => {
   await addPhoto(laptop)
   const newer = await laptop.writeDay(NEXT_DAY, 'Second day')
   await laptop.sql(
@@ -371,7 +371,7 @@ test('photos that can not be sent keep no others back', async () => {
   expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toHaveLength(1)
 })
 
-test('a restored journal is not read a second time, however long some of it has been quiet', async () => {
+test('does not pull a restored journal again, even if it has not changed for months', async () => {
   await laptop.writeDay(DAY, 'First day')
   await laptop.sync()
   await backend.sql(
@@ -387,10 +387,10 @@ test('a restored journal is not read a second time, however long some of it has 
 })
 
 test.each([
-  ['over a slow line', new Error('Supabase request timed out after 60000ms')],
+  ['over a slow connection', new Error('Supabase request timed out after 60000ms')],
   ['with very long texts', new Error('The answer of the backend is too large')],
-  ['where the backend gives up', STATEMENT_TIMEOUT],
-])('%s, rows come in smaller portions', async (_case, failure) => {
+  ['after a timeout of the backend', STATEMENT_TIMEOUT],
+])('pulls rows in smaller portions %s', async (_case, failure) => {
   for (let day = 10; day < 30; day++) await laptop.writeDay(`2026-07-${day}`, `Day ${day}`)
   await laptop.sync()
   await other.setLongestPage(13, failure)

@@ -1,7 +1,7 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { COLUMNS_OF, SYNC_TABLES } from '#shared/sync-tables.ts'
 
-/** Whatever a person wrote, and whatever was made from it. */
+/** The fields that are encrypted: everything that the user has written, and everything that was derived from it. */
 export const ENCRYPTED_FIELDS: Readonly<Partial<Record<SyncedTable, readonly string[]>>> = {
   entries: ['content'],
   entry_attachments: ['metadata'],
@@ -27,8 +27,8 @@ export const ENCRYPTED_FIELDS: Readonly<Partial<Record<SyncedTable, readonly str
 }
 
 /**
- * What the backend may read, besides the ids and times that every row has: what rows are found and ordered by, and how far
- * work on them has come. The one thing among it that a person writes is the name under `display_name`.
+ * The fields that the backend can read, besides ids and times: those by which rows are found and sorted, and those that
+ * say how far the work on a row is. The user writes only one of them, `display_name`.
  */
 const CLEAR_FIELDS: Readonly<Partial<Record<SyncedTable, readonly string[]>>> = {
   entries: ['entry_date', 'is_finished', 'word_count'],
@@ -64,7 +64,10 @@ const IDS_AND_TIMES = /^(id|[a-z_]+_id|updated_at|deleted_at)$/
 
 export const encryptedFieldsOf = (table: SyncedTable) => ENCRYPTED_FIELDS[table] ?? []
 
-/** The worker doesn't start with a field that would never arrive. */
+/**
+ * The tables with encrypted fields. Throws while the worker is starting if such a field isn't among the columns that
+ * are pulled and pushed.
+ */
 export const encryptedTables = Object.entries(ENCRYPTED_FIELDS).map(([name, fields]) => {
   const table = SYNC_TABLES.find((table) => table.name === name)
   if (!table) throw new Error(`Encrypted sync table is not registered: ${name}`)
@@ -73,9 +76,9 @@ export const encryptedTables = Object.entries(ENCRYPTED_FIELDS).map(([name, fiel
   return table
 })
 
-// Nor with one that nobody has decided about: it would travel for all to read.
+// Also throw if a column is listed neither as encrypted nor as clear. Otherwise a new column would be sent unencrypted.
 for (const [table, columns] of COLUMNS_OF) {
   const decided = [...encryptedFieldsOf(table), ...(CLEAR_FIELDS[table] ?? [])]
-  const open = columns.find((column) => !IDS_AND_TIMES.test(column) && !decided.includes(column))
-  if (open) throw new Error(`Sync field is neither encrypted nor clear: ${table}.${open}`)
+  const undecided = columns.find((column) => !IDS_AND_TIMES.test(column) && !decided.includes(column))
+  if (undecided) throw new Error(`Sync field is neither encrypted nor clear: ${table}.${undecided}`)
 }

@@ -1,11 +1,17 @@
-/** How far a failure reaches: the whole cycle, one table or one row. */
+/** Decides whether an error ends the whole cycle, stops one table, or concerns only one row. */
 
 import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import { asErrorLike, FatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
 
+/** PostgREST's code for an invalid token. */
+const INVALID_TOKEN = 'PGRST301'
+const TOKEN_FAILURE = /jwt.*(expired|invalid)|invalid.*jwt|not authenticated|unauthorized/is
+const CONNECTION_FAILURE =
+  /failed to fetch|fetch failed|network|offline|econn|enotfound|eai_again|socket|time ?out|timed ?out|abort(ed|error)/i
+
 /**
- * Without a connection or a valid token nothing else of this cycle can succeed either, nor where a single row is too much.
- * Whoever can ask for fewer rows does so first.
+ * Whether an error of the backend ends the whole cycle. Without a connection or a valid token, nothing else can succeed
+ * either. A request that was too large also counts, so callers should try it again with fewer rows first.
  */
 export function isCycleFatalRemoteError(error: unknown): boolean {
   const { message, code } = getSyncIssue(error)
@@ -14,15 +20,13 @@ export function isCycleFatalRemoteError(error: unknown): boolean {
     error instanceof FatalSyncError ||
     isTooMuchAtOnce(error) ||
     status === 401 ||
-    code === 'PGRST301' ||
-    /jwt.*(expired|invalid)|invalid.*jwt|not authenticated|unauthorized/is.test(message) ||
-    /failed to fetch|fetch failed|network|offline|econn|enotfound|eai_again|socket|time ?out|timed ?out|abort(ed|error)/i.test(
-      `${typeof name === 'string' ? name : ''} ${message}`,
-    )
+    code === INVALID_TOKEN ||
+    TOKEN_FAILURE.test(message) ||
+    CONNECTION_FAILURE.test(`${typeof name === 'string' ? name : ''} ${message}`)
   )
 }
 
-/** The main process is gone, or its file can't be written. */
+/** Whether an error of the main process ends the whole cycle: it doesn't answer, or can't use the journal's file. */
 export function isCycleFatalLocalError(error: unknown): boolean {
   const { message, code = '' } = getSyncIssue(error)
   return (
@@ -31,14 +35,17 @@ export function isCycleFatalLocalError(error: unknown): boolean {
   )
 }
 
-/** The backend lacks a column or table, so every other row would be refused as well. */
+/** PostgreSQL's codes for an unknown column and an unknown table, and PostgREST's for an unknown column. */
+const SCHEMA_CODES = ['42703', '42P01', 'PGRST204']
+
+/** Whether the backend lacks a column or a table. It would then refuse every other row of the table as well. */
 export function isSchemaSyncError(error: unknown): boolean {
   const { message, code = '' } = getSyncIssue(error)
   return (
-    ['42703', '42P01', 'PGRST204'].includes(code) ||
+    SCHEMA_CODES.includes(code) ||
     /(column|relation).*does not exist|schema cache.*column|could not find.*column/is.test(message)
   )
 }
 
-/** Said by the backend's file store, and not by what this device found out about a file. */
+/** Whether an error comes from the backend's file storage, and not from this device's own checks of a file. */
 export const isStorageError = (error: unknown) => /^Storage/.test(String((error as { name?: unknown } | null)?.name))

@@ -1,6 +1,6 @@
 /**
- * The fields of a row, each sealed for its own place: a text that somebody moves to another row, field or user on the
- * backend doesn't open there.
+ * Encrypts and decrypts the fields of rows. Each ciphertext is bound to its user, table, row and field: if somebody
+ * moves it to another place on the backend, it can't be decrypted there.
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -16,35 +16,35 @@ export interface RemoteRow {
   [column: string]: unknown
 }
 
-/** Whose journal it is, and what opens it. */
-export interface Owner {
+/** The user whose journal it is, and the key that encrypts it. */
+export interface JournalOwner {
   userId: string
   dek: Buffer
 }
 
-type Identified = Pick<RemoteRow, 'id' | 'user_id'> & Record<string, unknown>
+type IdentifiedRow = Pick<RemoteRow, 'id' | 'user_id'> & Record<string, unknown>
 
-/** Columns that the row doesn't have are left out. */
-export function encryptRecordFields<Row extends Identified>(table: SyncedTable, row: Row, owner: Owner): Row {
-  const encrypted: Identified = { ...row }
+/** Returns the row with ciphertext in its encrypted fields. Fields that are null or missing stay so. */
+export function encryptRecordFields<Row extends IdentifiedRow>(table: SyncedTable, row: Row, owner: JournalOwner): Row {
+  const encrypted: IdentifiedRow = { ...row }
   for (const field of encryptedFieldsOf(table)) {
     const value = row[field]
     if (value === null || value === undefined) continue
     const text = typeof value === 'string' ? value : JSON.stringify(value)
-    encrypted[field] = encryptWithDEK(text, owner.dek, contextOf(table, row, field, owner))
+    encrypted[field] = encryptWithDEK(text, owner.dek, getEncryptionContext(table, row, field, owner))
   }
   return encrypted as Row
 }
 
-/** Throws for what does not open. An empty text stands for itself. */
-export function decryptField(table: SyncedTable, row: Identified, field: string, owner: Owner): string {
+/** Throws if the field can't be decrypted. An empty value is no ciphertext, and is returned as an empty text. */
+export function decryptField(table: SyncedTable, row: IdentifiedRow, field: string, owner: JournalOwner): string {
   const value = row[field]
   if (typeof value !== 'string') throw new Error('[Crypto] Invalid encrypted field')
   if (decodeByteaHex(value) === '') return ''
-  return decryptWithDEK(value, owner.dek, contextOf(table, row, field, owner))
+  return decryptWithDEK(value, owner.dek, getEncryptionContext(table, row, field, owner))
 }
 
-function contextOf(table: SyncedTable, row: Identified, field: string, { userId }: Owner) {
+function getEncryptionContext(table: SyncedTable, row: IdentifiedRow, field: string, { userId }: JournalOwner) {
   if (row.user_id !== userId || typeof row.id !== 'string') {
     throw new Error('[Crypto] Invalid record ownership or identity')
   }
@@ -52,14 +52,21 @@ function contextOf(table: SyncedTable, row: Identified, field: string, { userId 
 }
 
 export interface CiphertextMigration {
-  /** The fields as they are stored now. */
+  /** The ciphertext that the backend has now, by field. */
   expected: Record<string, string>
-  /** The same texts in the present envelope. */
+  /** The same texts, encrypted in the current format. */
   replacements: Record<string, string>
 }
 
-/** Renews the fields of earlier versions. One that does not open stays as it is, for a device that may still have its text. */
-export function prepareCiphertextMigration(table: SyncedTable, row: RemoteRow, owner: Owner): CiphertextMigration {
+/**
+ * Encrypts the fields of a row again that have the format of an earlier version. A field that can't be decrypted is
+ * left as it is, since another device may still have its text.
+ */
+export function prepareCiphertextMigration(
+  table: SyncedTable,
+  row: RemoteRow,
+  owner: JournalOwner,
+): CiphertextMigration {
   const migration: CiphertextMigration = { expected: {}, replacements: {} }
   for (const field of encryptedFieldsOf(table)) {
     const value = row[field]
@@ -68,9 +75,9 @@ export function prepareCiphertextMigration(table: SyncedTable, row: RemoteRow, o
       if (isV2Envelope(value)) continue
       const text = decryptField(table, row, field, owner)
       migration.expected[field] = value
-      migration.replacements[field] = encryptWithDEK(text, owner.dek, contextOf(table, row, field, owner))
+      migration.replacements[field] = encryptWithDEK(text, owner.dek, getEncryptionContext(table, row, field, owner))
     } catch {
-      // One damaged text must not keep the whole journal from being renewed.
+      // One damaged text must not stop the update of the whole journal.
     }
   }
   return migration

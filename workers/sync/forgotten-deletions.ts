@@ -1,31 +1,32 @@
 /**
- * The backend remembers a deletion for some months. Up to its "epoch" it may have forgotten them, and this device may then
- * remove its own. A device that was away for longer never hears of some of them: it has to find out what is gone.
+ * The backend keeps deleted rows for some months, so that every device hears of the deletions. Those from before its
+ * garbage collection (GC) epoch may be gone, and the devices then remove theirs as well. A device that was offline for
+ * longer has missed some deletions, and has to find out itself which rows are gone.
  */
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { getSyncIssue } from '#services/backend/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { preflightPullSchema } from '#services/sync/preflight.ts'
-import { GC_META_KEY, NEVER } from '#services/sync/worker-messages.ts'
-import { type PulledTable, pullAllTables, resultsOf, storeCursor } from './pull.ts'
+import { GC_META_KEY, NO_GC_EPOCH } from '#services/sync/worker-messages.ts'
+import { getPullResults, type PulledTable, pullAllTables, storeCursor } from './pull.ts'
 import type { SyncSession } from './session.ts'
 
 const log = createLogger('SyncWorker')
 
-/** What the server's clock may be set back by. */
+/** The server's clock may be set back by this much without this device missing a row. */
 const CLOCK_TOLERANCE_MS = 24 * 3600_000
-/** Rows that are listed or settled at once. */
-const LISTED = 2000
-export const SETTLED = 100
+/** Rows in one request to the main process: when listing them, and when changing them. */
+const LIST_BATCH_SIZE = 2000
+export const RESOLVE_BATCH_SIZE = 100
 
 export interface RemoteGcMetadata {
   gcEpoch: string
-  /** Whatever is written from now on gets a later time. */
+  /** All rows that are written from now on get a later time than this. */
   cursorWatermark: string
 }
 
-/** Answers null when the backend doesn't say, and then nothing is forgotten. */
+/** Returns null if the backend doesn't tell its epoch. This device then keeps all its deleted rows. */
 export async function fetchGcMetadata({ client }: SyncSession): Promise<RemoteGcMetadata | null> {
   const { data, error } = await client
     .from('gc_metadata')
@@ -48,8 +49,8 @@ export async function fetchGcMetadata({ client }: SyncSession): Promise<RemoteGc
   return { gcEpoch: row.gc_epoch, cursorWatermark: watermark }
 }
 
-/** Whether deletions have been forgotten since this device last asked for news of some table. */
-export async function wasAwayTooLong({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<boolean> {
+/** Whether the backend may have forgotten deletions that this device has never pulled. */
+export async function hasMissedDeletions({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<boolean> {
   for (const table of SYNCED_TABLES) {
     const { lastRemoteUpdatedAt } = await journal.getSyncCursor(table)
     if (lastRemoteUpdatedAt && Date.parse(lastRemoteUpdatedAt) < Date.parse(gcEpoch)) return true
@@ -58,10 +59,11 @@ export async function wasAwayTooLong({ journal }: SyncSession, { gcEpoch }: Remo
 }
 
 /**
- * Reads everything anew, and only then removes what was not there. How far each table was read is stored last: a cycle that
- * breaks off before has removed nothing that it did not know to be gone, and the next one begins again.
+ * Pulls every table from its start, and then handles the local rows that the backend doesn't have. Nothing is removed
+ * before all tables have been pulled completely. The cursors are stored last, so that the next cycle starts again if
+ * this one is interrupted.
  */
-export async function pullAfterAbsence(
+export async function pullAfterMissedDeletions(
   session: SyncSession,
   gc: RemoteGcMetadata,
 ): Promise<Map<SyncedTable, PulledTable>> {
@@ -69,52 +71,58 @@ export async function pullAfterAbsence(
   await preflightPullSchema(session.client, session.userId)
   const deletionLimit = await findDeletionLimit(session, gc)
   const tables = await pullAllTables(session, { cursorWatermark: gc.cursorWatermark, fromStart: true })
-  if (resultsOf(tables).some(({ status }) => status !== 'success')) return tables
+  if (getPullResults(tables).some(({ status }) => status !== 'success')) return tables
 
   for (const table of [...SYNCED_TABLES].reverse()) {
     const missing: string[] = []
-    for await (const { id } of listSynced(session, table)) if (!tables.get(table)?.ids.has(id)) missing.push(id)
-    while (missing.length > 0) await session.journal.settleMissingRows(table, missing.splice(0, SETTLED), deletionLimit)
+    for await (const { id } of iterateSyncedRows(session, table)) if (!tables.get(table)?.ids.has(id)) missing.push(id)
+    while (missing.length > 0)
+      await session.journal.resolveMissingRows(table, missing.splice(0, RESOLVE_BATCH_SIZE), deletionLimit)
   }
   for (const [table, { cursor }] of tables) if (cursor) await storeCursor(session, table, cursor)
   return tables
 }
 
-/** So few can all have been deleted on another device. */
+/** With fewer days than this, it is possible that another device has deleted them all. */
 const FEW_DAYS = 10
 
 /**
- * Up to when a row that is missing on the backend counts as deleted. Another journal's backend, or an empty one, would have
- * this device take all of its days for deleted. Where they are so few that this can be true, they are pushed again instead:
- * a deleted day may come back, but none is lost.
+ * Returns the time up to which rows that are missing on the backend count as deleted. This is normally the epoch.
+ *
+ * But if the backend has none of this journal's days, it may be empty or belong to another journal. This device would
+ * then delete all its days, so this throws. With only a few days, another device may really have deleted them all. They
+ * are pushed again: a deleted day may come back, but none is lost.
  */
 async function findDeletionLimit(session: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<string> {
   const days: string[] = []
-  for await (const { id, deleted_at } of listSynced(session, 'entries')) if (!deleted_at) days.push(id)
-  for (let index = 0; index < days.length; index += SETTLED) {
-    const some = days.slice(index, index + SETTLED)
-    const { data, error } = await session.client.from('entries').select('id').in('id', some).limit(1).retry(false)
+  for await (const { id, deleted_at } of iterateSyncedRows(session, 'entries')) if (!deleted_at) days.push(id)
+  for (let index = 0; index < days.length; index += RESOLVE_BATCH_SIZE) {
+    const batch = days.slice(index, index + RESOLVE_BATCH_SIZE)
+    const { data, error } = await session.client.from('entries').select('id').in('id', batch).limit(1).retry(false)
     if (error) throw error
     if (data.length > 0) return gcEpoch
   }
   if (days.length >= FEW_DAYS) throw new Error('The backend holds none of the days of this journal')
-  return days.length > 0 ? NEVER : gcEpoch
+  return days.length > 0 ? NO_GC_EPOCH : gcEpoch
 }
 
-/** Synced rows that the backend lacks, or a part of them. */
-export const pushAgain = ({ journal }: SyncSession, table: SyncedTable, ids: string[]) =>
-  journal.settleMissingRows(table, ids, NEVER)
+/** Marks synced rows as dirty because the backend lacks them or their files. */
+export const markForPush = ({ journal }: SyncSession, table: SyncedTable, ids: string[]) =>
+  journal.resolveMissingRows(table, ids, NO_GC_EPOCH)
 
-async function* listSynced({ journal }: SyncSession, table: SyncedTable) {
+async function* iterateSyncedRows({ journal }: SyncSession, table: SyncedTable) {
   for (let last: string | null = null; ; ) {
-    const rows = await journal.listSyncedRows(table, last, LISTED)
+    const rows = await journal.listSyncedRows(table, last, LIST_BATCH_SIZE)
     yield* rows
     last = rows.at(-1)?.id ?? null
-    if (rows.length < LISTED || last === null) return
+    if (rows.length < LIST_BATCH_SIZE || last === null) return
   }
 }
 
-/** After a cycle without any failure: everything that this device deleted has reached the others by way of the backend. */
+/**
+ * Removes deleted rows from before the epoch from this device. Call this only after a cycle without failures: the
+ * backend then knows everything that was deleted here.
+ */
 export async function removeOldDeletions({ journal }: SyncSession, { gcEpoch }: RemoteGcMetadata): Promise<void> {
   const done = await journal.getSyncCursor(GC_META_KEY)
   if (done.gcEpoch === gcEpoch) return

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { inParallel } from './in-parallel.ts'
 
-test('nothing more is begun after a failure', async () => {
+test('starts no further items after a failure', async () => {
   const begun: number[] = []
   const work = async (thing: number) => {
     begun.push(thing)

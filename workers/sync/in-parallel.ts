@@ -1,13 +1,13 @@
-/** Works on several things at a time, begun in their order. The first failure ends it. */
-export async function inParallel<Thing>(things: Thing[], atOnce: number, work: (thing: Thing) => Promise<unknown>) {
-  const waiting = oneByOne(things)
+/** Calls `work` for each item, in their order and for up to `atOnce` at a time. After a failure, it starts no more. */
+export async function inParallel<Item>(items: Item[], atOnce: number, work: (item: Item) => Promise<unknown>) {
+  const remaining = createSharedIterator(items)
   const worker = async () => {
-    for (const thing of waiting) await work(thing)
+    for (const item of remaining) await work(item)
   }
   await Promise.all(Array.from({ length: atOnce }, worker))
 }
 
-/** Unlike a list's own iterator, this one ends for everybody when one loop over it breaks off. */
-function* oneByOne<Thing>(things: Thing[]) {
-  yield* things
+/** Unlike an array's iterator, a generator ends for all loops that share it as soon as one of them throws. */
+function* createSharedIterator<Item>(items: Item[]) {
+  yield* items
 }

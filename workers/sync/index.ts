@@ -1,6 +1,6 @@
 /**
- * One process a sync cycle. It alone speaks to the backend about the journal, and does all encryption, so that the main
- * process is free for whoever is writing. It gets the journal's key, answers once and ends.
+ * The sync worker: a process that runs one sync cycle, sends the result and exits. It alone exchanges the journal with
+ * the backend, and does the encryption for that, so that the main process stays responsive while the user is writing.
  */
 
 import { getSyncIssue } from '#services/backend/errors.ts'
@@ -16,7 +16,7 @@ import {
 } from '#services/sync/worker-messages.ts'
 import { openWorkerPort } from '#services/worker-port.ts'
 import { runSyncCycle } from './cycle.ts'
-import { createJournalClient } from './journal.ts'
+import { createJournalClient } from './journal-client.ts'
 import { openSession } from './session.ts'
 
 configureLogger({
@@ -29,13 +29,13 @@ const log = createLogger('SyncWorker')
 const port = openWorkerPort<FromSyncWorker, ToSyncWorker>()
 if (!port) throw new Error('The sync worker needs the main process that starts it')
 
-const { journal, takeAnswer } = createJournalClient(port.postMessage)
+const { journal, handleAnswer } = createJournalClient(port.postMessage)
 let accessToken = ''
 
 port.onMessage((message) => {
   if (message.type === 'start') void run(message.payload)
   else if (message.type === 'token') accessToken = message.accessToken
-  else takeAnswer(message)
+  else handleAnswer(message)
 })
 
 async function run(init: SyncWorkerInit): Promise<void> {
@@ -48,7 +48,7 @@ async function run(init: SyncWorkerInit): Promise<void> {
 async function synchronise(init: SyncWorkerInit): Promise<SyncResult> {
   try {
     const session = openSession(init, journal, () => accessToken)
-    return await runSyncCycle(session, (news) => port?.postMessage(news))
+    return await runSyncCycle(session, (report) => port?.postMessage(report))
   } catch (error) {
     const { message } = getSyncIssue(error)
     log.error('Worker initialization failed', { error: message })

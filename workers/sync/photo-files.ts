@@ -1,4 +1,4 @@
-/** The encrypted photos on this device: those that are missing come, those that nobody needs any more go. */
+/** Uploads and downloads encrypted photo files, and deletes those that this device doesn't need any more. */
 
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -13,34 +13,37 @@ import { getSyncIssue } from '#services/backend/errors.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { AttachmentFileRecord } from '#services/sync/worker-messages.ts'
-import { pushAgain, SETTLED } from './forgotten-deletions.ts'
+import { markForPush, RESOLVE_BATCH_SIZE } from './forgotten-deletions.ts'
 import { inParallel } from './in-parallel.ts'
 import type { SyncSession } from './session.ts'
 
 const log = createLogger('AttachmentBlobSync')
 
 export const PHOTOS_AT_ONCE = 4
-/** Then the cycle ends, so that the next one carries the words that were written meanwhile. */
+/** Time for photos in one cycle. Then it ends, so that the next one can push what the user has written meanwhile. */
 const PHOTO_TIME_MS = 60_000
 const DAY_MS = 24 * 3600_000
 
-/** Nobody waits for photos while a journal is being updated. */
-export function isTimeForPhotos(session: SyncSession): boolean {
-  session.photosSince ??= performance.now()
-  return session.mode === 'normal' && performance.now() - session.photosSince < PHOTO_TIME_MS
+/**
+ * Whether this cycle can still transfer photos. Its time for that begins with the first call. An update of the journal
+ * transfers none, since the user is waiting for it.
+ */
+export function hasTimeForPhotos(session: SyncSession): boolean {
+  session.photosStartedAt ??= performance.now()
+  return session.mode === 'normal' && performance.now() - session.photosStartedAt < PHOTO_TIME_MS
 }
 
 type PhotoRow = Pick<AttachmentFileRecord, 'id'> & { storage_key?: unknown; metadata?: unknown }
 
-/** Where the photo lies on the backend. */
-export function assertStorageKey({ userId }: SyncSession, { id, storage_key }: PhotoRow): string {
+/** Returns the photo's path in the backend's file storage. Throws if its row names another one. */
+export function requireStorageKey({ userId }: SyncSession, { id, storage_key }: PhotoRow): string {
   const key = `${userId}/${id}.ovat`
   if (storage_key !== key) throw new Error('Attachment storage key is invalid')
   return key
 }
 
-/** Throws unless this is the photo that its row describes. */
-function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, envelope: Buffer): void {
+/** Throws unless the encrypted file holds the photo that the row describes. */
+function assertPhotoMatchesRow({ dek }: SyncSession, { metadata }: PhotoRow, envelope: Buffer): void {
   if (envelope.length > MAX_ATTACHMENT_ENVELOPE_BYTES) throw new Error('Encrypted attachment is too large')
   const described = parseAttachmentMetadata(String(metadata))
   if (!described) throw new Error('Attachment metadata is invalid')
@@ -51,67 +54,71 @@ function assertIsPhoto({ dek }: SyncSession, { metadata }: PhotoRow, envelope: B
 }
 
 /**
- * Fetches the photos that are missing or damaged here, and answers whether there was time for all of them. Of those that
- * others have just written about, it also gives the backend back what it lacks: one device can bring a photo back that
- * another has deleted, and no longer have its file.
+ * Downloads the photos that are missing or damaged on this device. Returns whether there was time for all of them.
+ *
+ * Also uploads the photos whose rows have just been pulled, if the backend lacks their files: another device may have
+ * restored a deleted photo without having its file any more.
  */
 export async function exchangePhotos(session: SyncSession, pulledIds: Set<string>): Promise<boolean> {
   const records = await session.journal.getAllActiveAttachmentFileRecords()
-  const present = new Set(await listFiles(session.attachmentsDir))
-  // A damaged one stays until a sound one takes its place.
-  for (const id of await session.journal.takeDamagedImageIds()) present.delete(nameOf(id))
-  const isPresent = ({ id }: AttachmentFileRecord) => present.has(nameOf(id))
+  const existingFiles = new Set(await listFiles(session.attachmentsDir))
+  // A damaged file stays until the download replaces it.
+  for (const id of await session.journal.takeDamagedImageIds()) existingFiles.delete(photoFileName(id))
+  const isPresent = ({ id }: AttachmentFileRecord) => existingFiles.has(photoFileName(id))
   let isComplete = true
   const failures: unknown[] = []
   const wanted = records.filter((record) => !isPresent(record) || pulledIds.has(record.id))
   await inParallel(wanted, PHOTOS_AT_ONCE, async (record) => {
-    const carry = isPresent(record) ? sendPhoto : fetchPhoto
-    if (isTimeForPhotos(session)) {
-      await carry(session, record).catch((error) => {
+    const transfer = isPresent(record) ? uploadPhoto : downloadPhoto
+    if (hasTimeForPhotos(session)) {
+      await transfer(session, record).catch((error) => {
         failures.push(error)
-        if (carry === sendPhoto) session.imagesToRepeat.push(record.id)
+        if (transfer === uploadPhoto) session.imagesToPushAgain.push(record.id)
       })
-    } else if (carry === fetchPhoto) isComplete = false
+    } else if (transfer === downloadPhoto) isComplete = false
   })
   reportFailures('Attachment files were not synchronised; core sync remains usable', failures)
-  const again = session.imagesToRepeat
-  while (again.length > 0) await pushAgain(session, 'entry_attachments', again.splice(0, SETTLED))
+  const ids = session.imagesToPushAgain
+  while (ids.length > 0) await markForPush(session, 'entry_attachments', ids.splice(0, RESOLVE_BATCH_SIZE))
   return isComplete
 }
 
-/** One line for all: without a connection, thousands can fail. */
+/** Logs one line for all failures, since thousands of photos can fail without a connection. */
 export function reportFailures(what: string, failures: unknown[]): void {
   if (failures.length > 0) log.warn(what, { count: failures.length, firstError: getSyncIssue(failures[0]).message })
 }
 
-/** Unless the backend has it. */
-export async function sendPhoto(session: SyncSession, row: PhotoRow): Promise<void> {
-  const key = assertStorageKey(session, row)
+/** Uploads a photo's file, unless the backend already has it. */
+export async function uploadPhoto(session: SyncSession, row: PhotoRow): Promise<void> {
+  const key = requireStorageKey(session, row)
   if ((await session.files.exists(key)).data) return
   const envelope = await readAttachmentEnvelope(attachmentPath(session.attachmentsDir, row.id))
-  if (!envelope) return // what is left of the image is its row, and that goes alone
-  assertIsPhoto(session, row, envelope)
+  if (!envelope) return // the file is gone, so only the image's row can be pushed
+  assertPhotoMatchesRow(session, row, envelope)
   const { error } = await session.files.upload(key, envelope, { contentType: 'application/octet-stream' })
   if (error && !/already exists|duplicate/i.test(error.message)) throw error
 }
 
-async function fetchPhoto(session: SyncSession, record: AttachmentFileRecord): Promise<void> {
+async function downloadPhoto(session: SyncSession, record: AttachmentFileRecord): Promise<void> {
   const path = attachmentPath(session.attachmentsDir, record.id)
-  const { data, error } = await session.files.download(assertStorageKey(session, record))
+  const { data, error } = await session.files.download(requireStorageKey(session, record))
   if (error) throw error
   const envelope = Buffer.from(await data.arrayBuffer())
-  assertIsPhoto(session, record, envelope)
+  assertPhotoMatchesRow(session, record, envelope)
   await writeAttachmentEnvelopeAtomically(path, envelope)
 }
 
 const ID_LENGTH = 36
 const PHOTO_FILE = /^[0-9a-f-]{36}\.ovat$/i
-const nameOf = (id: string) => `${id}.ovat`
+const photoFileName = (id: string) => `${id}.ovat`
 
-/** A young file may belong to an image that is being added, and a deleted image may come back by an undo. */
+/**
+ * Deletes the files of photos that no day needs any more. Files from the last day are kept, since they may belong to an
+ * image that is just being added. The files of images that were deleted within the last day are kept for undo.
+ */
 export async function pruneOrphanedPhotos({ attachmentsDir, journal }: SyncSession): Promise<void> {
   const names = (await listFiles(attachmentsDir)).filter((name) => PHOTO_FILE.test(name) || name.endsWith('.partial'))
-  const kept = new Set((await journal.getKeptAttachmentIds()).map(nameOf))
+  const kept = new Set((await journal.getKeptAttachmentIds()).map(photoFileName))
   const old: string[] = []
   for (const name of names) {
     if (kept.has(name)) continue
@@ -119,7 +126,7 @@ export async function pruneOrphanedPhotos({ attachmentsDir, journal }: SyncSessi
     if (Date.now() - mtimeMs > DAY_MS) old.push(name)
   }
   if (old.length === 0) return
-  const shown = (await journal.getShownAttachmentIds(old.map((name) => name.slice(0, ID_LENGTH)))).map(nameOf)
+  const shown = (await journal.getShownAttachmentIds(old.map((name) => name.slice(0, ID_LENGTH)))).map(photoFileName)
   for (const name of old) if (!shown.includes(name)) await rm(join(attachmentsDir, name), { force: true })
 }
 

@@ -1,18 +1,19 @@
 /**
- * A photo's file is on the backend before its row, so whoever pulls the row finds the file. A deleted one goes after its
- * row. Whatever keeps a file from being sent holds up nothing but its own row.
+ * Pushes photos. A photo's file is uploaded before its row, so that every device that pulls the row finds the file. The
+ * file of a deleted photo is removed after its row has been pushed. If a file can't be uploaded, only its own row has
+ * to wait.
  */
 
 import type { LocalSyncRecord } from '#services/sync/worker-messages.ts'
 import { inParallel } from './in-parallel.ts'
-import { assertStorageKey, isTimeForPhotos, PHOTOS_AT_ONCE, reportFailures, sendPhoto } from './photo-files.ts'
+import { hasTimeForPhotos, PHOTOS_AT_ONCE, reportFailures, requireStorageKey, uploadPhoto } from './photo-files.ts'
 import type { SyncSession } from './session.ts'
 import type { TablePush } from './table-push.ts'
 
-/** Answers null when all of them were sent, and otherwise what went wrong, which is nothing if only the time was over. */
-export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Promise<unknown[] | null> {
+/** Returns null if all photos were sent, and otherwise the errors. The list is empty if only the time was over. */
+export async function pushPhotos(push: TablePush, rows: LocalSyncRecord[]): Promise<unknown[] | null> {
   const { session } = push
-  const there = await push.lookUp(rows)
+  const remoteTimes = await push.fetchRemoteTimes(rows)
   const failures: unknown[] = []
   const succeeds = async (work: Promise<void>) => {
     try {
@@ -25,22 +26,22 @@ export async function sendPhotos(push: TablePush, rows: LocalSyncRecord[]): Prom
   }
   let isComplete = true
   await inParallel(rows, PHOTOS_AT_ONCE, async (row) => {
-    const isReady = row.deleted_at || (isTimeForPhotos(session) && (await succeeds(sendPhoto(session, row))))
+    const isReady = row.deleted_at || (hasTimeForPhotos(session) && (await succeeds(uploadPhoto(session, row))))
     if (!isReady) {
       isComplete = false
-      push.leave(row)
+      push.postpone(row)
       return
     }
-    const isThere = await push.sendOne(row, there)
-    if (isThere && row.deleted_at) await succeeds(removeFile(session, row))
+    const isOnBackend = await push.pushRow(row, remoteTimes)
+    if (isOnBackend && row.deleted_at) await succeeds(deletePhotoFile(session, row))
   })
   reportFailures('Attachment files were not synchronised', failures)
   return isComplete ? null : failures
 }
 
-async function removeFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
-  const { error } = await session.files.remove([assertStorageKey(session, row)])
+async function deletePhotoFile(session: SyncSession, row: LocalSyncRecord): Promise<void> {
+  const { error } = await session.files.remove([requireStorageKey(session, row)])
   if (!error || /not found/i.test(error.message)) return
-  session.imagesToRepeat.push(row.id)
+  session.imagesToPushAgain.push(row.id)
   throw error
 }

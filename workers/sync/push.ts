@@ -1,4 +1,4 @@
-/** Sends what changed on this device, table by table, and photos after all words. */
+/** Pushes what has changed on this device, table by table. Photos come last. */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { fatalSyncError, getSyncIssue } from '#services/backend/errors.ts'
@@ -6,38 +6,41 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { LocalSyncRecord, TablePushResult } from '#services/sync/worker-messages.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
+import { getBatchSize } from './batch-size.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError, isStorageError } from './errors.ts'
-import { isTimeForPhotos } from './photo-files.ts'
-import { sendPhotos } from './photo-push.ts'
+import { hasTimeForPhotos } from './photo-files.ts'
+import { pushPhotos } from './photo-push.ts'
 import type { PulledTable } from './pull.ts'
-import { rowsAtOnce } from './rows-at-once.ts'
 import type { SyncSession } from './session.ts'
-import { findRows, TablePush } from './table-push.ts'
+import { fetchRemoteTimes, TablePush } from './table-push.ts'
 
 const log = createLogger('Push')
 
 const BATCH_SIZE = 100
 const BATCHES_AT_ONCE = 3
-/** A conversation is read in the order of the backend's times. Photos travel several at a time by themselves. */
+/**
+ * Tables that are pushed one batch at a time. Chat messages are shown in the order of the backend's times. Photos are
+ * uploaded in parallel within their batch.
+ */
 const ORDERED_TABLES: SyncedTable[] = ['chat_messages', 'entry_attachments']
 
-/** Only these have to do with images, and nothing else refers to them. */
+/** The tables that have to do with images. No other table refers to them, so they can be pushed last. */
 const PHOTO_TABLES: SyncedTable[] = ['entry_attachments', 'moment_attachments', 'thread_attachments']
 const TABLE_NAMES = SYNC_TABLES.map(({ name }) => name)
 
 export async function pushAllTables(
   session: SyncSession,
   pulled: Map<SyncedTable, PulledTable>,
-  onWordsSent: () => void,
+  onRowsPushed: () => void,
 ): Promise<TablePushResult[]> {
-  const left = new Set<unknown>()
+  const postponedIds = new Set<unknown>()
   const results = new Map<SyncedTable, TablePushResult>()
   async function push(table: SyncedTable) {
     const arePhotosMissing = results.get('entry_attachments')?.isWaitingForPhotos ?? false
-    results.set(table, await pushOrExplain(session, table, pulled.get(table), left, arePhotosMissing))
+    results.set(table, await tryPushTable(session, table, pulled.get(table), postponedIds, arePhotosMissing))
   }
   for (const table of TABLE_NAMES) if (!PHOTO_TABLES.includes(table)) await push(table)
-  onWordsSent()
+  onRowsPushed()
   for (const table of PHOTO_TABLES) {
     if (session.mode === 'upgrade') results.set(table, { table, status: 'success', pushed: 0, errors: 0 })
     else await push(table)
@@ -45,11 +48,11 @@ export async function pushAllTables(
   return TABLE_NAMES.map((name) => results.get(name) as TablePushResult)
 }
 
-async function pushOrExplain(
+async function tryPushTable(
   session: SyncSession,
   table: SyncedTable,
   pulled: PulledTable | undefined,
-  left: Set<unknown>,
+  postponedIds: Set<unknown>,
   arePhotosMissing: boolean,
 ): Promise<TablePushResult> {
   const { status = 'missing', failedDependencies } = pulled?.result ?? {}
@@ -59,7 +62,7 @@ async function pushOrExplain(
     return { table, status: 'skipped', pushed: 0, errors: 0, error, ...(failedDependencies && { failedDependencies }) }
   }
   try {
-    return await pushTable(new TablePush(session, table, pulled.seen, left), arePhotosMissing)
+    return await pushTable(new TablePush(session, table, pulled.lastPulled, postponedIds), arePhotosMissing)
   } catch (error) {
     if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Fatal error pushing ${table}`, error)
     const issue = getSyncIssue(error)
@@ -73,45 +76,46 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
   const { journal } = session
   const unconfirmed = new Set<string>()
   const result: TablePushResult = { table, status: 'success', pushed: 0, errors: 0 }
-  const batchSize = rowsAtOnce(table, BATCH_SIZE)
+  const batchSize = getBatchSize(table, BATCH_SIZE)
 
-  /** Answers whether more can follow. */
+  /** Returns whether another batch can follow. */
   async function sendBatch(rows: LocalSyncRecord[]): Promise<boolean> {
     if (table === 'entry_attachments') {
-      const failures = await sendPhotos(push, rows)
+      const failures = await pushPhotos(push, rows)
       if (!failures) return true
       result.isWaitingForPhotos = true
-      // A photo that has something wrong with it holds up no older ones. But where the backend fails, it would for all.
-      return isTimeForPhotos(session) && !failures.some(isStorageError)
+      // A faulty photo must not stop those after it. But if the backend's file storage fails, it fails for them too.
+      return hasTimeForPhotos(session) && !failures.some(isStorageError)
     }
     const isLink = PHOTO_TABLES.includes(table)
-    await push.send(isLink && arePhotosMissing ? await leaveWithoutPhoto(push, rows) : rows)
+    await push.pushRows(isLink && arePhotosMissing ? await postponeLinksWithoutImage(push, rows) : rows)
     return true
   }
 
   async function sendBatches() {
-    for (let isMore = true; isMore; ) {
-      const rows = await inJournal('claim local rows', table, journal.claimDirtyRowsForPush(table, batchSize))
+    for (let hasMore = true; hasMore; ) {
+      const rows = await makeErrorFatal('claim local rows', table, journal.claimDirtyRowsForPush(table, batchSize))
       if (rows.length === 0) return
       for (const { id } of rows) unconfirmed.add(id)
       try {
-        isMore = (await sendBatch(rows)) && rows.length === batchSize
+        hasMore = (await sendBatch(rows)) && rows.length === batchSize
       } finally {
         const confirmed = push.acknowledged.splice(0)
         if (confirmed.length > 0) {
-          await inJournal('mark local rows synced', table, journal.markSyncedBatch(table, confirmed))
+          await makeErrorFatal('mark local rows synced', table, journal.markSyncedBatch(table, confirmed))
         }
         for (const { id } of confirmed) unconfirmed.delete(id)
-        // After pushed photos the next cycle follows at once. With those that every cycle repeats, that would never end.
-        result.pushed += confirmed.filter(({ id }) => !session.imagesToRepeat.includes(id)).length
+        // After pushed photos, the next cycle follows at once. Leave out those that every cycle pushes again, or it
+        // would never end.
+        result.pushed += confirmed.filter(({ id }) => !session.imagesToPushAgain.includes(id)).length
       }
     }
   }
 
-  // While one batch is on its way, the next ones are encrypted. Only messages have to arrive in their order.
+  // While one batch is being sent, the next ones are encrypted.
   const atOnce = ORDERED_TABLES.includes(table) ? 1 : BATCHES_AT_ONCE
-  const ends = await Promise.allSettled(Array.from({ length: atOnce }, sendBatches))
-  const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []))
+  const loops = await Promise.allSettled(Array.from({ length: atOnce }, sendBatches))
+  const failures = loops.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))
   for (const failure of failures) if (!isSchemaSyncError(failure)) throw failure
   const [schemaError] = failures
   if (schemaError) {
@@ -121,9 +125,9 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
     log.error('Table push stopped after schema failure', { table, error: message, code })
   }
 
-  // Not before, so that no row is claimed twice for the same failure.
+  // Do this only now. Earlier, `sendBatches` would have claimed the same rows again, and they would have failed again.
   if (unconfirmed.size > 0) {
-    await inJournal('reset local rows', table, journal.resetToDirtyBatch(table, [...unconfirmed]))
+    await makeErrorFatal('reset local rows', table, journal.resetToDirtyBatch(table, [...unconfirmed]))
   }
   result.errors = push.errors
   if (result.errors > 0) {
@@ -138,21 +142,20 @@ async function pushTable(push: TablePush, arePhotosMissing: boolean): Promise<Ta
   return result
 }
 
-/** Answers the links whose image the backend has. */
-async function leaveWithoutPhoto(push: TablePush, rows: LocalSyncRecord[]): Promise<LocalSyncRecord[]> {
-  const images = new Set(rows.map((row) => row.attachment_id))
-  const there = await findRows(push.session, 'entry_attachments', [...images])
-  return rows.filter((row) => {
-    const isThere = there.has(String(row.attachment_id))
-    if (!isThere) push.leave(row)
-    return isThere
-  })
+/** Leaves links to the next cycle whose images the backend doesn't have yet. Returns the others. */
+async function postponeLinksWithoutImage(push: TablePush, links: LocalSyncRecord[]): Promise<LocalSyncRecord[]> {
+  const imageIds = new Set(links.map((link) => link.attachment_id))
+  const images = await fetchRemoteTimes(push.session, 'entry_attachments', [...imageIds])
+  const isOnBackend = (link: LocalSyncRecord) => images.has(String(link.attachment_id))
+  for (const link of links) if (!isOnBackend(link)) push.postpone(link)
+  return links.filter(isOnBackend)
 }
 
-async function inJournal<Result>(what: string, table: SyncedTable, request: Promise<Result>): Promise<Result> {
+/** Ends the cycle if a request to the main process fails. */
+async function makeErrorFatal<Result>(action: string, table: SyncedTable, request: Promise<Result>): Promise<Result> {
   try {
     return await request
   } catch (error) {
-    throw fatalSyncError(`Failed to ${what} for ${table}`, error)
+    throw fatalSyncError(`Failed to ${action} for ${table}`, error)
   }
 }

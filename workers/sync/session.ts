@@ -1,19 +1,19 @@
-/** What everything in a cycle works with: the journal here, the one on the backend, and the key that opens both. */
+/** What every step of a sync cycle needs: the journal on this device, the one on the backend, and the key. */
 
 import { type BackendClient, createBackendClient } from '#services/backend/client.ts'
 import { FatalSyncError } from '#services/backend/errors.ts'
 import { hexToBytes } from '#services/crypto/encoding.ts'
 import type { SyncWorkerInit, SyncWorkerMode } from '#services/sync/worker-messages.ts'
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
-import { decryptField, type Owner, type RemoteRow } from './field-encryption.ts'
-import type { Journal } from './journal.ts'
-import { readInPortions } from './pages-ahead.ts'
+import { decryptField, type JournalOwner, type RemoteRow } from './field-encryption.ts'
+import type { Journal } from './journal-client.ts'
+import { readInPortions } from './paging.ts'
 
-/** A photo may take its time on a slow line. */
+/** A photo can take minutes over a slow connection. */
 const FILE_TIMEOUT_MS = 10 * 60_000
 const ATTACHMENT_BUCKET = 'entry-attachments'
 
-export interface SyncSession extends Owner {
+export interface SyncSession extends JournalOwner {
   mode: SyncWorkerMode
   journal: Journal
   client: BackendClient
@@ -21,12 +21,12 @@ export interface SyncSession extends Owner {
   attachmentsDir: string
   /** `performance.now()` when the cycle began. */
   startedAt: number
-  /** `performance.now()` when its first photo was about to travel. */
-  photosSince?: number
-  /** Images whose rows have travelled, while their files could not. No pull brings them again, so they are pushed anew. */
-  imagesToRepeat: string[]
-  /** Something that the backend holds has opened with this key. */
-  isKeyProven: boolean
+  /** `performance.now()` when the cycle began to transfer photos. */
+  photosStartedAt?: number
+  /** Images whose rows have been synced, but not their files. No pull brings them again, so they are pushed again. */
+  imagesToPushAgain: string[]
+  /** Whether the key has already decrypted something from the backend. */
+  isKeyVerified: boolean
 }
 
 export function openSession(init: SyncWorkerInit, journal: Journal, accessToken: () => string): SyncSession {
@@ -40,23 +40,23 @@ export function openSession(init: SyncWorkerInit, journal: Journal, accessToken:
     files: createBackendClient({ ...backend, timeoutMs: FILE_TIMEOUT_MS }).storage.from(ATTACHMENT_BUCKET),
     attachmentsDir: init.attachmentsDir,
     startedAt: performance.now(),
-    imagesToRepeat: [],
-    isKeyProven: false,
+    imagesToPushAgain: [],
+    isKeyVerified: false,
   }
 }
 
-const PROOF_ROWS = 50
+const KEY_CHECK_ROWS = 50
 
 /**
- * Asked when a field does not open. One damaged text must not keep anybody from all others; but if nothing opens, the key
- * is the wrong one, and whatever this device pushed would be lost to the others.
+ * Throws if the key can't decrypt anything that the backend has. Call this when a field can't be decrypted. A single
+ * damaged text must not stop sync, but with a wrong key, no other device could read what this one pushes.
  */
-export async function assertKeyOpensJournal(session: SyncSession): Promise<void> {
-  if (session.isKeyProven) return
-  let isAnythingThere = false
+export async function assertKeyDecryptsJournal(session: SyncSession): Promise<void> {
+  if (session.isKeyVerified) return
+  let hasCiphertext = false
   for (const { name: table } of encryptedTables) {
     const fields = encryptedFieldsOf(table)
-    const newest = await readInPortions<RemoteRow>(PROOF_ROWS, null, (last, limit) => {
+    const newest = await readInPortions<RemoteRow>(KEY_CHECK_ROWS, null, (last, limit) => {
       const columns = `id,user_id,updated_at,${fields.join(',')}`
       const rows = session.client.from(table).select(columns).eq('user_id', session.userId)
       const rest = last ? rows.lt('updated_at', last.updated_at) : rows
@@ -64,18 +64,18 @@ export async function assertKeyOpensJournal(session: SyncSession): Promise<void>
     })
     for (const row of newest) {
       for (const field of fields.filter((name) => row[name])) {
-        isAnythingThere = true
-        if (doesOpen(() => decryptField(table, row, field, session))) {
-          session.isKeyProven = true
+        hasCiphertext = true
+        if (canDecrypt(() => decryptField(table, row, field, session))) {
+          session.isKeyVerified = true
           return
         }
       }
     }
   }
-  if (isAnythingThere) throw new FatalSyncError('Nothing of this journal opens with its key')
+  if (hasCiphertext) throw new FatalSyncError('Nothing of this journal opens with its key')
 }
 
-function doesOpen(decrypt: () => string): boolean {
+function canDecrypt(decrypt: () => string): boolean {
   try {
     decrypt()
     return true

@@ -1,6 +1,6 @@
 /**
- * The rows of one table on their way to the backend. Each replaces only what this device has seen. Where another device was
- * quicker, the row stays dirty: the next cycle pulls the other one first, and the two are joined here.
+ * Pushes the rows of one table. A row only replaces a version that this device has pulled. If another device has
+ * written a newer one, the row stays dirty: the next cycle pulls the newer version and merges both before it pushes.
  */
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
@@ -11,77 +11,77 @@ import type { LocalSyncRecord, SyncAcknowledgement } from '#services/sync/worker
 import { OTHER_KEYS } from '#shared/sync-tables.ts'
 import { isCycleFatalRemoteError, isSchemaSyncError } from './errors.ts'
 import { inParallel } from './in-parallel.ts'
-import { hasSeen, type Position } from './pull.ts'
+import { hasPulled, type Position } from './pull.ts'
 import type { SyncSession } from './session.ts'
 
 const log = createLogger('Push')
 
-/** Only single rows can be replaced on a condition, so several are on their way at a time. */
+/** Updates are conditional, and need a request for each row. So several requests are sent in parallel. */
 const UPDATES_AT_ONCE = 8
 
-const ALREADY_THERE = '23505'
-const LACKS_PARENT = '23503'
+const UNIQUE_VIOLATION = '23505'
+const FOREIGN_KEY_VIOLATION = '23503'
 
-/** The `updated_at` of those rows that the backend has, by id. */
-export type RowsThere = Map<string, string>
+/** The `updated_at` of rows on the backend, by id. Rows that the backend doesn't have are missing. */
+export type RemoteTimes = Map<string, string>
 
 export class TablePush {
   errors = 0
-  /** Confirmed by the backend, and not yet passed on to the journal. */
+  /** Rows that the backend has confirmed, but that aren't yet marked as synced in the journal. */
   acknowledged: SyncAcknowledgement[] = []
-  /** What this cycle wrote itself counts as seen. */
-  readonly #written = new Map<string, string>()
+  /** The `updated_at` of each row that this cycle has pushed, by id. The cycle may replace these versions again. */
+  readonly #writtenTimes = new Map<string, string>()
 
   constructor(
     readonly session: SyncSession,
     readonly table: SyncedTable,
-    private readonly seen: Position | null,
-    /** Rows of any table that stay behind in this cycle. Whatever refers to them waits with them. */
-    private readonly left: Set<unknown>,
+    private readonly lastPulled: Position | null,
+    /** Ids of the rows, of any table, that this cycle doesn't push. Rows that refer to them have to wait as well. */
+    private readonly postponedIds: Set<unknown>,
   ) {}
 
-  async send(rows: LocalSyncRecord[]): Promise<void> {
-    const there = await this.lookUp(rows)
-    // A conversation is read in the order of the backend's times.
-    if (this.table === 'chat_messages') return this.#sendInOrder(rows, there)
-    const isThere = ({ id }: LocalSyncRecord) => there.has(id)
-    await inParallel(rows.filter(isThere), UPDATES_AT_ONCE, (row) => this.sendOne(row, there))
-    await this.#add(rows.filter((row) => !isThere(row)))
+  async pushRows(rows: LocalSyncRecord[]): Promise<void> {
+    const remoteTimes = await this.fetchRemoteTimes(rows)
+    // Chat messages are shown in the order of the backend's times.
+    if (this.table === 'chat_messages') return this.#pushInOrder(rows, remoteTimes)
+    const isOnBackend = ({ id }: LocalSyncRecord) => remoteTimes.has(id)
+    await inParallel(rows.filter(isOnBackend), UPDATES_AT_ONCE, (row) => this.pushRow(row, remoteTimes))
+    await this.#insert(rows.filter((row) => !isOnBackend(row)))
   }
 
-  async #sendInOrder(rows: LocalSyncRecord[], there: RowsThere) {
-    let added: LocalSyncRecord[] = []
+  async #pushInOrder(rows: LocalSyncRecord[], remoteTimes: RemoteTimes) {
+    let newRows: LocalSyncRecord[] = []
     for (const row of rows) {
-      if (!there.has(row.id)) {
-        added.push(row)
+      if (!remoteTimes.has(row.id)) {
+        newRows.push(row)
         continue
       }
-      await this.#add(added)
-      added = []
-      await this.sendOne(row, there)
+      await this.#insert(newRows)
+      newRows = []
+      await this.pushRow(row, remoteTimes)
     }
-    await this.#add(added)
+    await this.#insert(newRows)
   }
 
-  async lookUp(rows: LocalSyncRecord[]): Promise<RowsThere> {
-    return findRows(
+  async fetchRemoteTimes(rows: LocalSyncRecord[]): Promise<RemoteTimes> {
+    return fetchRemoteTimes(
       this.session,
       this.table,
       rows.map(({ id }) => id),
     )
   }
 
-  /** Answers whether the backend has it now. */
-  async sendOne(row: LocalSyncRecord, there: RowsThere): Promise<boolean> {
-    const time = there.get(row.id)
-    if (time === undefined) await this.#add([row])
-    else if (this.#waitsForOther(row)) this.leave(row)
-    else if (hasSeen(this.seen, time) || this.#written.get(row.id) === time) await this.#replace(row, time)
-    else this.leave(row)
-    return this.#written.has(row.id)
+  /** Returns whether the backend has the row now. */
+  async pushRow(row: LocalSyncRecord, remoteTimes: RemoteTimes): Promise<boolean> {
+    const time = remoteTimes.get(row.id)
+    if (time === undefined) await this.#insert([row])
+    else if (this.#refersToPostponed(row)) this.postpone(row)
+    else if (hasPulled(this.lastPulled, time) || this.#writtenTimes.get(row.id) === time) await this.#update(row, time)
+    else this.postpone(row)
+    return this.#writtenTimes.has(row.id)
   }
 
-  async #replace(row: LocalSyncRecord, time: string) {
+  async #update(row: LocalSyncRecord, time: string) {
     const encrypt = await this.#loadEncryption()
     const { data, error, status } = await this.session.client
       .from(this.table)
@@ -89,64 +89,67 @@ export class TablePush {
       .eq('id', row.id)
       .eq('updated_at', time)
       .select('id,updated_at')
-    if (error) await this.#refused(row, error, status)
+    if (error) await this.#handleError(row, error, status)
     else if (data[0]) this.#confirm(data[0])
-    else this.leave(row)
+    else this.postpone(row)
   }
 
-  /** All in one request, and in smaller parts where that is refused. */
-  async #add(rows: LocalSyncRecord[]): Promise<void> {
-    const added = rows.filter((row) => {
-      if (this.#waitsForOther(row)) this.leave(row)
-      // What the backend never had needs no deletion there.
+  /** Inserts all rows in one request. If that is refused, it tries each half, so that a faulty row stops no others. */
+  async #insert(rows: LocalSyncRecord[]): Promise<void> {
+    const newRows: LocalSyncRecord[] = []
+    for (const row of rows) {
+      if (this.#refersToPostponed(row)) this.postpone(row)
+      // The backend never had this deleted row, so there is nothing to push.
       else if (row.deleted_at) this.#confirm(row)
-      else return true
-      return false
-    })
-    const [first] = added
+      else newRows.push(row)
+    }
+    const [first] = newRows
     if (!first) return
-    const remote = added.map(await this.#loadEncryption())
+    const remote = newRows.map(await this.#loadEncryption())
     const { data, error, status } = await this.session.client.from(this.table).insert(remote).select('id,updated_at')
     if (!error) {
       for (const row of data) this.#confirm(row)
-    } else if (added.length === 1) {
-      await this.#refused(first, error, status)
+    } else if (newRows.length === 1) {
+      await this.#handleError(first, error, status)
     } else {
-      if (!isTooMuchAtOnce(error)) this.#throwIfGeneral(error)
-      const half = Math.ceil(added.length / 2)
-      await this.#add(added.slice(0, half))
-      await this.#add(added.slice(half))
+      if (!isTooMuchAtOnce(error)) this.#throwUnlessRowSpecific(error)
+      const half = Math.ceil(newRows.length / 2)
+      await this.#insert(newRows.slice(0, half))
+      await this.#insert(newRows.slice(half))
     }
   }
 
-  /** Most cycles have nothing to send, and never load what it takes. */
+  /** The code for encryption is only loaded when it is needed, since most cycles push no rows. */
   async #loadEncryption() {
     const { toRemoteSyncRecord } = await import('./pushed-row.ts')
     return (row: LocalSyncRecord) => toRemoteSyncRecord(this.table, row, this.session)
   }
 
   #confirm({ id, updated_at }: Pick<LocalSyncRecord, 'id' | 'updated_at'>) {
-    this.#written.set(id, updated_at)
+    this.#writtenTimes.set(id, updated_at)
     this.acknowledged.push({ id, serverUpdatedAt: updated_at })
   }
 
-  async #refused(row: LocalSyncRecord, error: unknown, status: number) {
-    this.#throwIfGeneral(error)
-    if (status >= 500) throw error // the backend is in trouble, whichever row comes next
+  async #handleError(row: LocalSyncRecord, error: unknown, status: number) {
+    this.#throwUnlessRowSpecific(error)
+    if (status >= 500) throw error // the backend itself fails, so it would refuse every other row too
     const { code } = getSyncIssue(error)
-    if (code === ALREADY_THERE) await this.#meetDouble(row)
-    // A parent that was written only after its table was pushed comes with the next cycle. Others would never come. Without
-    // any in the journal, the row lacks the account, which another device has deleted.
-    const comesLater = code === LACKS_PARENT && (await this.session.journal.settleOrphan(this.table, row.id))
-    if (code === ALREADY_THERE || comesLater) this.leave(row)
+    if (code === UNIQUE_VIOLATION) await this.#resolveDuplicate(row)
+    // The backend lacks the row's parent. If that was written after its table had been pushed, the next cycle brings
+    // it. If the backend has lost it, `resolveMissingParent` has it pushed again. If the journal has no parent for the
+    // row, the backend lacks the account itself, because another device has deleted it.
+    const comesLater =
+      code === FOREIGN_KEY_VIOLATION && (await this.session.journal.resolveMissingParent(this.table, row.id))
+    if (code === UNIQUE_VIOLATION || comesLater) this.postpone(row)
     else this.fail(row, error)
   }
 
   /**
-   * The backend has the same thing under another id. If another device has just made it, the next pull brings it. But one
-   * that was pulled long ago, and deleted, may be gone from here.
+   * Handles a row of which the backend has a duplicate under another id. If another device has just created the
+   * duplicate, the next pull brings it, and nothing has to be done here. But if it was pulled and deleted long ago,
+   * this device may have removed it, and no pull brings it again. The row then takes its id.
    */
-  async #meetDouble(row: LocalSyncRecord) {
+  async #resolveDuplicate(row: LocalSyncRecord) {
     const key = OTHER_KEYS[this.table]
     if (!key) return
     const { client, journal, userId } = this.session
@@ -156,11 +159,13 @@ export class TablePush {
     }
     if (!key.alsoDeleted) others = others.is('deleted_at', null)
     const { data } = await others.limit(1).retry(false)
-    const [double] = data ?? []
-    if (double && hasSeen(this.seen, double.updated_at)) await journal.takeRemoteId(this.table, row.id, double.id)
+    const [duplicate] = data ?? []
+    if (duplicate && hasPulled(this.lastPulled, duplicate.updated_at))
+      await journal.adoptRemoteId(this.table, row.id, duplicate.id)
   }
 
-  #throwIfGeneral(error: unknown) {
+  /** Throws errors that affect more than a single row. */
+  #throwUnlessRowSpecific(error: unknown) {
     if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Remote access failed while pushing ${this.table}`, error)
     if (isSchemaSyncError(error)) throw error
   }
@@ -169,21 +174,25 @@ export class TablePush {
     const { message, code } = getSyncIssue(error)
     log.error('Record push failed', { table: this.table, recordId: row.id.slice(0, 8), error: message, code })
     this.errors++
-    this.leave(row)
+    this.postpone(row)
   }
 
-  /** It stays dirty, and so do the later messages of its chat. */
-  leave(row: LocalSyncRecord) {
-    this.left.add(row.id)
-    if (this.table === 'chat_messages') this.left.add(row.chat_id)
+  /** Leaves a row to the next cycle. To keep their order, the later messages of the same chat have to wait as well. */
+  postpone(row: LocalSyncRecord) {
+    this.postponedIds.add(row.id)
+    if (this.table === 'chat_messages') this.postponedIds.add(row.chat_id)
   }
 
-  #waitsForOther(row: LocalSyncRecord): boolean {
-    return Object.values(row).some((value) => this.left.has(value))
+  #refersToPostponed(row: LocalSyncRecord): boolean {
+    return Object.values(row).some((value) => this.postponedIds.has(value))
   }
 }
 
-export async function findRows({ client }: SyncSession, table: SyncedTable, ids: unknown[]): Promise<RowsThere> {
+export async function fetchRemoteTimes(
+  { client }: SyncSession,
+  table: SyncedTable,
+  ids: unknown[],
+): Promise<RemoteTimes> {
   const { data, error } = await client.from(table).select('id,updated_at').in('id', ids).retry(false)
   if (!error) return new Map(data.map(({ id, updated_at }) => [id, updated_at]))
   if (isCycleFatalRemoteError(error)) throw fatalSyncError(`Remote access failed while pushing ${table}`, error)

@@ -1,12 +1,12 @@
-/** Renews on the backend what earlier versions encrypted in another form, and then looks again whether any of it is left. */
+/** Replaces ciphertext on the backend that has an older format, and then checks that none of it is left. */
 
 import { isTooMuchAtOnce } from '#services/backend/client.ts'
 import type { SyncTableConfig } from '#shared/sync-tables.ts'
 import { encryptedFieldsOf, encryptedTables } from './encrypted-fields.ts'
 import { type CiphertextMigration, prepareCiphertextMigration, type RemoteRow } from './field-encryption.ts'
 import { inParallel } from './in-parallel.ts'
-import { pagesAhead, readInPortions } from './pages-ahead.ts'
-import { assertKeyOpensJournal, type SyncSession } from './session.ts'
+import { prefetchPages, readInPortions } from './paging.ts'
+import { assertKeyDecryptsJournal, type SyncSession } from './session.ts'
 
 const PAGE_SIZE = 200
 const ROWS_AT_ONCE = 8
@@ -16,37 +16,38 @@ export async function upgradeRemoteCiphertext(
   session: SyncSession,
   onProgress: (processed: number) => void,
 ): Promise<void> {
-  await assertKeyOpensJournal(session)
+  await assertKeyDecryptsJournal(session)
   let processed = 0
   for (const isVerifying of [false, true]) {
     for (const table of encryptedTables) {
-      for await (const page of pagesAhead(PAGE_SIZE, createReader(session, table))) {
-        if (!isVerifying) await inParallel(page, ROWS_AT_ONCE, (row) => renew(session, table, row))
-        else if (page.some((row) => needsRenewal(prepareCiphertextMigration(table.name, row, session)))) {
+      for await (const page of prefetchPages(PAGE_SIZE, createPageReader(session, table))) {
+        if (!isVerifying) await inParallel(page, ROWS_AT_ONCE, (row) => reencryptRow(session, table, row))
+        else if (page.some((row) => hasOldCiphertext(prepareCiphertextMigration(table.name, row, session)))) {
           throw new Error('Orvale update verification is incomplete')
         }
         processed += page.length
-        onProgress(processed) // each one reaches every window
+        onProgress(processed) // only once a page, since each call notifies all windows
       }
     }
   }
 }
 
-const needsRenewal = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
+const hasOldCiphertext = ({ replacements }: CiphertextMigration) => Object.keys(replacements).length > 0
 
 /**
- * Answers how to read a table page by page, and of it only rows with something of an older form: a device that begins with an
- * update has just read all the others. Where a table is too long for the backend to look through at once, all of it comes.
+ * Returns a function that reads a table page by page, but only the rows with ciphertext in an older format. A new
+ * device has just pulled all the others. If the table is too long for the backend to filter it in time, the function
+ * reads all rows.
  */
-function createReader({ client, userId }: SyncSession, table: SyncTableConfig) {
-  const isOlder = encryptedFieldsOf(table.name).map((field) => `${field}.not.like."OV2:*"`)
-  let canLookThrough = true
+function createPageReader({ client, userId }: SyncSession, table: SyncTableConfig) {
+  const oldFormatFilters = encryptedFieldsOf(table.name).map((field) => `${field}.not.like."OV2:*"`)
+  let canFilter = true
   async function request(last: RemoteRow | null, limit: number) {
-    const all = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
-    const rows = canLookThrough ? all.or(isOlder.join()) : all
+    const allRows = client.from(table.name).select(table.pullColumns).eq('user_id', userId)
+    const rows = canFilter ? allRows.or(oldFormatFilters.join()) : allRows
     const answer = await (last ? rows.gt('id', last.id) : rows).order('id').limit(limit).retry(false)
-    if (!canLookThrough || !isTooMuchAtOnce(answer.error)) return answer
-    canLookThrough = false
+    if (!canFilter || !isTooMuchAtOnce(answer.error)) return answer
+    canFilter = false
     return request(last, limit)
   }
   return (last: RemoteRow | null) =>
@@ -55,8 +56,8 @@ function createReader({ client, userId }: SyncSession, table: SyncTableConfig) {
     })
 }
 
-/** Other devices may write the row meanwhile. Then it is read again. */
-async function renew(session: SyncSession, table: SyncTableConfig, row: RemoteRow): Promise<void> {
+/** Encrypts the old fields of a row again. If another device changes the row meanwhile, it is read once more. */
+async function reencryptRow(session: SyncSession, table: SyncTableConfig, row: RemoteRow): Promise<void> {
   let current: RemoteRow | undefined = row
   for (let attempt = 0; current; attempt++) {
     const { expected, replacements } = prepareCiphertextMigration(table.name, current, session)
@@ -71,11 +72,11 @@ async function renew(session: SyncSession, table: SyncTableConfig, row: RemoteRo
     if (error) throw new Error('Could not update Orvale records', { cause: error })
     if (data === 'updated' || data === 'missing') return
     if (data !== 'conflict' || attempt === MAX_CONFLICT_RETRIES) throw new Error('Orvale update needs another attempt')
-    current = await readAgain(session, table, current.id)
+    current = await refetchRow(session, table, current.id)
   }
 }
 
-async function readAgain({ client, userId }: SyncSession, table: SyncTableConfig, id: string) {
+async function refetchRow({ client, userId }: SyncSession, table: SyncTableConfig, id: string) {
   const row = client.from(table.name).select(table.pullColumns).eq('user_id', userId).eq('id', id)
   const { data, error } = await row.limit(1).retry(false)
   if (error) throw new Error('Could not refresh Orvale records', { cause: error })

@@ -1,4 +1,6 @@
-/** The journal's file, as far as the main process lets this worker use it: one request, one answer. */
+/**
+ * This worker's access to the journal's file: each call sends a request to the main process and waits for its answer.
+ */
 
 import { randomUUID } from 'node:crypto'
 import { createLogger } from '#services/logging/logger.ts'
@@ -35,7 +37,7 @@ export function createJournalClient(post: (request: SyncDatabaseRequest) => void
     })
   }
 
-  function takeAnswer(answer: SyncDatabaseAnswer): void {
+  function handleAnswer(answer: SyncDatabaseAnswer): void {
     const { requestId } = answer
     const waiting = pending.get(requestId)
     if (!waiting) {
@@ -54,5 +56,5 @@ export function createJournalClient(post: (request: SyncDatabaseRequest) => void
       (...args: unknown[]) =>
         request(method as keyof SyncDatabase, args),
   })
-  return { journal, takeAnswer }
+  return { journal, handleAnswer }
 }

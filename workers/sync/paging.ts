@@ -1,20 +1,26 @@
 import { isTooMuchAtOnce } from '#services/backend/client.ts'
 
-/** The next page is on its way while whoever asked works on the last one. `read` gets the row after which it begins. */
-export async function* pagesAhead<Row>(pageSize: number, read: (last: Row | null) => Promise<Row[]>) {
-  let coming: Promise<Row[]> | null = read(null)
-  while (coming !== null) {
-    const page: Row[] = await coming
+/**
+ * Yields the pages of a table. While the caller works on one page, the next is already being loaded. `read` gets the
+ * last row of the page before.
+ */
+export async function* prefetchPages<Row>(pageSize: number, read: (last: Row | null) => Promise<Row[]>) {
+  let nextPage: Promise<Row[]> | null = read(null)
+  while (nextPage !== null) {
+    const page: Row[] = await nextPage
     const last = page.at(-1)
-    coming = last && page.length === pageSize ? read(last) : null
-    coming?.catch(() => {}) // thrown again once somebody waits for it
+    nextPage = last && page.length === pageSize ? read(last) : null
+    nextPage?.catch(() => {}) // avoids an unhandled rejection; the `await` above still throws the error
     if (page.length > 0) yield page
   }
 }
 
 type Answer = PromiseLike<{ data: unknown; error: unknown }>
 
-/** Rows that don't arrive in time, or are too long to come together, are asked for again in smaller portions. */
+/**
+ * Reads one page of rows. If the backend doesn't answer in time, or the answer is too large, it requests the rows again
+ * in smaller portions.
+ */
 export async function readInPortions<Row>(
   pageSize: number,
   start: Row | null,
