@@ -43,8 +43,8 @@ const read = (day: string) => getEntryByDate(day) as Entry | null
 const later = <Answer>(work: () => Answer) => nextTurn().then(work)
 
 const journal: Autosave['journal'] = {
-  save: (day, content, grownFrom) =>
-    later(() => upsertEntry({ entry_date: day, content, updated_at: grownFrom }) as Entry | null),
+  save: (day, content, baseUpdatedAt) =>
+    later(() => upsertEntry({ entry_date: day, content, updated_at: baseUpdatedAt }) as Entry | null),
   read: (day) => later(() => read(day)),
   setFinished: (id, _day, isFinished, updatedAt) =>
     later(() => (isFinished ? markEntryFinished(id, updatedAt) : resetEntryAnalysis(id))),
@@ -59,7 +59,7 @@ const journal: Autosave['journal'] = {
 
 /** The window reads a day again whenever the journal has changed. */
 onDatabaseChanged(() => {
-  if (page) page.autosave.take(read(page.autosave.day))
+  if (page) page.autosave.receiveEntry(read(page.autosave.day))
 })
 
 function show(opened: Page) {
@@ -68,7 +68,7 @@ function show(opened: Page) {
 
 /** What the editor does with a change: it hands over its whole text. */
 function write({ autosave, view, text }: Page): boolean {
-  return autosave.write(text, view, autosave.state.edition)
+  return autosave.updateText(text, view, autosave.state.editorKey)
 }
 
 const pickFrom = <Thing>(things: Thing[], where: number): Thing | undefined => things[Math.floor(where * things.length)]
@@ -104,15 +104,15 @@ export const person = {
     const autosave = new Autosave(day, journal)
     const opened: Page = { autosave, text: [], view: undefined as never, leave: () => {} }
     opened.view = {
-      takeText: (text) => {
+      replaceText: (text) => {
         opened.text = structuredClone(text)
         return true
       },
       removeImages: () => show(opened),
-      imagesRefused: () => {},
+      showImageError: () => {},
     }
-    autosave.take(read(day))
-    opened.leave = autosave.enter(opened.view)
+    autosave.receiveEntry(read(day))
+    opened.leave = autosave.addView(opened.view)
     await later(() => show(opened))
     page = opened
   },

@@ -68,7 +68,7 @@ test('a saved day appears at its place in the lists that cover it, without readi
   const { april } = screen.result
   const reads = bridge.callsOf('db:entries:getMetadataInRange').length
 
-  await screen.result.save({ date: DAY, content: JSON.stringify([{ type: 'paragraph' }]), grownFrom: null })
+  await screen.result.save({ date: DAY, content: JSON.stringify([{ type: 'paragraph' }]), baseUpdatedAt: null })
   await vi.waitFor(() =>
     expect(screen.result.may?.map((day) => day.entry_date)).toEqual(['2026-05-09', DAY, '2026-05-01']),
   )
@@ -76,7 +76,7 @@ test('a saved day appears at its place in the lists that cover it, without readi
   expect(screen.result.april).toBe(april)
 
   const { may, images } = screen.result
-  await screen.result.save({ date: DAY, content: '[{"type":"heading"}]', grownFrom: null })
+  await screen.result.save({ date: DAY, content: '[{"type":"heading"}]', baseUpdatedAt: null })
   await vi.waitFor(() => expect(screen.result.page?.content).toBe('[{"type":"heading"}]'))
   expect(screen.result.may).toBe(may)
   expect(screen.result.images).toBe(images)
@@ -92,7 +92,7 @@ test('the images of a day follow its text', async () => {
   await screen.result.save({
     date: DAY,
     content: JSON.stringify([elsewhere, { type: 'paragraph', children: [ours] }, ours]),
-    grownFrom: null,
+    baseUpdatedAt: null,
   })
   await vi.waitFor(() =>
     expect(screen.result.images).toEqual([
@@ -100,7 +100,7 @@ test('the images of a day follow its text', async () => {
     ]),
   )
   bridge.answer({ 'db:entries:upsert': () => ({ ...stored(''), content: null }) })
-  await screen.result.save({ date: DAY, content: JSON.stringify([]), grownFrom: null })
+  await screen.result.save({ date: DAY, content: JSON.stringify([]), baseUpdatedAt: null })
   await vi.waitFor(() => expect(screen.result.images).toEqual([]))
 })
 
@@ -111,7 +111,7 @@ test('a list that is outdated for other reasons is read again instead of countin
   const queryKey = queryKeys.entries.metadataInRange('2026-05-01', '2026-05-31')
   days.push(metadata(DAY), metadata('2026-05-02'))
   await screen.cache.invalidateQueries({ queryKey, refetchType: 'none' })
-  await screen.result.save({ date: DAY, content: '[]', grownFrom: null })
+  await screen.result.save({ date: DAY, content: '[]', baseUpdatedAt: null })
   await vi.waitFor(() => expect(screen.result.may).toHaveLength(3))
 })
 
@@ -126,7 +126,7 @@ test('a read that was answered before a save does not bring the old text back', 
       }),
   })
   void screen.cache.invalidateQueries({ queryKey: queryKeys.entry.byDate(DAY) })
-  await screen.result.save({ date: DAY, content: '"new"', grownFrom: null })
+  await screen.result.save({ date: DAY, content: '"new"', baseUpdatedAt: null })
   answer(stored('"old"'))
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(screen.result.page?.content).toBe('"new"')
@@ -135,7 +135,7 @@ test('a read that was answered before a save does not bring the old text back', 
 test('finishing and deleting a day show on its page at once; a refused save changes nothing', async () => {
   const { bridge, screen, loaded } = openJournal([])
   await loaded
-  await screen.result.save({ date: DAY, content: '[]', grownFrom: null })
+  await screen.result.save({ date: DAY, content: '[]', baseUpdatedAt: null })
   const entryId = `id of ${DAY}`
   await screen.result.finish({ entryId, isFinished: true, dateKey: DAY })
   await vi.waitFor(() => expect(screen.result.page?.is_finished).toBe(true))
@@ -146,7 +146,7 @@ test('finishing and deleting a day show on its page at once; a refused save chan
       throw new Error('Reopen this entry before editing it')
     },
   })
-  await expect(screen.result.save({ date: DAY, content: '"more"', grownFrom: null })).rejects.toThrow(
+  await expect(screen.result.save({ date: DAY, content: '"more"', baseUpdatedAt: null })).rejects.toThrow(
     'Reopen this entry',
   )
   expect([screen.result.page, screen.result.may]).toEqual([page, may])

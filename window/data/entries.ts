@@ -52,8 +52,8 @@ export function useSaveEntry() {
   const cache = useQueryClient()
   return useMutation({
     gcTime: 0, // each save carries the whole day, and an hour of writing is many saves
-    mutationFn: ({ date, content, grownFrom }: { date: DayKey; content: string; grownFrom: string | null }) =>
-      entriesRepository.upsert({ entry_date: date, content, updated_at: grownFrom }),
+    mutationFn: ({ date, content, baseUpdatedAt }: { date: DayKey; content: string; baseUpdatedAt: string | null }) =>
+      entriesRepository.upsert({ entry_date: date, content, updated_at: baseUpdatedAt }),
     onSuccess: (entry) => {
       if (entry) patchEntryCaches(cache, entry)
     },

@@ -7,8 +7,8 @@ import { DropdownMenuSub, DropdownMenuSubContent, DropdownMenuSubTrigger } from 
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
 import { editorMenuSize } from './controls/menu.tsx'
 import { EditorToolbarButton } from './controls/toolbar.tsx'
-import { MarkedBlocksExtension } from './marked-blocks.ts'
-import { useJournalKitEditor } from './schema.ts'
+import { HighlightedBlocksExtension } from './highlighted-blocks.ts'
+import { useJournalBlockNoteEditor } from './schema.ts'
 import { hasTextSelected } from './selection.ts'
 
 /** The names are stored in entries. "default" means no colour. */
@@ -45,7 +45,7 @@ function ColorPicker({ text, background }: { text?: ColorChoice; background?: Co
 interface SwatchesProps extends ColorChoice {
   title: string
   kind: string
-  /** Which of the theme's colours these are. */
+  /** Selects the colours of the theme, such as `--color-text-red` or `--color-mark-red`. */
   token: 'text' | 'mark'
 }
 
@@ -78,9 +78,9 @@ function Swatches({ title, kind, token, color, setColor }: SwatchesProps) {
 
 const themeColor = (token: 'text' | 'mark', name: EditorColor) => `var(--color-${token}-${name})`
 
-/** In the formatting toolbar, for the selected text. */
+/** The toolbar button for the colours of the selected text. */
 export function ColorStyleButton() {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const { tooltip } = useDictionary().formatting_toolbar.colors
   const { showSelection } = useExtension(ShowSelectionExtension)
   const container = usePortalElement()
@@ -112,7 +112,8 @@ export function ColorStyleButton() {
         align="start"
         sideOffset={8}
         initialFocus={false}
-        finalFocus={(way) => way === 'keyboard' && editor.domElement} // a click leaves the focus in the text
+        // A click has left the focus in the text.
+        finalFocus={(closeType) => closeType === 'keyboard' && editor.domElement}
         aria-label={tooltip}
         className="max-h-[min(24rem,var(--available-height))] w-52 overflow-y-auto p-1"
       >
@@ -122,10 +123,10 @@ export function ColorStyleButton() {
   )
 }
 
-/** In the drag-handle menu, for every block that it marks. */
+/** The item of the drag-handle menu for the colours of all highlighted blocks. */
 export function BlockColorsMenuItem() {
-  const editor = useJournalKitEditor()
-  const { store: marked } = useExtension(MarkedBlocksExtension)
+  const editor = useJournalBlockNoteEditor()
+  const { store: highlighted } = useExtension(HighlightedBlocksExtension)
   const container = usePortalElement()
   const { colors_menuitem: label } = useDictionary().drag_handle
   const blockId = useExtensionState(SideMenuExtension, { selector: (menu) => menu?.block.id })
@@ -134,13 +135,13 @@ export function BlockColorsMenuItem() {
 
   const props: Record<string, unknown> = block.props
   const choice = (prop: 'textColor' | 'backgroundColor'): ColorChoice | undefined => {
-    const takesColor = ({ type }: typeof block) => prop in editor.schema.blockSchema[type].propSchema
-    if (!takesColor(block)) return undefined
+    const hasColorProp = ({ type }: typeof block) => prop in editor.schema.blockSchema[type].propSchema
+    if (!hasColorProp(block)) return undefined
     const setColor = (color: EditorColor) =>
       editor.transact(() => {
-        for (const id of marked.state) {
+        for (const id of highlighted.state) {
           const target = editor.getBlock(id)
-          if (target && takesColor(target)) editor.updateBlock(target, { props: { [prop]: color } })
+          if (target && hasColorProp(target)) editor.updateBlock(target, { props: { [prop]: color } })
         }
       })
     return { color: String(props[prop]), setColor }

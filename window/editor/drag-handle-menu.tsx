@@ -12,12 +12,15 @@ import { useEffect } from 'react'
 import { DropdownMenuContent } from '../ui/dropdown-menu.tsx'
 import { BlockColorsMenuItem } from './colors.tsx'
 import { editorMenuSize } from './controls/menu.tsx'
-import { MarkedBlocksExtension } from './marked-blocks.ts'
-import { useJournalKitEditor } from './schema.ts'
+import { HighlightedBlocksExtension } from './highlighted-blocks.ts'
+import { useJournalBlockNoteEditor } from './schema.ts'
 
-/** What can be done with the block beside the handle, or with all selected blocks when it is one of them. */
+/**
+ * The menu of actions for the block beside the drag handle. If that block is selected, they apply to all selected
+ * blocks.
+ */
 export function DragHandleMenu() {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const { drag_handle: names } = useDictionary()
   return (
     <DropdownMenuContent
@@ -26,10 +29,11 @@ export function DragHandleMenu() {
       align="start"
       sideOffset={8}
       className={editorMenuSize}
-      // The handle goes with its block. One writes on, or takes the deletion back.
+      // Deleting a block also removes its handle, which had the focus. In the text, the user can continue to type or
+      // undo this.
       finalFocus={() => editor.domElement}
     >
-      <TargetMarks />
+      <TargetBlockHighlight />
       <RemoveBlockItem>{names.delete_menuitem}</RemoveBlockItem>
       <BlockColorsMenuItem />
       <TableRowHeaderItem>{names.header_row_menuitem}</TableRowHeaderItem>
@@ -38,10 +42,10 @@ export function DragHandleMenu() {
   )
 }
 
-/** Lives only while the menu is open. */
-function TargetMarks() {
-  const editor = useJournalKitEditor()
-  const { store } = useExtension(MarkedBlocksExtension)
+/** Highlights the blocks to which the menu applies, as long as it is open. */
+function TargetBlockHighlight() {
+  const editor = useJournalBlockNoteEditor()
+  const { store } = useExtension(HighlightedBlocksExtension)
   const blockId = useExtensionState(SideMenuExtension, { selector: (menu) => menu?.block.id })
   useEffect(() => {
     if (!blockId) return

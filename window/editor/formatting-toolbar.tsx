@@ -15,16 +15,16 @@ import { ImageUp } from 'lucide-react'
 import { ColorStyleButton } from './colors.tsx'
 import { EditorToolbarButton } from './controls/toolbar.tsx'
 import { InsertLinkButton } from './links/insert-link-button.tsx'
-import { useJournalKitEditor } from './schema.ts'
-import { blocksAtSelection } from './selection.ts'
+import { useJournalBlockNoteEditor } from './schema.ts'
+import { getSelectedBlocks } from './selection.ts'
 
-/** Each button shows itself only where it has something to do. */
+/** The toolbar at selected text or a selected image. Each button is shown only if it can be used there. */
 export function EditorFormattingToolbar() {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const isDivider = useEditorState({
     editor,
     selector: () => {
-      const [block, ...others] = blocksAtSelection(editor)
+      const [block, ...others] = getSelectedBlocks(editor)
       return block?.type === 'divider' && others.length === 0
     },
   })
@@ -49,15 +49,18 @@ export function EditorFormattingToolbar() {
   )
 }
 
-/** Opens the image's own panel. The editor kit's panel would also take web addresses, which no entry may hold. */
+/**
+ * Opens the panel to replace the selected image. BlockNote's own panel also accepts URLs, but an entry can't contain
+ * images from the web.
+ */
 function ReplaceImageButton() {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const label = useDictionary().formatting_toolbar.file_replace.tooltip.image
   const filePanel = useExtension(FilePanelExtension)
   const imageId = useEditorState({
     editor,
     selector: () => {
-      const [block, ...others] = blocksAtSelection(editor)
+      const [block, ...others] = getSelectedBlocks(editor)
       return editor.isEditable && block?.type === 'image' && others.length === 0 ? block.id : null
     },
   })

@@ -4,8 +4,8 @@ import { AWKWARD_LINES } from '#dev/awkward-lines.ts'
 import { useBuiltPage } from '#dev/test-page.ts'
 import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
 
-// In a real browser: cursor, selection, clipboard and what comes into view are the browser's own business. React runs as
-// in development, where every view is put up twice.
+// Runs in a real browser, which has a real cursor, selection, clipboard and scrolling. React runs in strict mode, which
+// mounts every component twice.
 const openPage = await useBuiltPage('testing/editor.html')
 let page: Page
 
@@ -14,28 +14,28 @@ beforeEach(async () => {
   return () => page.close()
 })
 
-const IMAGE = 'orvale-attachment:3f1f0a52-6a0c-4c4e-9a3f-0123456789ab'
+const IMAGE_URL = 'orvale-attachment:3f1f0a52-6a0c-4c4e-9a3f-0123456789ab'
 const paragraph = (content = '') => ({ type: 'paragraph', content })
-const photo = { type: 'image', props: { url: IMAGE, name: 'photo' } }
+const imageBlock = { type: 'image', props: { url: IMAGE_URL, name: 'photo' } }
 
-/** Shows the day and puts the cursor at its end. */
-async function write(day: object[], text = '') {
+/** Shows a document, puts the cursor at its end and types the text. */
+async function openAndType(day: object[], text = '') {
   await page.evaluate((day) => Reflect.get(window, 'journalEditor').show(day), day)
-  await writeBehind(page.locator('.bn-inline-content').last(), text)
+  await typeAfter(page.locator('.bn-inline-content').last(), text)
 }
 
-async function writeBehind(words: Locator, text: string) {
-  await words.click({ position: { x: 1, y: 4 } }) // the rest of the line may lie under a panel
-  // The keys for it are the desktop's, which a browser without a window lacks.
-  await words.evaluate((element) => {
+async function typeAfter(element: Locator, text: string) {
+  await element.click({ position: { x: 1, y: 4 } }) // the rest of the line may lie under a panel
+  // There is no key for this in a headless browser, where shortcuts of the desktop don't work.
+  await element.evaluate((element) => {
     getSelection()?.selectAllChildren(element)
     getSelection()?.collapseToEnd()
   })
   await page.keyboard.type(text)
 }
 
-/** One word for each block: the text, or an image's name, in brackets once it has its file. */
-async function read(): Promise<string[]> {
+/** Returns one string for each block: its text, or the name of an image, which is in brackets after the upload. */
+async function readBlocks(): Promise<string[]> {
   const day = await page.evaluate<EntryBlock[]>(() => Reflect.get(window, 'journalEditor').handle.getContent())
   return [...walkBlocks(day)].map(({ type, props, content }) => {
     if (type === 'image') return props?.url ? `[${props.name}]` : `${props?.name}?`
@@ -44,7 +44,7 @@ async function read(): Promise<string[]> {
   })
 }
 
-const setUpload = (upload: (file: File) => Promise<void>) =>
+const mockUpload = (upload: (file: File) => Promise<void>) =>
   page.evaluate(`journalEditor.upload = ${upload.toString()}`)
 
 interface Clipboard {
@@ -62,158 +62,179 @@ const paste = (clipboard: Clipboard) =>
     )
   }, clipboard)
 
-const png = (name: string) => ({ name, type: 'image/png' })
-const problem = () => page.getByRole('alert').allTextContents()
+const pngFile = (name: string) => ({ name, type: 'image/png' })
+const readProblems = () => page.getByRole('alert').allTextContents()
 
-describe('what others wrote', () => {
-  const named = (id: string, content: string, rest = {}) => ({ id, type: 'paragraph', content, ...rest })
-  const take = (text: object[]) =>
-    page.evaluate((text) => Reflect.get(window, 'journalEditor').handle.takeText(text), text)
+describe('replaceText', () => {
+  const paragraphWithId = (id: string, content: string, rest = {}) => ({ id, type: 'paragraph', content, ...rest })
+  const replaceText = (text: object[]) =>
+    page.evaluate((text) => Reflect.get(window, 'journalEditor').handle.replaceText(text), text)
 
-  test('appears around the cursor, which stays in its word, and can not be undone', async () => {
-    await write([named('a', 'Up.'), named('b', 'Rain'), named('c', 'Gone.')], ' and')
-    await write([named('a', 'Up.'), named('gone', 'Gone.'), named('b', 'Rain')], ' an')
-    await take([
-      named('new', 'Sun.'),
-      named('a', 'Up early.'),
-      named('b', 'Heavy Rain an', { children: [named('child', 'Wind.')] }),
+  test('changes the text around the cursor, which keeps its place, and can not be undone', async () => {
+    await openAndType(
+      [paragraphWithId('a', 'Up.'), paragraphWithId('b', 'Rain'), paragraphWithId('c', 'Gone.')],
+      ' and',
+    )
+    await openAndType(
+      [paragraphWithId('a', 'Up.'), paragraphWithId('gone', 'Gone.'), paragraphWithId('b', 'Rain')],
+      ' an',
+    )
+    await replaceText([
+      paragraphWithId('new', 'Sun.'),
+      paragraphWithId('a', 'Up early.'),
+      paragraphWithId('b', 'Heavy Rain an', { children: [paragraphWithId('child', 'Wind.')] }),
       { id: 'line', type: 'divider' },
-      named('last', 'Bed.'),
+      paragraphWithId('last', 'Bed.'),
     ])
     await page.keyboard.type('d hail')
-    const whole = ['Sun.', 'Up early.', 'Heavy Rain and hail', 'Wind.', '---', 'Bed.']
-    expect((await read()).slice(0, 6)).toEqual(whole)
+    const expected = ['Sun.', 'Up early.', 'Heavy Rain and hail', 'Wind.', '---', 'Bed.']
+    expect((await readBlocks()).slice(0, 6)).toEqual(expected)
     for (let times = 0; times < 5; times++) await page.keyboard.press('Control+z')
-    expect((await read()).slice(0, 6)).toEqual(whole.with(2, 'Heavy Rain'))
+    expect((await readBlocks()).slice(0, 6)).toEqual(expected.with(2, 'Heavy Rain'))
   })
 
-  test('leaves a table whole, and the cursor in its cell', async () => {
+  test('keeps a table intact and the cursor in its cell', async () => {
     const table = (...rows: string[][]) => ({
       id: 't',
       type: 'table',
       content: { type: 'tableContent', rows: rows.map((cells) => ({ cells })) },
     })
-    const cells = () =>
+    const readCells = () =>
       page
         .locator('.bn-editor tr')
         .evaluateAll((rows) => rows.map((row) => [...row.children].map((cell) => cell.textContent)))
-    await write([table(['Mon', '-'], ['Tue', 'swim'], ['Wed', '-']), named('a', 'Bed.')])
-    await writeBehind(page.getByText('swim'), '')
-    const newer = [
+    await openAndType([table(['Mon', '-'], ['Tue', 'swim'], ['Wed', '-']), paragraphWithId('a', 'Bed.')])
+    await typeAfter(page.getByText('swim'), '')
+    const newTexts = [
       'Mon run, Tue swim, Wed tea',
       'Sun -, Mon run, Tue swim!, Wed tea',
       'Sun - 7, Mon run 8, Tue swim!! 9, Wed - 10',
     ]
-    for (const text of newer) {
+    for (const text of newTexts) {
       const rows = text.split(', ').map((row) => row.split(' '))
-      await take([table(...rows), named('a', 'Bed.')])
-      expect(await cells()).toEqual(rows)
+      await replaceText([table(...rows), paragraphWithId('a', 'Bed.')])
+      expect(await readCells()).toEqual(rows)
       await page.keyboard.type('!')
-      expect(await cells()).toEqual(rows.map((row) => row.map((cell) => cell.replace(/^swim.*/, '$&!'))))
+      expect(await readCells()).toEqual(rows.map((row) => row.map((cell) => cell.replace(/^swim.*/, '$&!'))))
     }
   })
 
   test.each<[string, object[], string[]]>([
-    ['a day with a line to write on', [named('x', 'At sea.'), photo, named('y', '')], ['At sea.', '[photo]', '!']],
-    ['a day that ends with a photo', [named('x', 'At sea.'), photo], ['At sea.!', '[photo]']],
-    ['nothing but a photo', [photo], ['[photo]', '!']],
-    ['a photo above a line that is a task now', [photo, named('a', '', { type: 'checkListItem' })], ['[photo]', '!']],
-  ])('never puts the cursor on a photo: %s', async (_case, text, day) => {
-    await write([named('a', '')])
-    await take(text)
+    [
+      'a day with an empty line',
+      [paragraphWithId('x', 'At sea.'), imageBlock, paragraphWithId('y', '')],
+      ['At sea.', '[photo]', '!'],
+    ],
+    ['a day that ends with an image', [paragraphWithId('x', 'At sea.'), imageBlock], ['At sea.!', '[photo]']],
+    ['only an image', [imageBlock], ['[photo]', '!']],
+    [
+      'an image above a line that has become a task',
+      [imageBlock, paragraphWithId('a', '', { type: 'checkListItem' })],
+      ['[photo]', '!'],
+    ],
+  ])('never selects an image: %s', async (_case, text, day) => {
+    await openAndType([paragraphWithId('a', '')])
+    await replaceText(text)
     expect(await page.locator('.ProseMirror-selectednode').count()).toBe(0)
     await page.keyboard.type('!')
-    expect(await read()).toEqual(day)
+    expect(await readBlocks()).toEqual(day)
   })
 
-  test('is refused when a newer version made it, and can empty the day', async () => {
-    await write([named('a', 'Up.')])
-    expect(await take([{ id: 'b', type: 'hologram' }])).toBe(false)
-    expect(await read()).toContain('Up.')
-    expect(await take([])).toBe(true)
-    expect(await read()).toEqual([''])
+  test('refuses blocks of a newer version, and can empty the day', async () => {
+    await openAndType([paragraphWithId('a', 'Up.')])
+    expect(await replaceText([{ id: 'b', type: 'hologram' }])).toBe(false)
+    expect(await readBlocks()).toContain('Up.')
+    expect(await replaceText([])).toBe(true)
+    expect(await readBlocks()).toEqual([''])
   })
 })
 
 describe('pasted images', () => {
-  test('one that can not be taken keeps no others out, and who writes on can still read it', async () => {
+  test('are added even if others fail, whose message can still be read while the user types', async () => {
     await page.clock.install()
-    await write([paragraph('words')])
+    await openAndType([paragraph('words')])
     await page.clock.pauseAt(Date.now() + 60_000)
-    await setUpload(async (file) => {
+    await mockUpload(async (file) => {
       if (file.name === 'broken.png') throw new Error('broken')
     })
-    await paste({ files: [png('one.png'), png('broken.png'), { name: 'a.heic', type: 'image/heic' }, png('four.png')] })
-    const counted = ['2 of 4 images could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.']
-    await expect.poll(problem).toEqual(counted)
-    expect(await read()).toEqual(['words', '[one.png]', '[four.png]'])
+    await paste({
+      files: [pngFile('one.png'), pngFile('broken.png'), { name: 'a.heic', type: 'image/heic' }, pngFile('four.png')],
+    })
+    const message = ['2 of 4 images could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.']
+    await expect.poll(readProblems).toEqual(message)
+    expect(await readBlocks()).toEqual(['words', '[one.png]', '[four.png]'])
 
     await page.keyboard.type('!')
-    expect(await problem()).toEqual(counted)
+    expect(await readProblems()).toEqual(message)
     await page.clock.runFor(6000)
     await page.keyboard.type('!')
-    await expect.poll(problem).toEqual([])
+    await expect.poll(readProblems).toEqual([])
   })
 
-  const web = { 'text/html': '<p>hi</p><img src="https://example.org/map.png">', 'text/plain': 'hi' }
+  const webImage = { 'text/html': '<p>hi</p><img src="https://example.org/map.png">', 'text/plain': 'hi' }
   const unsupported = 'This clipboard does not include a supported JPEG, PNG, or WebP image.'
-  const own = { 'text/html': `<img src="${IMAGE}" alt="own">` }
-  const pixel = 'data:image/x-png;base64,iVBORw0KGgo='
+  const journalImage = { 'text/html': `<img src="${IMAGE_URL}" alt="own">` }
+  const dataUrl = 'data:image/x-png;base64,iVBORw0KGgo='
   test.each<[string, Clipboard, string[], string[]]>([
-    ['of an unsupported kind', { files: [{ name: 'a.gif', type: 'image/gif' }] }, ['words'], [unsupported]],
-    ['given by their address only', { text: web }, ['words'], [unsupported]],
-    ['copied in an entry keep their address', { text: own }, ['words', '[own]', ''], []],
+    ['of an unsupported type', { files: [{ name: 'a.gif', type: 'image/gif' }] }, ['words'], [unsupported]],
+    ['that are only given by their URL', { text: webImage }, ['words'], [unsupported]],
+    ['copied from an entry keep their URL', { text: journalImage }, ['words', '[own]', ''], []],
     [
       'beside other files',
-      { files: [png('a'), { name: 'IMG_2', type: '' }, { name: 'a.pdf', type: 'application/pdf' }] },
+      { files: [pngFile('a'), { name: 'IMG_2', type: '' }, { name: 'a.pdf', type: 'application/pdf' }] },
       ['words', '[a]'],
       ['2 of 3 files could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'],
     ],
     [
-      'inside a web page, each once',
-      { text: { 'text/html': `<img src="${pixel}"><img src="${pixel}"><img src="${pixel}%">` } },
+      'embedded in a web page, each once',
+      { text: { 'text/html': `<img src="${dataUrl}"><img src="${dataUrl}"><img src="${dataUrl}%">` } },
       ['words', expect.stringMatching(/^\[pasted-image-\d+-1\.png\]$/)],
       ['1 of 2 images could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.'],
     ],
-    ['beside the text they show', { files: [png('cells')], text: { 'text/html': '<b>cells</b>' } }, ['wordscells'], []],
     [
-      'that are no images',
+      'that only show the copied text',
+      { files: [pngFile('cells')], text: { 'text/html': '<b>cells</b>' } },
+      ['wordscells'],
+      [],
+    ],
+    [
+      'that are other files',
       { files: [{ name: 'a.pdf', type: 'application/pdf' }] },
       ['words'],
       ['Use a JPEG, PNG, or WebP image.'],
     ],
   ])('%s', async (_case, clipboard, day, problems) => {
-    await write([paragraph('words')])
+    await openAndType([paragraph('words')])
     await paste(clipboard)
-    await expect.poll(read).toEqual(day)
-    await expect.poll(problem).toEqual(problems)
+    await expect.poll(readBlocks).toEqual(day)
+    await expect.poll(readProblems).toEqual(problems)
   })
 
-  test('are gone with one undo, also while they are being added', async () => {
-    await write([paragraph('words'), paragraph()])
-    await setUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))
-    await paste({ files: [png('a')] })
-    await expect.poll(read).toEqual(['words', 'a?', ''])
+  test('disappear with one undo, even during the upload', async () => {
+    await openAndType([paragraph('words'), paragraph()])
+    await mockUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))
+    await paste({ files: [pngFile('a')] })
+    await expect.poll(readBlocks).toEqual(['words', 'a?', ''])
     await page.keyboard.press('Control+z')
     await page.evaluate('a()')
-    expect(await read()).toEqual(['words', ''])
+    expect(await readBlocks()).toEqual(['words', ''])
 
-    await setUpload(async () => {})
-    await paste({ files: [png('b')] })
-    await expect.poll(read).toEqual(['words', '[b]', ''])
+    await mockUpload(async () => {})
+    await paste({ files: [pngFile('b')] })
+    await expect.poll(readBlocks).toEqual(['words', '[b]', ''])
     await page.keyboard.press('Control+z')
-    expect(await read()).toEqual(['words', ''])
+    expect(await readBlocks()).toEqual(['words', ''])
   })
 })
 
-test('a photo that is taken out on its way is no failure, and those behind it come', async () => {
-  await write([paragraph('words')])
-  // As a journal does that finds no place for the image any more.
-  await setUpload(
+test('removing an image during its upload shows no error, and the next image is still uploaded', async () => {
+  await openAndType([paragraph('words')])
+  // The test rejects an upload itself, as the journal does if the image's block no longer exists.
+  await mockUpload(
     (file) => new Promise((resolve, reject) => Object.assign(window, { [file.name]: { resolve, reject } })),
   )
-  await paste({ files: [png('a'), png('b')] })
-  await expect.poll(read).toEqual(['words', 'a?', 'b?'])
+  await paste({ files: [pngFile('a'), pngFile('b')] })
+  await expect.poll(readBlocks).toEqual(['words', 'a?', 'b?'])
   await expect.poll(() => page.getByRole('button', { name: 'Adding image…' }).count()).toBe(2)
   await page.evaluate(() => {
     const { handle } = Reflect.get(window, 'journalEditor')
@@ -222,12 +243,12 @@ test('a photo that is taken out on its way is no failure, and those behind it co
   await page.evaluate('a.reject(new Error("gone"))')
   await page.waitForFunction('window.b')
   await page.evaluate('b.resolve()')
-  await expect.poll(read).toEqual(['words', '[b]'])
-  expect(await problem()).toEqual([])
+  await expect.poll(readBlocks).toEqual(['words', '[b]'])
+  expect(await readProblems()).toEqual([])
 })
 
-test('a photo that is dropped below the text comes once', async () => {
-  await write([paragraph('words')])
+test('adds an image only once if it is dropped below the text', async () => {
+  await openAndType([paragraph('words')])
   await page.locator('.bn-editor').evaluate((editor) => {
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File(['image'], 'a', { type: 'image/png' }))
@@ -235,62 +256,62 @@ test('a photo that is dropped below the text comes once', async () => {
     const place = { clientX: left, clientY: bottom + 100 }
     editor.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place, bubbles: true, cancelable: true }))
   })
-  await expect.poll(read).toEqual(['words', '[a]'])
+  await expect.poll(readBlocks).toEqual(['words', '[a]'])
 })
 
-test('words that are indented under a photo on its way stay when it is refused', async () => {
-  await write([paragraph('words'), paragraph()])
-  await setUpload((file) => new Promise((_resolve, reject) => Object.assign(window, { [file.name]: reject })))
-  await paste({ files: [png('a'), png('b')] })
-  await expect.poll(read).toEqual(['words', 'a?', 'b?', ''])
+test('keeps text that is nested under an image whose upload fails', async () => {
+  await openAndType([paragraph('words'), paragraph()])
+  await mockUpload((file) => new Promise((_resolve, reject) => Object.assign(window, { [file.name]: reject })))
+  await paste({ files: [pngFile('a'), pngFile('b')] })
+  await expect.poll(readBlocks).toEqual(['words', 'a?', 'b?', ''])
   await page.keyboard.press('Tab')
   await page.keyboard.type('mill')
   for (const name of ['a', 'b']) {
     await page.waitForFunction(`window.${name}`)
     await page.evaluate(`${name}(new Error('refused'))`)
   }
-  await expect.poll(read).toEqual(['words', '', 'mill'])
+  await expect.poll(readBlocks).toEqual(['words', '', 'mill'])
 })
 
-test('an image that arrives after one has written on is still shown in its block', async () => {
-  await write([{ type: 'image' }, paragraph('words')])
-  await setUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))
+test('shows an image in its block, even if the user types during the upload', async () => {
+  await openAndType([{ type: 'image' }, paragraph('words')])
+  await mockUpload((file) => new Promise((resolve) => Object.assign(window, { [file.name]: resolve })))
   const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Add image' }).click()
   await page.getByRole('button', { name: 'Upload image' }).click()
   await (await chooser).setFiles([{ name: 'late', mimeType: 'image/png', buffer: Buffer.from('image') }])
-  await writeBehind(page.getByText('words'), '!')
+  await typeAfter(page.getByText('words'), '!')
   await page.waitForFunction('window.late')
   await page.evaluate('late()')
-  await expect.poll(read).toEqual(['[late]', 'words!'])
+  await expect.poll(readBlocks).toEqual(['[late]', 'words!'])
 })
 
-test('undoing the exchange of an image brings the earlier one back', async () => {
-  await write([{ type: 'image', props: { url: IMAGE, name: 'earlier' } }, paragraph('words')])
+test('restores the earlier image when its replacement is undone', async () => {
+  await openAndType([{ type: 'image', props: { url: IMAGE_URL, name: 'earlier' } }, paragraph('words')])
   await page.locator('.bn-editor img').click()
   await page.getByRole('button', { name: 'Replace image' }).click()
   const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: 'Upload image' }).click()
   await (await chooser).setFiles([{ name: 'later', mimeType: 'image/png', buffer: Buffer.from('image') }])
-  await expect.poll(read).toEqual(['[later]', 'words'])
+  await expect.poll(readBlocks).toEqual(['[later]', 'words'])
   await page.locator('.bn-editor').press('Control+z')
-  expect(await read()).toEqual(['[earlier]', 'words'])
+  expect(await readBlocks()).toEqual(['[earlier]', 'words'])
 })
 
-test('images are read when they come into view, each once, and let go with the page', async () => {
-  const readIds = () => page.evaluate('fakeBridge.callsOf("attachments:readImage").map(([id]) => id.slice(-1))')
-  const image = (last: string) => ({ type: 'image', props: { url: IMAGE.replace(/b$/, last) } })
-  const far = Array.from({ length: 60 }, () => paragraph('words'))
+test('loads each image once, when it is scrolled into view, and releases it with the page', async () => {
+  const readLoadedIds = () => page.evaluate('fakeBridge.callsOf("attachments:readImage").map(([id]) => id.slice(-1))')
+  const image = (last: string) => ({ type: 'image', props: { url: IMAGE_URL.replace(/b$/, last) } })
+  const manyParagraphs = Array.from({ length: 60 }, () => paragraph('words'))
   await page.evaluate(
     (day) => Reflect.get(window, 'journalEditor').show(day),
-    [image('1'), image('1'), ...far, image('2')],
+    [image('1'), image('1'), ...manyParagraphs, image('2')],
   )
   const first = page.locator('img').first()
   await expect.poll(() => first.getAttribute('src')).toMatch(/^blob:/)
-  expect(await readIds()).toEqual(['1'])
+  expect(await readLoadedIds()).toEqual(['1'])
 
   await page.locator('.bn-visual-media').last().scrollIntoViewIfNeeded()
-  await expect.poll(readIds).toEqual(['1', '2'])
+  await expect.poll(readLoadedIds).toEqual(['1', '2'])
 
   const source = await first.getAttribute('src')
   await page.evaluate('journalEditor.hide()')
@@ -306,12 +327,12 @@ test('images are read when they come into view, each once, and let go with the p
   ).toBe('gone')
 })
 
-test('an image whose file sync brings later appears by itself', async () => {
+test('shows an image as soon as sync has downloaded its file', async () => {
   await page.clock.install()
   await page.evaluate(`fakeBridge.answer({ 'attachments:readImage': () => ({ status: 'missing' }) })`)
   await page.evaluate(
     (day) => Reflect.get(window, 'journalEditor').show(day),
-    [{ type: 'image', props: { url: IMAGE } }],
+    [{ type: 'image', props: { url: IMAGE_URL } }],
   )
   const shown = page.locator('img')
   await page.clock.runFor(15_000)
@@ -329,8 +350,8 @@ test.each([
   ['/', true],
   ['one /', true],
   ['and/', false],
-])('a slash typed as in "%s" opens the menu: %s', async (text, isOpen) => {
-  await write([paragraph()], text)
+])('opens the slash menu after "%s": %s', async (text, isOpen) => {
+  await openAndType([paragraph()], text)
   await page.waitForTimeout(100)
   const items = await page.getByRole('option').allTextContents()
   expect(items.length > 0).toBe(isOpen)
@@ -338,85 +359,88 @@ test.each([
 })
 
 test.each(['9:15', 'so :-)', 'fun :D good', 'mood :happy cat', 'yes / no', '2 / 3', 'a / ', '5 /6'])(
-  'a line that ends in "%s" stays as it is',
+  'keeps a line that ends in "%s" as it was typed',
   async (line) => {
-    await write([paragraph()])
+    await openAndType([paragraph()])
     for (const key of line) {
       await page.keyboard.press(key)
-      await page.waitForTimeout(60) // for a menu to find what it would put there
+      await page.waitForTimeout(60) // a menu needs time to load its suggestions
     }
     await page.keyboard.press('Enter')
     await page.keyboard.type('next')
-    expect(await read()).toEqual([line, 'next'])
+    expect(await readBlocks()).toEqual([line, 'next'])
   },
 )
 
-test('a face is chosen by its name', async () => {
-  await write([paragraph()], 'so :smile')
+test('inserts an emoji by its name', async () => {
+  await openAndType([paragraph()], 'so :smile')
   await page.getByRole('option').first().waitFor()
   await page.keyboard.press('Enter')
-  expect((await read())[0]).toMatch(/^so \p{Emoji} $/u)
+  expect((await readBlocks())[0]).toMatch(/^so \p{Emoji} $/u)
 })
 
-test.each(['/divider\n', '/image\n', '---'])('after "%s" one writes on, and can undo everything', async (typed) => {
-  await write([paragraph('before'), paragraph()])
-  for (const key of typed) {
-    if (key === '\n') await page.getByRole('option').first().waitFor()
-    await page.keyboard.press(key === '\n' ? 'Enter' : key)
-  }
-  await page.keyboard.type('after')
-  expect((await read()).at(-1)).toBe('after')
-  for (let step = 0; step < 8; step++) await page.keyboard.press('Control+z')
-  expect(await read()).toEqual(['before', ''])
-})
+test.each(['/divider\n', '/image\n', '---'])(
+  'lets the user continue after "%s", and undo everything',
+  async (typed) => {
+    await openAndType([paragraph('before'), paragraph()])
+    for (const key of typed) {
+      if (key === '\n') await page.getByRole('option').first().waitFor()
+      await page.keyboard.press(key === '\n' ? 'Enter' : key)
+    }
+    await page.keyboard.type('after')
+    expect((await readBlocks()).at(-1)).toBe('after')
+    for (let step = 0; step < 8; step++) await page.keyboard.press('Control+z')
+    expect(await readBlocks()).toEqual(['before', ''])
+  },
+)
 
-test('on a selected photo, and below one that ends the day, one writes on behind it', async () => {
-  await write([paragraph('words'), photo, photo])
+test('starts a paragraph after an image when the user types on it, or clicks below the last one', async () => {
+  await openAndType([paragraph('words'), imageBlock, imageBlock])
   await page.locator('.bn-editor img').first().click()
   await page.keyboard.type('between')
   const { height = 0 } = (await page.locator('.bn-editor').boundingBox()) ?? {}
   await page.locator('.bn-editor').click({ position: { x: 300, y: height - 20 } })
   await page.keyboard.type('behind')
-  expect(await read()).toEqual(['words', '[photo]', 'between', '[photo]', 'behind'])
+  expect(await readBlocks()).toEqual(['words', '[photo]', 'between', '[photo]', 'behind'])
 })
 
-test('a photo higher than the window stays where it is clicked, with all that belongs to it in view', async () => {
+test('does not scroll when an image higher than the window is clicked, and shows its buttons', async () => {
   await page.addStyleTag({ content: '.bn-editor img { height: 250vh }' })
-  await write([photo, paragraph('words')])
-  const isInView = (name: string) =>
+  await openAndType([imageBlock, paragraph('words')])
+  const expectInView = (name: string) =>
     expect
       .poll(() => page.getByRole('button', { name }).evaluate((button) => button.getBoundingClientRect().top))
       .toSatisfy((top) => top > 0 && top < 600)
-  for (const scrolled of [0, 400]) {
-    await page.evaluate((top) => scrollTo(0, top), scrolled)
+  for (const scrollTop of [0, 400]) {
+    await page.evaluate((top) => scrollTo(0, top), scrollTop)
     await page.mouse.click(640, 300)
-    await isInView('Delete image')
+    await expectInView('Delete image')
     await page.getByRole('button', { name: 'Replace image' }).click()
-    await isInView('Upload image')
-    expect(await page.evaluate('scrollY')).toBe(scrolled)
+    await expectInView('Upload image')
+    expect(await page.evaluate('scrollY')).toBe(scrollTop)
     await page.keyboard.press('Escape')
   }
 })
 
-test('a day that begins with a photo opens without a veil over it', async () => {
-  await page.evaluate((day) => Reflect.get(window, 'journalEditor').show(day), [photo, paragraph('words')])
-  const veils = () =>
+test('highlights an image at the top only after a click', async () => {
+  await page.evaluate((day) => Reflect.get(window, 'journalEditor').show(day), [imageBlock, paragraph('words')])
+  const countHighlights = () =>
     page
       .locator('.bn-editor *')
       .evaluateAll((all) => all.filter((element) => getComputedStyle(element, '::after').content === '""').length)
   await page.locator('.bn-editor img').waitFor()
-  expect(await veils()).toBe(0)
+  expect(await countHighlights()).toBe(0)
   await page.locator('.bn-editor img').click()
-  await expect.poll(veils).toBe(1)
+  await expect.poll(countHighlights).toBe(1)
 })
 
 async function copyAll(): Promise<Record<string, string>> {
   await page.keyboard.press('Control+a')
-  await page.waitForTimeout(50) // the browser reports its own idea of the selection
-  return takeCopy('copy')
+  await page.waitForTimeout(50) // the browser reports its own version of the selection with a delay
+  return copyOrCut('copy')
 }
 
-const takeCopy = (action: 'copy' | 'cut') =>
+const copyOrCut = (action: 'copy' | 'cut') =>
   page.evaluate((action) => {
     const clipboardData = new DataTransfer()
     document.activeElement?.dispatchEvent(
@@ -425,29 +449,29 @@ const takeCopy = (action: 'copy' | 'cut') =>
     return Object.fromEntries(clipboardData.types.map((type) => [type, clipboardData.getData(type)]))
   }, action)
 
-test('empty lines and line breaks are copied without signs that nobody wrote', async () => {
-  await write([paragraph('Dear Ben,\nsee you'), paragraph(), paragraph('Ana \\'), paragraph('PS')])
+test('copies empty lines and line breaks without additional characters', async () => {
+  await openAndType([paragraph('Dear Ben,\nsee you'), paragraph(), paragraph('Ana \\'), paragraph('PS')])
   const { 'text/html': copied, 'text/plain': text } = await copyAll()
   expect(copied).toBe('<p>Dear Ben,<br>see you</p><p><br></p><p>Ana \\</p><p>PS</p>')
   expect(text?.split(/\n+/)).toEqual(['Dear Ben,', 'see you', 'Ana \\', 'PS'])
 })
 
-test('words within a paragraph are copied with the blanks around them, and with their lines', async () => {
+test('copies text within a paragraph with its whitespace and line breaks', async () => {
   const words = (text: string, styles = {}) => ({ type: 'text', text, styles })
   const link = { type: 'link', href: 'https://a.b/c', content: [words('map')] }
-  await write([
+  await openAndType([
     { type: 'paragraph', content: [words(' He came\u00a0', { bold: true }), link, words(' at 8,\nlate\t')] },
   ])
   await page.locator('.bn-inline-content').evaluate((line) => getSelection()?.selectAllChildren(line))
   await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
-  expect((await takeCopy('copy'))['text/plain']).toBe(' He came\u00a0[map](https://a.b/c) at 8,\nlate\t')
+  expect((await copyOrCut('copy'))['text/plain']).toBe(' He came\u00a0[map](https://a.b/c) at 8,\nlate\t')
 })
 
 test.each([
-  ['one further out', (day: object[]) => day],
+  ['one that is not indented', (day: object[]) => day],
   ['a less indented one', (day: object[]) => [{ ...paragraph(), children: day }]],
-])('words cut from an indented line on to %s are all pasted again', async (_case, place) => {
-  await write(place([{ ...paragraph('Up'), children: [paragraph('at six')] }, paragraph('Ana drove')]))
+])('pastes all text that was cut from an indented line to %s', async (_case, place) => {
+  await openAndType(place([{ ...paragraph('Up'), children: [paragraph('at six')] }, paragraph('Ana drove')]))
   const lines = page.locator('.bn-inline-content', { hasText: /./ })
   await lines
     .nth(1)
@@ -456,25 +480,25 @@ test.each([
       await lines.nth(2).elementHandle(),
     )
   await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
-  const text = await takeCopy('cut')
-  expect((await read()).join('')).toBe('Up')
-  await write([paragraph('He')])
+  const text = await copyOrCut('cut')
+  expect((await readBlocks()).join('')).toBe('Up')
+  await openAndType([paragraph('He')])
   await paste({ text })
-  expect(await read()).toEqual(['Heat six', 'Ana drove'])
+  expect(await readBlocks()).toEqual(['Heat six', 'Ana drove'])
 })
 
-test('selecting all takes the photos at both ends along', async () => {
-  await write([photo, paragraph('words'), photo])
+test('includes images at both ends in "select all"', async () => {
+  await openAndType([imageBlock, paragraph('words'), imageBlock])
   const copy = await copyAll()
   await page.keyboard.press('Delete')
-  expect(await read()).toEqual([''])
+  expect(await readBlocks()).toEqual([''])
   expect(`${copy['text/html']}${copy['text/plain']}`).not.toContain('orvale-attachment:')
   await page.keyboard.type('before')
   await paste({ text: copy })
-  expect(await read()).toEqual(['before', '[photo]', 'words', '[photo]', ''])
+  expect(await readBlocks()).toEqual(['before', '[photo]', 'words', '[photo]', ''])
 })
 
-/** The lines of the day as one reads them, with the numbers of lists. */
+/** Returns the lines that the user sees, with the numbers of lists. */
 async function readLines(): Promise<string[]> {
   const blocks = page.locator('.bn-editor [data-content-type]')
   const numbers = await blocks.evaluateAll((all) => all.map((block) => block.getAttribute('data-index')))
@@ -483,8 +507,8 @@ async function readLines(): Promise<string[]> {
   return lines.map((line) => line.trimEnd())
 }
 
-test('awkward lines are typed as they are', async () => {
-  await write([paragraph()])
+test('keeps awkward lines as they are typed', async () => {
+  await openAndType([paragraph()])
   for (const part of AWKWARD_LINES.join('\n').split(/(\p{L}+)/u)) {
     if (/\p{L}/u.test(part)) await page.keyboard.insertText(part)
     else await page.keyboard.type(part)
@@ -492,13 +516,13 @@ test('awkward lines are typed as they are', async () => {
   expect(await readLines()).toEqual(AWKWARD_LINES)
 })
 
-test('awkward lines are pasted as they were', async () => {
-  await write([paragraph()])
+test('keeps awkward lines as they are pasted', async () => {
+  await openAndType([paragraph()])
   const copied = AWKWARD_LINES.map((line) => `<p>${line.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</p>`)
   await paste({ text: { 'text/html': copied.join('\n'), 'text/plain': AWKWARD_LINES.join('\n') } })
   expect(await readLines()).toEqual(AWKWARD_LINES)
 
-  await write([paragraph()])
+  await openAndType([paragraph()])
   for (const line of AWKWARD_LINES) {
     await paste({ text: { 'text/plain': line } })
     await page.keyboard.press('Enter')
@@ -512,22 +536,22 @@ test.each([
   [['1. - 3. Mai Rom', '4. Mai'], 'paragraph'],
   [['1986.', '« Oui »', '" "'], 'paragraph'],
   [['1. milk', '2. bread', '3. 4 eggs'], 'numberedListItem'],
-])('the lines %j are typed as %s', async (lines, type) => {
-  await write([paragraph()], lines.join('\n'))
+])('turns the typed lines %j into blocks of type %s', async (lines, type) => {
+  await openAndType([paragraph()], lines.join('\n'))
   expect(await readLines()).toEqual(lines)
   expect(await page.locator(`[data-content-type=${type}]`).count()).toBe(lines.length)
 })
 
-test('a number right below a list stays as it was typed or pasted', async () => {
-  await write([paragraph()], '1. Mai Regen\n\n1. Juni Sonne')
+test('keeps a number below a list as it was typed or pasted', async () => {
+  await openAndType([paragraph()], '1. Mai Regen\n\n1. Juni Sonne')
   expect(await readLines()).toEqual(['1. Mai Regen', '1. Juni Sonne'])
-  await write([{ type: 'numberedListItem', content: 'milk' }, paragraph()])
+  await openAndType([{ type: 'numberedListItem', content: 'milk' }, paragraph()])
   await paste({ text: { 'text/plain': '1. run\n2. eat' } })
   expect(await readLines()).toEqual(['1. milk', '1. run', '2. eat'])
 })
 
-test('a line that leaves its list goes back there with one undo', async () => {
-  await write([paragraph()], '1. Mai Regen\n12. ')
+test('returns a line to its list with one undo', async () => {
+  await openAndType([paragraph()], '1. Mai Regen\n12. ')
   expect(await readLines()).toEqual(['1. Mai Regen', '12.'])
   await page.keyboard.press('Control+z')
   await page.keyboard.type('eggs')
@@ -546,8 +570,8 @@ test.each([
   ['', '1. **Up**\n\nat *six*\n\n2. [Out](https://a.b/c_d)', ['1. Up', 'at six', '2. Out']],
   ['', '+ near\n- loud', ['+ near', '- loud']],
   ['', '**注意：**明天', ['注意：明天']],
-])('behind "%s" the text "%s" is pasted without losing a word', async (before, text, day) => {
-  await write([paragraph()], before)
+])('after "%s", pastes the text "%s" without losing a word', async (before, text, day) => {
+  await openAndType([paragraph()], before)
   await paste({ text: { 'text/plain': text } })
   expect(await readLines()).toEqual(day)
 })
@@ -569,8 +593,8 @@ test.each([
   ['<ol start="16"><li><p>For</p></li><li value="18"><b>He</b> that</li></ol>', ['16. For', '18. He that']],
   ['<ol reversed><li>Rome</li><li>Oslo</li></ol>', ['2. Rome', '1. Oslo']],
   ['<p>10<sup>6</sup> m, H<sub>2</sub>O</p>', ['10⁶ m, H₂O']],
-])('the page %s keeps its lines and numbers', async (copied, lines) => {
-  await write([paragraph()])
+])('keeps the lines and numbers of the copied page %s', async (copied, lines) => {
+  await openAndType([paragraph()])
   await paste({ text: { 'text/html': copied, 'text/plain': 'not this' } })
   expect(await readLines()).toEqual(lines)
 })
@@ -579,79 +603,79 @@ test.each<Record<string, string>>([
   { 'text/plain': ' early ' },
   { 'text/plain': '\tearly\t' },
   { 'text/plain': ' early ', 'text/html': '<span>early</span>' },
-])('what is pasted between two words keeps them apart: %j', async (text) => {
-  await write([paragraph()], 'He')
+])('keeps the whitespace around pasted text: %j', async (text) => {
+  await openAndType([paragraph()], 'He')
   await paste({ text })
   await page.keyboard.type('came')
-  expect(await read()).toEqual(['He early came'])
+  expect(await readBlocks()).toEqual(['He early came'])
 })
 
 test.each([
   ['words', () => page.getByText('mill').dblclick()],
   ['a whole day', () => page.keyboard.press('Control+a')],
-])('an address that is pasted over %s makes a link, behind which one writes on', async (_case, select) => {
-  await write([paragraph('mill')])
+])('turns %s into a link if a URL is pasted over it, and puts the cursor after it', async (_case, select) => {
+  await openAndType([paragraph('mill')])
   await select()
   await paste({ text: { 'text/plain': 'https://example.org' } })
   await page.keyboard.type(' and back')
-  expect(await read()).toEqual(['mill and back'])
+  expect(await readBlocks()).toEqual(['mill and back'])
   expect(await page.locator('.bn-editor a').allTextContents()).toEqual(['mill'])
 })
 
-test('a page that took long to paste is gone with one undo, and comes back whole', async () => {
-  await write([paragraph()], 'He came')
-  await page.evaluate('{ let now = Date.now(); Date.now = () => (now += 600) }') // each look at the clock is late
+test('undoes and redoes a slow paste in one step', async () => {
+  await openAndType([paragraph()], 'He came')
+  await page.evaluate('{ let now = Date.now(); Date.now = () => (now += 600) }') // the clock advances with each call
   await paste({ text: { 'text/html': '<i>early</i>', 'text/plain': ' early ' } })
   await page.keyboard.press('Control+z')
-  expect(await read()).toEqual(['He came'])
+  expect(await readBlocks()).toEqual(['He came'])
   await page.keyboard.press('Control+Shift+z')
-  expect(await read()).toEqual(['He came early '])
+  expect(await readBlocks()).toEqual(['He came early '])
 })
 
 test.each<Record<string, string>>([
   { 'text/plain': '3. May\n\nrain' },
   { 'text/html': '<p>3. May</p><p><b>rain</b></p>' },
-])('what is pasted into a table stays in its cell: %o', async (text) => {
-  await write([{ type: 'table', content: { type: 'tableContent', rows: [{ cells: ['On '] }] } }, paragraph()])
+])('keeps text that is pasted into a table in one cell: %o', async (text) => {
+  await openAndType([{ type: 'table', content: { type: 'tableContent', rows: [{ cells: ['On '] }] } }, paragraph()])
   const cell = page.getByRole('cell')
-  await writeBehind(cell.locator('p'), '')
+  await typeAfter(cell.locator('p'), '')
   await paste({ text })
   expect(await cell.innerText()).toBe('On 3. May\nrain')
 })
 
 test.each(['2 * 3 * 4', 'a _ b _ c', '2 ** 3 ** 4', 'a ~~ b ~~ c'])(
-  '"%s" is no style, typed or pasted',
+  'creates no text style from "%s", typed or pasted',
   async (sum) => {
-    await write([paragraph()], `${sum} `)
+    await openAndType([paragraph()], `${sum} `)
     await paste({ text: { 'text/plain': sum } })
     await page.keyboard.type(' is *so*')
-    expect(await read()).toEqual([`${sum} ${sum} is so`])
+    expect(await readBlocks()).toEqual([`${sum} ${sum} is so`])
   },
 )
 
-test('backticks make code around words, and take no letter away where they are apostrophes', async () => {
-  await write([paragraph()], 'Wie geht`s? Mir geht`s gut (`so`), l`ami')
-  expect(await read()).toEqual(['Wie geht`s? Mir geht`s gut (so), l`ami'])
+test('turns backticks around words into code, but keeps them as apostrophes', async () => {
+  await openAndType([paragraph()], 'Wie geht`s? Mir geht`s gut (`so`), l`ami')
+  expect(await readBlocks()).toEqual(['Wie geht`s? Mir geht`s gut (so), l`ami'])
   expect(await page.locator('.bn-editor code').allTextContents()).toEqual(['so'])
 })
 
-test('a word as long as a copied picture is pasted at once', async () => {
-  await write([paragraph()])
+test('pastes a word as long as a data URL without delay', async () => {
+  await openAndType([paragraph()])
   const before = Date.now()
   await paste({ text: { 'text/plain': `data:image/png;base64,${'Ab3/'.repeat(25_000)}` } })
   expect(Date.now() - before).toBeLessThan(3000)
-  expect((await read())[0]).toHaveLength(100_022)
+  expect((await readBlocks())[0]).toHaveLength(100_022)
 })
 
-test('after a block was deleted by its menu, and after no link was made, the keys are those of the text', async () => {
-  await write([paragraph('one'), paragraph('two'), paragraph('three')])
+test('focuses the text after a block is deleted from its menu, and after the link form is cancelled', async () => {
+  await openAndType([paragraph('one'), paragraph('two'), paragraph('three')])
   await page.getByText('two').hover()
   await page.getByRole('button', { name: 'Open block menu' }).click()
   await page.getByRole('menuitem', { name: 'Delete' }).click()
-  await expect.poll(read).toEqual(['one', 'three'])
+  await expect.poll(readBlocks).toEqual(['one', 'three'])
   await page.locator('.bn-editor:focus').waitFor()
   await page.keyboard.press('Control+z')
-  expect(await read()).toEqual(['one', 'two', 'three'])
+  expect(await readBlocks()).toEqual(['one', 'two', 'three'])
 
   await page.getByText('one').dblclick()
   await page.getByRole('button', { name: 'Create link' }).click()
@@ -659,22 +683,22 @@ test('after a block was deleted by its menu, and after no link was made, the key
   await page.locator('.bn-editor:focus').waitFor()
 })
 
-test('whoever writes on after Escape loses no letter', async () => {
-  await write([paragraph('Up at six'), paragraph('Rain')])
-  await writeBehind(page.getByText('Up at six'), '.')
+test('keeps every letter that is typed after Escape', async () => {
+  await openAndType([paragraph('Up at six'), paragraph('Rain')])
+  await typeAfter(page.getByText('Up at six'), '.')
   await page.keyboard.press('Escape')
   await page.locator('.bn-editor:not(:focus)').waitFor()
   await page.keyboard.type(' Ana drove.')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Enter')
   await page.keyboard.type('I slept.')
-  expect(await read()).toEqual(['Up at six. Ana drove.', 'I slept.', 'Rain'])
+  expect(await readBlocks()).toEqual(['Up at six. Ana drove.', 'I slept.', 'Rain'])
 })
 
-test('whoever comes back from a search writes on at the cursor, whatever the day begins with', async () => {
+test('keeps the cursor in place when the focus returns from a search', async () => {
   for (const type of ['checkListItem', 'divider', 'image']) {
-    await write([{ type }, paragraph('one'), paragraph('two')])
-    const before = await read()
+    await openAndType([{ type }, paragraph('one'), paragraph('two')])
+    const before = await readBlocks()
     await page.evaluate(async () => {
       const search = document.body.appendChild(document.createElement('input'))
       search.focus()
@@ -683,23 +707,23 @@ test('whoever comes back from a search writes on at the cursor, whatever the day
       search.remove()
     })
     await page.keyboard.type(' three')
-    expect(await read()).toEqual(before.with(2, 'two three'))
+    expect(await readBlocks()).toEqual(before.with(2, 'two three'))
   }
 })
 
 test.each([
   ['indented', 'bulletListItem', ['shopping', 'milk and eggs', '[photo]']],
   ['in a closed list', 'toggleListItem', ['shopping and eggs', 'milk', '[photo]']],
-])('whoever opens the day writes on behind its last words: %s', async (_case, type, written) => {
-  const day = [{ type, content: 'shopping', children: [paragraph('milk')] }, photo]
+])('focusEnd puts the cursor after the last visible text: %s', async (_case, type, written) => {
+  const day = [{ type, content: 'shopping', children: [paragraph('milk')] }, imageBlock]
   await page.evaluate((day) => Reflect.get(window, 'journalEditor').show(day), day)
   await page.getByText('shopping').waitFor()
   await page.evaluate(() => Reflect.get(window, 'journalEditor').handle.focusEnd())
   await page.keyboard.type(' and eggs')
-  expect(await read()).toEqual(written)
+  expect(await readBlocks()).toEqual(written)
 })
 
-test('in a dialog Escape closes an open menu, and only then the dialog', async () => {
+test('closes an open menu with Escape before the dialog around the editor', async () => {
   await page.evaluate(() => Reflect.get(window, 'journalEditor').show([{ type: 'paragraph' }], { inDialog: true }))
   await page.locator('.bn-inline-content').click()
   for (const typed of ['/', ' :smi']) {
@@ -709,34 +733,34 @@ test('in a dialog Escape closes an open menu, and only then the dialog', async (
     await page.getByRole('option').first().waitFor({ state: 'detached' })
   }
   await page.keyboard.type('!')
-  expect(await read()).toEqual(['/ :smi!'])
+  expect(await readBlocks()).toEqual(['/ :smi!'])
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
 })
 
-test('keys that write or delete take the place of everything that is selected, and can be undone', async () => {
-  await write([photo, paragraph('one'), paragraph('two')])
+test('replaces everything after "select all" with each editing key, and can undo it', async () => {
+  await openAndType([imageBlock, paragraph('one'), paragraph('two')])
   for (const key of ['Enter', 'Shift+Enter', 'Control+Backspace', 'Control+Delete']) {
     await page.keyboard.press('Control+a')
     await page.keyboard.press(key)
-    expect(await read()).toEqual([''])
+    expect(await readBlocks()).toEqual([''])
     await page.keyboard.press('Control+z')
-    expect(await read()).toEqual(['[photo]', 'one', 'two'])
+    expect(await readBlocks()).toEqual(['[photo]', 'one', 'two'])
   }
 })
 
-test('after Escape in the colours of selected words the keys are those of the text', async () => {
-  await write([paragraph('words')])
+test('focuses the text after Escape in the colour picker', async () => {
+  await openAndType([paragraph('words')])
   await page.getByText('words').dblclick()
   await page.getByRole('button', { name: 'Colors' }).press('Enter')
   await page.getByRole('button', { name: 'Text: Green' }).press('Escape')
   await page.locator('.bn-editor:focus').waitFor()
   await page.keyboard.type('new')
-  expect(await read()).toEqual(['new'])
+  expect(await readBlocks()).toEqual(['new'])
 })
 
-test('a colour from the menu of a selected block is that of all selected ones', async () => {
-  await write([paragraph('one'), paragraph('two'), paragraph('three')])
+test('changes the colour of all selected blocks from the menu of one of them', async () => {
+  await openAndType([paragraph('one'), paragraph('two'), paragraph('three')])
   await page.getByText('one').click()
   await page.getByText('two').click({ modifiers: ['Shift'] })
   await page.getByText('two').hover()
@@ -747,29 +771,29 @@ test('a colour from the menu of a selected block is that of all selected ones', 
   expect(day.slice(0, 3).map(({ props }) => props?.backgroundColor)).toEqual(['green', 'green', 'default'])
 })
 
-test('the marks of a list stand where its script begins, also those of a new item', async () => {
+test('shows list markers on the side where the text begins, also for an empty item', async () => {
   const item = (content: string) => ({ type: 'bulletListItem', content })
-  await write([item('לחם'), item(''), item('Bread'), item('')])
+  await openAndType([item('לחם'), item(''), item('Bread'), item('')])
   const directions = await page
     .locator('[data-content-type=bulletListItem]')
     .evaluateAll((items) => items.map((item) => getComputedStyle(item).direction))
   expect(directions).toEqual(['rtl', 'rtl', 'ltr', 'ltr'])
 })
 
-test('cells that are cut and pasted again write over no others', async () => {
+test('returns cut table cells to their place when they are pasted again', async () => {
   const rows = ['a b c', 'd e f', 'g h i'].map((cells) => ({ cells: cells.split(' ') }))
-  await write([{ type: 'table', content: { type: 'tableContent', rows } }, paragraph()])
+  await openAndType([{ type: 'table', content: { type: 'tableContent', rows } }, paragraph()])
   const cell = (words: string) => page.locator('.bn-editor td', { hasText: words })
   await cell('a').hover()
   await page.mouse.down()
   await cell('e').hover()
   await page.mouse.up()
-  await paste({ text: await takeCopy('cut') })
+  await paste({ text: await copyOrCut('cut') })
   expect(await page.locator('.bn-editor td').allTextContents()).toEqual([...'abcdefghi'])
 })
 
-test('words dropped from another program are taken as if pasted', async () => {
-  await write([paragraph('Far')])
+test('pastes text that is dropped from another program', async () => {
+  await openAndType([paragraph('Far')])
   await page.locator('.bn-inline-content').evaluate((words) => {
     const dataTransfer = new DataTransfer()
     dataTransfer.setData('text/html', '<p>: 10<sup>6</sup> m</p>')
@@ -779,11 +803,11 @@ test('words dropped from another program are taken as if pasted', async () => {
     words.dispatchEvent(new DragEvent('drop', { dataTransfer, ...place, bubbles: true, cancelable: true }))
   })
   await page.keyboard.type('!')
-  expect(await read()).toEqual(['Far: 10⁶ m!'])
+  expect(await readBlocks()).toEqual(['Far: 10⁶ m!'])
 })
 
-test('a table that is pasted behind words comes after them', async () => {
-  await write([paragraph('Plan:')])
+test('inserts a pasted table after the paragraph with the cursor', async () => {
+  await openAndType([paragraph('Plan:')])
   await paste({ text: { 'text/html': '<table><tr><td>a</td></tr></table>' } })
   const day = await page.evaluate<EntryBlock[]>(() => Reflect.get(window, 'journalEditor').handle.getContent())
   expect(day.slice(0, 2).map(({ type, children }) => [type, children?.length])).toEqual([
@@ -792,50 +816,50 @@ test('a table that is pasted behind words comes after them', async () => {
   ])
 })
 
-test('a link is made from selected text and changed where the pointer rests on it', async () => {
-  const links = async () =>
+test('creates a link from selected text, and edits it under the mouse', async () => {
+  const readLinks = async () =>
     (await page.locator('.bn-editor a').evaluateAll((all) => all.map((a) => a.getAttribute('href')))).join()
   const address = page.getByRole('textbox', { name: 'Edit URL' })
-  await write([paragraph('words')])
+  await openAndType([paragraph('words')])
   await page.getByText('words').dblclick()
   await page.getByRole('button', { name: 'Create link' }).click()
   await address.fill(' example.org/map ')
   await address.press('Enter')
-  await expect.poll(links).toBe('https://example.org/map')
+  await expect.poll(readLinks).toBe('https://example.org/map')
   await page.locator('.bn-editor:focus').waitFor()
   await page.keyboard.type(' more')
-  expect(await read()).toEqual(['words more'])
+  expect(await readBlocks()).toEqual(['words more'])
 
   await page.mouse.move(0, 0)
   await page.locator('.bn-editor a').hover()
   await address.fill('javascript:alert(1)')
   expect(await page.getByRole('button', { name: 'Confirm link' }).isDisabled()).toBe(true)
   await address.press('Enter')
-  expect(await links()).toBe('https://example.org/map')
+  expect(await readLinks()).toBe('https://example.org/map')
   await page.getByRole('button', { name: 'Remove link' }).click()
-  await expect.poll(links).toBe('')
+  await expect.poll(readLinks).toBe('')
 })
 
 test.each<[string, object]>([
   ['a block', { type: 'timeline', content: 'words', children: [paragraph('nested')] }],
   ['a style', { type: 'paragraph', content: [{ type: 'text', text: 'words', styles: { glow: true } }] }],
-])('a day with %s of a newer version can be read, and is never changed', async (_case, block) => {
-  await write([block, paragraph('after')], '!')
-  expect((await read()).filter((words) => words !== 'nested')).toEqual(['words', 'after'])
-  expect(await problem()).toEqual([expect.stringContaining('newer')])
+])('shows a day with %s of a newer version, but never changes it', async (_case, block) => {
+  await openAndType([block, paragraph('after')], '!')
+  expect((await readBlocks()).filter((words) => words !== 'nested')).toEqual(['words', 'after'])
+  expect(await readProblems()).toEqual([expect.stringContaining('newer')])
   expect(await page.evaluate('journalEditor.changes')).toBe(0)
 })
 
-test('images that an entry may not hold are taken out, without what is nested in them', async () => {
-  await write([{ type: 'image', props: { url: IMAGE }, children: [paragraph('nested')] }, paragraph('words')])
+test('removeImages keeps blocks that are nested in an image', async () => {
+  await openAndType([{ type: 'image', props: { url: IMAGE_URL }, children: [paragraph('nested')] }, paragraph('words')])
   await page.evaluate(() => {
     const { handle } = Reflect.get(window, 'journalEditor')
     handle.removeImages([handle.getContent()[0].id])
   })
-  expect(await read()).toEqual(['nested', 'words'])
+  expect(await readBlocks()).toEqual(['nested', 'words'])
 })
 
-test('a correction replaces the misspelled word, in a menu that stays inside the window', async () => {
+test('replaces a misspelled word from a menu that stays inside the window', async () => {
   const { width, height } = page.viewportSize() ?? { width: 0, height: 0 }
   await page.evaluate(
     ([x, y]) => {
@@ -845,34 +869,34 @@ test('a correction replaces the misspelled word, in a menu that stays inside the
     [width, height],
   )
   const menu = page.getByRole('menu')
-  const end = async () => {
+  const readBottomRight = async () => {
     const box = await menu.boundingBox()
     return box && [box.x + box.width, box.y + box.height]
   }
-  await expect.poll(end).toEqual([width - 8, height - 8]) // it gets its place a moment after it is drawn
+  await expect.poll(readBottomRight).toEqual([width - 8, height - 8]) // it is positioned shortly after it is rendered
   expect(await menu.getByRole('menuitem').allTextContents()).toEqual(['which', 'witch', 'Add to dictionary'])
   await menu.getByRole('menuitem', { name: 'which' }).click()
   await menu.waitFor({ state: 'detached' })
   expect(await page.evaluate('fakeBridge.callsOf("spellcheck:replace")')).toEqual([['which']])
 })
 
-test('corrections are chosen by keyboard too, and whoever writes on closes their menu', async () => {
-  await write([paragraph('whihc')])
-  await writeBehind(page.getByText('whihc'), '!')
+test('selects a spelling correction by keyboard, and closes the menu when the user types', async () => {
+  await openAndType([paragraph('whihc')])
+  await typeAfter(page.getByText('whihc'), '!')
   const menu = page.getByRole('menu')
-  const offer = async () => {
+  const openSuggestions = async () => {
     await page.evaluate(() => {
       const words = { x: 9, y: 9, dictionarySuggestions: ['which', 'witch'], misspelledWord: 'whihc' }
       Reflect.get(window, 'fakeBridge').notify('spellcheck:context-menu', words)
     })
     await menu.waitFor()
   }
-  await offer()
+  await openSuggestions()
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await menu.waitFor({ state: 'detached' })
   expect(await page.evaluate('fakeBridge.callsOf("spellcheck:replace").at(-1)')).toEqual(['witch'])
-  await offer()
+  await openSuggestions()
   await page.keyboard.press('?')
   await menu.waitFor({ state: 'detached' })
-  expect(await read()).toEqual(['whihc!?'])
+  expect(await readBlocks()).toEqual(['whihc!?'])
 })

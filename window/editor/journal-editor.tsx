@@ -15,6 +15,7 @@ import {
   memo,
   type ReactNode,
   type Ref,
+  type RefObject,
   useCallback,
   useEffect,
   useEffectEvent,
@@ -30,69 +31,77 @@ import { Alert } from '../ui/alert.tsx'
 import { cn } from '../ui/cn.ts'
 import { EditorUiKitProvider, withoutDefaultUi } from './controls/editor-ui-kit.tsx'
 import { TableHandles } from './controls/handles.tsx'
-import { besidePhoto } from './corrections/beside-photo.ts'
-import { copyOnlyWords } from './corrections/copy-text.ts'
-import { LeaveDialogExtension } from './corrections/leave-dialog.ts'
-import { LongWordsExtension } from './corrections/long-words.ts'
+import { cleanCopiedText } from './corrections/copy-text.ts'
+import { EscapeInDialogExtension } from './corrections/escape-in-dialog.ts'
 import { PasteFromIndentedExtension } from './corrections/paste-from-indented.ts'
-import { DividerRuleExtension, leaveTextlessBlock, replacedDividerRule } from './corrections/textless-blocks.ts'
+import { PasteLongWordsExtension } from './corrections/paste-long-words.ts'
+import { RestoreCursorExtension } from './corrections/restore-cursor.ts'
+import { DividerRuleExtension, moveCursorToText, replacedDividerRule } from './corrections/textless-blocks.ts'
 import { replacedSelectionKeys, TextlessSelectionExtension } from './corrections/textless-selection.ts'
+import { createToolbarPosition } from './corrections/toolbar-position.ts'
 import { TypedBulletsExtension, TypedListsExtension, TypedQuotesExtension } from './corrections/typed-lists.ts'
-import { plainPaste } from './corrections/typed-styles.ts'
-import { WayBackExtension } from './corrections/way-back.ts'
+import { linkPasteRulesOnly } from './corrections/typed-styles.ts'
 import { DragHandleMenu } from './drag-handle-menu.tsx'
 import { EditorFormattingToolbar } from './formatting-toolbar.tsx'
+import { HighlightedBlocksExtension } from './highlighted-blocks.ts'
 import { ImageFilePanel } from './images/image-file-panel.tsx'
-import { createImageSources } from './images/image-sources.ts'
-import { takeImages } from './images/paste-images.ts'
-import { NO_SUPPORTED_IMAGE } from './images/upload.ts'
+import { createImageSources, type ImageSources } from './images/image-sources.ts'
+import { pasteImages } from './images/paste-images.ts'
+import { UNSUPPORTED_IMAGE_MESSAGE } from './images/upload.ts'
 import { LinkHoverPopover } from './links/link-hover-popover.tsx'
-import { MarkedBlocksExtension } from './marked-blocks.ts'
-import { withoutNewerBlocks } from './newer-blocks.ts'
 import { pasteText } from './paste-text.ts'
-import { type JournalKitEditor, journalEditorSchema } from './schema.ts'
-import { EmojiMenu, leaveEmptyMenu, SlashMenu } from './slash-menu.tsx'
-import { takeText } from './take-text.ts'
+import { replaceText } from './replace-text.ts'
+import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
+import { closeEmptyMenu, EmojiMenu, SlashMenu } from './suggestion-menus.tsx'
+import { replaceUnknownBlocks } from './unknown-blocks.ts'
 import './editor.css'
 
-/** Photos take a while, and whoever writes on meanwhile would clear away at once that some are missing. */
-const READING_TIME_MS = 5000
+/**
+ * How long a message about missing images stays at least. Uploads take a while, and without this limit the next
+ * keystroke would remove the message before anyone could read it.
+ */
+const MIN_PROBLEM_DURATION_MS = 5000
 
-/** What the image block gets once the image is in the journal. */
+/** What is stored in the image block after the upload. */
 interface UploadedImage {
   name: string
   url: string
 }
 
 export interface JournalEditorProps {
-  /** Read once, when the editor is created. Another document needs another `key`. */
+  /** Read only when the editor is created. Another document needs an editor with another `key`. */
   initialContent: EntryBlock[]
-  /** Called after every change, with the whole document. What it throws is ignored. */
+  /** Called with the whole document after every change. Errors that it throws are only logged. */
   onChange: (document: EntryBlock[]) => void
   editable?: boolean
   className?: string
   /** Shown under the text. */
   footer?: ReactNode
-  /** Saves the entry, so that its image block is known, and brings the file into the journal. */
+  /**
+   * Uploads a file as the image of this block. It has to save the entry first, since the journal accepts images only
+   * for blocks that it has stored.
+   */
   onUploadImage?: (file: File, blockId: string) => Promise<UploadedImage>
   ref?: Ref<JournalEditorHandle>
 }
 
 export interface JournalEditorHandle {
-  /** The document as it stands, or null when it can't be read. */
+  /** Returns the current document, or null if it can't be read. */
   getContent: () => EntryBlock[] | null
-  /** The document as Markdown, without its images, or null when it can't be read. */
+  /** Returns the document as Markdown without its images, or null if it can't be read. */
   getMarkdown: () => string | null
   focus: () => void
-  /** Behind the last words, where one goes on writing. */
+  /** Puts the cursor after the last text, where the user continues to write. */
   focusEnd: () => void
-  /** Shows another text in place of this one, without disturbing who writes in it. False when that is impossible. */
-  takeText: (text: EntryBlock[]) => boolean
-  /** Takes these image blocks out, for images that the entry may not hold. What was nested in them stays. */
+  /** Replaces the text and keeps the cursor in place. Returns false if the editor can't show the new text. */
+  replaceText: (text: EntryBlock[]) => boolean
+  /**
+   * Removes these image blocks, because the entry can't contain their images. Blocks that are nested in them are kept.
+   */
   removeImages: (blockIds: string[]) => void
 }
 
-/** The writing surface of one day. */
+/** The rich-text editor for the text of one day. */
 export function JournalEditor({
   initialContent,
   onChange,
@@ -113,75 +122,41 @@ export function JournalEditor({
   })
 
   const [images] = useState(createImageSources)
-  // Before any block asks for its image.
+  // A layout effect runs before the image blocks request their images.
   useLayoutEffect(() => images.open(), [images])
 
-  const [{ editor, isWhole }] = useState(() => {
-    const create = (blocks: EntryBlock[]) =>
-      BlockNoteEditor.create({
-        schema: journalEditorSchema,
-        ...(blocks.length > 0 && { initialContent: blocks as (typeof journalEditorSchema.PartialBlock)[] }),
-        extensions: [
-          MarkedBlocksExtension(),
-          DividerRuleExtension(),
-          TextlessSelectionExtension(),
-          LongWordsExtension(),
-          LeaveDialogExtension(),
-          WayBackExtension(),
-          PasteFromIndentedExtension(),
-          TypedListsExtension,
-          TypedBulletsExtension,
-          TypedQuotesExtension,
-        ],
-        disableExtensions: [replacedDividerRule, replacedSelectionKeys],
-        _tiptapOptions: plainPaste,
-        tables: { headers: true },
-        domAttributes: { editor: { 'aria-label': 'Journal entry' }, blockContent: { dir: 'auto' } },
-        animations: false,
-        dropCursor: { color: 'var(--color-pen)', width: 2 },
-        resolveFileUrl: images.resolve,
-        async uploadFile(file, blockId) {
-          if (!blockId || !uploadImage.current) throw new Error('Image uploads are unavailable')
-          const { name, url } = await uploadImage.current(file, blockId)
-          return { props: { name, url, showPreview: true } }
-        },
-        pasteHandler({ event, editor, defaultPasteHandler }) {
-          if (event.clipboardData && takeImages(editor, event.clipboardData, showProblem)) return true
-          const isHandled = pasteText(editor, event.clipboardData) || defaultPasteHandler()
-          leaveTextlessBlock(editor)
-          return isHandled
-        },
-      })
+  const [{ editor, isFullySupported }] = useState(() => {
+    const create = (blocks: EntryBlock[]) => createEditor(blocks, { images, uploadImage, showProblem })
     try {
-      return { editor: create(initialContent), isWhole: true }
+      return { editor: create(initialContent), isFullySupported: true }
     } catch {
-      return { editor: create(withoutNewerBlocks(initialContent, create([]).pmSchema)), isWhole: false }
+      return { editor: create(replaceUnknownBlocks(initialContent, create([]).pmSchema)), isFullySupported: false }
     }
   })
 
-  const report = useEffectEvent(() => {
-    if (!isWhole) return
-    if (performance.now() - problemShownAt.current > READING_TIME_MS) setPasteProblem(null)
+  const reportChange = useEffectEvent(() => {
+    if (!isFullySupported) return
+    if (performance.now() - problemShownAt.current > MIN_PROBLEM_DURATION_MS) setPasteProblem(null)
     try {
       onChange(editor.document)
     } catch (error) {
       console.error('[JournalEditor] A change could not be reported:', error)
     }
   })
-  useEffect(() => editor.onChange(() => report()), [editor])
+  useEffect(() => editor.onChange(() => reportChange()), [editor])
 
   useImperativeHandle(ref, () => createHandle(editor), [editor])
   return (
     <>
-      {!isWhole && (
+      {!isFullySupported && (
         <Alert className="mt-4 font-ui">
           Part of this entry comes from a newer Orvale. It can be read here, but not edited.
         </Alert>
       )}
-      <Surface
+      <EditorSurface
         {...surface}
         editor={editor}
-        editable={editable && isWhole}
+        editable={editable && isFullySupported}
         pasteProblem={pasteProblem}
         showProblem={showProblem}
       />
@@ -189,19 +164,62 @@ export function JournalEditor({
   )
 }
 
-function createHandle(editor: JournalKitEditor): JournalEditorHandle {
+interface EditorServices {
+  images: ImageSources
+  uploadImage: RefObject<JournalEditorProps['onUploadImage']>
+  showProblem: (text: string) => void
+}
+
+function createEditor(blocks: EntryBlock[], { images, uploadImage, showProblem }: EditorServices) {
+  return BlockNoteEditor.create({
+    schema: journalEditorSchema,
+    ...(blocks.length > 0 && { initialContent: blocks as (typeof journalEditorSchema.PartialBlock)[] }),
+    extensions: [
+      HighlightedBlocksExtension(),
+      DividerRuleExtension(),
+      TextlessSelectionExtension(),
+      PasteLongWordsExtension(),
+      EscapeInDialogExtension(),
+      RestoreCursorExtension(),
+      PasteFromIndentedExtension(),
+      TypedListsExtension,
+      TypedBulletsExtension,
+      TypedQuotesExtension,
+    ],
+    disableExtensions: [replacedDividerRule, replacedSelectionKeys],
+    _tiptapOptions: linkPasteRulesOnly,
+    tables: { headers: true },
+    domAttributes: { editor: { 'aria-label': 'Journal entry' }, blockContent: { dir: 'auto' } },
+    animations: false,
+    dropCursor: { color: 'var(--color-pen)', width: 2 },
+    resolveFileUrl: images.resolve,
+    async uploadFile(file, blockId) {
+      if (!blockId || !uploadImage.current) throw new Error('Image uploads are unavailable')
+      const { name, url } = await uploadImage.current(file, blockId)
+      return { props: { name, url, showPreview: true } }
+    },
+    pasteHandler({ event, editor, defaultPasteHandler }) {
+      if (event.clipboardData && pasteImages(editor, event.clipboardData, showProblem)) return true
+      const isHandled = pasteText(editor, event.clipboardData) || defaultPasteHandler()
+      moveCursorToText(editor)
+      return isHandled
+    },
+  })
+}
+
+function createHandle(editor: JournalBlockNoteEditor): JournalEditorHandle {
   return {
-    getContent: () => orWarn('Error getting content', () => editor.document),
+    getContent: () => tryOrWarn('Error getting content', () => editor.document),
     getMarkdown: () =>
-      orWarn('Error getting markdown', () => writeMarkdown(stripImageBlocks(editor.document as EntryBlock[]))),
+      tryOrWarn('Error getting markdown', () => writeMarkdown(stripImageBlocks(editor.document as EntryBlock[]))),
     focus: () => editor.focus(),
     focusEnd: () => {
-      const takesWords = ({ id, content }: EntryBlock) => Array.isArray(content) && isShown(editor, id)
-      const last = [...walkBlocks(editor.document)].findLast(takesWords)
+      const isVisibleText = ({ id, content }: EntryBlock) => Array.isArray(content) && isBlockVisible(editor, id)
+      const last = [...walkBlocks(editor.document)].findLast(isVisibleText)
       if (last?.id) editor.setTextCursorPosition(last.id, 'end')
       editor.focus()
     },
-    takeText: (text) => takeText(editor, text),
+    replaceText: (text) => replaceText(editor, text),
     removeImages: (blockIds) =>
       editor.transact(() => {
         for (const id of blockIds) {
@@ -212,11 +230,11 @@ function createHandle(editor: JournalKitEditor): JournalEditorHandle {
   }
 }
 
-/** A closed list hides the lines within it. */
-const isShown = ({ domElement }: JournalKitEditor, id = '') =>
+/** Whether a block is visible. Blocks inside a collapsed toggle list are not. */
+const isBlockVisible = ({ domElement }: JournalBlockNoteEditor, id = '') =>
   domElement?.querySelector(`[data-node-type=blockContainer][data-id="${CSS.escape(id)}"]`)?.checkVisibility()
 
-function orWarn<Result>(warning: string, read: () => Result): Result | null {
+function tryOrWarn<Result>(warning: string, read: () => Result): Result | null {
   try {
     return read()
   } catch (error) {
@@ -225,37 +243,40 @@ function orWarn<Result>(warning: string, read: () => Result): Result | null {
   }
 }
 
-interface SurfaceProps extends Pick<JournalEditorProps, 'className' | 'footer'> {
-  editor: JournalKitEditor
+interface EditorSurfaceProps extends Pick<JournalEditorProps, 'className' | 'footer'> {
+  editor: JournalBlockNoteEditor
   editable: boolean
   pasteProblem: string | null
   showProblem: (text: string) => void
 }
 
-/** Not drawn again when only the page around it is: that would cost with every letter. */
-const Surface = memo(function Surface({
+/** Memoized, so that typing stays fast: otherwise the editor would render again whenever the page around it does. */
+const EditorSurface = memo(function EditorSurface({
   editor,
   editable,
   className,
   footer,
   pasteProblem,
   showProblem,
-}: SurfaceProps) {
+}: EditorSurfaceProps) {
   const { resolvedTheme } = useTheme()
-  const [floating] = useState(() => besidePhoto(editor))
+  const [toolbarPosition] = useState(() => createToolbarPosition(editor))
 
-  /** What falls into the text from elsewhere is taken as if pasted there. An empty image block takes its own. */
-  function takeDropped(event: DragEvent) {
+  /**
+   * Handles text and files that are dropped on the editor as if they were pasted there. An empty image block handles
+   * its own drops.
+   */
+  function handleDrop(event: DragEvent) {
     const target = event.target as Element
-    if (editable && dropText(editor, event)) return
+    if (editable && insertDroppedText(editor, event)) return
     if (!event.dataTransfer.types.includes('Files') || target.closest('[data-slot=image-upload-area]')) return
     event.preventDefault()
     event.stopPropagation()
     const blockId = target.closest<HTMLElement>('[data-node-type=blockContainer]')?.dataset.id
-    // What falls below the text the editor kit sends there once more.
+    // BlockNote repeats a drop below the text as a synthetic event inside the text. Handle only the original event.
     if (!editable || 'synthetic' in event.nativeEvent) return
     if (blockId) editor.setTextCursorPosition(blockId)
-    if (!takeImages(editor, event.dataTransfer, showProblem)) showProblem(NO_SUPPORTED_IMAGE)
+    if (!pasteImages(editor, event.dataTransfer, showProblem)) showProblem(UNSUPPORTED_IMAGE_MESSAGE)
   }
 
   return (
@@ -264,11 +285,11 @@ const Surface = memo(function Surface({
       data-readonly={!editable}
       data-has-footer={Boolean(footer)}
       className={cn('journal-editor flex flex-col', className)}
-      onDropCapture={takeDropped}
-      onKeyDownCapture={(event) => leaveEmptyMenu(editor, event)}
-      onCopy={copyOnlyWords}
-      onCutCapture={() => startAtFirstCell(editor)}
-      onCut={copyOnlyWords}
+      onDropCapture={handleDrop}
+      onKeyDownCapture={(event) => closeEmptyMenu(editor, event)}
+      onCopy={cleanCopiedText}
+      onCutCapture={() => moveCursorToFirstCell(editor)}
+      onCut={cleanCopiedText}
     >
       <EditorUiKitProvider>
         <BlockNoteViewRaw
@@ -277,17 +298,20 @@ const Surface = memo(function Surface({
           theme={resolvedTheme === 'dark' ? 'dark' : 'light'}
           {...withoutDefaultUi}
         >
-          <FormattingToolbarController formattingToolbar={EditorFormattingToolbar} floatingUIOptions={floating} />
+          <FormattingToolbarController
+            formattingToolbar={EditorFormattingToolbar}
+            floatingUIOptions={toolbarPosition}
+          />
           <LinkHoverPopover />
-          <SideMenuController sideMenu={JournalSideMenu} floatingUIOptions={besideFirstLine} />
-          <FilePanelController filePanel={ImageFilePanel} floatingUIOptions={floating} />
+          <SideMenuController sideMenu={JournalSideMenu} floatingUIOptions={alignWithFirstLine} />
+          <FilePanelController filePanel={ImageFilePanel} floatingUIOptions={toolbarPosition} />
           <SlashMenu />
           <EmojiMenu />
           <TableHandles />
         </BlockNoteViewRaw>
       </EditorUiKitProvider>
       {editable && pasteProblem && (
-        // In view, however long the day is.
+        // Sticky, so that it is visible wherever the user has scrolled to.
         <p role="alert" className="sticky bottom-0 bg-page py-3 text-label text-danger">
           {pasteProblem}
         </p>
@@ -297,22 +321,31 @@ const Surface = memo(function Surface({
   )
 })
 
-/** Where the cursor then is, and whoever pastes them again right away writes over no others. */
-function startAtFirstCell({ prosemirrorView: view, prosemirrorState: { doc, selection, tr } }: JournalKitEditor) {
+/**
+ * Reverses a selection of table cells, so that the cursor is in its first cell after cutting. If the cells are pasted
+ * again there, they return to their place instead of overwriting others.
+ */
+function moveCursorToFirstCell({
+  prosemirrorView: view,
+  prosemirrorState: { doc, selection, tr },
+}: JournalBlockNoteEditor) {
   if (!(selection instanceof CellSelection)) return
   const cells = selection.ranges.map(({ $from }) => $from.pos - 1)
   view.dispatch(tr.setSelection(CellSelection.create(doc, Math.max(...cells), Math.min(...cells))))
 }
 
-/** Words of other programs and pages. Those of an editor it moves by itself, and beside a photo the kit finds the place. */
-function dropText(editor: JournalKitEditor, event: DragEvent): boolean {
+/**
+ * Inserts text that was dragged from another program or page, and returns whether it did. Leaves all other drops to
+ * BlockNote: text dragged within an editor, and text that is dropped beside an image.
+ */
+function insertDroppedText(editor: JournalBlockNoteEditor, event: DragEvent): boolean {
   const { dataTransfer: data, clientX: left, clientY: top } = event
   const { prosemirrorView: view, prosemirrorState: state } = editor
   const isFromElsewhere = !view.dragging && !/data-pm-slice/.test(data.getData('text/html'))
   if (!isFromElsewhere || data.types.includes('Files') || !view.dom.contains(event.target as Element)) return false
-  const place = view.posAtCoords({ left, top })
-  if (!place || !state.doc.resolve(place.pos).parent.inlineContent) return false
-  view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, place.pos)))
+  const target = view.posAtCoords({ left, top })
+  if (!target || !state.doc.resolve(target.pos).parent.inlineContent) return false
+  view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, target.pos)))
   if (!pasteText(editor, data)) return false
   view.focus()
   event.preventDefault()
@@ -320,12 +353,15 @@ function dropText(editor: JournalKitEditor, event: DragEvent): boolean {
   return true
 }
 
-/** The editor kit knows only the sizes of its own type. */
-const besideFirstLine: Partial<FloatingUIOptions> = {
+/**
+ * Centres the side menu on the first line of its block. BlockNote would calculate its position from the font sizes of
+ * its own theme.
+ */
+const alignWithFirstLine: Partial<FloatingUIOptions> = {
   useFloatingOptions: {
     middleware: [
       {
-        name: 'besideFirstLine',
+        name: 'alignWithFirstLine',
         fn({ x, y, elements: { reference, floating } }) {
           const block = reference instanceof Element ? reference : reference.contextElement
           const text = block?.querySelector('.bn-inline-content')

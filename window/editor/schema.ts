@@ -3,36 +3,36 @@ import { useBlockNoteEditor } from '@blocknote/react'
 import { textStyleSpecs } from './corrections/typed-styles.ts'
 import { journalImageBlock } from './images/image-block.tsx'
 
-const { codeBlock: _code, audio: _audio, file: _file, video: _video, ...kept } = defaultBlockSpecs
+const { codeBlock: _code, audio: _audio, file: _file, video: _video, ...supportedBlockSpecs } = defaultBlockSpecs
 
-/** What a day can hold. */
+/** The blocks and text styles that an entry can contain. */
 export const journalEditorSchema = BlockNoteSchema.create({
   blockSpecs: {
-    ...kept,
+    ...supportedBlockSpecs,
     heading: createHeadingBlockSpec({ levels: [1, 2, 3] }),
-    checkListItem: withNamedBox(kept.checkListItem),
+    checkListItem: withLabelledCheckbox(supportedBlockSpecs.checkListItem),
     image: journalImageBlock(),
   },
   styleSpecs: textStyleSpecs,
 })
 
-/** A screen reader says of a box in a list what it stands beside. */
-function withNamedBox(spec: typeof kept.checkListItem): typeof spec {
+/** Labels the checkbox of a list item with the item's text, for screen readers. */
+function withLabelledCheckbox(spec: typeof supportedBlockSpecs.checkListItem): typeof spec {
   const render: typeof spec.implementation.render = function (...args) {
-    const drawn = spec.implementation.render.apply(this, args)
-    const box = drawn.dom.querySelector('input')
-    if (drawn.contentDOM) {
-      drawn.contentDOM.id = `item-${crypto.randomUUID()}`
-      box?.setAttribute('aria-labelledby', drawn.contentDOM.id)
+    const rendered = spec.implementation.render.apply(this, args)
+    const checkbox = rendered.dom.querySelector('input')
+    if (rendered.contentDOM) {
+      rendered.contentDOM.id = `item-${crypto.randomUUID()}`
+      checkbox?.setAttribute('aria-labelledby', rendered.contentDOM.id)
     }
-    return drawn
+    return rendered
   }
   return { ...spec, implementation: { ...spec.implementation, render } }
 }
 
-export type JournalKitEditor = typeof journalEditorSchema.BlockNoteEditor
+export type JournalBlockNoteEditor = typeof journalEditorSchema.BlockNoteEditor
 
-/** The editor around a control. */
-export function useJournalKitEditor(): JournalKitEditor {
+/** Returns the editor to which the calling component belongs. */
+export function useJournalBlockNoteEditor(): JournalBlockNoteEditor {
   return useBlockNoteEditor(journalEditorSchema)
 }

@@ -1,11 +1,11 @@
-import type { JournalKitEditor } from './schema.ts'
+import type { JournalBlockNoteEditor } from './schema.ts'
 
-/** The selected blocks, or the one with the cursor. */
-export function blocksAtSelection(editor: JournalKitEditor) {
+/** Returns the selected blocks, or the block with the cursor if nothing is selected. */
+export function getSelectedBlocks(editor: JournalBlockNoteEditor) {
   return editor.getSelection()?.blocks ?? [editor.getTextCursorPosition().block]
 }
 
-/** An image or a divider holds no text to format. */
-export function hasTextSelected(editor: JournalKitEditor): boolean {
-  return blocksAtSelection(editor).some(({ content }) => content !== undefined)
+/** Whether the selection contains text that can be formatted. Images and dividers have none. */
+export function hasTextSelected(editor: JournalBlockNoteEditor): boolean {
+  return getSelectedBlocks(editor).some(({ content }) => content !== undefined)
 }

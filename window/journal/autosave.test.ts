@@ -1,4 +1,7 @@
-/** Writing with hostile timing. Whatever happens, the journal ends with what the person sees on the page. */
+/**
+ * Changes a day in many ways with unfortunate timing. In the end the journal must always contain exactly the text that
+ * the user sees on the page.
+ */
 
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
@@ -10,22 +13,22 @@ beforeEach(() => vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
 
 const DAY = '2026-10-22'
-const UPLOADED = 'orvale-attachment:1f0c2b9e-6f5d-4c3a-9b1e-0d2f4a6c8e10'
-const FOREIGN = 'https://example.org/map.png'
+const UPLOADED_IMAGE_URL = 'orvale-attachment:1f0c2b9e-6f5d-4c3a-9b1e-0d2f4a6c8e10'
+const WEB_IMAGE_URL = 'https://example.org/map.png'
 
-/** Stands in for the main process: one request after the other, each as late as `latency` says. */
-class Store implements Journal {
+/** A fake of the main process. It handles one request after the other and takes `latency` milliseconds for each. */
+class FakeJournal implements Journal {
   entry: Entry | null = null
   latency = 5
-  refusal: string | null = null
-  saves = 0
+  errorMessage: string | null = null
+  saveCount = 0
   #clock = 0
   #queue: Promise<unknown> = Promise.resolve()
 
-  #answer<Answer>(work: () => Answer): Promise<Answer> {
+  #respond<Answer>(work: () => Answer): Promise<Answer> {
     const answer = this.#queue.then(async () => {
       await wait(this.latency)
-      if (this.refusal) throw new Error(this.refusal)
+      if (this.errorMessage) throw new Error(this.errorMessage)
       return work()
     })
     this.#queue = answer.catch(() => {})
@@ -35,12 +38,12 @@ class Store implements Journal {
   #write(change: Partial<Entry>): Entry {
     this.#clock += 1
     const updated_at = new Date(this.#clock).toISOString()
-    const unwritten = { id: 'day', entry_date: DAY, content: null, word_count: 0, is_finished: false, deleted_at: null }
-    this.entry = { ...unwritten, ...this.entry, ...change, updated_at, sync_status: 'dirty' }
+    const newEntry = { id: 'day', entry_date: DAY, content: null, word_count: 0, is_finished: false, deleted_at: null }
+    this.entry = { ...newEntry, ...this.entry, ...change, updated_at, sync_status: 'dirty' }
     return this.entry
   }
 
-  /** As another device does it. */
+  /** Replaces the text as if another device had changed it. */
   writeElsewhere(words: string): Entry {
     return this.#write({ content: JSON.stringify([paragraph(words)]) })
   }
@@ -49,35 +52,44 @@ class Store implements Journal {
     this.#write({ content: JSON.stringify([...JSON.parse(this.entry?.content ?? '[]'), paragraph(words)]) })
   }
 
-  save = (_day: string, content: string, grownFrom: string | null) =>
-    this.#answer(() => {
-      this.saves += 1
+  save = (_day: string, content: string, baseUpdatedAt: string | null) =>
+    this.#respond(() => {
+      this.saveCount += 1
       const text: EntryBlock[] = JSON.parse(content)
-      if (grownFrom !== (this.entry?.updated_at ?? null)) throw new Error(ENTRY_CHANGED)
+      if (baseUpdatedAt !== (this.entry?.updated_at ?? null)) throw new Error(ENTRY_CHANGED)
       if (this.entry?.is_finished && content !== this.entry.content)
         throw new Error('Reopen this entry before editing it')
-      if (text.some(({ props }) => props?.url === FOREIGN)) throw new Error(IMAGE_REFUSALS.foreign)
+      if (text.some(({ props }) => props?.url === WEB_IMAGE_URL)) throw new Error(IMAGE_REFUSALS.foreign)
       if (!this.entry && wordsOf(text) === '') return null
       return this.#write({ content })
     })
-  read = () => this.#answer(() => this.entry)
+  read = () => this.#respond(() => this.entry)
   setFinished = (_id: string, _day: string, is_finished: boolean, updatedAt?: string) =>
-    this.#answer(() => {
+    this.#respond(() => {
       if (updatedAt && updatedAt !== this.entry?.updated_at) throw new Error(ENTRY_CHANGED)
       return this.#write({ is_finished })
     })
   delete = () =>
-    this.#answer(() => {
+    this.#respond(() => {
       this.entry = null
     })
   importImage: Journal['importImage'] = ({ entryId, blockId, originalName: name }) =>
-    this.#answer(() => {
+    this.#respond(() => {
       const text: EntryBlock[] = JSON.parse(this.entry?.content ?? '[]')
       const block = text.find(({ id }) => id === blockId)
       if (!block || this.entry?.is_finished) throw new Error('This journal entry cannot accept images')
-      block.props = { ...block.props, name, url: UPLOADED, showPreview: true }
+      block.props = { ...block.props, name, url: UPLOADED_IMAGE_URL, showPreview: true }
       this.#write({ content: JSON.stringify(text) })
-      return { id: UPLOADED, entryId, url: UPLOADED, name, mimeType: 'image/png', width: 1, height: 1, bytes: 1 }
+      return {
+        id: UPLOADED_IMAGE_URL,
+        entryId,
+        url: UPLOADED_IMAGE_URL,
+        name,
+        mimeType: 'image/png',
+        width: 1,
+        height: 1,
+        bytes: 1,
+      }
     })
 
   get words(): string {
@@ -85,50 +97,51 @@ class Store implements Journal {
   }
 }
 
-/** A page with its editor, which is made anew for each edition of the text. */
-class Page implements DayView {
-  refusals: string[] = []
-  #edition = 0
+/** A fake of a page with its editor. As in the real page, a new `editorKey` creates a new editor. */
+class FakePage implements DayView {
+  imageErrors: string[] = []
+  #editorKey = 0
   #text: EntryBlock[] = []
   #isClosed = false
   readonly #leave: () => void
 
   constructor(readonly day: Autosave) {
-    this.#leave = day.enter(this)
+    this.#leave = day.addView(this)
   }
 
-  get #editor(): EntryBlock[] {
-    if (this.#edition !== this.day.state.edition) this.#text = this.day.text
-    this.#edition = this.day.state.edition
+  /** Creates a new editor if the day requires one, and returns the editor's text. */
+  #syncEditor(): EntryBlock[] {
+    if (this.#editorKey !== this.day.state.editorKey) this.#text = this.day.text
+    this.#editorKey = this.day.state.editorKey
     return this.#text
   }
   get words(): string {
-    return wordsOf(this.#editor)
+    return wordsOf(this.#syncEditor())
   }
   get isWritable(): boolean {
-    return this.day.state.writer === this
+    return this.day.state.editableView === this
   }
 
   #change(text: EntryBlock[]): void {
     this.#text = text
-    if (!this.#isClosed) this.day.write(text, this, this.#edition)
+    if (!this.#isClosed) this.day.updateText(text, this, this.#editorKey)
   }
   type(words: string): void {
-    this.#change([...this.#editor, paragraph(words)])
+    this.#change([...this.#syncEditor(), paragraph(words)])
   }
-  /** The same paragraph in other words. */
+  /** Rewords the only paragraph, which keeps its id. */
   correct(words: string): void {
-    void this.#editor
+    this.#syncEditor()
     this.#change([{ ...paragraph(words), id: 'corrected' }])
   }
   clear(): void {
-    void this.#editor
+    this.#syncEditor()
     this.#change([])
   }
   paste(url: string, id = 'image'): void {
-    this.#change([...this.#editor, { id, type: 'image', props: { url }, children: [] }])
+    this.#change([...this.#syncEditor(), { id, type: 'image', props: { url }, children: [] }])
   }
-  /** The empty block goes again when its image does not come. */
+  /** Adds an image block and uploads its file. If the upload fails, the block is removed. */
   async upload(): Promise<void> {
     this.paste('', 'upload')
     const file = new File(['png'], 'a.png', { type: 'image/png' })
@@ -140,15 +153,15 @@ class Page implements DayView {
       this.removeImages(['upload'])
     }
   }
-  takeText(text: EntryBlock[]): boolean {
+  replaceText(text: EntryBlock[]): boolean {
     this.#change(text)
     return true
   }
   removeImages(ids: string[]): void {
     this.#change(this.#text.filter(({ id }) => !ids.includes(id ?? '')))
   }
-  imagesRefused(reason: string): void {
-    this.refusals.push(reason)
+  showImageError(reason: string): void {
+    this.imageErrors.push(reason)
   }
   close(): void {
     this.#isClosed = true
@@ -156,15 +169,15 @@ class Page implements DayView {
   }
 }
 
-function open(store = new Store()) {
+function openDay(store = new FakeJournal()) {
   const day = new Autosave(DAY, store)
-  const page = new Page(day)
-  day.take(store.entry)
+  const page = new FakePage(day)
+  day.receiveEntry(store.entry)
   return { store, day, page }
 }
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+const advanceTime = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 const paragraph = (words: string): EntryBlock => ({
   id: words,
   type: 'paragraph',
@@ -178,87 +191,87 @@ const wordsOf = (text: EntryBlock[]) =>
     )
     .join(' ')
 
-type Story = (scene: ReturnType<typeof open>) => unknown
+type Scenario = (scene: ReturnType<typeof openDay>) => unknown
 
-const STORIES: [name: string, story: Story, ending: string][] = [
+const SCENARIOS: [name: string, story: Scenario, ending: string][] = [
   [
-    'typing on while a save is under way',
+    'typing during a save',
     async ({ store, page }) => {
       store.latency = 2000
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       page.type('two')
     },
     'one two',
   ],
   [
-    'a save whose answer never comes',
+    'a save without a response',
     async ({ store, page }) => {
       const { save } = store
       store.save = () => new Promise(() => {})
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       store.save = save
       page.type('two')
     },
     'one two',
   ],
   [
-    'closing while the second of two slow saves is under way',
+    'closing the day during the second of two slow saves',
     async ({ store, day, page }) => {
       store.latency = 1500
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       page.type('two')
-      await pass(1500)
-      await Promise.all([day.flush().then(() => expect(store.words).toBe('one two')), pass(6000)])
+      await advanceTime(1500)
+      await Promise.all([day.flush().then(() => expect(store.words).toBe('one two')), advanceTime(6000)])
     },
     'one two',
   ],
   [
-    'a save that fails, and no letter after it until the page closes',
+    'closing the page after a failed save',
     async ({ store, day, page }) => {
-      store.refusal = 'disk full'
+      store.errorMessage = 'disk full'
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       expect(day.state.failure).toBe('disk full')
-      store.refusal = null
+      store.errorMessage = null
       page.close()
     },
     'one',
   ],
   [
-    'a change made elsewhere while a save is failing',
+    'a change on another device while saves fail',
     async ({ store, day, page }) => {
-      store.refusal = 'disk full'
+      store.errorMessage = 'disk full'
       page.type('one')
-      await pass(900)
-      day.take(store.writeElsewhere('theirs'))
+      await advanceTime(900)
+      day.receiveEntry(store.writeElsewhere('theirs'))
       expect(page.words).toBe('one')
-      store.refusal = null
+      store.errorMessage = null
       page.type('two')
     },
     'one two theirs',
   ],
   [
-    'a change made elsewhere, on a page at rest',
+    'a change on another device while nothing is unsaved',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(900)
-      day.take(store.writeElsewhere('theirs'))
-      await pass(20)
+      await advanceTime(900)
+      day.receiveEntry(store.writeElsewhere('theirs'))
+      await advanceTime(20)
       page.type('two')
     },
     'theirs two',
   ],
   [
-    'typing on for minutes while other devices write the same day',
+    'continuous typing while another device changes the day',
     async ({ store, page }) => {
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       for (const letter of 'abcdefgh') {
         page.type(letter)
-        await pass(700)
+        await advanceTime(700)
         if (letter === 'c') store.addElsewhere('theirs')
         if (letter === 'e') store.addElsewhere('more')
       }
@@ -266,306 +279,309 @@ const STORIES: [name: string, story: Story, ending: string][] = [
     'one a b c d e f g h theirs more',
   ],
   [
-    'an own correction that was saved without an answer',
+    'correcting text that was saved without a response',
     async ({ store, page }) => {
       const { save } = store
       page.correct('one')
-      await pass(900)
+      await advanceTime(900)
       store.save = async (...draft) => save(...draft).then(() => new Promise(() => {}))
       page.correct('two')
-      await pass(900)
+      await advanceTime(900)
       store.save = save
       page.correct('three')
     },
     'three',
   ],
   [
-    'an old answer that arrives after the save',
+    'receiving an outdated entry after a save',
     async ({ store, day, page }) => {
       const before = store.writeElsewhere('before')
-      day.take(before)
-      await pass(20)
+      day.receiveEntry(before)
+      await advanceTime(20)
       page.type('one')
-      await pass(900)
-      day.take(before)
+      await advanceTime(900)
+      day.receiveEntry(before)
       expect(page.words).toBe('before one')
     },
     'before one',
   ],
   [
-    'the first save makes the entry while the writing goes on',
+    'typing while the first save creates the entry',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(806)
+      await advanceTime(806)
       page.type('two')
-      day.take(store.entry)
+      day.receiveEntry(store.entry)
     },
     'one two',
   ],
   [
-    'a lock in the middle of a word, and the letters after it',
+    'typing after the journal was locked',
     async ({ store, day, page }) => {
       page.type('one')
       const saved = day.flush()
-      await pass(10)
+      await advanceTime(10)
       await saved
-      store.refusal = 'Not authenticated'
+      store.errorMessage = 'Not authenticated'
       page.type('two')
       page.close()
-      await pass(1000)
-      expect(day.isDone).toBe(false)
-      store.refusal = null
-      expect(new Page(day).words).toBe('one two')
+      await advanceTime(1000)
+      expect(day.canBeDropped).toBe(false)
+      store.errorMessage = null
+      expect(new FakePage(day).words).toBe('one two')
     },
     'one two',
   ],
   [
-    'finishing within the pause after the last word',
+    'finishing the day before the last change is saved',
     async ({ store, day, page }) => {
       page.type('one')
-      await Promise.all([day.finish(), pass(20)])
+      await Promise.all([day.finish(), advanceTime(20)])
       expect(store.entry?.is_finished).toBe(true)
       expect(page.isWritable).toBe(false)
     },
     'one',
   ],
   [
-    'finishing while another device adds words, which come onto the page first',
+    'finishing the day while another device adds text, which is shown first',
     async ({ store, day, page }) => {
       page.type('one')
       const finished = day.finish()
-      await pass(7) // saved, and not yet finished
+      await advanceTime(7) // the text is saved, but the entry isn't finished yet
       store.addElsewhere('two')
-      await Promise.all([finished, pass(50)])
+      await Promise.all([finished, advanceTime(50)])
       expect(store.entry?.is_finished).toBe(true)
       expect(page.words).toBe('one two')
     },
     'one two',
   ],
   [
-    'finishing that fails',
+    'a failed attempt to finish the day',
     async ({ store, day, page }) => {
       store.setFinished = () => Promise.reject(new Error('no'))
       page.type('one')
-      await Promise.all([expect(day.finish()).rejects.toThrow('no'), pass(20)])
+      await Promise.all([expect(day.finish()).rejects.toThrow('no'), advanceTime(20)])
       page.type('two')
     },
     'one two',
   ],
   [
-    'writing on while the day is finished elsewhere, which opens it again',
+    'typing while the day is finished on another device, which reopens it',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       page.type('two')
-      await Promise.all([store.setFinished('day', DAY, true), pass(900)])
-      day.take(store.entry)
+      await Promise.all([store.setFinished('day', DAY, true), advanceTime(900)])
+      day.receiveEntry(store.entry)
       expect(store.entry?.is_finished).toBe(false)
-      expect(day.state.writer).toBe(page)
+      expect(day.state.editableView).toBe(page)
     },
     'one two',
   ],
   [
-    'a slow deletion within the pause after the last word',
+    'a slow deletion before the last change is saved',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       store.latency = 2000
       page.type('two')
-      await Promise.all([day.delete(), pass(3000)])
+      await Promise.all([day.delete(), advanceTime(3000)])
       page.close()
     },
     '',
   ],
   [
-    'deleting while a save is under way that will be refused for an image, and tried again without it',
+    'deleting the day during a save that is rejected because of an image',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       store.latency = 500
-      page.paste(FOREIGN)
-      await pass(900)
-      await Promise.all([day.delete(), pass(3000)])
+      page.paste(WEB_IMAGE_URL)
+      await advanceTime(900)
+      await Promise.all([day.delete(), advanceTime(3000)])
       page.close()
     },
     '',
   ],
   [
-    'deleting that fails',
+    'a failed deletion',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       store.delete = () => Promise.reject(new Error('no'))
       page.type('two')
-      await Promise.all([expect(day.delete()).rejects.toThrow('no'), pass(20)])
+      await Promise.all([expect(day.delete()).rejects.toThrow('no'), advanceTime(20)])
     },
     'one two',
   ],
   [
-    'deleting while one image is on its way and the next one follows',
+    'deleting the day between two image uploads',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       store.latency = 300
       void page.upload()
-      await pass(100)
+      await advanceTime(100)
       const deletion = day.delete()
-      await pass(400)
+      await advanceTime(400)
       void page.upload()
-      await Promise.all([deletion, pass(2000)])
+      await Promise.all([deletion, advanceTime(2000)])
       expect(page.words).toBe('')
     },
     '',
   ],
   [
-    'typing while an image is on its way',
+    'typing during an image upload',
     async ({ store, page }) => {
       store.latency = 600
       const upload = page.upload()
-      await pass(700)
+      await advanceTime(700)
       page.type('one')
-      await pass(3000)
+      await advanceTime(3000)
       await upload
       page.type('two')
     },
-    `[${UPLOADED}] one two`,
+    `[${UPLOADED_IMAGE_URL}] one two`,
   ],
   [
-    'leaving while an image is on its way, with a save that does not know it yet',
+    'closing the page with unsaved text during an image upload',
     async ({ store, page }) => {
       store.latency = 600
       void page.upload()
-      await pass(700)
+      await advanceTime(700)
       page.type('one')
       page.close()
     },
-    `[${UPLOADED}] one`,
+    `[${UPLOADED_IMAGE_URL}] one`,
   ],
   [
-    'coming back while an image is on its way, and writing on at once',
+    'reopening the day during an image upload, and typing immediately',
     async ({ store, day, page }) => {
       page.type('one')
-      await pass(900)
+      await advanceTime(900)
       const { importImage } = store
       store.importImage = (image) => wait(3000).then(() => importImage(image))
       void page.upload()
-      await pass(100)
+      await advanceTime(100)
       page.close()
-      await pass(50)
-      const again = new Page(day)
-      await pass(50)
+      await advanceTime(50)
+      const again = new FakePage(day)
+      await advanceTime(50)
       again.type('two')
-      await pass(2900)
-      expect(again.words).toBe(`one [${UPLOADED}] two`)
+      await advanceTime(2900)
+      expect(again.words).toBe(`one [${UPLOADED_IMAGE_URL}] two`)
       again.type('three')
     },
-    `one [${UPLOADED}] two three`,
+    `one [${UPLOADED_IMAGE_URL}] two three`,
   ],
   [
-    'closing the window while an image is on its way',
+    'closing the window during an image upload',
     async ({ store, day, page }) => {
       store.latency = 600
       void page.upload()
-      await pass(100)
-      await Promise.all([day.flush().then(() => expect(store.words).toBe(`[${UPLOADED}]`)), pass(3000)])
+      await advanceTime(100)
+      await Promise.all([
+        day.flush().then(() => expect(store.words).toBe(`[${UPLOADED_IMAGE_URL}]`)),
+        advanceTime(3000),
+      ])
     },
-    `[${UPLOADED}]`,
+    `[${UPLOADED_IMAGE_URL}]`,
   ],
   [
-    'finishing while an image is on its way',
+    'finishing the day during an image upload',
     async ({ store, day, page }) => {
       store.latency = 100
-      await Promise.all([page.upload(), day.finish(), pass(3000)])
+      await Promise.all([page.upload(), day.finish(), advanceTime(3000)])
       expect(store.entry?.is_finished).toBe(true)
     },
-    `[${UPLOADED}]`,
+    `[${UPLOADED_IMAGE_URL}]`,
   ],
   [
-    'taking a photo out as soon as it is there, and leaving',
+    'removing an image right after its upload, and closing the page',
     async ({ page }) => {
       page.type('one')
-      await Promise.all([page.upload(), pass(20)])
+      await Promise.all([page.upload(), advanceTime(20)])
       page.removeImages(['upload'])
       page.close()
     },
     'one',
   ],
   [
-    'taking a photo out that has just come, and typing on',
+    'removing an image right after its upload, and typing',
     async ({ page }) => {
-      await Promise.all([page.upload(), pass(20)])
+      await Promise.all([page.upload(), advanceTime(20)])
       for (const letter of 'abcdefgh') {
         page.type(letter)
         if (letter === 'b') page.removeImages(['upload'])
-        await pass(700)
+        await advanceTime(700)
       }
     },
     'a b c d e f g h',
   ],
   [
-    'taking a photo out while it is on its way',
+    'removing an image during its upload',
     async ({ store, page }) => {
       page.type('one')
       store.latency = 300
       void page.upload()
-      await pass(450)
+      await advanceTime(450)
       page.removeImages(['upload'])
     },
     'one',
   ],
   [
-    'pasting an image from elsewhere, and typing on',
+    'pasting an image from the web, and typing',
     async ({ page }) => {
       page.type('one')
-      await pass(900)
-      page.paste(FOREIGN)
-      await pass(400)
+      await advanceTime(900)
+      page.paste(WEB_IMAGE_URL)
+      await advanceTime(400)
       page.type('two')
-      await pass(805)
+      await advanceTime(805)
       page.type('three')
-      await pass(20)
-      expect(page.refusals).toEqual([IMAGE_REFUSALS.foreign])
+      await advanceTime(20)
+      expect(page.imageErrors).toEqual([IMAGE_REFUSALS.foreign])
     },
     'one two three',
   ],
   [
-    'pasting an image from elsewhere beside one that was just added',
+    'pasting an image from the web beside an uploaded one',
     async ({ page }) => {
-      await Promise.all([page.upload(), pass(20)])
-      page.paste(FOREIGN)
+      await Promise.all([page.upload(), advanceTime(20)])
+      page.paste(WEB_IMAGE_URL)
     },
-    `[${UPLOADED}]`,
+    `[${UPLOADED_IMAGE_URL}]`,
   ],
   [
-    'pasting an image from elsewhere, and leaving at once',
+    'pasting an image from the web, and closing the page immediately',
     async ({ page }) => {
       page.type('one')
-      page.paste(FOREIGN)
+      page.paste(WEB_IMAGE_URL)
       page.close()
     },
     'one',
   ],
   [
-    'the same day in a dialog over its page',
+    'editing the day in a dialog over its page',
     async ({ store, day, page }) => {
       page.type('one')
       store.latency = 100
-      const dialog = new Page(day)
+      const dialog = new FakePage(day)
       expect(dialog.isWritable).toBe(false)
-      await pass(200)
+      await advanceTime(200)
       expect([page.isWritable, dialog.isWritable]).toEqual([false, true])
       page.type('lost in the page below')
       dialog.type('two')
       dialog.close()
       expect(page.isWritable).toBe(false)
-      await pass(200)
+      await advanceTime(200)
       expect([page.isWritable, page.words]).toEqual([true, 'one two'])
       page.type('three')
     },
     'one two three',
   ],
   [
-    'a word typed and taken back on an unwritten day',
+    'typing and deleting a word on an empty day',
     async ({ page }) => {
       page.type('one')
       page.clear()
@@ -574,30 +590,30 @@ const STORIES: [name: string, story: Story, ending: string][] = [
   ],
 ]
 
-describe('nothing is lost, and nothing comes back', () => {
-  test.each(STORIES)('%s', async (_name, story, ending) => {
-    const scene = open()
+describe('keeps journal and page identical after', () => {
+  test.each(SCENARIOS)('%s', async (_name, story, ending) => {
+    const scene = openDay()
     await story(scene)
-    await pass(10_000)
+    await advanceTime(10_000)
     expect(scene.store.words).toBe(ending)
     expect(wordsOf(scene.day.text)).toBe(ending)
     expect(scene.day.state).toMatchObject({ isSettled: true, failure: null })
   })
 })
 
-test('someone who writes on without a pause is saved every five seconds, someone who rests after 800 ms', async () => {
-  const { store, page } = open()
+test('saves every five seconds during continuous typing, and otherwise 800 ms after the last keystroke', async () => {
+  const { store, page } = openDay()
   for (let letter = 0; letter < 120; letter++) {
     page.type(`${letter}`)
-    await pass(100)
+    await advanceTime(100)
   }
-  expect(store.saves).toBe(2)
-  await pass(706)
-  expect(store.saves).toBe(3)
+  expect(store.saveCount).toBe(2)
+  await advanceTime(706)
+  expect(store.saveCount).toBe(3)
 })
 
-test('a busy browser, whose timers wait as long as letters come, puts off no save', async () => {
-  const { store, page } = open()
+test('saves on time in a busy browser whose timers do not run while the user types', async () => {
+  const { store, page } = openDay()
   const start = performance.now()
   const clock = vi.spyOn(performance, 'now')
   onTestFinished(() => clock.mockRestore())
@@ -605,25 +621,25 @@ test('a busy browser, whose timers wait as long as letters come, puts off no sav
     clock.mockReturnValue(start + letter * 100)
     page.type(`${letter}`)
   }
-  await pass(20)
-  expect(store.saves).toBeGreaterThan(1)
+  await advanceTime(20)
+  expect(store.saveCount).toBeGreaterThan(1)
 })
 
 test.each(['[{', '{"pages":[]}'])(
-  'a day whose text cannot be read, such as %s, is never written over',
+  'never overwrites a stored text that can not be read, such as %s',
   async (content) => {
-    const store = new Store()
+    const store = new FakeJournal()
     store.writeElsewhere('whole')
-    const whole = store.entry as Entry
-    const { day, page } = open(Object.assign(new Store(), { entry: { ...whole, content } }))
+    const validEntry = store.entry as Entry
+    const { day, page } = openDay(Object.assign(new FakeJournal(), { entry: { ...validEntry, content } }))
     expect(day.state.isUnreadable).toBe(true)
     page.close()
-    await pass(1000)
-    expect((day.journal as Store).saves).toBe(0)
-    const mended = { ...whole, updated_at: new Date().toISOString() }
-    Object.assign(day.journal, { entry: mended })
-    day.take(mended)
-    await pass(20)
+    await advanceTime(1000)
+    expect((day.journal as FakeJournal).saveCount).toBe(0)
+    const repairedEntry = { ...validEntry, updated_at: new Date().toISOString() }
+    Object.assign(day.journal, { entry: repairedEntry })
+    day.receiveEntry(repairedEntry)
+    await advanceTime(20)
     expect(day.state.isUnreadable).toBe(false)
     expect(wordsOf(day.text)).toBe('whole')
   },

@@ -1,16 +1,18 @@
 /**
- * One day's text on its way from the editor into the journal. Whoever shows the day, saves it, finishes it, deletes it or
- * adds an image to it goes through here, so that no word is lost, none replaces a newer one, and none comes back.
+ * Saves the text of one day. Every view that shows the day, and every action that saves, finishes or deletes it or adds
+ * an image, uses the same `Autosave`. This way no typed word is lost, no newer text is overwritten, and no deleted text
+ * comes back.
  *
  *     write ──▶ unsaved ──▶ saving ──▶ settled
  *                  ▲           │
  *                  └─ failed ◀─┘
  *
- * Text leaves "unsaved" 800 ms after the last change, and at once before the day closes, locks, is finished or gets an
- * image.
+ * Changes are saved 800 ms after the last keystroke. They are saved immediately before the day closes, the journal
+ * locks, the day is finished or an image is added.
  *
- * Others write too: another device, or another place in this window. So each save names the version that its text grew
- * from, and the journal refuses it when there is a newer one. Then both texts become one, in the journal as on the page.
+ * The day can also be changed elsewhere, for example on another device. Each save therefore names the version that its
+ * text is based on. If the journal has a newer version, it rejects the save. `Autosave` then merges both texts, shows
+ * the result and saves it.
  */
 
 import type { ImportedImageAttachment, ImportImageAttachmentInput } from '#shared/attachments.ts'
@@ -21,76 +23,83 @@ import { isImageRefusal } from '#shared/entry-images.ts'
 import { joinTexts } from '#shared/join-texts.ts'
 import { hasWrittenContent } from './written-content.ts'
 
-const PAUSE_MS = 800
-/** For those who write on without a pause. */
-const LONGEST_WAIT_MS = 5000
+const AUTOSAVE_DELAY_MS = 800
+/** The longest time that changes stay unsaved while the user types without a pause. */
+const MAX_AUTOSAVE_DELAY_MS = 5000
 
-/** What a day asks of the journal, which answers requests in the order in which they were sent. */
+/** The requests that a day sends to the journal. Responses must arrive in the order of the requests. */
 export interface Journal {
-  /** `grownFrom` is the entry's `updated_at`, or null where there was none. Null when an empty text created no entry. */
-  save(day: DayKey, content: string, grownFrom: string | null): Promise<Entry | null>
+  /**
+   * `baseUpdatedAt` is the `updated_at` of the entry that the text is based on, or null if there was none. Returns null
+   * if the text is empty and no entry exists, since none is created then.
+   */
+  save(day: DayKey, content: string, baseUpdatedAt: string | null): Promise<Entry | null>
   read(day: DayKey): Promise<Entry | null>
-  /** Finishes only the version that `updatedAt` names. */
+  /** With `updatedAt`, rejects if the entry has been changed since that version. */
   setFinished(entryId: string, day: DayKey, isFinished: boolean, updatedAt?: string): Promise<unknown>
   delete(entryId: string, day: DayKey): Promise<unknown>
   importImage(image: ImportImageAttachmentInput): Promise<ImportedImageAttachment>
 }
 
-/** A place that shows the day: its page, or a dialog over it. */
+/** A view that shows the day: its page, or a dialog over another page. */
 export interface DayView {
-  /** Shows another text without disturbing who writes in it. False when it can't. */
-  takeText(text: EntryBlock[]): boolean
-  /** Takes these image blocks out of the editor, without disturbing who writes in it. */
+  /** Replaces the text in the editor and keeps the cursor in place. Returns false if the editor can't do that. */
+  replaceText(text: EntryBlock[]): boolean
+  /** Removes these image blocks from the editor and keeps the cursor in place. */
   removeImages(blockIds: string[]): void
-  imagesRefused(reason: string): void
+  showImageError(reason: string): void
 }
 
 export interface DayState {
-  /** The entry as the journal knows it: null for an unwritten day, undefined until the first answer. */
+  /** The stored entry. Null if the day has none, undefined until it has been read. */
   entry: Entry | null | undefined
-  /** Changes when the text is another one than the editor's: then a new editor has to start from `text`. */
-  edition: number
-  /** The one view that may change the text now. */
-  writer: DayView | null
-  hasWritten: boolean
-  /** Everything is in the journal, and nothing is on its way there. */
+  /**
+   * Changes when the open editor can't take over a new text. Use it as the editor's `key`, so that a new editor starts
+   * with `Autosave.text`.
+   */
+  editorKey: number
+  /** The only view that may change the text at the moment, or null if none may. */
+  editableView: DayView | null
+  hasWrittenContent: boolean
+  /** Whether everything is saved and no save, upload, finishing or deletion is running. */
   isSettled: boolean
-  /** Why the text could not be saved. It is kept, and saved with the next occasion. */
+  /** Why the last save failed, or null. The text is kept, and the next change or call of `saveText` tries again. */
   failure: string | null
-  /** The stored text can't be read, so there is nothing to write on. */
+  /** Whether the stored text is invalid. The page then shows an error instead of the editor. */
   isUnreadable: boolean
 }
 
 export class Autosave {
   #text: EntryBlock[] = []
-  /** The same as JSON, which is what the journal stores. */
+  /** `#text` as JSON, the format in which the journal stores it. */
   #content = '[]'
-  #edition = 0
+  #editorKey = 0
   #entry: Entry | null | undefined
-  /** What the journal answered when it last read or saved this text: what both have in common. */
+  /** The content that the journal returned last. It is the common base when two texts are merged. */
   #storedContent: string | null = null
-  /** Texts that are on their way. One of them can have arrived although its answer never came. */
-  #sent: string[] = []
+  /** Contents that were sent to the journal and not confirmed yet. Any of them may have been stored nevertheless. */
+  #unconfirmedContents: string[] = []
   #isReading = false
   #isUnreadable = false
 
   #unsavedSince: number | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
   #lastSave: Promise<Entry | null> = Promise.resolve(null)
-  #saves = 0
+  #saveCount = 0
   #isSaving = false
   #failure: string | null = null
 
   #isFinishing = false
   #deletion: Promise<void> | null = null
   readonly #uploads = new Set<Promise<unknown>>()
-  /** The addresses of images that came into the journal from here. */
-  readonly #imported = new Set<unknown>()
+  /** URLs of the images that were uploaded through this `Autosave`. */
+  readonly #importedUrls = new Set<unknown>()
 
-  /** The last one opened is in front. */
+  /** In the order in which they were opened, so the last one is in front. */
   #views: DayView[] = []
-  #writer: DayView | null = null
-  #isAheadOfOtherEditors = false
+  #activeView: DayView | null = null
+  /** Whether the text has changed since the last view opened. The editors of the other views then show an old text. */
+  #hasOutdatedEditors = false
 
   #isDiscarded = false
   readonly #listeners = new Set<() => void>()
@@ -100,20 +109,20 @@ export class Autosave {
     readonly day: DayKey,
     readonly journal: Journal,
   ) {
-    this.#state = this.#readState()
+    this.#state = this.#computeState()
   }
 
   get state(): DayState {
     return this.#state
   }
 
-  /** What a new editor starts with. */
+  /** The current text, with which a new editor starts. */
   get text(): EntryBlock[] {
     return this.#text
   }
 
-  /** Nobody shows the day, and nothing of it would be lost; or its journal is gone. */
-  get isDone(): boolean {
+  /** Whether this `Autosave` can be dropped: no view shows the day and everything is saved, or it was discarded. */
+  get canBeDropped(): boolean {
     return this.#isDiscarded || (this.#views.length === 0 && !this.#isBusy)
   }
 
@@ -122,225 +131,255 @@ export class Autosave {
     return () => this.#listeners.delete(listener)
   }
 
-  /** Answers how the view leaves again. */
-  enter(view: DayView): () => void {
+  /** Registers a view, which becomes the one in front. Returns a function that removes it. */
+  addView(view: DayView): () => void {
     this.#views.push(view)
-    this.#isAheadOfOtherEditors = false
-    void this.#handOver()
+    this.#hasOutdatedEditors = false
+    void this.#activateFrontView()
     return () => {
       this.#views = this.#views.filter((other) => other !== view)
-      void this.#handOver()
+      void this.#activateFrontView()
     }
   }
 
   /**
-   * The view in front writes, but only once the words of the one before it are in the journal. Images on their way don't
-   * hold it up: whoever comes back to a day with large photographs goes on writing at once.
+   * Lets the view in front change the text, after the text of the previous view has been saved. It doesn't wait for
+   * image uploads, so a user who returns to a day with large photos can type immediately.
    */
-  async #handOver(): Promise<void> {
+  async #activateFrontView(): Promise<void> {
     if (this.#isBusy) {
       const save = this.#views.length > 0 ? this.saveText() : this.flush()
-      await save.catch(() => {}) // the text is kept, and its failure shown
+      await save.catch(() => {}) // the text is kept, and `state.failure` tells why
     }
     const next = this.#views.at(-1) ?? null
-    if (next !== this.#writer && this.#isAheadOfOtherEditors) this.#startEdition()
-    this.#writer = next
-    this.#changed()
-    this.#tell() // also of a day that nobody shows any more
+    if (next !== this.#activeView && this.#hasOutdatedEditors) this.#requireNewEditor()
+    this.#activeView = next
+    this.#updateState()
+    this.#notifyListeners() // `canBeDropped` may have changed even if `state` has not
   }
 
-  /** What somebody read of the day. It may be older than what is here, so another version only makes this look by itself. */
-  take(entry: Entry | null): void {
+  /**
+   * Takes over an entry that was read elsewhere, for example by a query. If the version is different, the entry is read
+   * again before it is used, since the given one may be older than the current text.
+   */
+  receiveEntry(entry: Entry | null): void {
     if (this.#entry === undefined) {
       this.#entry = entry
-      this.#load(entry?.content ?? null)
-      this.#changed()
-    } else if (entry?.updated_at !== this.#entry?.updated_at) void this.#lookAgain()
+      this.#loadContent(entry?.content ?? null)
+      this.#updateState()
+    } else if (entry?.updated_at !== this.#entry?.updated_at) void this.#readAgain()
   }
 
-  /** On a day at rest. A save that is on its way finds out by itself. */
-  async #lookAgain(): Promise<void> {
+  /**
+   * Reads the entry again and merges it. Not needed while the day is busy, since the next save notices a newer version.
+   */
+  async #readAgain(): Promise<void> {
     if (this.#isBusy || this.#isReading) return
     this.#isReading = true
-    const saves = this.#saves
+    const saveCount = this.#saveCount
     const stored = await this.journal.read(this.day).catch(() => undefined)
     this.#isReading = false
-    if (stored !== undefined && saves === this.#saves && !this.#isBusy) this.#meet(stored)
-    this.#changed()
+    if (stored !== undefined && saveCount === this.#saveCount && !this.#isBusy) this.#mergeStoredEntry(stored)
+    this.#updateState()
   }
 
-  /** Takes over what the journal holds now, and goes on with both texts in one. */
-  #meet(stored: Entry | null): void {
-    const joined = this.#joinWith(stored)
+  /** Merges the stored text into the current one and shows the result. */
+  #mergeStoredEntry(stored: Entry | null): void {
+    const mergedText = this.#getMergedText(stored)
     this.#entry = stored
     this.#storedContent = stored?.content ?? null
-    if (joined === null) this.#load(this.#storedContent)
+    if (mergedText === null) this.#loadContent(this.#storedContent)
     else {
       this.#isUnreadable = false
-      this.#show(joined)
+      this.#replaceText(mergedText)
     }
   }
 
-  /** Null when the stored text can't be read and nothing would be lost with this one. */
-  #joinWith(stored: Entry | null): EntryBlock[] | null {
-    const theirs = readBlocks(stored?.content ?? null)
-    const common = this.#findCommon(stored)
-    const hasChanged = !this.#isUnreadable && common !== this.#content && !(common === '[]' && isTextEmpty(this.#text))
-    if (!hasChanged) return theirs
-    if (theirs === null) throw new Error('The saved content of this entry is invalid')
-    return joinTexts(readBlocks(common), this.#text, theirs)
+  /**
+   * Returns the current text merged with the stored one. Returns null if the stored text can't be read and there are no
+   * unsaved changes, and throws if there are.
+   */
+  #getMergedText(stored: Entry | null): EntryBlock[] | null {
+    const storedText = readBlocks(stored?.content ?? null)
+    const base = this.#findMergeBase(stored)
+    const isStillEmpty = base === '[]' && isTextEmpty(this.#text)
+    const hasOwnChanges = !this.#isUnreadable && base !== this.#content && !isStillEmpty
+    if (!hasOwnChanges) return storedText
+    if (storedText === null) throw new Error('The saved content of this entry is invalid')
+    return joinTexts(readBlocks(base), this.#text, storedText)
   }
 
-  /** A text that was sent from here is no stranger, also when nobody confirmed it. */
-  #findCommon(stored: Entry | null): string {
+  /**
+   * Returns the common base for a merge: the text that the journal returned last, or the stored text itself if it was
+   * sent from here. The response to that save may have been lost.
+   */
+  #findMergeBase(stored: Entry | null): string {
     const content = stored?.content ?? '[]'
-    return this.#sent.includes(content) ? content : (this.#storedContent ?? '[]')
+    return this.#unconfirmedContents.includes(content) ? content : (this.#storedContent ?? '[]')
   }
 
-  #show(text: EntryBlock[]): void {
+  /** Replaces the text, in the open editor if possible and otherwise with a new one. */
+  #replaceText(text: EntryBlock[]): void {
     const content = JSON.stringify(text)
     if (content === this.#content) return
     this.#setText(text, content)
-    if (!this.#readState().writer?.takeText(text)) this.#startEdition()
+    if (!this.#computeState().editableView?.replaceText(text)) this.#requireNewEditor()
   }
 
-  #load(content: string | null): void {
+  #loadContent(content: string | null): void {
     const text = readBlocks(content)
     this.#isUnreadable = text === null
     this.#storedContent = content
     this.#setText(text ?? [])
-    this.#startEdition()
+    this.#requireNewEditor()
   }
 
   /**
-   * The editor's whole text after a change; answers whether it is another one. An editor whose text has been replaced has
-   * nothing more to say.
+   * Takes over the editor's whole text after a change, and returns whether it is different. Ignores an editor that may
+   * not write any more or that has been replaced by a new one.
    */
-  write(text: EntryBlock[], view: DayView, edition: number): boolean {
-    if (view !== this.#writer || edition !== this.#edition || this.#entry?.is_finished) return false
+  updateText(text: EntryBlock[], view: DayView, editorKey: number): boolean {
+    if (view !== this.#activeView || editorKey !== this.#editorKey || this.#entry?.is_finished) return false
     const content = JSON.stringify(text)
     if (content === this.#content) return false
     this.#setText(text, content)
-    this.#saveSoon()
+    this.#scheduleSave()
     return true
   }
 
   #setText(text: EntryBlock[], content = JSON.stringify(text)): void {
     this.#text = text
     this.#content = content
-    this.#isAheadOfOtherEditors = true
+    this.#hasOutdatedEditors = true
   }
 
-  #startEdition(): void {
-    this.#edition += 1
-    this.#isAheadOfOtherEditors = false
+  #requireNewEditor(): void {
+    this.#editorKey += 1
+    this.#hasOutdatedEditors = false
   }
 
-  #saveSoon(): void {
+  #scheduleSave(): void {
     const now = performance.now()
     this.#unsavedSince ??= now
     clearTimeout(this.#timer)
     if (this.#deletion === null) {
-      const wait = Math.min(PAUSE_MS, this.#unsavedSince + LONGEST_WAIT_MS - now)
+      const wait = Math.min(AUTOSAVE_DELAY_MS, this.#unsavedSince + MAX_AUTOSAVE_DELAY_MS - now)
       if (wait > 0) this.#timer = setTimeout(() => this.#saveInBackground(), wait)
-      else this.#saveInBackground() // a busy browser lets timers wait as long as letters come
+      else this.#saveInBackground() // in a busy browser, timers may not run until the user stops typing
     }
-    this.#changed()
+    this.#updateState()
   }
 
   #saveInBackground(): void {
-    this.#save().catch(() => {}) // shown by the state
+    this.#save().catch(() => {}) // `state.failure` shows the error
   }
 
   /**
-   * Sends the whole text at once, without waiting for an earlier save: a lost answer must not hold up all later ones. A
-   * save that was overtaken ends as the later one does.
+   * Sends the whole text immediately. It doesn't wait for an earlier save, since one lost response would then block all
+   * later saves. If a later save starts before this one ends, the returned promise settles like the later one.
    */
   #save(): Promise<Entry | null> {
     clearTimeout(this.#timer)
     if (this.#isDiscarded) return Promise.resolve(null)
     this.#unsavedSince = null
     this.#isSaving = true
-    this.#saves += 1
-    const number = this.#saves
-    const isLast = () => number === this.#saves
+    this.#saveCount += 1
+    const saveNumber = this.#saveCount
+    const isLatestSave = () => saveNumber === this.#saveCount
     const content = this.#content
-    this.#sent.push(content)
+    this.#unconfirmedContents.push(content)
     this.#lastSave = this.journal.save(this.day, content, this.#entry?.updated_at ?? null).then(
       (entry) => {
-        this.#sent = this.#sent.slice(this.#sent.indexOf(content) + 1) // answers come in the order of the questions
+        // Responses arrive in order, so all earlier contents have been answered, too.
+        this.#unconfirmedContents = this.#unconfirmedContents.slice(this.#unconfirmedContents.indexOf(content) + 1)
         this.#entry = entry
         this.#storedContent = entry?.content ?? null
-        return isLast() ? this.#saved(entry) : this.#lastSave
+        return isLatestSave() ? this.#completeSave(entry) : this.#lastSave
       },
-      (error) => (isLast() ? this.#refused(error, isLast) : this.#lastSave),
+      (error) => (isLatestSave() ? this.#handleSaveError(error, isLatestSave) : this.#lastSave),
     )
-    this.#changed()
+    this.#updateState()
     return this.#lastSave
   }
 
-  #saved(entry: Entry | null): Entry | null {
+  #completeSave(entry: Entry | null): Entry | null {
     this.#isSaving = false
     this.#failure = null
-    this.#changed()
+    this.#updateState()
     return entry
   }
 
-  /** Somebody else has written the day. If it was finished there, what this page adds opens it again. */
-  async #joinAndSave(isLast: () => boolean): Promise<Entry | null> {
+  /**
+   * Merges the text with a version that was saved elsewhere, and saves the result. If that version is finished and the
+   * text here adds something to it, the entry is reopened first.
+   */
+  async #mergeAndSave(isLatestSave: () => boolean): Promise<Entry | null> {
     let stored = await this.journal.read(this.day)
-    const hasNews = () => JSON.stringify(this.#joinWith(stored)) !== (stored?.content ?? '[]')
-    if (isLast() && stored?.is_finished && hasNews()) {
+    const hasChanges = () => JSON.stringify(this.#getMergedText(stored)) !== (stored?.content ?? '[]')
+    if (isLatestSave() && stored?.is_finished && hasChanges()) {
       await this.journal.setFinished(stored.id, this.day, false)
       stored = await this.journal.read(this.day)
     }
-    if (!isLast()) return this.#lastSave
-    this.#meet(stored)
-    return this.#content === (stored?.content ?? '[]') ? this.#saved(stored) : this.#save()
+    if (!isLatestSave()) return this.#lastSave
+    this.#mergeStoredEntry(stored)
+    return this.#content === (stored?.content ?? '[]') ? this.#completeSave(stored) : this.#save()
   }
 
-  #refused(error: Error, isLast: () => boolean): Promise<Entry | null> {
+  #handleSaveError(error: Error, isLatestSave: () => boolean): Promise<Entry | null> {
     if (error.message === ENTRY_CHANGED) {
-      return this.#joinAndSave(isLast).catch((failure) => (isLast() ? this.#refused(failure, isLast) : this.#lastSave))
+      return this.#mergeAndSave(isLatestSave).catch((failure) =>
+        isLatestSave() ? this.#handleSaveError(failure, isLatestSave) : this.#lastSave,
+      )
     }
-    const strange = isImageRefusal(error.message) ? this.#findStrangeImages() : new Set<EntryBlock>()
-    if (strange.size > 0) {
-      this.#setText(withoutImages(this.#text, strange))
-      this.#writer?.removeImages([...strange].map(({ id }) => id ?? ''))
-      this.#writer?.imagesRefused(error.message)
+    const unknownImages = isImageRefusal(error.message) ? this.#findUnknownImages() : new Set<EntryBlock>()
+    if (unknownImages.size > 0) {
+      this.#setText(withoutImages(this.#text, unknownImages))
+      this.#activeView?.removeImages([...unknownImages].map(({ id }) => id ?? ''))
+      this.#activeView?.showImageError(error.message)
       return this.#save()
     }
     this.#isSaving = false
     this.#failure = error.message
-    this.#changed()
+    this.#updateState()
     throw error
   }
 
-  /** The images that can be what the journal refuses: those it does not hold yet. Placeholders have no address. */
-  #findStrangeImages(): Set<EntryBlock> {
-    const known = new Set([...imagesOf(readBlocks(this.#storedContent) ?? [])].map(({ props }) => props?.url))
-    const isStrange = (url: unknown) => Boolean(url) && !known.has(url) && !this.#imported.has(url)
-    return new Set([...imagesOf(this.#text)].filter(({ props }) => isStrange(props?.url)))
+  /**
+   * Returns the images that can be the reason for a rejected save: those that the journal doesn't have yet. An image
+   * block without a URL only waits for its upload.
+   */
+  #findUnknownImages(): Set<EntryBlock> {
+    const knownUrls = new Set(
+      [...findImageBlocks(readBlocks(this.#storedContent) ?? [])].map(({ props }) => props?.url),
+    )
+    const isUnknown = (url: unknown) => Boolean(url) && !knownUrls.has(url) && !this.#importedUrls.has(url)
+    return new Set([...findImageBlocks(this.#text)].filter(({ props }) => isUnknown(props?.url)))
   }
 
-  /** For everything after which nobody may be there any more to save. Fails when the text is not in the journal. */
+  /**
+   * Saves the text and waits for all image uploads. Needed before anything after which nothing can be saved any more,
+   * such as closing the window. Rejects if the text could not be saved.
+   */
   async flush(): Promise<void> {
     if (this.#uploads.size > 0) {
-      // Images on their way would be lost with the page, and leave their empty places behind.
+      // Running uploads would be lost with the window and leave empty image blocks behind.
       await this.saveText().catch(() => {})
-      await this.#uploadsEnd()
+      await this.#waitForUploads()
     }
     await this.saveText()
   }
 
-  /** For leaving the page, which images on their way outlive. */
+  /**
+   * Saves the text but doesn't wait for image uploads, which continue after the user has left the page. Rejects if the
+   * text could not be saved.
+   */
   async saveText(): Promise<void> {
     await this.#deletion?.catch(() => {})
     if (this.#unsavedSince === null && this.#isSaving) await this.#lastSave.catch(() => {})
     if (this.#unsavedSince !== null || this.#failure !== null) await this.#save()
   }
 
-  /** For what needs the entry as it stands. */
+  /** Saves the text, even if nothing has changed, and returns the entry. */
   async saveNow(): Promise<Entry> {
     const entry = await this.#save()
     if (!entry) throw new Error('The journal entry could not be saved.')
@@ -349,47 +388,50 @@ export class Autosave {
 
   async finish(): Promise<void> {
     this.#isFinishing = true
-    this.#changed()
+    this.#updateState()
     try {
-      await this.#uploadsEnd() // a finished entry takes no images
-      await this.#finishWhatIsShown()
+      await this.#waitForUploads() // a finished entry accepts no images
+      await this.#saveAndFinish()
     } finally {
       this.#isFinishing = false
-      this.#changed()
+      this.#updateState()
     }
   }
 
-  /** When the day is written elsewhere at this moment, the save that follows brings those words onto the page. */
-  async #finishWhatIsShown(): Promise<void> {
+  /**
+   * Saves the text and finishes exactly this version. If the entry is changed elsewhere in between, tries again: the
+   * next save then merges that change and shows it on the page.
+   */
+  async #saveAndFinish(): Promise<void> {
     const entry = await this.saveNow()
     await this.#setFinished(entry, true).catch((error) => {
       if (error.message !== ENTRY_CHANGED) throw error
-      return this.#finishWhatIsShown()
+      return this.#saveAndFinish()
     })
   }
 
   async reopen(): Promise<void> {
     if (!this.#entry) return
     await this.#setFinished(this.#entry, false)
-    // What could not be saved because the day had been finished elsewhere.
+    // The last save may have failed because the entry had been finished elsewhere.
     if (this.#failure !== null) this.#saveInBackground()
   }
 
   async #setFinished(entry: Entry, isFinished: boolean): Promise<void> {
     await this.journal.setFinished(entry.id, this.day, isFinished, isFinished ? entry.updated_at : undefined)
     this.#entry = { ...entry, is_finished: isFinished }
-    this.#changed()
+    this.#updateState()
   }
 
-  /** A save that came after the deletion would bring the day back. */
+  /** Deletes the entry. Nothing is saved until then, since a later save would restore the entry. */
   delete(): Promise<void> {
     clearTimeout(this.#timer)
     this.#deletion ??= this.#delete().finally(() => {
       this.#deletion = null
       if (this.#unsavedSince !== null || this.#failure !== null) this.#saveInBackground()
-      this.#changed()
+      this.#updateState()
     })
-    this.#changed()
+    this.#updateState()
     return this.#deletion
   }
 
@@ -400,59 +442,64 @@ export class Autosave {
     this.#unsavedSince = null
     this.#failure = null
     this.#entry = null
-    this.#load(null)
+    this.#loadContent(null)
   }
 
-  /** The journal that this was written for is gone. From now on nothing is saved, whatever was still under way. */
+  /**
+   * Stops all saves, including those of running operations. Called when another user signs in, whose journal must not
+   * receive this text.
+   */
   discard(): void {
     this.#isDiscarded = true
-    this.#changed()
-    this.#tell()
+    this.#updateState()
+    this.#notifyListeners()
   }
 
-  /** Brings a file into the journal, as the image of a block that is waiting for it. The view may have been left since. */
+  /** Uploads a file as the image of an existing block. The view may be closed in the meantime. */
   async addImage(file: File, blockId: string, view: DayView): Promise<ImportedImageAttachment> {
     if (this.#entry?.is_finished) throw new Error('Finished entries cannot accept images.')
-    if (!this.#holdsImage(blockId) || this.#deletion !== null) {
+    if (!this.#hasImageBlock(blockId) || this.#deletion !== null) {
       throw new Error('The journal entry could not be saved before adding the image.')
     }
-    const upload = this.#upload(file, blockId, view)
+    const upload = this.#uploadImage(file, blockId, view)
     this.#uploads.add(upload)
-    this.#changed()
+    this.#updateState()
     try {
       return await upload
     } finally {
       this.#uploads.delete(upload)
-      this.#changed()
+      this.#updateState()
     }
   }
 
-  #holdsImage(blockId: string): boolean {
-    return [...imagesOf(this.#text)].some(({ id }) => id === blockId)
+  #hasImageBlock(blockId: string): boolean {
+    return [...findImageBlocks(this.#text)].some(({ id }) => id === blockId)
   }
 
-  async #upload(file: File, blockId: string, view: DayView): Promise<ImportedImageAttachment> {
-    const { id: entryId } = await this.saveNow() // the journal adds images only to blocks that it holds
+  async #uploadImage(file: File, blockId: string, view: DayView): Promise<ImportedImageAttachment> {
+    const { id: entryId } = await this.saveNow() // the journal accepts images only for blocks that it has stored
     const bytes = new Uint8Array(await file.arrayBuffer())
     const source = { entryId, blockId, originalName: file.name, declaredMimeType: file.type, bytes }
     const image = await this.journal.importImage(source).finally(() => bytes.fill(0))
     const { name, url } = image
     const props = { name, url, showPreview: true }
-    // The journal has put the image into its own text. Whoever takes it out here knows it, and a join must not bring it back.
-    this.#storedContent = JSON.stringify(withProps(readBlocks(this.#storedContent) ?? [], blockId, props))
-    if (this.#holdsImage(blockId)) {
-      // A save from here without the image would take it out again, also when the editor that asked for it is gone.
-      this.#imported.add(url)
-      const text = withProps(this.#text, blockId, props)
-      if (view === this.#writer) this.#setText(text)
-      else this.#show(text)
-      this.#saveSoon()
+    // The journal has added the image to the stored text. Add it to the merge base too: if the user removes the image
+    // here, a merge must not restore it.
+    this.#storedContent = JSON.stringify(withBlockProps(readBlocks(this.#storedContent) ?? [], blockId, props))
+    if (this.#hasImageBlock(blockId)) {
+      // Add the image here too, even if the editor that uploaded it is closed. Otherwise the next save would remove it
+      // from the journal.
+      this.#importedUrls.add(url)
+      const text = withBlockProps(this.#text, blockId, props)
+      if (view === this.#activeView) this.#setText(text)
+      else this.#replaceText(text)
+      this.#scheduleSave()
     }
     return image
   }
 
-  /** Pasted images follow one another, the next one a moment after the last. */
-  async #uploadsEnd(): Promise<void> {
+  /** Waits until no upload is running. The next pasted image is uploaded shortly after the previous one. */
+  async #waitForUploads(): Promise<void> {
     while (this.#uploads.size > 0) {
       await Promise.allSettled(this.#uploads)
       await new Promise((resolve) => setTimeout(resolve))
@@ -470,8 +517,8 @@ export class Autosave {
     )
   }
 
-  #readState(): DayState {
-    const isHeld =
+  #computeState(): DayState {
+    const isReadOnly =
       this.#isDiscarded ||
       this.#entry === undefined ||
       this.#entry?.is_finished ||
@@ -479,34 +526,36 @@ export class Autosave {
       this.#deletion !== null
     return {
       entry: this.#entry,
-      edition: this.#edition,
-      writer: isHeld ? null : this.#writer,
-      hasWritten: hasWrittenContent(this.#text),
+      editorKey: this.#editorKey,
+      editableView: isReadOnly ? null : this.#activeView,
+      hasWrittenContent: hasWrittenContent(this.#text),
       isSettled: !this.#isBusy,
       failure: this.#failure,
       isUnreadable: this.#isUnreadable,
     }
   }
 
-  /** Most letters change nothing that a screen shows. */
-  #changed(): void {
+  /**
+   * Notifies the listeners if the state has changed. Most keystrokes don't change it, so the page isn't rendered again.
+   */
+  #updateState(): void {
     const before = this.#state
-    const now = this.#readState()
+    const now = this.#computeState()
     if ((Object.keys(now) as (keyof DayState)[]).every((key) => now[key] === before[key])) return
     this.#state = now
-    this.#tell()
+    this.#notifyListeners()
   }
 
-  #tell(): void {
+  #notifyListeners(): void {
     for (const listener of [...this.#listeners]) listener()
   }
 }
 
-function* imagesOf(text: EntryBlock[]): Generator<EntryBlock> {
+function* findImageBlocks(text: EntryBlock[]): Generator<EntryBlock> {
   for (const block of walkBlocks(text)) if (block.type === 'image') yield block
 }
 
-/** What is indented under an image stays. */
+/** Returns the text without these images. Blocks that are nested in an image are kept. */
 function withoutImages(text: EntryBlock[], images: Set<EntryBlock>): EntryBlock[] {
   return text.flatMap((block) => {
     const children = withoutImages(block.children ?? [], images)
@@ -514,10 +563,10 @@ function withoutImages(text: EntryBlock[], images: Set<EntryBlock>): EntryBlock[
   })
 }
 
-function withProps(text: EntryBlock[], blockId: string, props: EntryBlock['props']): EntryBlock[] {
+function withBlockProps(text: EntryBlock[], blockId: string, props: EntryBlock['props']): EntryBlock[] {
   return text.map((block) =>
     block.id === blockId
       ? { ...block, props: { ...block.props, ...props } }
-      : { ...block, children: withProps(block.children ?? [], blockId, props) },
+      : { ...block, children: withBlockProps(block.children ?? [], blockId, props) },
   )
 }

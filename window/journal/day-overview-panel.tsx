@@ -13,14 +13,17 @@ interface DayOverviewPanelProps extends EntryAnalysisStatusProps {
   onClose: () => void
 }
 
-/** What the journal knows about a day, beside its text. */
+/** A panel with the day's word count, analysis status, chats, moments and threads. */
 export function DayOverviewPanel({ date, wordCount, isDesktop, onClose, ...status }: DayOverviewPanelProps) {
-  /** The sheet would cover what opens. */
-  const leaving =
-    <Arguments extends unknown[]>(act: (...args: Arguments) => void) =>
+  /**
+   * Wraps an action so that it closes the panel first in small windows, where the panel would cover what the action
+   * opens.
+   */
+  const closingPanelFirst =
+    <Arguments extends unknown[]>(action: (...args: Arguments) => void) =>
     (...args: Arguments) => {
       if (!isDesktop) onClose()
-      act(...args)
+      action(...args)
     }
   const { openMomentPeek, openThreadPeek, openReflectionPeek } = useDetailPeekNavigation()
   const isAnalysed = status.isFinished && status.scheduling?.kind === 'done'
@@ -33,15 +36,23 @@ export function DayOverviewPanel({ date, wordCount, isDesktop, onClose, ...statu
       isDesktop={isDesktop}
       onClose={onClose}
     >
-      <EntryAnalysisStatus {...status} onFinish={leaving(status.onFinish)} onEdit={leaving(status.onEdit)} />
+      <EntryAnalysisStatus
+        {...status}
+        onFinish={closingPanelFirst(status.onFinish)}
+        onEdit={closingPanelFirst(status.onEdit)}
+      />
       {!status.isEntryLoading && !status.isEntryError && (
         <p className="text-ink-soft tabular-nums">
           {wordCount.toLocaleString()} {pluralize(wordCount, 'word', 'words')}
         </p>
       )}
-      <DayChatsList date={date} onOpenReflection={leaving(openReflectionPeek)} />
+      <DayChatsList date={date} onOpenReflection={closingPanelFirst(openReflectionPeek)} />
       {isAnalysed && (
-        <Memories entryId={status.entryId} openMoment={leaving(openMomentPeek)} openThread={leaving(openThreadPeek)} />
+        <Memories
+          entryId={status.entryId}
+          openMoment={closingPanelFirst(openMomentPeek)}
+          openThread={closingPanelFirst(openThreadPeek)}
+        />
       )}
     </OverviewPanel>
   )
@@ -52,7 +63,7 @@ interface DayChatsListProps {
   onOpenReflection: (reflectionId: string, messageId: string) => void
 }
 
-/** Every reflection in which something was said on that day. */
+/** Lists all chats that contain a message from this day. */
 function DayChatsList({ date, onOpenReflection }: DayChatsListProps) {
   const { data: chats = [], isPending, isError, refetch } = useJournalChats(date, date)
   return (

@@ -37,27 +37,27 @@ const texts: Record<EntryAction, Record<'title' | 'description' | 'confirm' | 'p
   },
 }
 
-const DELETED_WITH_CHATS =
+const DELETE_WITH_CHATS_DESCRIPTION =
   'This entry and the chats beside it will be permanently deleted. This action cannot be undone.'
 
 /**
- * Asks before an action, runs it, and stays open with a word about it when it fails. `writeOn` puts the cursor into the text:
- * whoever reopens a day wants to change it.
+ * A dialog that asks for confirmation, runs the action and shows an error if it fails. `focusEditor` is called after an
+ * entry was reopened, to put the cursor into the text: the user wants to edit it.
  */
 export function useEntryActionDialog(
   entryId: string | undefined,
   run: (action: EntryAction) => Promise<void>,
-  writeOn: () => void,
+  focusEditor: () => void,
 ) {
   const [action, setAction] = useState<EntryAction | null>(null)
   const [isPending, setPending] = useState(false)
   const [hasFailed, setFailed] = useState(false)
-  const isReopened = useRef(false)
+  const wasReopened = useRef(false)
 
-  const ask = useCallback((asked: EntryAction) => {
-    isReopened.current = false
+  const openActionDialog = useCallback((requestedAction: EntryAction) => {
+    wasReopened.current = false
     setFailed(false)
-    setAction(asked)
+    setAction(requestedAction)
   }, [])
   const confirm = async () => {
     if (!action || isPending) return
@@ -65,7 +65,7 @@ export function useEntryActionDialog(
     setPending(true)
     try {
       await run(action)
-      isReopened.current = action === 'edit-entry'
+      wasReopened.current = action === 'edit-entry'
       setAction(null)
     } catch {
       setFailed(true)
@@ -83,12 +83,12 @@ export function useEntryActionDialog(
       onConfirm={() => void confirm()}
       onClose={() => isPending || setAction(null)}
       finalFocus={() => {
-        if (isReopened.current) writeOn()
-        return !isReopened.current
+        if (wasReopened.current) focusEditor()
+        return !wasReopened.current
       }}
     />
   )
-  return { ask, isPending, dialog }
+  return { openActionDialog, isPending, dialog }
 }
 
 interface EntryActionDialogProps {
@@ -98,16 +98,16 @@ interface EntryActionDialogProps {
   hasFailed: boolean
   onConfirm: () => void
   onClose: () => void
-  /** Answers whether the focus goes back to where it was. */
+  /** Returns whether the focus goes back to the element that had it before. */
   finalFocus: () => boolean
 }
 
 function EntryActionDialog(props: EntryActionDialogProps) {
   const { entryId, action, isPending, hasFailed, onConfirm, onClose, finalFocus } = props
-  const shown = useRef<EntryAction>('mark-finished') // while the dialog fades away
-  if (action) shown.current = action
-  const text = texts[shown.current]
-  const isDeletion = shown.current === 'delete-entry'
+  const shownAction = useRef<EntryAction>('mark-finished') // keeps the texts while the dialog fades out
+  if (action) shownAction.current = action
+  const text = texts[shownAction.current]
+  const isDeletion = shownAction.current === 'delete-entry'
   const { data: chats = [] } = useEntryChats(isDeletion ? entryId : undefined)
   const hasChats = isDeletion && chats.length > 0
 
@@ -115,7 +115,7 @@ function EntryActionDialog(props: EntryActionDialogProps) {
     <AlertDialog open={action !== null} onOpenChange={(open) => open || onClose()}>
       <AlertDialogContent finalFocus={finalFocus}>
         <AlertDialogTitle>{text.title}</AlertDialogTitle>
-        <AlertDialogDescription>{hasChats ? DELETED_WITH_CHATS : text.description}</AlertDialogDescription>
+        <AlertDialogDescription>{hasChats ? DELETE_WITH_CHATS_DESCRIPTION : text.description}</AlertDialogDescription>
         {hasFailed && (
           <Alert variant="destructive" className="mt-4">
             <AlertDescription>{text.failure}</AlertDescription>

@@ -8,50 +8,54 @@ import type { EntryAction } from './entry-action-dialog.tsx'
 interface EntryActionItemsProps {
   day: DayKey
   /** Whether the journal has an entry for the day. */
-  isWritten: boolean
+  hasEntry: boolean
   hasContent: boolean
   isFinished: boolean
   canFinish: boolean
   isAnalysing: boolean
   isPending: boolean
-  ask: (action: EntryAction) => void
+  openActionDialog: (action: EntryAction) => void
   getMarkdown: () => string | null
 }
 
-/** What can be done with a day, as items of a menu. */
+/** The menu items with all actions for a day. */
 export function EntryActionItems({
   day,
-  isWritten,
+  hasEntry,
   isFinished,
   isAnalysing,
   isPending,
   ...props
 }: EntryActionItemsProps) {
-  const { ask, canFinish, hasContent, getMarkdown } = props
+  const { openActionDialog, canFinish, hasContent, getMarkdown } = props
   return (
     <>
-      <PinMenuItem target={isWritten ? { type: 'entry', entryDate: day } : undefined} />
+      <PinMenuItem target={hasEntry ? { type: 'entry', entryDate: day } : undefined} />
       {isFinished ? (
         <DropdownMenuItem
           disabled={isAnalysing || isPending}
           title={isAnalysing ? 'Available after analysis' : undefined}
           className="data-disabled:pointer-events-auto"
-          onClick={() => ask('edit-entry')}
+          onClick={() => openActionDialog('edit-entry')}
         >
           <LockOpen /> Edit entry
         </DropdownMenuItem>
       ) : (
-        <DropdownMenuItem disabled={!canFinish || isPending} onClick={() => ask('mark-finished')}>
+        <DropdownMenuItem disabled={!canFinish || isPending} onClick={() => openActionDialog('mark-finished')}>
           <NotebookPen /> Finish entry
         </DropdownMenuItem>
       )}
       <CopyMenuItem
-        disabled={!isWritten || !hasContent}
+        disabled={!hasEntry || !hasContent}
         getMarkdown={getMarkdown}
         failure="[EntryPage] Failed to copy entry markdown:"
       />
       <DropdownMenuSeparator />
-      <DropdownMenuItem variant="destructive" disabled={!isWritten || isPending} onClick={() => ask('delete-entry')}>
+      <DropdownMenuItem
+        variant="destructive"
+        disabled={!hasEntry || isPending}
+        onClick={() => openActionDialog('delete-entry')}
+      >
         <Trash2 /> Delete entry
       </DropdownMenuItem>
     </>

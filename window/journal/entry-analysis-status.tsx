@@ -21,7 +21,7 @@ export interface EntryAnalysisStatusProps {
   titleId?: string
 }
 
-/** How far a day is on its way into the journal's memory, and what can be done about it. */
+/** The state of the day's analysis, with buttons for what the user can do about it. */
 export function EntryAnalysisStatus(props: EntryAnalysisStatusProps) {
   const { entryId, isFinished, isEntryLoading, isEntryError, scheduling, isSchedulingError } = props
   const { isActionPending = false, titleId = 'entry-analysis-status-title' } = props
@@ -88,10 +88,10 @@ function StatusActions(props: EntryAnalysisStatusProps & { isRetrying: boolean; 
     return action(isActionPending ? 'Finishing…' : 'Finish entry', props.onFinish, !canFinish || isActionPending)
   }
   if (scheduling?.kind === 'failed') {
-    const isHeld = isRetrying || isActionPending
+    const isDisabled = isRetrying || isActionPending
     return [
-      action(isRetrying ? 'Retrying…' : 'Retry analysis', onRetry, !entryId || isHeld),
-      action('Edit entry', props.onEdit, isHeld),
+      action(isRetrying ? 'Retrying…' : 'Retry analysis', onRetry, !entryId || isDisabled),
+      action('Edit entry', props.onEdit, isDisabled),
     ]
   }
   if (!scheduling || scheduling.kind === 'running') return null

@@ -14,9 +14,9 @@ interface EntryBodyProps {
   onClose: () => void
 }
 
-/** The day's name, and under it what there is to write on. */
+/** The date as a heading, and below it the editor, a loading message or an error. */
 export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
-  const focus = useRef<Focus>(isPage ? 'opened' : null)
+  const focusReason = useRef<FocusReason>(isPage ? 'page-opened' : null)
 
   return (
     <>
@@ -47,37 +47,39 @@ export function EntryBody({ day, date, isPage, onClose }: EntryBodyProps) {
       ) : day.entry === undefined ? (
         <Loading title={format(date, 'EEEE, MMMM d, yyyy')} />
       ) : (
-        <EntryText key={day.edition} day={day} focus={focus} />
+        <EntryEditor key={day.editorKey} day={day} focusReason={focusReason} />
       )}
     </>
   )
 }
 
-type Focus = 'opened' | 'kept' | null
+/** Why an editor may get the focus: the page was just opened, or the previous editor had it. */
+type FocusReason = 'page-opened' | 'editor-replaced' | null
 
-/** One edition of the text. The next one takes over the focus. */
-function EntryText({ day, focus }: { day: Day; focus: RefObject<Focus> }) {
-  const { autosave, editor, write, addImage, isWritable } = day
+/** The editor of a day. If it has the focus when it is replaced by a new one, the new editor gets the focus. */
+function EntryEditor({ day, focusReason }: { day: Day; focusReason: RefObject<FocusReason> }) {
+  const { autosave, editor, updateText, addImage, isWritable } = day
   const [initialContent] = useState(autosave.text)
   const root = useRef<HTMLDivElement>(null)
 
   useLayoutEffect(() => {
-    const sheet = root.current
-    // Whoever opens today's page wants to write on, and whoever opens an empty one to begin.
-    const isToWrite = focus.current === 'opened' && (initialContent.length === 0 || day.day === toDayKey(new Date()))
-    if (isToWrite || focus.current === 'kept') editor.current?.focusEnd()
-    if (isToWrite) showCursor()
+    const container = root.current
+    // Someone who opens today's page or an empty one most likely wants to write.
+    const shouldStartWriting =
+      focusReason.current === 'page-opened' && (initialContent.length === 0 || day.day === toDayKey(new Date()))
+    if (shouldStartWriting || focusReason.current === 'editor-replaced') editor.current?.focusEnd()
+    if (shouldStartWriting) scrollToCursor()
     return () => {
-      focus.current = sheet?.contains(document.activeElement) ? 'kept' : null
+      focusReason.current = container?.contains(document.activeElement) ? 'editor-replaced' : null
     }
-  }, [editor, focus, initialContent, day.day])
+  }, [editor, focusReason, initialContent, day.day])
 
   return (
     <div ref={root} className="flex flex-1 flex-col">
       <JournalEditor
         ref={editor}
         initialContent={initialContent}
-        onChange={write}
+        onChange={updateText}
         editable={isWritable}
         onUploadImage={addImage}
         className="flex-1"
@@ -86,12 +88,12 @@ function EntryText({ day, focus }: { day: Day; focus: RefObject<Focus> }) {
   )
 }
 
-function showCursor(): void {
+function scrollToCursor(): void {
   const line = getSelection()?.focusNode?.parentElement
   if (line && line.getBoundingClientRect().bottom > innerHeight) line.scrollIntoView({ block: 'center' })
 }
 
-/** Most days are there before anyone could read this. */
+/** Appears with a delay (`appear-late`), since most entries are loaded before anyone could read it. */
 function Loading({ title }: { title: string }) {
   return (
     <div role="status" className="mt-6 flex gap-3 text-ui appear-late">

@@ -18,39 +18,42 @@ interface EntryChatsPanelProps {
   entryId: string | undefined
   isEntryLoading: boolean
   open: boolean
-  /** Answers the id of the entry as it stands. */
+  /** Saves the entry and returns its id. */
   saveEntry: () => Promise<string>
 }
 
-/** The chats begun beside a day. Closed, they go on out of sight. */
+/**
+ * The panel with the chats that were started beside a day. It stays mounted when it is closed, so the chats continue in
+ * the background.
+ */
 export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveEntry }: EntryChatsPanelProps) {
   const chats = useEntryChats(entryId)
-  const { unsent, keep } = useUnsentQuestions(date)
+  const { unsent, saveQuestion } = useUnsentQuestions(date)
   const isLoading = isEntryLoading || (entryId !== undefined && chats.isLoading) || !unsent
-  // A day without an entry has none, also when it had some: it may be deleted elsewhere.
+  // Without an entry, the list is empty instead of unknown. This closes the tabs when the entry is deleted elsewhere.
   const chatIds = useMemo(() => (entryId ? chats.data?.map((chat) => chat.id) : []), [entryId, chats.data])
   const tabs = useEntryChatTabs({ chatIds, unsent, isLoading })
   const { ids, active } = tabs
-  const start = useChatStart({ panelId: id, date, entryId, saveEntry, keep, replaceTab: tabs.replace })
+  const newChats = useNewChats({ panelId: id, date, entryId, saveEntry, saveQuestion, replaceTab: tabs.replace })
   const responding = useActiveTurnTracker(ids.filter((tab) => !isDraftChatId(tab)))
 
-  // A tab is drawn when it is first looked at, and goes on from then.
-  const [seen] = useState(() => new Set<string>())
-  if (active) seen.add(active)
+  // A tab is rendered when it is first opened, and stays mounted from then on.
+  const [openedTabs] = useState(() => new Set<string>())
+  if (active) openedTabs.add(active)
 
   const names = new Map(chats.data?.map((chat) => [chat.id, chat.name]))
-  const labelOf = (tab: string) => (isDraftChatId(tab) ? 'New chat' : names.get(tab)?.trim() || 'Untitled chat')
+  const getTabLabel = (tab: string) => (isDraftChatId(tab) ? 'New chat' : names.get(tab)?.trim() || 'Untitled chat')
 
   const close = (tab: string) => {
-    if (start.isHeld(tab)) return
+    if (newChats.isStarting(tab)) return
     const next = tabs.close(tab)
     requestAnimationFrame(() => document.getElementById(next ? `${id}-tab-${next}` : `${id}-add`)?.focus())
   }
   const titleBarTabs = ids.map((tab) => ({
     id: tab,
-    label: labelOf(tab),
+    label: getTabLabel(tab),
     responding: responding.has(tab),
-    closable: !start.isHeld(tab),
+    closable: !newChats.isStarting(tab),
   }))
   useTitleBarChats(
     open
@@ -90,21 +93,21 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
           hidden={tab !== active}
           className="h-full"
         >
-          {isDraftChatId(tab) && seen.has(tab) && (
+          {isDraftChatId(tab) && openedTabs.has(tab) && (
             <NewEntryChatScreen
-              entry={{ id: entryId, date, onSubmit: (prompt, choices) => start.begin(tab, prompt, choices) }}
+              entry={{ id: entryId, date, onSubmit: (prompt, choices) => newChats.start(tab, prompt, choices) }}
               written={unsent?.get(tab) ?? ''}
-              onWrite={(text) => keep(tab, text)}
+              onWrite={(text) => saveQuestion(tab, text)}
             />
           )}
-          {!isDraftChatId(tab) && seen.has(tab) && (
+          {!isDraftChatId(tab) && openedTabs.has(tab) && (
             <ChatConversation
               reflectionId={tab}
               presentation="panel"
               contextEntryDate={date}
               isActive={open && tab === active}
-              firstPrompt={start.firstPrompts.find(({ chatId }) => chatId === tab)}
-              onFirstPromptStarted={() => start.noteAnswering(tab)}
+              firstPrompt={newChats.firstPrompts.find(({ chatId }) => chatId === tab)}
+              onFirstPromptStarted={() => newChats.removeFirstPrompt(tab)}
             />
           )}
         </div>
@@ -113,36 +116,37 @@ export function EntryChatsPanel({ id, date, entryId, isEntryLoading, open, saveE
   )
 }
 
-interface ChatStart extends Pick<EntryChatsPanelProps, 'date' | 'entryId' | 'saveEntry'> {
+interface NewChatsOptions extends Pick<EntryChatsPanelProps, 'date' | 'entryId' | 'saveEntry'> {
   panelId: string
-  keep: (draftId: string, text: string) => void
+  saveQuestion: (draftId: string, text: string) => void
   replaceTab: (draftId: string, chatId: string) => void
 }
 
-/** Turns a draft into a reflection in the same tab. Meanwhile the tab can't be closed. */
-function useChatStart({ panelId, date, entryId, saveEntry, keep, replaceTab }: ChatStart) {
+/** Starts a chat from a draft, in the same tab. The tab can't be closed until that is done. */
+function useNewChats({ panelId, date, entryId, saveEntry, saveQuestion, replaceTab }: NewChatsOptions) {
   const { mutateAsync: createChat } = useCreateEntryChat()
   const [starting, setStarting] = useState<readonly string[]>([])
   const [firstPrompts, setFirstPrompts] = useState<readonly UnansweredPrompt[]>([])
 
-  const begin = async (draftId: string, written: string, choices: NewChatChoices) => {
+  const startChat = async (draftId: string, question: string, choices: NewChatChoices) => {
     const { reasoningEffort, ...settings } = choices
-    // The composer that sends lets go of the focus.
+    // The composer loses the focus when it is submitted. The focus is then on the body.
     const focused = document.activeElement
     const panel = document.getElementById(`${panelId}-content-${draftId}`)
     const hadFocus = focused === document.body || panel?.contains(focused)
     setStarting((drafts) => [...drafts, draftId])
     try {
-      const savedId = await saveEntry()
-      // Sent before the day had an id, the prompt could not name it yet.
-      const isNameless = !entryId && settings.journalMemoryEnabled
-      const prompt = isNameless ? `${mentionEntry(savedId, date)} ${written}` : written
-      const { reflection, promptMessageId } = await createChat({ entryId: savedId, prompt, ...settings })
-      keep(draftId, '')
+      const savedEntryId = await saveEntry()
+      // The prompt mentions the entry by its id. If there was none when the user sent the prompt, add the mention now.
+      const lacksMention = !entryId && settings.journalMemoryEnabled
+      const prompt = lacksMention ? `${mentionEntry(savedEntryId, date)} ${question}` : question
+      const { reflection, promptMessageId } = await createChat({ entryId: savedEntryId, prompt, ...settings })
+      saveQuestion(draftId, '')
       const first = { chatId: reflection.id, messageId: promptMessageId, reasoningEffort, ...settings }
       const unanswered = await startFirstReply(first)
       if (unanswered) setFirstPrompts((prompts) => [...prompts, unanswered])
-      flushSync(() => replaceTab(draftId, reflection.id)) // the next frame may come before its tab
+      // Render the new tab immediately. Otherwise the next frame, which focuses it, may come first.
+      flushSync(() => replaceTab(draftId, reflection.id))
       if (hadFocus) requestAnimationFrame(() => document.getElementById(`${panelId}-tab-${reflection.id}`)?.focus())
     } finally {
       setStarting((drafts) => drafts.filter((id) => id !== draftId))
@@ -150,10 +154,10 @@ function useChatStart({ panelId, date, entryId, saveEntry, keep, replaceTab }: C
   }
 
   return {
-    begin,
+    start: startChat,
     firstPrompts,
-    noteAnswering: (chatId: string) =>
+    removeFirstPrompt: (chatId: string) =>
       setFirstPrompts((prompts) => prompts.filter((prompt) => prompt.chatId !== chatId)),
-    isHeld: (tab: string) => starting.includes(tab),
+    isStarting: (tab: string) => starting.includes(tab),
   }
 }

@@ -21,16 +21,16 @@ import { useDayChats } from './use-day-chats.tsx'
 import { useSaveBeforeLeaving } from './use-save-before-leaving.ts'
 
 interface EntryPageProps {
-  /** Another day needs another `key`. */
+  /** Can't change: another day needs a component with another `key`. */
   dayKey: DayKey
   onClose?: () => void
   onOpenFullPage?: () => void
   presentation?: 'page' | 'dialog'
-  /** Whether the page begins with its chats beside it. */
+  /** Whether the panel with the day's chats is open at first. */
   initiallyOpenReflection?: boolean
 }
 
-/** Where a day is written: on a page of its own, or in a dialog over another one. */
+/** Shows a day with its editor, either as a page or in a dialog over another page. */
 export function EntryPage({
   dayKey,
   onClose,
@@ -41,7 +41,7 @@ export function EntryPage({
   const navigate = useNavigate()
   const close = onClose ?? (() => void navigate({ to: '/timeline', replace: true }))
   const day = useDay(dayKey)
-  // Not kept: after a long flight the same moment lies in another day.
+  // Calculated on each render, since the same `Date` can fall on another day after a change of the time zone.
   const date = parseDayKey(dayKey) ?? new Date()
   const { actions, dialog } = useEntryActions(day, close)
   const body = <EntryBody day={day} date={date} isPage={presentation === 'page'} onClose={close} />
@@ -49,7 +49,7 @@ export function EntryPage({
   return (
     <>
       {presentation === 'page' ? (
-        <FullPage day={day} date={date} actions={actions} opensChats={initiallyOpenReflection}>
+        <FullPage day={day} date={date} actions={actions} initiallyOpenChats={initiallyOpenReflection}>
           {body}
         </FullPage>
       ) : (
@@ -70,7 +70,7 @@ export function EntryPage({
 type EntryActions = ReturnType<typeof useEntryActions>['actions']
 
 function useEntryActions(day: Day, close: () => void) {
-  const { entry, hasWritten, isUnreadable, editor } = day
+  const { entry, hasWrittenContent, isUnreadable, editor } = day
   const scheduling = useEntrySchedulingStatus(day.day)
 
   const run = async (action: EntryAction) => {
@@ -79,39 +79,49 @@ function useEntryActions(day: Day, close: () => void) {
     await day.autosave.delete()
     close()
   }
-  const { ask, isPending, dialog } = useEntryActionDialog(entry?.id, run, () => editor.current?.focusEnd())
+  const { openActionDialog, isPending, dialog } = useEntryActionDialog(entry?.id, run, () => editor.current?.focusEnd())
 
   const isFinished = entry?.is_finished === true
   const hasContent = Boolean(entry?.content)
-  const canFinish = entry !== undefined && !isFinished && !isUnreadable && (hasContent || hasWritten)
+  const canFinish = entry !== undefined && !isFinished && !isUnreadable && (hasContent || hasWrittenContent)
   const getMarkdown = useCallback(() => editor.current?.getMarkdown() ?? null, [editor])
   const items = useMemo(
     () => (
       <EntryActionItems
         day={day.day}
-        isWritten={Boolean(entry?.id)}
+        hasEntry={Boolean(entry?.id)}
         isAnalysing={scheduling.data?.kind === 'running'}
-        {...{ isFinished, hasContent, canFinish, isPending, ask, getMarkdown }}
+        {...{ isFinished, hasContent, canFinish, isPending, openActionDialog, getMarkdown }}
       />
     ),
-    [day.day, entry?.id, scheduling.data?.kind, isFinished, hasContent, canFinish, isPending, ask, getMarkdown],
+    [
+      day.day,
+      entry?.id,
+      scheduling.data?.kind,
+      isFinished,
+      hasContent,
+      canFinish,
+      isPending,
+      openActionDialog,
+      getMarkdown,
+    ],
   )
-  return { actions: { ask, isPending, canFinish, scheduling, items }, dialog }
+  return { actions: { openActionDialog, isPending, canFinish, scheduling, items }, dialog }
 }
 
 interface FullPageProps {
   day: Day
   date: Date
   actions: EntryActions
-  opensChats: boolean
+  initiallyOpenChats: boolean
   children: ReactNode
 }
 
-function FullPage({ day, date, actions, opensChats, children }: FullPageProps) {
+function FullPage({ day, date, actions, initiallyOpenChats, children }: FullPageProps) {
   const { entry, error, isTyping } = day
   const { scheduling, items } = actions
   const { containerRef, isOpen: isOverviewOpen, isDesktop, onOpenChange } = useOverviewPanelState()
-  const chats = useDayChats(day, opensChats, () => onOpenChange(false))
+  const chats = useDayChats(day, initiallyOpenChats, () => onOpenChange(false))
   const isOpen = isOverviewOpen && !chats.isOpen
   const overviewButton = useRef<HTMLButtonElement>(null)
   useSaveBeforeLeaving(day.autosave)
@@ -178,8 +188,8 @@ function FullPage({ day, date, actions, opensChats, children }: FullPageProps) {
           isSchedulingError={scheduling.isError}
           canFinish={actions.canFinish}
           isActionPending={actions.isPending}
-          onFinish={() => actions.ask('mark-finished')}
-          onEdit={() => actions.ask('edit-entry')}
+          onFinish={() => actions.openActionDialog('mark-finished')}
+          onEdit={() => actions.openActionDialog('edit-entry')}
           onReloadEntry={day.reload}
           onReloadStatus={() => void scheduling.refetch()}
         />

@@ -6,7 +6,7 @@ import { setClock } from '../testing/set-clock.ts'
 test.each([
   ['America/Los_Angeles', 'Asia/Tokyo'],
   ['Pacific/Auckland', 'America/Los_Angeles'],
-])('an open day keeps its name and what belongs to it from %s to %s', async (home, away) => {
+])('keeps showing the same day after a flight from %s to %s', async (home, away) => {
   setClock('2027-01-04T20:00:00Z', home)
   let answer = () => {}
   const { find, bridge } = openWindow(['/journal?date=2027-01-04'], {

@@ -11,7 +11,7 @@ export function JournalPage() {
   if (date && parseDayKey(date))
     return <EntryPage key={date} dayKey={date} initiallyOpenReflection={search.reflect === 'open'} />
 
-  // The address names the day from now on, so that midnight changes nothing under the hands of someone who writes.
+  // Put the date into the URL. Otherwise the page would change to the next day at midnight, while someone is writing.
   const chosen = useAppStore.getState().selectedJournalDate ?? toDayKey(new Date())
   return <Navigate to="/journal" search={{ ...search, date: chosen }} replace />
 }

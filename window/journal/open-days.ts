@@ -1,6 +1,6 @@
 /**
- * The days that the window shows, and those that are not all in the journal yet: their text outlives the page that it was
- * written on. Places that show the same day share it.
+ * Keeps the `Autosave` of each day that is open or not completely saved. Unsaved text therefore survives when its page
+ * closes, and all views of a day share the same text.
  */
 
 import { create } from 'zustand'
@@ -10,44 +10,49 @@ import { addPendingEditsSaver, forgetRefusedClose } from '../state/pending-edits
 import { Autosave, type DayView, type Journal } from './autosave.ts'
 
 const openDays = new Map<DayKey, Autosave>()
-let stopOffering: (() => void) | undefined
+let removeSaver: (() => void) | undefined
 
-/** Why a day's text is not in the journal, as long as it is not. */
+/** Why the text of a day could not be saved. Null again as soon as everything is saved. */
 export const useSaveFailure = create<{ failure: string | null }>(() => ({ failure: null }))
 
+/** Returns the day's `Autosave`, and creates it if there is none. */
 export function openDay(day: DayKey, journal: Journal): Autosave {
-  return openDays.get(day) ?? keep(new Autosave(day, journal))
+  return openDays.get(day) ?? trackDay(new Autosave(day, journal))
 }
 
-/** Answers how the view leaves again. */
-export function enterDay(autosave: Autosave, view: DayView): () => void {
-  if (!openDays.has(autosave.day)) keep(autosave)
-  return autosave.enter(view)
+/** Registers a view of the day. Returns a function that removes it. */
+export function addDayView(autosave: Autosave, view: DayView): () => void {
+  if (!openDays.has(autosave.day)) trackDay(autosave)
+  return autosave.addView(view)
 }
 
-function keep(autosave: Autosave): Autosave {
+function trackDay(autosave: Autosave): Autosave {
   openDays.set(autosave.day, autosave)
-  stopOffering ??= addPendingEditsSaver(saveOpenDays)
+  removeSaver ??= addPendingEditsSaver(saveOpenDays)
   const stopListening = autosave.subscribe(() => {
-    if (autosave.isDone) {
+    if (autosave.canBeDropped) {
       stopListening()
       openDays.delete(autosave.day)
     }
     if (openDays.size === 0) {
-      stopOffering?.()
-      stopOffering = undefined
+      removeSaver?.()
+      removeSaver = undefined
     }
-    showFailure([...openDays.values()].find(({ state }) => state.failure !== null)?.state.failure ?? null)
+    publishSaveFailure([...openDays.values()].find(({ state }) => state.failure !== null)?.state.failure ?? null)
   })
   return autosave
 }
 
-/** That the journal is locked is no reason by itself: the text is saved as soon as it opens again. */
-function showFailure(reason: string | null) {
-  const known = useSaveFailure.getState().failure
+/**
+ * Publishes why a text could not be saved. While the journal is locked, every save fails: instead of that error, the
+ * earlier reason is kept, or a message says that the text will be saved after unlocking.
+ */
+function publishSaveFailure(reason: string | null) {
+  const shownFailure = useSaveFailure.getState().failure
   const isLocked = useAppStore.getState().appState === 'APP_LOCKED'
-  const failure = reason && isLocked ? (known ?? 'Your last words will be saved once your journal is open.') : reason
-  if (failure === known) return
+  const failure =
+    reason && isLocked ? (shownFailure ?? 'Your last words will be saved once your journal is open.') : reason
+  if (failure === shownFailure) return
   useSaveFailure.setState({ failure })
   if (failure === null) forgetRefusedClose()
 }
@@ -58,11 +63,11 @@ async function saveOpenDays(): Promise<void> {
   if (failure) throw failure.reason
 }
 
-useAppStore.subscribe((now, before) => {
-  if (before.user !== null && before.user.id !== now.user?.id) {
-    // What one person wrote must not end in the journal of another.
+useAppStore.subscribe((state, previousState) => {
+  if (previousState.user !== null && previousState.user.id !== state.user?.id) {
+    // Text of one user must never be saved in the journal of another.
     for (const day of [...openDays.values()]) day.discard()
-  } else if (before.appState === 'APP_LOCKED' && now.appState !== 'APP_LOCKED') {
-    saveOpenDays().catch(() => {}) // shown by the days themselves
+  } else if (previousState.appState === 'APP_LOCKED' && state.appState !== 'APP_LOCKED') {
+    saveOpenDays().catch(() => {}) // each `Autosave` publishes its error
   }
 })

@@ -3,8 +3,9 @@ import { ToastCard } from '../ui/toast.tsx'
 import { useSaveFailure } from './open-days.ts'
 
 /**
- * Stands as long as written text is not in the journal, also over the lock screen. The queue of toasts shows its newest, so
- * this one has a place of its own, and they wait behind it: it also has to say that the window can't close yet.
+ * An error that is shown as long as a day's text can't be saved, even over the lock screen. It isn't part of the toast
+ * queue, where a newer toast would hide it. Since it hides the queue instead, it also has to say when the window can't
+ * be closed.
  */
 export function SaveFailureToast() {
   const failure = useSaveFailure((state) => state.failure)

@@ -16,8 +16,8 @@ beforeEach(() => {
 
 const draft = (id: string): StaleDraft => ({ id, entry_date: '2026-05-04', updated_at: '', word_count: 3 })
 
-/** Tells of them and looks for them again, as the settings do. */
-function OlderDrafts() {
+/** Shows the number of stale drafts and reads them again on a click, as the settings do. */
+function StaleDraftCount() {
   const { staleDraftCount, refreshStaleDrafts } = useStaleDraftsToast()
   return (
     <button type="button" onClick={() => void refreshStaleDrafts()}>
@@ -26,7 +26,7 @@ function OlderDrafts() {
   )
 }
 
-/** The open journal with these drafts, as far as the reminder is concerned. */
+/** Renders the reminder for a journal with these drafts. */
 async function openJournal(...ids: string[]) {
   const bridge = installFakeBridge({ 'db:entries:getStaleDrafts': () => ids.map(draft) })
   const container = document.body.appendChild(document.createElement('div'))
@@ -34,7 +34,7 @@ async function openJournal(...ids: string[]) {
   root.render(
     <QueryClientProvider client={createQueryClient()}>
       <StaleDraftsToastProvider>
-        <OlderDrafts />
+        <StaleDraftCount />
       </StaleDraftsToastProvider>
     </QueryClientProvider>,
   )
@@ -60,7 +60,7 @@ const answerFinishing = (bridge: FakeBridge, answer: EntriesFinished, left: stri
 test.each([
   [['a'], 'You have an unfinished entry', 'Finish', 'Marked 1 entry as finished'],
   [['a', 'b'], 'You have 2 unfinished entries', 'Finish all', 'Marked 2 entries as finished'],
-])('%j can be finished from the reminder', async (ids, reminder, button, result) => {
+])('finishes %j from the reminder', async (ids, reminder, button, result) => {
   const { bridge, shows, hides, click } = await openJournal(...ids)
   await shows(reminder)
   answerFinishing(bridge, { success: true, count: ids.length })
@@ -71,7 +71,7 @@ test.each([
   expect(bridge.callsOf('db:entries:markManyFinished')).toEqual([[ids]])
 })
 
-test('the open page is saved first, and nothing is finished when that fails', async () => {
+test('saves the open page first, and finishes nothing if that fails', async () => {
   const { bridge, shows, hides, click } = await openJournal('a')
   const calls = () => bridge.callsOf('db:entries:markManyFinished').length
   const save = vi.fn(async () => expect(calls()).toBe(0))
@@ -95,7 +95,7 @@ test('the open page is saved first, and nothing is finished when that fails', as
   expect(save).toHaveBeenCalledTimes(2)
 })
 
-test('drafts that were finished elsewhere are no failure, others that are left are', async () => {
+test('shows an error if drafts are still unfinished, but not if they were finished elsewhere', async () => {
   const { bridge, shows, hides, click } = await openJournal('a', 'b', 'c')
   await shows('3 unfinished entries')
   answerFinishing(bridge, { success: false, count: 2, conflictIds: ['c'] }, ['c'])
@@ -108,7 +108,7 @@ test('drafts that were finished elsewhere are no failure, others that are left a
   await hides('unfinished entry')
 })
 
-test('once dismissed, the reminder stays away until the window opens again', async () => {
+test('stays hidden after it was dismissed, until the window is opened again', async () => {
   const first = await openJournal('a')
   await first.shows('unfinished entry')
   first.click('Dismiss unfinished entries reminder')
@@ -124,7 +124,7 @@ test('once dismissed, the reminder stays away until the window opens again', asy
   await (await openJournal('a')).shows('unfinished entry')
 })
 
-test('a look from the settings finds new drafts without opening the reminder', async () => {
+test('finds new drafts from the settings without opening the reminder', async () => {
   const { bridge, click, shows, text } = await openJournal()
   bridge.answer({ 'db:entries:getStaleDrafts': () => [draft('a')] })
   await shows('0 older drafts')
@@ -134,7 +134,7 @@ test('a look from the settings finds new drafts without opening the reminder', a
   expect(text()).not.toContain('unfinished entry')
 })
 
-test('a draft is stale from the next day on, twelve hours after its last change', () => {
+test('treats a draft as stale from the next day on, twelve hours after its last change', () => {
   expect(staleDraftsCutoff(new Date(2026, 4, 5, 13))).toEqual({
     beforeEntryDate: '2026-05-05',
     updatedAtBefore: new Date(2026, 4, 5, 1).toISOString(),

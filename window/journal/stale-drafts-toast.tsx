@@ -1,4 +1,7 @@
-/** Reminds of older days that were never finished, so that they don't stay outside the journal's memory for ever. */
+/**
+ * Reminds the user of older entries that were never finished. Only finished entries are analysed, so these would stay
+ * missing from the journal's moments and threads.
+ */
 
 import { X } from 'lucide-react'
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useRef, useState } from 'react'
@@ -14,29 +17,29 @@ import { useSaveFailure } from './open-days.ts'
 
 const TOAST_ID = 'stale-draft-entries'
 const DISMISSED_KEY = 'orvale:stale-drafts-reminder-dismissed'
-const STALE_AFTER = 12 * 60 * 60 * 1000
-const RESULT_DURATION = 4000
+const STALE_AFTER_MS = 12 * 60 * 60 * 1000
+const RESULT_TOAST_DURATION_MS = 4000
 
 interface StaleDraftsReminder {
   staleDraftCount: number
   hasCompletedInitialCheck: boolean
   isStaleDraftsToastOpen: boolean
-  /** Marks them all as finished, and says how it went. */
+  /** Marks all stale drafts as finished and shows the result in a toast. */
   finishStaleDrafts(): Promise<void>
   isFinishingDrafts: boolean
-  /** Looks again without opening the reminder. Answers whether that worked. */
+  /** Reads the stale drafts again without opening the reminder. Returns whether that succeeded. */
   refreshStaleDrafts(): Promise<boolean>
 }
 
-const Reminder = createContext<StaleDraftsReminder | null>(null)
+const StaleDraftsContext = createContext<StaleDraftsReminder | null>(null)
 
 export function useStaleDraftsToast(): StaleDraftsReminder {
-  const reminder = useContext(Reminder)
+  const reminder = useContext(StaleDraftsContext)
   if (!reminder) throw new Error('useStaleDraftsToast must be used within StaleDraftsToastProvider')
   return reminder
 }
 
-/** Also holds the place where all toasts of the open journal appear. */
+/** Shows the reminder and provides its state. Also contains the `Toaster` for all toasts of the unlocked journal. */
 export function StaleDraftsToastProvider({ children }: { children: ReactNode }) {
   const [drafts, setDrafts] = useState<StaleDraft[]>([])
   const [isOpen, setIsOpen] = useState(false)
@@ -78,12 +81,12 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
     isFinishing.current = true
     setIsFinishingDrafts(true)
     try {
-      // A finished day would refuse what the open page has not saved yet.
+      // The open page must be saved first, since a finished entry can't be changed any more.
       const isSaved = await savePendingEdits().then(
         () => true,
-        () => false, // which the page has said itself
+        () => false, // the page shows the error itself
       )
-      if (isSaved) showDrafts(await finish(drafts, finishEntries))
+      if (isSaved) showDrafts(await finishDrafts(drafts, finishEntries))
     } finally {
       isFinishing.current = false
       setIsFinishingDrafts(false)
@@ -98,12 +101,12 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
   useEffect(() => {
     if (!isStaleDraftsToastOpen) return
     const options = { id: TOAST_ID, duration: Number.POSITIVE_INFINITY, dismissible: false, unstyled: true }
-    toast.custom(() => <ReminderLine onDismiss={dismiss} />, options)
+    toast.custom(() => <ReminderToast onDismiss={dismiss} />, options)
     return () => void toast.dismiss(TOAST_ID)
   }, [isStaleDraftsToastOpen, dismiss])
 
   return (
-    <Reminder
+    <StaleDraftsContext
       value={{
         staleDraftCount: drafts.length,
         hasCompletedInitialCheck,
@@ -115,11 +118,11 @@ export function StaleDraftsToastProvider({ children }: { children: ReactNode }) 
     >
       {children}
       <Toaster className={isSaveFailing ? 'invisible' : undefined} />
-    </Reminder>
+    </StaleDraftsContext>
   )
 }
 
-function ReminderLine({ onDismiss }: { onDismiss: () => void }) {
+function ReminderToast({ onDismiss }: { onDismiss: () => void }) {
   const { staleDraftCount: count, finishStaleDrafts, isFinishingDrafts } = useStaleDraftsToast()
   return (
     <div
@@ -140,31 +143,31 @@ function ReminderLine({ onDismiss }: { onDismiss: () => void }) {
   )
 }
 
-/** Answers what is left to finish. */
-async function finish(
+/** Finishes the drafts and shows the result in a toast. Returns the drafts that are still unfinished. */
+async function finishDrafts(
   drafts: StaleDraft[],
   finishEntries: ReturnType<typeof useFinishEntries>['mutateAsync'],
 ): Promise<StaleDraft[]> {
-  const fail = (left: StaleDraft[]) => {
-    toast.error('Couldn’t finish entries. Please try again.', { duration: RESULT_DURATION })
-    return left
-  }
+  let unfinishedDrafts = drafts
+  let finishedCount = 0
   try {
     const { success, count } = await finishEntries(drafts.map(({ id }) => id))
-    // Some may have been finished or deleted elsewhere in the meantime: then nothing is wrong.
-    const left = success ? [] : ((await readStaleDrafts()) ?? drafts)
-    if (left.length > 0) return fail(left)
-    if (count > 0) {
-      const noun = pluralize(count, 'entry', 'entries')
-      toast.success(`Marked ${count} ${noun} as finished`, { duration: RESULT_DURATION })
-    }
-    return []
+    // If the missing drafts were finished or deleted elsewhere in the meantime, that is no error.
+    unfinishedDrafts = success ? [] : ((await readStaleDrafts()) ?? drafts)
+    finishedCount = count
   } catch {
-    return fail(drafts)
+    // All drafts are still unfinished.
   }
+  if (unfinishedDrafts.length > 0) {
+    toast.error('Couldn’t finish entries. Please try again.', { duration: RESULT_TOAST_DURATION_MS })
+  } else if (finishedCount > 0) {
+    const noun = pluralize(finishedCount, 'entry', 'entries')
+    toast.success(`Marked ${finishedCount} ${noun} as finished`, { duration: RESULT_TOAST_DURATION_MS })
+  }
+  return unfinishedDrafts
 }
 
-/** Null when they could not be read. */
+/** Returns null if the drafts could not be read. */
 async function readStaleDrafts(): Promise<StaleDraft[] | null> {
   if (!hasDatabaseApi()) return null
   try {
@@ -176,9 +179,12 @@ async function readStaleDrafts(): Promise<StaleDraft[] | null> {
   }
 }
 
-/** Someone who wrote past midnight is still writing. */
+/**
+ * Returns the limits for stale drafts: from an earlier day, and unchanged for twelve hours. Without the second limit,
+ * someone who writes past midnight would be reminded while typing.
+ */
 export function staleDraftsCutoff(now = new Date()) {
-  return { beforeEntryDate: toDayKey(now), updatedAtBefore: new Date(now.getTime() - STALE_AFTER).toISOString() }
+  return { beforeEntryDate: toDayKey(now), updatedAtBefore: new Date(now.getTime() - STALE_AFTER_MS).toISOString() }
 }
 
 function wasDismissed(): boolean {
@@ -193,6 +199,6 @@ function rememberDismissal(): void {
   try {
     sessionStorage.setItem(DISMISSED_KEY, 'true')
   } catch {
-    // Then it comes back with the next unlock.
+    // Without session storage, the reminder appears again after the next unlock.
   }
 }

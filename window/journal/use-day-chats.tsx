@@ -11,44 +11,44 @@ const PANEL_ID = 'entry-chats-panel'
 
 interface DayChats {
   isOpen: boolean
-  /** For the title bar. */
+  /** The button for the title bar that opens and closes the panel. */
   toggle: ReactNode
-  /** Absent until the chats are first opened; then it stays. */
+  /** Not rendered until the chats are first opened, and always from then on. */
   panel: ReactNode
 }
 
-/** The chats beside a day's page. */
-export function useDayChats(day: Day, opensAtOnce: boolean, closeOverview: () => void): DayChats {
-  const { autosave, entry, hasWritten } = day
-  const [isOpen, setOpen] = useState(opensAtOnce)
-  const [wasOpened, setOpened] = useState(opensAtOnce)
+/** Controls the panel with the chats beside a day's page. */
+export function useDayChats(day: Day, shouldBeOpen: boolean, closeOverview: () => void): DayChats {
+  const { autosave, entry, hasWrittenContent } = day
+  const [isOpen, setOpen] = useState(shouldBeOpen)
+  const [wasOpened, setOpened] = useState(shouldBeOpen)
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
-    setOpen(opensAtOnce)
-    if (opensAtOnce) setOpened(true)
-  }, [opensAtOnce])
+    setOpen(shouldBeOpen)
+    if (shouldBeOpen) setOpened(true)
+  }, [shouldBeOpen])
 
-  const change = () => {
+  const togglePanel = () => {
     if (!isOpen) {
       closeOverview()
-      // The first source of a new chat is the day, which has to be in the journal for it.
-      if (!entry?.id && hasWritten) {
+      // A new chat starts with this entry as its first source, so the entry has to be saved.
+      if (!entry?.id && hasWrittenContent) {
         autosave.saveNow().catch(() => toast.error("Couldn't save the entry for this chat.", { duration: 4000 }))
       }
       setOpened(true)
     }
     setOpen(!isOpen)
-    // The button moves with the panel, and would leave the focus behind.
+    // The button moves when the panel opens or closes, and loses the focus.
     requestAnimationFrame(() => {
       if (document.activeElement === document.body) button.current?.focus()
     })
   }
-  const latestChange = useRef(change)
-  latestChange.current = change
+  const latestTogglePanel = useRef(togglePanel)
+  latestTogglePanel.current = togglePanel
 
   const saveEntry = useCallback(async (): Promise<string> => {
-    const { entry, hasWritten } = autosave.state
-    if (!hasWritten) throw new Error('Write something in the entry before starting a chat.')
+    const { entry, hasWrittenContent } = autosave.state
+    if (!hasWrittenContent) throw new Error('Write something in the entry before starting a chat.')
     return entry?.is_finished ? entry.id : (await autosave.saveNow()).id
   }, [autosave])
 
@@ -60,7 +60,7 @@ export function useDayChats(day: Day, opensAtOnce: boolean, closeOverview: () =>
         shown="chats"
         panelId={PANEL_ID}
         isOpen={isOpen}
-        onClick={() => latestChange.current()}
+        onClick={() => latestTogglePanel.current()}
       >
         <MessageCircle />
       </PanelToggle>

@@ -11,47 +11,47 @@ import type { JournalEditorHandle } from '../editor/journal-editor.tsx'
 import { useAppStore } from '../state/app-store.ts'
 import { toast } from '../ui/toast.tsx'
 import type { Autosave, DayState, DayView, Journal } from './autosave.ts'
-import { enterDay, openDay } from './open-days.ts'
+import { addDayView, openDay } from './open-days.ts'
 
-const WRITING_NOTICE_INTERVAL_MS = 1000
+const TYPING_REPORT_INTERVAL_MS = 1000
 
 export interface Day extends DayState {
   day: DayKey
   autosave: Autosave
   /** Whether this view may change the text now. */
   isWritable: boolean
-  /** Why there is no entry to show. */
+  /** Why the entry could not be read, or null. */
   error: Error | null
   reload: () => void
   editor: RefObject<JournalEditorHandle | null>
-  write: (text: EntryBlock[]) => void
-  /** From the first letter until the pointer moves. */
+  updateText: (text: EntryBlock[]) => void
+  /** True from the first typed letter until the mouse moves. */
   isTyping: boolean
   addImage: (file: File, blockId: string) => Promise<{ name: string; url: string }>
 }
 
-/** A day of the journal, shown in this view. The view belongs to one day for good. */
+/** Opens a day in the calling component. The component can't switch to another `day`, so give it a `key`. */
 export function useDay(day: DayKey): Day {
   const editor = useRef<JournalEditorHandle>(null)
   const journal = useJournal()
   const [autosave] = useState(() => openDay(day, journal))
   const [view] = useState<DayView>(() => ({
-    takeText: (text) => editor.current?.takeText(text) ?? false,
+    replaceText: (text) => editor.current?.replaceText(text) ?? false,
     removeImages: (blockIds) => editor.current?.removeImages(blockIds),
-    imagesRefused: (reason) => toast.error(reason, { duration: 10_000 }),
+    showImageError: (reason) => toast.error(reason, { duration: 10_000 }),
   }))
-  useEffect(() => enterDay(autosave, view), [autosave, view])
+  useEffect(() => addDayView(autosave, view), [autosave, view])
 
   const state = useSyncExternalStore(autosave.subscribe, () => autosave.state)
-  const { error, refetch } = useTakenEntry(autosave, state)
+  const { error, refetch } = useEntryUpdates(autosave, state)
 
-  const { edition } = state
-  const { isTyping, noticeTyping } = useTyping(edition)
-  const write = useCallback(
+  const { editorKey } = state
+  const { isTyping, reportTyping } = useTyping(editorKey)
+  const updateText = useCallback(
     (text: EntryBlock[]) => {
-      if (autosave.write(text, view, edition)) noticeTyping()
+      if (autosave.updateText(text, view, editorKey)) reportTyping()
     },
-    [autosave, view, edition, noticeTyping],
+    [autosave, view, editorKey, reportTyping],
   )
   const addImage = useCallback(
     (file: File, blockId: string) => autosave.addImage(file, blockId, view),
@@ -63,20 +63,20 @@ export function useDay(day: DayKey): Day {
     day,
     autosave,
     editor,
-    write,
+    updateText,
     isTyping,
     addImage,
-    isWritable: state.writer === view,
+    isWritable: state.editableView === view,
     error: state.entry === undefined ? error : null,
     reload: () => void refetch(),
   }
 }
 
 /**
- * Hands the day what the cache brings, as soon as it can take it. A page begins only with a text that was read for it: what
- * is typed over an outdated one would replace the newer.
+ * Passes each entry from the query cache to the day's `Autosave`. The first one must have been read after the page was
+ * opened, so that nobody starts to type in an outdated text.
  */
-function useTakenEntry(autosave: Autosave, { entry, isSettled }: DayState) {
+function useEntryUpdates(autosave: Autosave, { entry, isSettled }: DayState) {
   const cache = useQueryClient()
   const { error, refetch, dataUpdatedAt, isFetchedAfterMount } = useEntryByDate(autosave.day)
   const isOutdated = entry === undefined && (!isFetchedAfterMount || error !== null)
@@ -85,11 +85,12 @@ function useTakenEntry(autosave: Autosave, { entry, isSettled }: DayState) {
     if (!isFetchedAfterMount) void refetch({ cancelRefetch: false })
   }, [isFetchedAfterMount, refetch])
 
-  // Also when the day has settled: it may have had to wait.
+  // Runs again when the day has settled, since a busy `Autosave` ignores newer entries.
   useEffect(() => {
-    // What was drawn may be older than what the cache holds by now, and a locked journal answers as if it were empty.
-    const known = cache.getQueryData<Entry | null>(queryKeys.entry.byDate(autosave.day))
-    if (known !== undefined && !isOutdated && isJournalOpen()) autosave.take(known)
+    // The cache may already hold a newer entry than the one that was rendered. While the journal is locked, every day
+    // looks empty, so that result is ignored.
+    const cachedEntry = cache.getQueryData<Entry | null>(queryKeys.entry.byDate(autosave.day))
+    if (cachedEntry !== undefined && !isOutdated && isJournalOpen()) autosave.receiveEntry(cachedEntry)
   }, [autosave, cache, dataUpdatedAt, isSettled, isOutdated])
 
   return { error, refetch }
@@ -104,17 +105,17 @@ function useJournal(): Journal {
   const { mutateAsync: remove } = useDeleteEntry()
   return useMemo(
     () => ({
-      save: (date, content, grownFrom) => save({ date, content, grownFrom }),
+      save: (date, content, baseUpdatedAt) => save({ date, content, baseUpdatedAt }),
       async read(day) {
         const entry = await entriesRepository.getByDate(day)
-        if (!isJournalOpen()) throw new Error('Not authenticated') // a locked journal answers as if it were empty
+        if (!isJournalOpen()) throw new Error('Not authenticated') // a locked journal returns null for every day
         return entry
       },
       setFinished: (entryId, dateKey, isFinished, updatedAt) =>
         markFinished({ entryId, dateKey, isFinished, updatedAt }),
       async delete(entryId, day) {
         await remove(entryId)
-        replaceEntry(cache, entryId, day, null) // also when the cache did not know which day it was
+        replaceEntry(cache, entryId, day, null) // `useDeleteEntry` can do this only if the cache knows the entry's day
       },
       importImage: (image) => attachments.importImage(image),
     }),
@@ -122,26 +123,26 @@ function useJournal(): Journal {
   )
 }
 
-/** Sync waits while someone writes, and the title bar steps back. */
-function useTyping(edition: number) {
-  const [typedEdition, setTypedEdition] = useState<number | null>(null)
-  const isTyping = typedEdition === edition
-  const noticedAt = useRef(Number.NEGATIVE_INFINITY)
+/** Tracks whether the user is typing. Meanwhile sync is postponed and the title bar fades out. */
+function useTyping(editorKey: number) {
+  const [typedEditorKey, setTypedEditorKey] = useState<number | null>(null)
+  const isTyping = typedEditorKey === editorKey
+  const reportedAt = useRef(Number.NEGATIVE_INFINITY)
 
-  const noticeTyping = useCallback(() => {
-    setTypedEdition(edition)
+  const reportTyping = useCallback(() => {
+    setTypedEditorKey(editorKey)
     const now = performance.now()
-    if (now - noticedAt.current < WRITING_NOTICE_INTERVAL_MS) return
-    noticedAt.current = now
+    if (now - reportedAt.current < TYPING_REPORT_INTERVAL_MS) return
+    reportedAt.current = now
     globalThis.sync?.notifyWritingActivity({ source: 'journal' })
-  }, [edition])
+  }, [editorKey])
 
   useEffect(() => {
     if (!isTyping) return
-    const stop = () => setTypedEdition(null)
+    const stop = () => setTypedEditorKey(null)
     window.addEventListener('pointermove', stop, { once: true })
     return () => window.removeEventListener('pointermove', stop)
   }, [isTyping])
 
-  return { isTyping, noticeTyping }
+  return { isTyping, reportTyping }
 }

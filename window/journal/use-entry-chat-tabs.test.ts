@@ -6,8 +6,8 @@ import { useEntryChatTabs } from './use-entry-chat-tabs.ts'
 
 type Tabs = ReturnType<typeof useEntryChatTabs>
 
-/** The tabs after each step, the active one in capitals. */
-async function afterSteps(
+/** Returns the ids of the tabs after all steps, with the active one in capitals. */
+async function tabsAfter(
   chatIds: string[] | undefined,
   unsent: Map<string, string>,
   ...steps: ((tabs: Tabs) => unknown)[]
@@ -19,20 +19,35 @@ async function afterSteps(
 }
 
 test.each<[string, string[] | undefined, ((tabs: Tabs) => unknown)[], string]>([
-  ['a day without chats begins with a draft', [], [], 'DRAFT-0'],
-  ['others with the newest chat', ['b', 'a'], [], 'B a'],
-  ['the next tab takes the place of a closed one', ['c', 'b', 'a'], [(t) => t.select('b'), (t) => t.close('b')], 'c A'],
-  ['the last one takes that of the last', ['b', 'a'], [(t) => t.select('a'), (t) => t.close('a')], 'B'],
-  ['closing another changes nothing', ['b', 'a'], [(t) => t.close('a')], 'B'],
-  ['none may be left', [], [(t) => t.close('draft-0')], ''],
-  ['a draft becomes its chat in place', undefined, [(t) => t.add(), (t) => t.replace('draft-0', 'x')], 'x DRAFT-1'],
+  ['starts with a draft if the day has no chats', [], [], 'DRAFT-0'],
+  ['starts with the newest chat otherwise', ['b', 'a'], [], 'B a'],
+  [
+    'activates the next tab after closing the active one',
+    ['c', 'b', 'a'],
+    [(t) => t.select('b'), (t) => t.close('b')],
+    'c A',
+  ],
+  [
+    'activates the new last tab after closing the last one',
+    ['b', 'a'],
+    [(t) => t.select('a'), (t) => t.close('a')],
+    'B',
+  ],
+  ['keeps the active tab after closing another one', ['b', 'a'], [(t) => t.close('a')], 'B'],
+  ['can close the only tab', [], [(t) => t.close('draft-0')], ''],
+  [
+    'replaces a draft by its chat in the same place',
+    undefined,
+    [(t) => t.add(), (t) => t.replace('draft-0', 'x')],
+    'x DRAFT-1',
+  ],
 ])('%s', async (_case, chatIds, steps, tabs) => {
-  expect(await afterSteps(chatIds, new Map(), ...steps)).toBe(tabs)
+  expect(await tabsAfter(chatIds, new Map(), ...steps)).toBe(tabs)
 })
 
-test('what was written in a draft comes back with the day, and before a new draft when its tab was closed', async () => {
+test('opens a tab for unsent text, and reopens it before adding a new draft', async () => {
   const unsent = new Map([['draft-1', 'How was it?']])
-  expect(await afterSteps(['b', 'a'], unsent)).toBe('b a DRAFT-1')
+  expect(await tabsAfter(['b', 'a'], unsent)).toBe('b a DRAFT-1')
   const steps = [(t: Tabs) => t.close('draft-1'), (t: Tabs) => t.add(), (t: Tabs) => t.add()]
-  expect(await afterSteps(['b', 'a'], unsent, ...steps)).toBe('b a draft-1 DRAFT-2')
+  expect(await tabsAfter(['b', 'a'], unsent, ...steps)).toBe('b a draft-1 DRAFT-2')
 })

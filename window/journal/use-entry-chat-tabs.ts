@@ -1,4 +1,6 @@
-/** Which chats stand open beside a day, in which order. A tab is a reflection, or a draft that has yet to become one. */
+/**
+ * The open tabs of the chats beside a day. A tab contains a stored chat, or a draft that becomes one when it is sent.
+ */
 
 import { useRef, useState } from 'react'
 
@@ -11,22 +13,25 @@ interface Tabs {
 }
 
 interface KnownChats {
-  /** Those of the entry, the newest first. As long as they are being read, no tab is known to be gone. */
+  /**
+   * The ids of the entry's chats, newest first. Undefined while they are loading, when no tab may be closed because its
+   * chat is missing.
+   */
   chatIds: string[] | undefined
-  /** What was written in drafts and not sent, by draft. */
+  /** The unsent text of drafts, by draft id. */
   unsent: ReadonlyMap<string, string> | undefined
   isLoading: boolean
 }
 
-/** The tabs begin with all that is known. Later chats are not added by themselves. */
+/** Starts with a tab for each known chat and unsent draft. Chats that are added later get no tab by themselves. */
 export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
   const [tabs, setTabs] = useState<Tabs>()
-  const drafts = useRef(0)
+  const draftCount = useRef(0)
   if (!tabs && !isLoading) {
-    const written = [...(unsent?.keys() ?? [])]
-    const known = [...(chatIds ?? []), ...written]
-    const ids = known.length > 0 ? known : [FIRST_DRAFT_CHAT_ID]
-    setTabs({ ids, active: written.at(-1) ?? ids[0] })
+    const unsentDrafts = [...(unsent?.keys() ?? [])]
+    const knownTabs = [...(chatIds ?? []), ...unsentDrafts]
+    const ids = knownTabs.length > 0 ? knownTabs : [FIRST_DRAFT_CHAT_ID]
+    setTabs({ ids, active: unsentDrafts.at(-1) ?? ids[0] })
   }
 
   const ids = (tabs?.ids ?? []).filter((id) => isDraftChatId(id) || !chatIds || chatIds.includes(id))
@@ -38,23 +43,26 @@ export function useEntryChatTabs({ chatIds, unsent, isLoading }: KnownChats) {
     ids,
     active,
     select,
-    /** What was written in a tab that is closed comes back first. */
+    /** Opens a closed draft that still has unsent text, or otherwise a new draft. */
     add: () => {
       const closed = [...(unsent?.keys() ?? [])].findLast((id) => !ids.includes(id))
       if (closed) return select(closed)
-      do drafts.current += 1
-      while (ids.includes(`draft-${drafts.current}`))
-      select(`draft-${drafts.current}`)
+      do draftCount.current += 1
+      while (ids.includes(`draft-${draftCount.current}`))
+      select(`draft-${draftCount.current}`)
     },
-    /** Answers the tab that is active then. */
+    /** Closes a tab. Returns the id of the tab that is active afterwards. */
     close: (id: string): string | undefined => {
-      const at = ids.indexOf(id)
-      const left = ids.filter((other) => other !== id)
-      const next = id === active ? (left[at] ?? left.at(-1)) : active
-      setTabs({ ids: left, active: next })
+      const index = ids.indexOf(id)
+      const remaining = ids.filter((other) => other !== id)
+      const next = id === active ? (remaining[index] ?? remaining.at(-1)) : active
+      setTabs({ ids: remaining, active: next })
       return next
     },
-    /** Others may have been opened and closed since it was sent. */
+    /**
+     * Replaces a draft by the chat that was started from it. Other tabs may have been opened or closed since the draft
+     * was sent, so this changes the latest state.
+     */
     replace: (draftId: string, chatId: string) =>
       setTabs(
         (now) =>

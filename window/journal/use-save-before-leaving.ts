@@ -1,7 +1,10 @@
 import { useBlocker } from '@tanstack/react-router'
 import type { Autosave } from './autosave.ts'
 
-/** Leaves the page only with everything saved. Closing the window has its own way of asking. */
+/**
+ * Saves the text before the user goes to another page, and stays on this page if that fails. Closing the window is
+ * handled separately, in `pending-edits.ts`.
+ */
 export function useSaveBeforeLeaving(autosave: Autosave): void {
   useBlocker({
     enableBeforeUnload: false,

@@ -3,11 +3,11 @@ import type { DayKey } from '#shared/day-key.ts'
 import { entryReflectionsRepository } from '../data/repositories.ts'
 
 /**
- * What was written for new chats beside a day and not sent, by draft. It stays with the day until it is sent or deleted, also
- * when its tab is closed.
+ * Loads and stores the text that was typed for new chats beside a day but not sent, by draft id. It is kept until it is
+ * sent or deleted, even if its tab is closed.
  */
 export function useUnsentQuestions(day: DayKey) {
-  /** Undefined until it is read. Changed in place, since no screen has to be drawn for it. */
+  /** Undefined until it is loaded. Changed in place, since a change doesn't need to render anything. */
   const [unsent, setUnsent] = useState<Map<string, string>>()
   useEffect(() => {
     entryReflectionsRepository.listUnsent(day).then(
@@ -16,13 +16,13 @@ export function useUnsentQuestions(day: DayKey) {
     )
   }, [day])
 
-  const keep = useCallback(
+  const saveQuestion = useCallback(
     (draftId: string, text: string) => {
       if (text) unsent?.set(draftId, text)
       else unsent?.delete(draftId)
-      entryReflectionsRepository.saveUnsent(day, draftId, text).catch(() => {}) // it is still on the screen
+      entryReflectionsRepository.saveUnsent(day, draftId, text).catch(() => {}) // the text is still in the composer
     },
     [day, unsent],
   )
-  return { unsent, keep }
+  return { unsent, saveQuestion }
 }

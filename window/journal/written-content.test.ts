@@ -12,6 +12,6 @@ test.each([
   ['an empty heading', [{ type: 'heading', content: [] }], true],
   ['only a link', [paragraph({ type: 'link', content: [text('here')] })], true],
   ['words under an empty paragraph', [{ ...paragraph(), children: [paragraph(text('here'))] }], true],
-])('%s: %j is written: %s', (_case, blocks, isWritten) => {
+])('%s: %j has written content: %s', (_case, blocks, isWritten) => {
   expect(hasWrittenContent(blocks)).toBe(isWritten)
 })

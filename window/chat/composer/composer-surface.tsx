@@ -2,7 +2,7 @@ import { BlockNoteViewRaw, FormattingToolbarController } from '@blocknote/react'
 import { useTheme } from 'next-themes'
 import { type DragEvent, memo, type ReactNode } from 'react'
 import { EditorUiKitProvider, withoutDefaultUi } from '../../editor/controls/editor-ui-kit.tsx'
-import { copyOnlyWords } from '../../editor/corrections/copy-text.ts'
+import { cleanCopiedText } from '../../editor/corrections/copy-text.ts'
 import { LinkHoverPopover } from '../../editor/links/link-hover-popover.tsx'
 import type { ComposerKitEditor } from './composer-schema.ts'
 import { ComposerFormattingToolbar } from './composer-toolbar.tsx'
@@ -22,8 +22,8 @@ export const ComposerSurface = memo(function ComposerSurface({ editor, editable,
     <div
       className="journal-editor message-editor @container"
       onDropCapture={refuseFiles}
-      onCopy={copyOnlyWords}
-      onCut={copyOnlyWords}
+      onCopy={cleanCopiedText}
+      onCut={cleanCopiedText}
     >
       <EditorUiKitProvider>
         <BlockNoteViewRaw

@@ -7,13 +7,13 @@ import { BlockNoteEditor } from '@blocknote/core'
 import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { walkBlocks } from '#shared/entry-document.ts'
-import { readyForEditor } from '../../editor/corrections/copied-page.ts'
-import { LeaveDialogExtension } from '../../editor/corrections/leave-dialog.ts'
-import { LongWordsExtension } from '../../editor/corrections/long-words.ts'
+import { prepareCopiedHtml } from '../../editor/corrections/copied-html.ts'
+import { EscapeInDialogExtension } from '../../editor/corrections/escape-in-dialog.ts'
 import { PasteFromIndentedExtension } from '../../editor/corrections/paste-from-indented.ts'
+import { PasteLongWordsExtension } from '../../editor/corrections/paste-long-words.ts'
 import { TypedBulletsExtension, TypedListsExtension } from '../../editor/corrections/typed-lists.ts'
-import { plainPaste } from '../../editor/corrections/typed-styles.ts'
-import { keepBlanksAtEdges } from '../../editor/paste-text.ts'
+import { linkPasteRulesOnly } from '../../editor/corrections/typed-styles.ts'
+import { pasteWithOuterWhitespace } from '../../editor/paste-text.ts'
 import { putInFront, readComposerMarkdown, setComposerMarkdown } from './composer-markdown.ts'
 import { type ComposerKitEditor, composerEditorSchema } from './composer-schema.ts'
 import { GapBehindSourceExtension } from './gap-behind-source.ts'
@@ -82,22 +82,22 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
     domAttributes: { editor: { 'aria-labelledby': labelId, 'aria-describedby': helpId } },
     animations: false,
     extensions: [
-      LongWordsExtension(),
-      LeaveDialogExtension(),
+      PasteLongWordsExtension(),
+      EscapeInDialogExtension(),
       GapBehindSourceExtension(),
       TypedListsExtension,
       TypedBulletsExtension,
       PasteFromIndentedExtension(),
     ],
-    _tiptapOptions: plainPaste,
+    _tiptapOptions: linkPasteRulesOnly,
     pasteHandler({ event: { clipboardData: data }, editor, defaultPasteHandler }) {
       // Copies of an editor, or of a program for writing code, have a format of their own that the kit prefers.
       const hasOwnFormat = data?.types.some((type) => /^(blocknote|vscode)/.test(type))
       const page = hasOwnFormat ? '' : data?.getData('text/html')
-      return keepBlanksAtEdges(editor, data?.getData('text/plain') ?? '', () => {
+      return pasteWithOuterWhitespace(editor, data?.getData('text/plain') ?? '', () => {
         // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
         if (!page) return defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false })
-        editor.pasteHTML(readyForEditor(page, { isMessage: true }))
+        editor.pasteHTML(prepareCopiedHtml(page, { isMessage: true }))
         return true
       })
     },

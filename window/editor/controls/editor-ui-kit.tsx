@@ -27,8 +27,8 @@ import { EditorToolbar, EditorToolbarButton, EditorToolbarSelect } from './toolb
 const toolbar = { Root: EditorToolbar, Button: EditorToolbarButton }
 
 /**
- * Everything that the editor kit can come to draw in a journal entry or a message. A control that is missing here takes the page down
- * when it is drawn, so whoever shows another part of the kit has to look what it needs.
+ * Our components for all controls that BlockNote can show in an entry or a chat message. If BlockNote needs a component
+ * that is missing here, the page crashes. So before you use another part of BlockNote, check which components it needs.
  */
 const controls = {
   FormattingToolbar: { ...toolbar, Select: EditorToolbarSelect },
@@ -66,12 +66,12 @@ const controls = {
 
 type AllControls = ComponentProps<typeof ComponentsContext.Provider>['value']
 
-/** Has the editor kit draw its controls with our own. */
+/** Makes BlockNote render its controls with our components. */
 export function EditorUiKitProvider({ children }: { children: ReactNode }) {
   return <ComponentsContext value={controls as unknown as AllControls}>{children}</ComponentsContext>
 }
 
-/** For the editor's view: each place puts in the controls that it wants. */
+/** Props for `BlockNoteViewRaw` that disable all default controls. Each editor adds the controls that it needs. */
 export const withoutDefaultUi = {
   formattingToolbar: false,
   linkToolbar: false,

@@ -7,12 +7,12 @@ import {
 import { type ComponentProps, createContext, isValidElement, useContext, useRef } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
-import { ownIcon } from './icons.tsx'
+import { replaceIcon } from './icons.tsx'
 
-// What stands beside blocks and tables to add, drag and change them. Where a handle also opens a menu, the menu hands
-// its own properties in.
+// The buttons beside blocks and tables, with which the user adds, drags and changes them. If a button also opens a
+// menu, it receives more props from the menu's trigger.
 
-const quiet = 'font-ui text-ink-ghost hover:text-ink-soft'
+const quietClassName = 'font-ui text-ink-ghost hover:text-ink-soft'
 
 export function EditorSideMenu({ children }: KitProps['SideMenu']['Root']) {
   return <div className="flex gap-0.5 pr-2">{children}</div>
@@ -28,25 +28,25 @@ export function EditorSideMenuButton({
   onClick,
   ...props
 }: HandleButtonProps) {
-  // The editor kit hangs the action of "Add block" on the icon, where no key can reach it.
+  // BlockNote puts the click handler of "Add block" on the icon, which can't be reached by keyboard.
   const iconClick = isValidElement<Pick<HandleButtonProps, 'onClick'>>(icon) ? icon.props.onClick : undefined
   return (
     <Button
       variant="ghost"
       size="icon-xs"
       aria-label={label}
-      className={quiet}
+      className={quietClassName}
       onClick={onClick ?? iconClick}
       {...props}
     >
-      {ownIcon(icon) ?? children}
+      {replaceIcon(icon) ?? children}
     </Button>
   )
 }
 
 const HandleOrientation = createContext<TableHandleProps['orientation']>('row')
 
-/** The editor kit's table handles, which know which way they look. */
+/** BlockNote's table handles, which also tell `EditorTableHandle` whether they belong to a row or a column. */
 export function TableHandles() {
   return <TableHandlesController tableHandle={OrientedTableHandle} />
 }
@@ -73,7 +73,7 @@ export function EditorTableHandle({
 }: TableHandleButtonProps) {
   const orientation = useContext(HandleOrientation)
   const wasDragged = useRef(false)
-  const forget = () => {
+  const forgetDrag = () => {
     wasDragged.current = false
   }
   return (
@@ -86,8 +86,8 @@ export function EditorTableHandle({
         className,
       )}
       style={style}
-      onKeyDownCapture={forget}
-      onMouseDownCapture={forget}
+      onKeyDownCapture={forgetDrag}
+      onMouseDownCapture={forgetDrag}
       onDragStart={(event) => {
         wasDragged.current = true
         onDragStart(event)
@@ -95,11 +95,11 @@ export function EditorTableHandle({
       onClick={(event) => {
         if (!wasDragged.current) return onClick?.(event)
         event.preventDefault()
-        forget()
+        forgetDrag()
       }}
       {...props}
     >
-      {ownIcon(children)}
+      {replaceIcon(children)}
     </Button>
   )
 }
@@ -112,7 +112,7 @@ export function EditorTableExtendButton({ className, children, ...props }: KitPr
       className="size-full min-h-5 min-w-5 rounded-mark bg-hover px-0 text-ink-faint"
       {...props}
     >
-      {ownIcon(children)}
+      {replaceIcon(children)}
     </Button>
   )
 }

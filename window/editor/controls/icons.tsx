@@ -43,7 +43,7 @@ import {
 } from 'lucide-react'
 import { isValidElement, type ReactNode } from 'react'
 
-// The editor kit brings icons of its own with most controls. These take their place, so that all icons are of one hand.
+// Replaces BlockNote's own icons, so that all icons have the same style. Most are found by the label of their control.
 
 type IconMap = Record<string, LucideIcon>
 
@@ -105,8 +105,8 @@ const blockIcons = ({ slash_menu: names }: Dictionary): IconMap => ({
   [names.numbered_list.title]: ListOrdered,
 })
 
-/** By the mark that the editor kit puts on the icon. */
-const markedIcons: IconMap = {
+/** Icons by the `data-test` attribute of BlockNote's own icon. */
+const iconsByDataTest: IconMap = {
   dragHandle: GripVertical,
   dragHandleAdd: Plus,
   tableHandle: GripVertical,
@@ -114,22 +114,22 @@ const markedIcons: IconMap = {
   extendButton: Plus,
 }
 
-/** Our icon for a button with this label, or else the one that came with it. */
+/** Returns our icon for a button with this label, or else the given one. */
 export function useToolbarIcon(label: string | undefined, icon: ReactNode): ReactNode {
-  return draw(toolbarIcons(useDictionary())[label ?? ''], icon)
+  return renderIcon(toolbarIcons(useDictionary())[label ?? ''], icon)
 }
 
 export function useMenuIcon(text: ReactNode, icon: ReactNode): ReactNode {
-  return draw(menuIcons(useDictionary())[typeof text === 'string' ? text : ''], icon)
+  return renderIcon(menuIcons(useDictionary())[typeof text === 'string' ? text : ''], icon)
 }
 
 export function useSelectIcon(text: string, icon: ReactNode): ReactNode {
-  return draw(blockIcons(useDictionary())[text], icon)
+  return renderIcon(blockIcons(useDictionary())[text], icon)
 }
 
-export function ownIcon(icon: ReactNode): ReactNode {
-  const mark = isValidElement<{ 'data-test'?: string }>(icon) ? icon.props['data-test'] : undefined
-  return draw(markedIcons[mark ?? ''], icon)
+export function replaceIcon(icon: ReactNode): ReactNode {
+  const dataTest = isValidElement<{ 'data-test'?: string }>(icon) ? icon.props['data-test'] : undefined
+  return renderIcon(iconsByDataTest[dataTest ?? ''], icon)
 }
 
-const draw = (Icon: LucideIcon | undefined, otherwise: ReactNode) => (Icon ? <Icon aria-hidden /> : otherwise)
+const renderIcon = (Icon: LucideIcon | undefined, fallback: ReactNode) => (Icon ? <Icon aria-hidden /> : fallback)

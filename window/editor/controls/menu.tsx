@@ -17,7 +17,7 @@ import { useMenuIcon } from './icons.tsx'
 
 type MenuProps = KitProps['Generic']['Menu']
 
-/** As wide as their words; beyond this height they scroll. */
+/** Menus are as wide as their content, and scroll if they are higher than this. */
 export const editorMenuSize = 'w-max max-h-[min(20rem,var(--available-height,calc(100vh-2rem)))]'
 
 const MenuPlacement = createContext<Placement>({})
@@ -40,7 +40,7 @@ export function EditorMenu({
 
 type BaseEvent = PointerEvent & { preventBaseUIHandler: () => void }
 
-/** Opens on the click: opening when the button goes down would keep a handle from being dragged. */
+/** Opens the menu on click instead of on mouse down, which would prevent the user from dragging a handle. */
 const opensOnClick = {
   onPointerDown: (event: PointerEvent) => (event as BaseEvent).preventBaseUIHandler(),
   onMouseDown: (event: React.MouseEvent) => (event as BaseEvent).preventBaseUIHandler(),
@@ -66,7 +66,7 @@ export function EditorMenuDropdown({ sub, children }: MenuProps['Dropdown']) {
     <DropdownMenuContent
       {...{ container, side, align }}
       className={editorMenuSize}
-      finalFocus={() => editor.domElement} // what opened the menu may be gone with a row
+      finalFocus={() => editor.domElement} // the button may have been deleted with its row
     >
       {children}
     </DropdownMenuContent>

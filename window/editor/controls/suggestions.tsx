@@ -5,8 +5,9 @@ import { dropdownMenuItemBaseClassName, dropdownMenuLabelClassName } from '../..
 import { Kbd } from '../../ui/kbd.tsx'
 import { Skeleton } from '../../ui/skeleton.tsx'
 
-// The menus that open while one writes. The editor kit places them and keeps the keyboard in the text; its frame around
-// a menu is as high as there is room beside the cursor, and `editor.css` lets the menu scroll inside it.
+// Menus with suggestions that open while the user types. BlockNote positions them and keeps the focus in the text. It
+// puts each menu into an element that is as high as the free space beside the cursor; `editor.css` makes the menu
+// scroll there.
 
 type ListProps = KitProps['SuggestionMenu']
 type GridProps = KitProps['GridSuggestionMenu']
@@ -22,7 +23,7 @@ export function EditorSuggestionMenu({ id, children }: ListProps['Root']) {
 }
 
 interface PanelProps {
-  /** The text names it as the list that it steers. */
+  /** The text refers to this id in `aria-controls`. */
   id?: string
   label: string
   busy?: boolean
@@ -45,7 +46,7 @@ export function EditorMenuPanel({ id = 'bn-suggestion-menu', label, busy, classN
   )
 }
 
-/** By which the text names the chosen item. */
+/** Returns the id to which the text refers in `aria-activedescendant`. */
 export const suggestionItemId = (index: number) => `bn-suggestion-menu-item-${index}`
 
 export function EditorSuggestionItem({ id, isSelected, onClick, item }: ListProps['Item']) {
@@ -118,7 +119,7 @@ export function EditorGridLoader() {
 
 interface OptionProps {
   id: string
-  /** Read out in place of the words. */
+  /** What a screen reader reads instead of the content. */
   label?: string
   isSelected: boolean
   onClick: () => void
@@ -126,15 +127,15 @@ interface OptionProps {
   children: ReactNode
 }
 
-/** Chosen with the keyboard from inside the text, so it never takes the focus itself. */
+/** An item of a menu. It never takes the focus, which stays in the text. */
 export function EditorSuggestionOption({ id, label, isSelected, onClick, className, children }: OptionProps) {
   const option = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (isSelected && option.current) scrollMenuTo(option.current)
+    if (isSelected && option.current) scrollMenuToOption(option.current)
   }, [isSelected])
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the text has the focus, and its keys choose.
-    // biome-ignore lint/a11y/useFocusableInteractive: the same.
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the focus stays in the text, which handles the keys.
+    // biome-ignore lint/a11y/useFocusableInteractive: the same reason.
     <div
       ref={option}
       id={id}
@@ -150,8 +151,8 @@ export function EditorSuggestionOption({ id, label, isSelected, onClick, classNa
   )
 }
 
-/** Moves the menu alone. The browser's own way would scroll the page too. */
-function scrollMenuTo(option: HTMLElement): void {
+/** Scrolls only the menu. `scrollIntoView` would also scroll the page. */
+function scrollMenuToOption(option: HTMLElement): void {
   const menu = option.closest<HTMLElement>('[data-slot=editor-menu]')
   if (!menu) return
   const place = option.getBoundingClientRect()

@@ -31,7 +31,7 @@ export function EditorToolbar({ className, children, ...props }: KitProps['Forma
   )
 }
 
-/** Other properties come from what it opens. */
+/** The other props come from the trigger of the menu or popover that the button opens. */
 type EditorToolbarButtonProps = KitProps['FormattingToolbar']['Button'] &
   Omit<ComponentProps<'button'>, 'onClick' | 'value'>
 
@@ -49,17 +49,21 @@ export function EditorToolbarButton({
 }: EditorToolbarButtonProps) {
   const container = usePortalElement()
   const shownIcon = useToolbarIcon(label, icon)
-  const look = {
+  const buttonProps = {
     'aria-label': label,
     disabled: isDisabled,
     size: variant === 'compact' ? 'icon-xs' : 'icon-sm',
-    // The selection that the button is for stays shown.
+    // Keeps the selection, to which the button applies.
     onMouseDown: (event: React.MouseEvent) => event.preventDefault(),
     ...props,
     children: shownIcon ?? children,
   } as const
   const button =
-    isSelected === undefined ? <Button variant="ghost" {...look} /> : <Toggle pressed={isSelected} {...look} />
+    isSelected === undefined ? (
+      <Button variant="ghost" {...buttonProps} />
+    ) : (
+      <Toggle pressed={isSelected} {...buttonProps} />
+    )
   if (!mainTooltip) return button
   return (
     <Tooltip>
@@ -76,7 +80,7 @@ export function EditorToolbarSelect({ items, isDisabled, portalElement }: KitPro
   const editor = useBlockNoteEditor()
   const chosen = items.find(({ isSelected }) => isSelected)
   return (
-    // Before the list is gone: a dialog around it would take the focus for itself.
+    // Focus the editor before the menu is removed. Otherwise a dialog around the editor would take the focus.
     <DropdownMenu modal={false} onOpenChange={(isOpen) => isOpen || editor.focus()}>
       <DropdownMenuTrigger asChild>
         <Button variant="ghost" size="sm" disabled={isDisabled}>

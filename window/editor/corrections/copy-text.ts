@@ -1,28 +1,32 @@
 import type { ClipboardEvent } from 'react'
 
 /**
- * What goes into a mail or another program carries no addresses that only this journal knows, and no signs that nobody wrote:
- * the editor kit puts one into each empty line, and a backslash behind each line that another one follows in its paragraph.
+ * Cleans the text that is copied for other programs. It removes the URLs of images, which work only in this journal,
+ * and characters that the user didn't write: BlockNote adds one to each empty line, and a backslash to each line break
+ * within a paragraph.
  */
-export function copyOnlyWords({ clipboardData }: ClipboardEvent) {
-  const page = clipboardData.getData('text/html')
+export function cleanCopiedText({ clipboardData }: ClipboardEvent) {
+  const html = clipboardData.getData('text/html')
   const text = clipboardData.getData('text/plain')
-  if (!page) return
-  const words = page.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, '').replaceAll('\ufffc', '<br>')
-  const isWithinParagraph = !/^<(p|h\d|[uo]l|blockquote|table|hr|details)\b/.test(words)
-  const lines = text.replace(/\\\n(?!\n|\s*([*-]|\d+\.)\s)/g, '\n').trim()
-  clipboardData.setData('text/html', words)
-  clipboardData.setData('text/plain', isWithinParagraph ? textWithin(words) : lines)
+  if (!html) return
+  const cleanHtml = html.replaceAll(/ data-url="orvale-attachment:[^"]*"/g, '').replaceAll('\ufffc', '<br>')
+  const isWithinParagraph = !/^<(p|h\d|[uo]l|blockquote|table|hr|details)\b/.test(cleanHtml)
+  const cleanText = text.replace(/\\\n(?!\n|\s*([*-]|\d+\.)\s)/g, '\n').trim()
+  clipboardData.setData('text/html', cleanHtml)
+  clipboardData.setData('text/plain', isWithinParagraph ? getPlainText(cleanHtml) : cleanText)
 }
 
-/** Of a piece of a paragraph the kit loses the blanks at the edges and the ends of lines, and it ends a line at each link. */
-function textWithin(paragraph: string): string {
-  const sheet = document.createElement('template')
-  sheet.innerHTML = paragraph
-  for (const lineEnd of sheet.content.querySelectorAll('br')) lineEnd.replaceWith('\n')
-  for (const link of sheet.content.querySelectorAll('a')) {
+/**
+ * Returns the plain text of a selection within one paragraph. BlockNote's own plain text lacks the whitespace at both
+ * ends and the line breaks, and starts a new line at each link.
+ */
+function getPlainText(paragraph: string): string {
+  const template = document.createElement('template')
+  template.innerHTML = paragraph
+  for (const lineEnd of template.content.querySelectorAll('br')) lineEnd.replaceWith('\n')
+  for (const link of template.content.querySelectorAll('a')) {
     const address = link.getAttribute('href')
     if (link.textContent !== address) link.replaceWith(`[${link.textContent}](${address})`)
   }
-  return sheet.content.textContent
+  return template.content.textContent
 }

@@ -3,20 +3,21 @@ import { Slice } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 
 /**
- * What was copied from an indented line on to one further out begins within a block whose own words it lacks. The kit finds no
- * place for that, and would lose the lines further out, or everything.
+ * Lets the user paste a copy that starts in an indented block and ends in a less indented one. Such a copy starts with
+ * a block that has nested blocks but no text of its own. BlockNote can't insert that, and would lose the less indented
+ * lines or everything.
  */
 export const PasteFromIndentedExtension = createExtension(() => ({
   key: 'paste-from-indented',
-  prosemirrorPlugins: [new Plugin({ props: { transformPasted: beginWithWords } })],
+  prosemirrorPlugins: [new Plugin({ props: { transformPasted: startWithText } })],
 }))
 
-function beginWithWords(copy: Slice): Slice {
-  const lines = copy.content.firstChild
-  const [first, ...others] = lines?.type.name === 'blockGroup' ? lines.children : []
-  const indented = first?.firstChild
-  if (!lines || indented?.type.name !== 'blockGroup') return copy
-  const whole = lines.type.create(lines.attrs, [...indented.children, ...others])
-  const openEnd = others.length > 0 ? copy.openEnd : copy.openEnd - 2 // all of it is indented
-  return beginWithWords(new Slice(copy.content.replaceChild(0, whole), copy.openStart - 2, openEnd))
+function startWithText(slice: Slice): Slice {
+  const group = slice.content.firstChild
+  const [first, ...others] = group?.type.name === 'blockGroup' ? group.children : []
+  const nestedGroup = first?.firstChild
+  if (!group || nestedGroup?.type.name !== 'blockGroup') return slice
+  const newGroup = group.type.create(group.attrs, [...nestedGroup.children, ...others])
+  const openEnd = others.length > 0 ? slice.openEnd : slice.openEnd - 2 // everything is indented
+  return startWithText(new Slice(slice.content.replaceChild(0, newGroup), slice.openStart - 2, openEnd))
 }

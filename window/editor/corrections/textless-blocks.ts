@@ -1,34 +1,37 @@
 import { createExtension } from '@blocknote/core'
 import { Plugin } from '@tiptap/pm/state'
-import type { JournalKitEditor } from '../schema.ts'
+import type { JournalBlockNoteEditor } from '../schema.ts'
 
-// Images and dividers hold no text. The editor kit's `updateBlock` can't be undone when it turns an empty paragraph into
-// one, and no earlier change after that, so they are placed here.
+// Inserts blocks that contain no text: images and dividers. BlockNote's `updateBlock` breaks the undo history when it
+// turns an empty paragraph into such a block: neither this change nor any earlier one can be undone.
 
-type NewBlock = Parameters<JournalKitEditor['insertBlocks']>[0][number]
+type NewBlock = Parameters<JournalBlockNoteEditor['insertBlocks']>[0][number]
 
-/** Puts the blocks where the cursor is: in place of its block when nothing is in that, otherwise after it. */
-export function placeTextlessBlocks(editor: JournalKitEditor, blocks: NewBlock[]) {
+/**
+ * Inserts the blocks at the cursor. They replace the block with the cursor if that is empty, and otherwise follow it.
+ */
+export function insertTextlessBlocks(editor: JournalBlockNoteEditor, blocks: NewBlock[]) {
   return editor.transact(() => {
     const { block } = editor.getTextCursorPosition()
     const isReplacement = Array.isArray(block.content) && block.content.length === 0 && block.children.length === 0
-    const placed = isReplacement
+    const inserted = isReplacement
       ? editor.replaceBlocks([block], blocks).insertedBlocks
       : editor.insertBlocks(blocks, block, 'after')
-    const ids = placed.map(({ id }) => id)
+    const ids = inserted.map(({ id }) => id)
     const last = ids.at(-1)
-    if (isReplacement && last) writeOnAfter(editor, last)
+    if (isReplacement && last) moveCursorAfter(editor, last)
     return { ids, isReplacement }
   })
 }
 
-/** Moves the cursor on to text when it stands in a block that holds none. */
-export function leaveTextlessBlock(editor: JournalKitEditor): void {
+/** If the cursor is in a block without text, moves it to the text after that block. */
+export function moveCursorToText(editor: JournalBlockNoteEditor): void {
   const { block } = editor.getTextCursorPosition()
-  if (block.content === undefined) writeOnAfter(editor, block.id)
+  if (block.content === undefined) moveCursorAfter(editor, block.id)
 }
 
-export function writeOnAfter(editor: JournalKitEditor, blockId: string): void {
+/** Moves the cursor into the text after this block, and adds a paragraph if there is none. */
+export function moveCursorAfter(editor: JournalBlockNoteEditor, blockId: string): void {
   editor.setTextCursorPosition(blockId)
   const { nextBlock } = editor.getTextCursorPosition()
   const next = Array.isArray(nextBlock?.content)
@@ -37,19 +40,25 @@ export function writeOnAfter(editor: JournalKitEditor, blockId: string): void {
   if (next) editor.setTextCursorPosition(next, 'start')
 }
 
-/** Behind a block that holds no text itself, without touching the words that follow. */
-export function writeInNewParagraph(editor: JournalKitEditor, blockId: string): void {
-  editor.transact((step) => {
+/**
+ * Moves the cursor into an empty paragraph after this block, and adds one if there is none. Text that follows isn't
+ * changed.
+ */
+export function startParagraphAfter(editor: JournalBlockNoteEditor, blockId: string): void {
+  editor.transact((transaction) => {
     editor.setTextCursorPosition(blockId)
     const { nextBlock } = editor.getTextCursorPosition()
-    const isFree = nextBlock?.type === 'paragraph' && nextBlock.content.length === 0
-    const next = isFree ? nextBlock : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
+    const isEmptyParagraph = nextBlock?.type === 'paragraph' && nextBlock.content.length === 0
+    const next = isEmptyParagraph ? nextBlock : editor.insertBlocks([{ type: 'paragraph' }], blockId, 'after')[0]
     if (next) editor.setTextCursorPosition(next, 'start')
-    step.scrollIntoView()
+    transaction.scrollIntoView()
   })
 }
 
-/** Three hyphens make a divider. Takes the place of the editor kit's rule, `replacedDividerRule`. */
+/**
+ * Turns three typed hyphens into a divider. Replaces BlockNote's own rule, `replacedDividerRule`, which breaks the undo
+ * history.
+ */
 export const DividerRuleExtension = createExtension(({ editor }) => ({
   key: 'divider-rule',
   prosemirrorPlugins: [
@@ -60,9 +69,9 @@ export const DividerRuleExtension = createExtension(({ editor }) => ({
           if (text !== '-' || parent.textContent !== '--' || parentOffset !== 2) return false
           const isInTable = !Array.isArray(editor.getTextCursorPosition().block.content)
           if (isInTable) return false
-          editor.transact((step) => {
-            step.delete(from - 2, from)
-            placeTextlessBlocks(editor, [{ type: 'divider' }])
+          editor.transact((transaction) => {
+            transaction.delete(from - 2, from)
+            insertTextlessBlocks(editor, [{ type: 'divider' }])
           })
           return true
         },

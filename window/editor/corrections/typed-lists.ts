@@ -1,87 +1,100 @@
 /**
- * A number at the beginning of a line is mostly a date. The editor kit would take it for a list, and the next one for
- * another: of "24. 12. 2026" the day would be gone. So only "1." begins a list, an item's own number may be typed once more,
- * and a line that turns out to be no item stands there as it was typed.
+ * Decides when typed text becomes a list. BlockNote turns every number at the start of a line into a list item, and a
+ * second number into another item: of the date "24. 12. 2026" the day would be lost. Therefore:
+ *
+ * - Only "1." starts a numbered list.
+ * - In a list item, the user may type the item's own number again.
+ * - If the user types another number there, the line turns back into a paragraph with exactly the typed text.
  */
 
 import { defaultBlockSpecs, type Extension, type ExtensionFactoryInstance } from '@blocknote/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import type { JournalKitEditor } from '../schema.ts'
+import type { JournalBlockNoteEditor } from '../schema.ts'
 
-/** Each of these has the name of the kit's own extension for its blocks, and so takes its place. */
+/**
+ * Each extension in this file has the same `key` as BlockNote's own extension for the same block, and thereby replaces
+ * it.
+ */
 export const TypedListsExtension: ExtensionFactoryInstance = (context) => {
-  const kit = kitExtension(defaultBlockSpecs.numberedListItem, context)
-  const editor = context.editor as unknown as JournalKitEditor
+  const original = getOriginalExtension(defaultBlockSpecs.numberedListItem, context)
+  const editor = context.editor as unknown as JournalBlockNoteEditor
   return {
-    ...kit,
-    inputRules: kit.inputRules?.map(({ find }) => ({
+    ...original,
+    inputRules: original.inputRules?.map(({ find }) => ({
       find,
       replace({ match }) {
-        const [, number] = match // as it was typed: "01." is a date
+        const [, number] = match // compared as text, since "01." is a date
         const { block, prevBlock } = editor.getTextCursorPosition()
-        const beginsList = number === '1' && prevBlock?.type !== 'numberedListItem' // which would count on
-        const isItem = block.type === 'paragraph' ? beginsList : number === String(countedNumber(editor))
+        const startsList = number === '1' && prevBlock?.type !== 'numberedListItem' // else it would continue that list
+        const isItem = block.type === 'paragraph' ? startsList : number === String(getAutomaticNumber(editor))
         return isItem ? { type: 'numberedListItem', props: { start: Number(number) } } : undefined
       },
     })),
     prosemirrorPlugins: [
-      ...(kit.prosemirrorPlugins ?? []),
+      ...(original.prosemirrorPlugins ?? []),
       new Plugin({
-        props: { handleTextInput: (view, _from, _to, text) => text === ' ' && endNumber(view, editor) },
+        props: { handleTextInput: (view, _from, _to, text) => text === ' ' && handleSpaceAfterNumber(view, editor) },
       }),
     ],
   }
 }
 
-/** A plus stays one: what speaks for something stands in a list below each other with what speaks against it. */
+/** Turns "-" and "*" into bullets, but not "+", which people use in lists of pros and cons. */
 export const TypedBulletsExtension: ExtensionFactoryInstance = (context) => {
-  const kit = kitExtension(defaultBlockSpecs.bulletListItem, context)
-  return { ...kit, inputRules: kit.inputRules?.map((rule) => ({ ...rule, find: /^\s?[-*]\s$/ })) }
+  const original = getOriginalExtension(defaultBlockSpecs.bulletListItem, context)
+  return { ...original, inputRules: original.inputRules?.map((rule) => ({ ...rule, find: /^\s?[-*]\s$/ })) }
 }
 
-/** Only ">" begins a quote, and no quotation mark, behind which French has a blank. */
+/** Turns only ">" into a quote. BlockNote also accepts a quotation mark, which is followed by a space in French. */
 export const TypedQuotesExtension: ExtensionFactoryInstance = (context) => {
-  const kit = kitExtension(defaultBlockSpecs.quote, context)
-  return { ...kit, inputRules: kit.inputRules?.filter(({ find }) => find.test('> ')) }
+  const original = getOriginalExtension(defaultBlockSpecs.quote, context)
+  return { ...original, inputRules: original.inputRules?.filter(({ find }) => find.test('> ')) }
 }
 
-function kitExtension(
+function getOriginalExtension(
   { extensions: [own] = [] }: { extensions?: (Extension | ExtensionFactoryInstance)[] },
   context: Parameters<ExtensionFactoryInstance>[0],
 ): Extension {
-  if (!own) throw new Error('The editor kit has no extension for these blocks')
+  if (!own) throw new Error('BlockNote has no extension for these blocks')
   return typeof own === 'function' ? own(context) : own
 }
 
-/** The number that the line with the cursor has only by its place in a list. One that was typed is its `start`. */
-function countedNumber(editor: JournalKitEditor): number | undefined {
+/**
+ * Returns the number that the list item with the cursor has because of its position. Returns undefined if the number
+ * was typed, which is stored as `start`.
+ */
+function getAutomaticNumber(editor: JournalBlockNoteEditor): number | undefined {
   const { block } = editor.getTextCursorPosition()
-  return block.type === 'numberedListItem' && !block.props.start ? shownNumber(editor, block.id) : undefined
+  return block.type === 'numberedListItem' && !block.props.start ? getShownNumber(editor, block.id) : undefined
 }
 
-function shownNumber(editor: JournalKitEditor, blockId: string): number {
+function getShownNumber(editor: JournalBlockNoteEditor, blockId: string): number {
   return Number(editor.domElement?.querySelector<HTMLElement>(`[data-id="${blockId}"] [data-index]`)?.dataset.index)
 }
 
-/** The blank behind another number, or behind a sign for a list, at the beginning of a numbered item. */
-function endNumber(view: EditorView, editor: JournalKitEditor): boolean {
+/**
+ * Handles a space after a number, "-" or "*" at the beginning of a numbered item. If the number isn't the item's own,
+ * the item turns back into a paragraph, unless that would change the numbers of other items. Returns whether the space
+ * has been inserted.
+ */
+function handleSpaceAfterNumber(view: EditorView, editor: JournalBlockNoteEditor): boolean {
   const { $from, empty } = view.state.selection
   const [sign, number] = /^(?:(\d+)\.|[-*])$/.exec($from.parent.textContent) ?? []
   if (!sign || !empty || $from.parentOffset !== sign.length) return false
   const { block, prevBlock, nextBlock } = editor.getTextCursorPosition()
   if (block.type !== 'numberedListItem') return false
-  const counted = countedNumber(editor)
-  if (counted && (!number || number === String(counted))) return false
+  const automaticNumber = getAutomaticNumber(editor)
+  if (automaticNumber && (!number || number === String(automaticNumber))) return false
 
   view.dispatch(view.state.tr.insertText(' '))
   const isFirst = prevBlock?.type !== 'numberedListItem'
-  const isLast = nextBlock?.type !== 'numberedListItem' // otherwise those below would be counted anew
-  if (!isLast || (counted && isFirst)) return true
-  const before = counted ? '' : `${shownNumber(editor, block.id)}. `
-  editor.transact((step) => {
-    closeHistory(step).insertText(before, $from.start())
+  const isLast = nextBlock?.type !== 'numberedListItem' // otherwise the items below would get new numbers
+  if (!isLast || (automaticNumber && isFirst)) return true
+  const restoredText = automaticNumber ? '' : `${getShownNumber(editor, block.id)}. `
+  editor.transact((transaction) => {
+    closeHistory(transaction).insertText(restoredText, $from.start())
     editor.updateBlock(block, { type: 'paragraph' })
   })
   return true

@@ -1,38 +1,43 @@
 import { defaultStyleSpecs } from '@blocknote/core'
 
 /**
- * The styles of a text. The signs that make them while one types, such as "*", do so only right at a word, as in Markdown:
- * the editor kit would turn "2 * 3 * 4" into a slanted 3 without its signs.
+ * The text styles of the editor. Typed Markdown syntax such as "*" works only directly beside a word, as in Markdown.
+ * BlockNote would turn "2 * 3 * 4" into an italic 3 and remove the asterisks.
  */
 export const textStyleSpecs: typeof defaultStyleSpecs = {
   ...defaultStyleSpecs,
-  bold: typedAtWords(defaultStyleSpecs.bold),
-  italic: typedAtWords(defaultStyleSpecs.italic),
-  strike: typedAtWords(defaultStyleSpecs.strike),
-  code: typedAtWords(defaultStyleSpecs.code),
+  bold: withRulesAtWordEdges(defaultStyleSpecs.bold),
+  italic: withRulesAtWordEdges(defaultStyleSpecs.italic),
+  strike: withRulesAtWordEdges(defaultStyleSpecs.strike),
+  code: withRulesAtWordEdges(defaultStyleSpecs.code),
 }
 
-/** Signs make styles only while one types. In pasted words nothing but addresses is looked for. */
-export const plainPaste = { enablePasteRules: ['link'] }
+/** Tiptap options for pasting: URLs become links, but Markdown syntax in pasted text creates no styles. */
+export const linkPasteRulesOnly = { enablePasteRules: ['link'] }
 
-function typedAtWords<Spec extends typeof defaultStyleSpecs.bold | typeof defaultStyleSpecs.strike>(spec: Spec): Spec {
+function withRulesAtWordEdges<Spec extends typeof defaultStyleSpecs.bold | typeof defaultStyleSpecs.strike>(
+  spec: Spec,
+): Spec {
   const mark = spec.implementation.mark.extend({
     addInputRules() {
-      return this.parent?.().map(atWords) ?? []
+      return this.parent?.().map(limitToWordEdges) ?? []
     },
   })
   return { ...spec, implementation: { ...spec.implementation, mark } }
 }
 
 /**
- * The kit's pattern begins with the blank before the first sign, and ends behind the last one. For code it begins with any
- * letter, which would be gone: of "geht`s" in a line with another such apostrophe only "geh" would stay.
+ * Limits a rule to syntax directly beside words. BlockNote's pattern starts with the space before the first sign and
+ * ends after the last one. For code it starts with any character and removes it: in a line with two backticks as
+ * apostrophes, "geht`s" would become "geh".
  */
-function atWords<Rule extends { find: unknown }>(rule: Rule): Rule {
+function limitToWordEdges<Rule extends { find: unknown }>(rule: Rule): Rule {
   const { find } = rule
   if (find instanceof RegExp) {
+    const noSpaceAfterFirstSign = '(?!\\s?[*_~`]+\\s)'
+    const noSpaceBeforeLastSign = '(?<!\\s[*_~`]+ ?)'
     const source = find.source.replace('(^|[^`])', '((?<![\\p{L}\\p{N}`]))')
-    rule.find = new RegExp(`(?!\\s?[*_~\`]+\\s)${source}(?<!\\s[*_~\`]+ ?)`, 'u')
+    rule.find = new RegExp(noSpaceAfterFirstSign + source + noSpaceBeforeLastSign, 'u')
   }
   return rule
 }

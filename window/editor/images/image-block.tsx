@@ -6,8 +6,8 @@ import { useEffect, useRef, useState } from 'react'
 import { SUPPORTED_IMAGE_MIME_TYPES } from '#shared/attachments.ts'
 import { onSyncEnded } from '../../data/sync-cycles.ts'
 import { Spinner } from '../../ui/spinner.tsx'
-import type { JournalKitEditor } from '../schema.ts'
-import { UNAVAILABLE } from './image-sources.ts'
+import type { JournalBlockNoteEditor } from '../schema.ts'
+import { UNAVAILABLE_IMAGE_URL } from './image-sources.ts'
 import { ImageUploadArea, useImageUpload } from './image-upload.tsx'
 
 type ImageBlockProps = ReactCustomBlockRenderProps<typeof createImageBlockConfig>
@@ -15,29 +15,29 @@ type ImageBlockProps = ReactCustomBlockRenderProps<typeof createImageBlockConfig
 export const journalImageBlock = createReactBlockSpec(createImageBlockConfig, {
   meta: { fileBlockAccept: [...SUPPORTED_IMAGE_MIME_TYPES] },
   parse: imageParse(),
-  toExternalHTML: ImageElsewhere,
+  toExternalHTML: CopiedImage,
   runsBefore: ['file'],
   render: ImageBlock,
 })
 
 function ImageBlock({ block, editor }: ImageBlockProps) {
-  if (!block.props.url) return <EmptyImageBlock block={block} editor={editor as unknown as JournalKitEditor} />
+  if (!block.props.url) return <EmptyImageBlock block={block} editor={editor as unknown as JournalBlockNoteEditor} />
   const shown = { ...block, props: { ...block.props, showPreview: true } }
   return (
-    // The wrapper's types know numbers and "left" only where the block's own have undefined and all alignments.
+    // `ResizableFileBlockWrapper` expects narrower types for width and alignment than the block has.
     <ResizableFileBlockWrapper block={shown as never} editor={editor as never} buttonIcon={<Image />}>
-      <Picture block={shown} editor={editor} />
+      <StoredImage block={shown} editor={editor} />
     </ResizableFileBlockWrapper>
   )
 }
 
-/** In a mail or another program, the image's address would lead nowhere. Only the words under it go there. */
-function ImageElsewhere({ block }: ImageBlockProps) {
+/** The form in which an image is copied into other programs: only its caption, since its URL works nowhere else. */
+function CopiedImage({ block }: ImageBlockProps) {
   return <p>{block.props.caption}</p>
 }
 
-/** Waits for its image. */
-function EmptyImageBlock({ block, editor }: { block: { id: string }; editor: JournalKitEditor }) {
+/** An image block that has no image yet, with a button to add one. */
+function EmptyImageBlock({ block, editor }: { block: { id: string }; editor: JournalBlockNoteEditor }) {
   return (
     <div contentEditable={false} className="w-full">
       <ImageUploadArea
@@ -50,15 +50,15 @@ function EmptyImageBlock({ block, editor }: { block: { id: string }; editor: Jou
   )
 }
 
-/** Reads its image when it first comes into view: a day can hold many, and few are looked at. */
-function Picture({ block: { props }, editor }: ImageBlockProps) {
+/** Loads its image when it is first scrolled into view, since a day can contain many images that nobody looks at. */
+function StoredImage({ block: { props }, editor }: ImageBlockProps) {
   const { url, name, previewWidth } = props
-  const place = useRef<HTMLElement>(null)
-  const keepPlace = (element: HTMLElement | null) => {
-    place.current = element
+  const elementRef = useRef<HTMLElement>(null)
+  const setElement = (element: HTMLElement | null) => {
+    elementRef.current = element
   }
   const [source, setSource] = useState<string>()
-  const isMissing = source === UNAVAILABLE
+  const isMissing = source === UNAVAILABLE_IMAGE_URL
 
   useEffect(() => {
     if (isMissing) return onSyncEnded(() => void editor.resolveFileUrl?.(url).then(setSource, () => {}))
@@ -69,22 +69,22 @@ function Picture({ block: { props }, editor }: ImageBlockProps) {
     const show = (found: string) => {
       if (isCurrent) setSource(found)
     }
-    const sight = new IntersectionObserver((changes) => {
+    const observer = new IntersectionObserver((changes) => {
       if (!changes.some((change) => change.isIntersecting)) return
-      sight.disconnect()
-      editor.resolveFileUrl?.(url).then(show, () => show(UNAVAILABLE))
+      observer.disconnect()
+      editor.resolveFileUrl?.(url).then(show, () => show(UNAVAILABLE_IMAGE_URL))
     })
-    if (place.current) sight.observe(place.current)
+    if (elementRef.current) observer.observe(elementRef.current)
     return () => {
       isCurrent = false
-      sight.disconnect()
+      observer.disconnect()
     }
   }, [editor, url])
 
   if (!source || isMissing) {
     return (
       <span
-        ref={keepPlace}
+        ref={setElement}
         data-slot="missing-image"
         className="bn-visual-media grid place-items-center bg-well font-ui text-ink-faint text-note"
         contentEditable={false}
@@ -95,7 +95,7 @@ function Picture({ block: { props }, editor }: ImageBlockProps) {
   }
   return (
     <img
-      ref={keepPlace}
+      ref={setElement}
       className="bn-visual-media"
       src={source}
       alt={name}

@@ -1,13 +1,13 @@
 import { type FilePanelProps, useEditorState } from '@blocknote/react'
 import { EditorFilePanel } from '../controls/file-panel.tsx'
-import { useJournalKitEditor } from '../schema.ts'
+import { useJournalBlockNoteEditor } from '../schema.ts'
 import { ImageUploadArea, useImageUpload } from './image-upload.tsx'
 
 const UPLOAD = 'Upload'
 
-/** Opens at an image block to give it its image, or another one. */
+/** The panel beside an image block in which the user adds or replaces its image. */
 export function ImageFilePanel({ blockId }: FilePanelProps) {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const isShown = useEditorState({
     editor,
     selector: () => editor.isEditable && editor.getBlock(blockId)?.type === 'image',

@@ -3,66 +3,66 @@ import { parseAttachmentUrl } from '#shared/attachments.ts'
 const IMAGE_READ_ATTEMPTS = 12
 const IMAGE_READ_RETRY_MS = 1000
 
-/** Stands for an image that can't be shown, since the editor kit knows nothing but addresses. */
-export const UNAVAILABLE = 'data:,'
+/** The URL for an image that can't be shown, since BlockNote always expects a URL. */
+export const UNAVAILABLE_IMAGE_URL = 'data:,'
 
-/** The decrypted images of one editor. They stay in memory, each once, until the editor goes. */
-interface ImageSources {
-  /** What to show for the address that an image block carries. */
+/** The decrypted images of one editor. Each is read once and stays in memory until the editor is closed. */
+export interface ImageSources {
+  /** Returns the URL to display for the URL that is stored in an image block. */
   resolve: (url: string) => Promise<string>
-  /** Keeps images until the returned function is called, which lets all of them go. */
+  /** Call this before resolving images. Returns a function that removes all of them from memory. */
   open: () => () => void
 }
 
 export function createImageSources(): ImageSources {
   const sources = new Map<string, Promise<string>>()
-  const inMemory = new Set<string>()
-  let life = new AbortController()
+  const objectUrls = new Set<string>()
+  let lifetime = new AbortController()
 
-  async function read(id: string, { signal }: AbortController): Promise<string> {
+  async function loadImage(id: string, { signal }: AbortController): Promise<string> {
     for (let attempt = 1; !signal.aborted; attempt++) {
       const image = await window.attachments.readImage(id)
       if (image.status === 'available') {
-        const source = signal.aborted ? UNAVAILABLE : createSource(image.bytes, image.mimeType)
+        const source = signal.aborted ? UNAVAILABLE_IMAGE_URL : createObjectUrl(image.bytes, image.mimeType)
         image.bytes.fill(0)
         return source
       }
-      // Sync may still be bringing the file.
+      // Sync may still be downloading the file, so try again.
       if (attempt === IMAGE_READ_ATTEMPTS) break
       await new Promise((resolve) => setTimeout(resolve, IMAGE_READ_RETRY_MS))
     }
-    return UNAVAILABLE
+    return UNAVAILABLE_IMAGE_URL
   }
 
-  function readOnce(id: string): Promise<string> {
-    const source = read(id, life)
+  function loadAndCacheImage(id: string): Promise<string> {
+    const source = loadImage(id, lifetime)
     sources.set(id, source)
-    // What could not be shown is tried again the next time.
+    // Forget failed attempts, so that the next call tries again.
     const forget = () => sources.get(id) === source && sources.delete(id)
-    source.then((found) => found === UNAVAILABLE && forget(), forget)
+    source.then((found) => found === UNAVAILABLE_IMAGE_URL && forget(), forget)
     return source
   }
 
-  /** The browser keeps a copy of its own. */
-  function createSource(bytes: Uint8Array, type: string): string {
+  /** Returns a URL for the image. The browser copies the bytes, so the caller can erase them. */
+  function createObjectUrl(bytes: Uint8Array, type: string): string {
     const source = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
-    inMemory.add(source)
+    objectUrls.add(source)
     return source
   }
 
   return {
     async resolve(url) {
       const id = parseAttachmentUrl(url)
-      return id ? (sources.get(id) ?? readOnce(id)) : UNAVAILABLE
+      return id ? (sources.get(id) ?? loadAndCacheImage(id)) : UNAVAILABLE_IMAGE_URL
     },
 
     open() {
-      // React can take a view down and put the same one up again, as it always does in development.
-      if (life.signal.aborted) life = new AbortController()
+      // React may unmount a component and mount it again, as it always does in development.
+      if (lifetime.signal.aborted) lifetime = new AbortController()
       return () => {
-        life.abort()
-        for (const source of inMemory) URL.revokeObjectURL(source)
-        inMemory.clear()
+        lifetime.abort()
+        for (const source of objectUrls) URL.revokeObjectURL(source)
+        objectUrls.clear()
         sources.clear()
       }
     },

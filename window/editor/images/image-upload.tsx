@@ -10,8 +10,8 @@ import {
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { Spinner } from '../../ui/spinner.tsx'
-import type { JournalKitEditor } from '../schema.ts'
-import { NO_SUPPORTED_IMAGE, uploadIntoBlock, useAwaitedImages } from './upload.ts'
+import type { JournalBlockNoteEditor } from '../schema.ts'
+import { UNSUPPORTED_IMAGE_MESSAGE, uploadIntoBlock, usePendingImages } from './upload.ts'
 
 interface ImageUpload {
   loading: boolean
@@ -19,18 +19,18 @@ interface ImageUpload {
   upload: (files: File[]) => Promise<void>
 }
 
-/** Adds a chosen or dropped file to one image block. */
-export function useImageUpload(editor: JournalKitEditor, blockId: string): ImageUpload {
-  const isAwaited = useAwaitedImages(({ blockIds }) => blockIds.includes(blockId))
-  const loading = useUploadLoading(blockId) || isAwaited
+/** Uploads a chosen or dropped file into one image block. */
+export function useImageUpload(editor: JournalBlockNoteEditor, blockId: string): ImageUpload {
+  const isPending = usePendingImages(({ blockIds }) => blockIds.includes(blockId))
+  const loading = useUploadLoading(blockId) || isPending
   const [error, setError] = useState<string | null>(null)
 
   async function upload(files: File[]) {
     const [file] = files
     if (!editor.isEditable || loading || !file) return
-    const refusal = findRefusal(files)
-    setError(refusal)
-    if (refusal) return
+    const fileError = findFileError(files)
+    setError(fileError)
+    if (fileError) return
     try {
       await uploadIntoBlock(editor, blockId, file)
       editor.getExtension(FilePanelExtension)?.closeMenu()
@@ -42,15 +42,15 @@ export function useImageUpload(editor: JournalKitEditor, blockId: string): Image
   return { loading, error, upload }
 }
 
-function findRefusal([file, ...others]: File[]): string | null {
+function findFileError([file, ...others]: File[]): string | null {
   if (others.length > 0) return 'Choose one image at a time.'
-  if (!isSupportedImageMimeType(file?.type)) return NO_SUPPORTED_IMAGE
+  if (!isSupportedImageMimeType(file?.type)) return UNSUPPORTED_IMAGE_MESSAGE
   return file && file.size > MAX_ATTACHMENT_SOURCE_BYTES ? 'Choose an image smaller than 25 MB.' : null
 }
 
 interface ImageUploadButtonProps extends ComponentProps<typeof Button> {
   loading: boolean
-  /** One line, without the hint at dropping. */
+  /** Shows a single line, without the text about drag and drop. */
   compact?: boolean
 }
 
@@ -75,9 +75,9 @@ function ImageUploadButton({ loading, compact, className, ...props }: ImageUploa
 
 interface ImageUploadAreaProps extends ImageUpload {
   disabled?: boolean
-  /** Says which files can be used. */
+  /** Whether to show which files are supported. */
   showHint?: boolean
-  /** Takes the place of choosing a file at once. */
+  /** Called on a click, instead of opening the file dialog. */
   onChoose?: () => void
   panel?: boolean
 }
@@ -93,12 +93,12 @@ export function ImageUploadArea({
 }: ImageUploadAreaProps) {
   const input = useRef<HTMLInputElement>(null)
   const [isDraggedOver, setIsDraggedOver] = useState(false)
-  const isClosed = disabled || loading
+  const isDisabled = disabled || loading
 
-  const take = (event: DragEvent, isOver: boolean) => {
+  const handleDrag = (event: DragEvent, isOver: boolean) => {
     event.preventDefault()
     event.stopPropagation()
-    setIsDraggedOver(isOver && !isClosed)
+    setIsDraggedOver(isOver && !isDisabled)
   }
 
   return (
@@ -109,13 +109,13 @@ export function ImageUploadArea({
         className="data-dragging:border-pen data-dragging:bg-pen-wash"
         compact={!panel}
         loading={loading}
-        disabled={isClosed}
+        disabled={isDisabled}
         onMouseDown={(event) => event.preventDefault()}
         onClick={() => (onChoose ? onChoose() : input.current?.click())}
-        onDragOver={(event) => take(event, true)}
+        onDragOver={(event) => handleDrag(event, true)}
         onDragLeave={() => setIsDraggedOver(false)}
         onDrop={(event) => {
-          take(event, false)
+          handleDrag(event, false)
           void upload([...event.dataTransfer.files])
         }}
       />
@@ -128,7 +128,7 @@ export function ImageUploadArea({
           accept={SUPPORTED_IMAGE_MIME_TYPES.join(',')}
           onChange={({ currentTarget }) => {
             const files = [...(currentTarget.files ?? [])]
-            // Otherwise choosing the same file again would be no change.
+            // Reset the field. Otherwise choosing the same file again would trigger no change event.
             currentTarget.value = ''
             void upload(files)
           }}

@@ -5,43 +5,48 @@ import {
   MAX_ATTACHMENT_SOURCE_BYTES,
   type SupportedImageMimeType,
 } from '#shared/attachments.ts'
-import { placeTextlessBlocks } from '../corrections/textless-blocks.ts'
-import type { JournalKitEditor } from '../schema.ts'
-import { NO_SUPPORTED_IMAGE, uploadIntoBlock, useAwaitedImages } from './upload.ts'
+import { insertTextlessBlocks } from '../corrections/textless-blocks.ts'
+import type { JournalBlockNoteEditor } from '../schema.ts'
+import { UNSUPPORTED_IMAGE_MESSAGE, uploadIntoBlock, usePendingImages } from './upload.ts'
 
 type ImageSource =
   | { kind: 'file'; file: File; mimeType: SupportedImageMimeType }
   | { kind: 'data-url'; dataUrl: string; mimeType: SupportedImageMimeType }
 
 /**
- * Puts pasted or dropped images into the text, where the cursor is. Answers whether it took care of them; everything
- * else is left to the editor kit. Only images that are there as such can be taken: none is fetched from an address.
+ * Inserts pasted or dropped images at the cursor. Returns whether it has handled the data; otherwise BlockNote has to.
+ * Only image files and data URLs can be pasted, since nothing is downloaded from the web.
  */
-export function takeImages(editor: JournalKitEditor, data: DataTransfer, showProblem: (text: string) => void): boolean {
+export function pasteImages(
+  editor: JournalBlockNoteEditor,
+  data: DataTransfer,
+  showProblem: (text: string) => void,
+): boolean {
   if (isInternalEditorCopy(data)) return false
-  const { containsImage, sources, all } = extractClipboardImages(data)
+  const { containsImage, sources, types } = extractClipboardImages(data)
   if (!containsImage && data.types.some((format) => format !== 'Files')) return false
   if (!containsImage) {
-    showProblem(NO_SUPPORTED_IMAGE)
+    showProblem(UNSUPPORTED_IMAGE_MESSAGE)
     return true
   }
   if (sources.length === 0) {
     showProblem('This clipboard does not include a supported JPEG, PNG, or WebP image.')
     return true
   }
-  // Photos from a phone are often of several kinds, and nobody counts ten of them.
+  // Say how many images are missing. Photos from a phone often have several formats, and nobody counts whether all ten
+  // have arrived.
   void insertPastedImages(editor, sources)
-    .catch(() => sources.length) // not even their places could be made
-    .then((refused) => {
-      const missing = all.length - sources.length + refused
-      const what = all.every(isImageType) ? 'images' : 'files'
-      const which = all.length === 1 ? 'This image' : `${missing} of ${all.length} ${what}`
-      if (missing > 0) showProblem(`${which} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`)
+    .catch(() => sources.length) // not even the image blocks could be inserted
+    .then((failedCount) => {
+      const missingCount = types.length - sources.length + failedCount
+      const noun = types.every(isImageType) ? 'images' : 'files'
+      const subject = types.length === 1 ? 'This image' : `${missingCount} of ${types.length} ${noun}`
+      if (missingCount > 0) showProblem(`${subject} could not be pasted. Use a JPEG, PNG, or WebP image up to 25 MB.`)
     })
   return true
 }
 
-/** A copy from an entry keeps its image blocks with the addresses they carry. */
+/** Whether the data was copied from an entry. BlockNote then pastes its image blocks with their stored URLs. */
 function isInternalEditorCopy(data: DataTransfer): boolean {
   return ['blocknote/html', 'text/html'].some((format) => data.getData(format).includes(ATTACHMENT_URL_PREFIX))
 }
@@ -49,30 +54,30 @@ function isInternalEditorCopy(data: DataTransfer): boolean {
 interface ClipboardImages {
   containsImage: boolean
   sources: ImageSource[]
-  /** The type of each file or picture, also of those that can't be taken. */
-  all: string[]
+  /** The MIME type of each file or image, including those that can't be pasted. */
+  types: string[]
 }
 
 function extractClipboardImages(data: DataTransfer): ClipboardImages {
-  // A document of its own, in which nothing is loaded and no script runs.
+  // `DOMParser` creates a separate document, which loads no files and runs no scripts.
   const { body } = new DOMParser().parseFromString(data.getData('text/html'), 'text/html')
-  const addresses = [...body.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? '')
-  // Spreadsheets put a picture of the copied text beside it.
-  if (addresses.length === 0 && body.textContent.trim() !== '') return { containsImage: false, sources: [], all: [] }
+  const urls = [...body.querySelectorAll('img')].map((image) => image.getAttribute('src') ?? '')
+  // Spreadsheets copy their cells as text and also as a picture. Only the text is wanted.
+  if (urls.length === 0 && body.textContent.trim() !== '') return { containsImage: false, sources: [], types: [] }
 
   const files = [...data.items].flatMap((item) => (item.kind === 'file' ? (item.getAsFile() ?? []) : []))
-  const types = files.map(({ type }) => type)
+  const fileTypes = files.map(({ type }) => type)
   const sources = files.flatMap((file): ImageSource[] => {
     const mimeType = normalizeImageMimeType(file.type)
     return mimeType ? [{ kind: 'file', file, mimeType }] : []
   })
-  if (sources.length > 0) return { containsImage: true, sources, all: types }
+  if (sources.length > 0) return { containsImage: true, sources, types: fileTypes }
 
-  const pictures = [...new Set(addresses)]
+  const uniqueUrls = [...new Set(urls)]
   return {
-    containsImage: types.some(isImageType) || pictures.length > 0,
-    sources: pictures.flatMap(readDataUrl),
-    all: pictures.map(() => 'image/*'),
+    containsImage: fileTypes.some(isImageType) || uniqueUrls.length > 0,
+    sources: uniqueUrls.flatMap(readDataUrl),
+    types: uniqueUrls.map(() => 'image/*'),
   }
 }
 
@@ -88,15 +93,15 @@ function readDataUrl(dataUrl: string): ImageSource[] {
 function normalizeImageMimeType(type: string): SupportedImageMimeType | null {
   const aliases: Record<string, string> = { 'image/jpg': 'image/jpeg', 'image/x-png': 'image/png' }
   const name = type.toLowerCase()
-  const normal = aliases[name] ?? name
-  return isSupportedImageMimeType(normal) ? normal : null
+  const normalized = aliases[name] ?? name
+  return isSupportedImageMimeType(normalized) ? normalized : null
 }
 
 /**
- * All images get their places at once, then one after the other is brought into the journal. One that is refused keeps no
- * others out. Answers how many were.
+ * Inserts the blocks of all images at once, and then uploads one image after the other. If one fails, the others are
+ * still uploaded. Returns how many have failed.
  */
-async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource[]): Promise<number> {
+async function insertPastedImages(editor: JournalBlockNoteEditor, sources: ImageSource[]): Promise<number> {
   const files = sources.flatMap((source, index) => {
     try {
       return toImageFile(source, index)
@@ -104,30 +109,33 @@ async function insertPastedImages(editor: JournalKitEditor, sources: ImageSource
       return []
     }
   })
-  let refused = sources.length - files.length
-  if (files.length === 0) return refused
+  let failedCount = sources.length - files.length
+  if (files.length === 0) return failedCount
   const blocks = files.map(({ name }) => ({ type: 'image', props: { name } }) as const)
-  const { ids, isReplacement } = placeTextlessBlocks(editor, blocks)
-  useAwaitedImages.setState(({ blockIds }) => ({ blockIds: [...blockIds, ...ids] }))
+  const { ids, isReplacement } = insertTextlessBlocks(editor, blocks)
+  usePendingImages.setState(({ blockIds }) => ({ blockIds: [...blockIds, ...ids] }))
   for (const [index, file] of files.entries()) {
     const id = ids[index] ?? ''
     try {
       await uploadIntoBlock(editor, id, file)
     } catch {
-      if (!editor.getBlock(id)) continue // somebody has taken it out meanwhile
-      refused += 1
-      takeBack(editor, id, isReplacement && index === 0)
+      if (!editor.getBlock(id)) continue // the user has removed the block in the meantime
+      failedCount += 1
+      removeFailedImage(editor, id, isReplacement && index === 0)
     } finally {
-      useAwaitedImages.setState(({ blockIds }) => ({ blockIds: blockIds.filter((other) => other !== id) }))
+      usePendingImages.setState(({ blockIds }) => ({ blockIds: blockIds.filter((other) => other !== id) }))
     }
   }
-  return refused
+  return failedCount
 }
 
-/** An empty paragraph, where the image stands in place of one, and what is nested in it stay. */
-function takeBack(editor: JournalKitEditor, id: string, isReplacement: boolean): void {
-  editor.transact((step) => {
-    step.setMeta('addToHistory', false)
+/**
+ * Removes the block of an image that could not be uploaded. If it had replaced an empty paragraph, the paragraph
+ * returns. Blocks that are nested in it are kept.
+ */
+function removeFailedImage(editor: JournalBlockNoteEditor, id: string, isReplacement: boolean): void {
+  editor.transact((transaction) => {
+    transaction.setMeta('addToHistory', false)
     if (isReplacement) editor.updateBlock(id, { type: 'paragraph', props: {}, content: [] })
     else editor.replaceBlocks([id], editor.getBlock(id)?.children ?? [])
   })
@@ -135,14 +143,14 @@ function takeBack(editor: JournalKitEditor, id: string, isReplacement: boolean):
 
 function toImageFile(source: ImageSource, index: number): File {
   const { mimeType: type } = source
-  const newName = `pasted-image-${Date.now()}-${index + 1}.${extensionForImageMimeType(type)}`
-  if (source.kind === 'data-url') return decode(source.dataUrl, newName, type)
+  const generatedName = `pasted-image-${Date.now()}-${index + 1}.${extensionForImageMimeType(type)}`
+  if (source.kind === 'data-url') return decodeDataUrl(source.dataUrl, generatedName, type)
   const { file } = source
   if (file.name && file.type === type) return file
-  return new File([file], file.name || newName, { type, lastModified: file.lastModified || Date.now() })
+  return new File([file], file.name || generatedName, { type, lastModified: file.lastModified || Date.now() })
 }
 
-function decode(dataUrl: string, name: string, type: string): File {
+function decodeDataUrl(dataUrl: string, name: string, type: string): File {
   const text = dataUrl.slice(dataUrl.indexOf(',') + 1).replace(/\s/g, '')
   const padding = text.endsWith('==') ? 2 : text.endsWith('=') ? 1 : 0
   if (Math.floor((text.length * 3) / 4) - padding > MAX_ATTACHMENT_SOURCE_BYTES)

@@ -3,13 +3,13 @@ import { useDictionary, useEditorState, useExtension, usePortalElement } from '@
 import { useEffect, useState } from 'react'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { EditorToolbarButton } from '../controls/toolbar.tsx'
-import { useJournalKitEditor } from '../schema.ts'
+import { useJournalBlockNoteEditor } from '../schema.ts'
 import { hasTextSelected } from '../selection.ts'
 import { type EditedLink, EditorLinkForm } from './link-form.tsx'
 
-/** In a formatting toolbar, for the selected text. */
+/** The toolbar button that adds a link to the selected text, or edits its link. */
 export function InsertLinkButton() {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const link = useEditorState({
     editor,
     selector: (): EditedLink | null => {
@@ -18,12 +18,12 @@ export function InsertLinkButton() {
       return { url: editor.getSelectedLinkUrl() ?? '', text: editor.getSelectedText(), range: { from, to } }
     },
   })
-  // Another selection brings another button, whose popover is closed.
+  // The `key` creates a new button for each selection, so that its popover is closed.
   return link && <LinkButton key={JSON.stringify(link)} {...link} />
 }
 
 function LinkButton(link: EditedLink) {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const { tooltip } = useDictionary().formatting_toolbar.link
   const { showSelection } = useExtension(ShowSelectionExtension)
   const container = usePortalElement()

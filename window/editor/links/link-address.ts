@@ -1,6 +1,6 @@
 import { DEFAULT_LINK_PROTOCOL, VALID_LINK_PROTOCOLS } from '@blocknote/core/extensions'
 
-/** The address to store for what was typed, or null when it is none that the editor takes as a link. */
+/** Returns the URL to store for the typed text, or null if the editor doesn't accept it as a link. */
 export function normalizeLinkUrl(text: string): string | null {
   const typed = text.trim()
   if (!typed) return null

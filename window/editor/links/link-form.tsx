@@ -7,11 +7,11 @@ import { isTrustedExternalUrl } from '#config/external-links.ts'
 import { Button } from '../../ui/button.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { EditorTextInput } from '../controls/text-input.tsx'
-import { useJournalKitEditor } from '../schema.ts'
+import { useJournalBlockNoteEditor } from '../schema.ts'
 import { normalizeLinkUrl } from './link-address.ts'
 
 export interface EditedLink {
-  /** Empty where there is no link yet. */
+  /** Empty if there is no link yet. */
   url: string
   text: string
   range: { from: number; to: number }
@@ -23,7 +23,7 @@ interface EditorLinkFormProps extends EditedLink {
   autoFocus?: boolean
 }
 
-/** Another link brings another form: what was typed for the last one is gone. */
+/** Edits a link. The `key` creates a new form for each link, without the text that was typed for the last one. */
 export function EditorLinkForm(props: EditorLinkFormProps) {
   return <LinkForm key={props.url} {...props} />
 }
@@ -36,7 +36,7 @@ function LinkForm({
   setToolbarPositionFrozen,
   autoFocus = true,
 }: EditorLinkFormProps) {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const links = useExtension(LinkToolbarExtension)
   const names = useDictionary().link_toolbar
   const [typed, setTyped] = useState(url)
@@ -48,10 +48,10 @@ function LinkForm({
   }
   function confirm() {
     if (!address) return
-    editor.transact((step) => {
+    editor.transact((transaction) => {
       links.editLink(address, text, range.from)
-      // Selected, the words would be replaced by what is typed next.
-      if (!step.selection.empty) step.setSelection(TextSelection.create(step.doc, range.to))
+      // Deselect the text, or the next keystroke would replace it.
+      if (!transaction.selection.empty) transaction.setSelection(TextSelection.create(transaction.doc, range.to))
     })
     close()
   }

@@ -2,27 +2,27 @@ import { LinkToolbarExtension } from '@blocknote/core/extensions'
 import { useExtension, usePortalElement } from '@blocknote/react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Popover, PopoverContent } from '../../ui/popover.tsx'
-import { useJournalKitEditor } from '../schema.ts'
+import { useJournalBlockNoteEditor } from '../schema.ts'
 import { type EditedLink, EditorLinkForm } from './link-form.tsx'
 
 const CLOSE_DELAY_MS = 250
 
 type ShownLink = EditedLink & { element: HTMLElement }
 
-/** Shows and edits the link that the pointer rests on or that the cursor stands in. */
+/** Shows the link under the mouse or at the cursor, and lets the user edit it. */
 export function LinkHoverPopover() {
-  const editor = useJournalKitEditor()
+  const editor = useJournalBlockNoteEditor()
   const links = useExtension(LinkToolbarExtension)
   const container = usePortalElement()
   const [link, setLink] = useState<ShownLink | null>(null)
   const popover = useRef<HTMLDivElement>(null)
-  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const isFocused = () => popover.current?.contains(document.activeElement) ?? false
-  const keepOpen = () => clearTimeout(closing.current)
+  const keepOpen = () => clearTimeout(closeTimer.current)
   const closeSoon = () => {
     keepOpen()
-    closing.current = setTimeout(() => !isFocused() && setLink(null), CLOSE_DELAY_MS)
+    closeTimer.current = setTimeout(() => !isFocused() && setLink(null), CLOSE_DELAY_MS)
   }
 
   const show = useEffectEvent((found: ReturnType<typeof links.getLinkAtSelection>) => {
@@ -33,26 +33,26 @@ export function LinkHoverPopover() {
   })
   const showAtCursor = useEffectEvent(() => show(links.getLinkAtSelection()))
   const followPointer = useEffectEvent(({ type, target, relatedTarget }: MouseEvent) => {
-    const element = linkAround(target)
+    const element = findLinkElement(target)
     if (!element) return
     if (type === 'mouseover') {
       if (!isFocused()) show(links.getLinkAtElement(element))
-    } else if (linkAround(relatedTarget) !== element) closeSoon()
+    } else if (findLinkElement(relatedTarget) !== element) closeSoon()
   })
 
   useEffect(() => {
     const text = editor.domElement
-    const pointer = (event: MouseEvent) => followPointer(event)
-    text?.addEventListener('mouseover', pointer)
-    text?.addEventListener('mouseout', pointer)
+    const handlePointer = (event: MouseEvent) => followPointer(event)
+    text?.addEventListener('mouseover', handlePointer)
+    text?.addEventListener('mouseout', handlePointer)
     const stopSelection = editor.onSelectionChange(() => showAtCursor())
     const stopChange = editor.onChange(() => showAtCursor())
     return () => {
-      text?.removeEventListener('mouseover', pointer)
-      text?.removeEventListener('mouseout', pointer)
+      text?.removeEventListener('mouseover', handlePointer)
+      text?.removeEventListener('mouseout', handlePointer)
       stopSelection()
       stopChange()
-      clearTimeout(closing.current)
+      clearTimeout(closeTimer.current)
     }
   }, [editor])
 
@@ -93,5 +93,5 @@ export function LinkHoverPopover() {
   )
 }
 
-const linkAround = (target: EventTarget | null) =>
+const findLinkElement = (target: EventTarget | null) =>
   target instanceof Element ? target.closest<HTMLElement>('a[data-inline-content-type="link"]') : null

@@ -3,12 +3,12 @@ import { SuggestionMenu } from '@blocknote/core/extensions'
 import { Plugin } from '@tiptap/pm/state'
 
 /**
- * In a dialog, Escape is the dialog's: it closes at once. The editor kit would only take the cursor out of the text, and
- * what is typed then, before the second Escape, would be lost. An open menu of the editor takes the key first, and
- * would never hear of it there by itself.
+ * Lets Escape close the dialog around the editor. BlockNote would only remove the focus from the text, and anything
+ * typed before a second Escape would be lost. If a menu of the editor is open, Escape closes only the menu. BlockNote
+ * doesn't do that by itself within a dialog.
  */
-export const LeaveDialogExtension = createExtension(({ editor }) => ({
-  key: 'leave-dialog',
+export const EscapeInDialogExtension = createExtension(({ editor }) => ({
+  key: 'escape-in-dialog',
   prosemirrorPlugins: [
     new Plugin({
       props: {
@@ -18,7 +18,7 @@ export const LeaveDialogExtension = createExtension(({ editor }) => ({
             const menu = editor.getExtension(SuggestionMenu)
             if (menu?.shown()) {
               menu.closeMenu()
-              event.preventDefault() // the dialog stays
+              event.preventDefault() // keeps the dialog open
             }
             return true
           },

@@ -2,15 +2,15 @@ import { createExtension, createStore } from '@blocknote/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 
-const pluginKey = new PluginKey('marked-blocks')
+const pluginKey = new PluginKey('highlighted-blocks')
 
-/** Shows which blocks an open menu will change: its store holds their ids. */
-export const MarkedBlocksExtension = createExtension(({ editor }) => {
+/** Highlights the blocks that an open menu will change. The extension's store contains their ids. */
+export const HighlightedBlocksExtension = createExtension(({ editor }) => {
   const store = createStore<string[]>([], {
-    onUpdate: () => editor.transact((step) => step.setMeta(pluginKey, true)),
+    onUpdate: () => editor.transact((transaction) => transaction.setMeta(pluginKey, true)),
   })
   return {
-    key: 'markedBlocks',
+    key: 'highlightedBlocks',
     store,
     prosemirrorPlugins: [
       new Plugin({
@@ -18,14 +18,14 @@ export const MarkedBlocksExtension = createExtension(({ editor }) => {
         props: {
           decorations({ doc }) {
             if (store.state.length === 0) return DecorationSet.empty
-            const marks: Decoration[] = []
+            const decorations: Decoration[] = []
             doc.descendants((node, position) => {
               if (!store.state.includes(node.attrs.id) || !node.firstChild) return
               const start = position + 1
-              const mark = { 'data-drag-menu-selected': 'true' }
-              marks.push(Decoration.node(start, start + node.firstChild.nodeSize, mark))
+              const attributes = { 'data-drag-menu-selected': 'true' }
+              decorations.push(Decoration.node(start, start + node.firstChild.nodeSize, attributes))
             })
-            return DecorationSet.create(doc, marks)
+            return DecorationSet.create(doc, decorations)
           },
         },
       }),

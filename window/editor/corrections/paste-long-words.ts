@@ -1,0 +1,35 @@
+import { createExtension } from '@blocknote/core'
+import type { Fragment } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+
+/** No ordinary link is longer. The data URL of a copied image can have millions of characters. */
+const MAX_LINK_LENGTH = 2000
+
+/**
+ * Pastes text that contains a very long word without looking for links. BlockNote would search each word for links,
+ * which takes seconds to minutes for such a word and blocks the window.
+ */
+export const PasteLongWordsExtension = createExtension(() => ({
+  key: 'paste-long-words',
+  runsBefore: ['link'],
+  prosemirrorPlugins: [
+    new Plugin({
+      props: {
+        handlePaste(view, _event, slice) {
+          if (!hasLongWord(slice.content)) return false
+          view.dispatch(view.state.tr.replaceSelection(slice).scrollIntoView())
+          return true
+        },
+      },
+    }),
+  ],
+}))
+
+function hasLongWord(content: Fragment): boolean {
+  let isFound = false
+  content.descendants((node) => {
+    isFound ||= node.isText && (node.text ?? '').split(/\s/).some((word) => word.length > MAX_LINK_LENGTH)
+    return !isFound
+  })
+  return isFound
+}

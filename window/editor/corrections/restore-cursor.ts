@@ -1,0 +1,39 @@
+import { createExtension } from '@blocknote/core'
+import { Plugin } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+
+/**
+ * Keeps the cursor in place when the focus returns to the text. After a search, for example, the browser would put the
+ * cursor before the first word, or nowhere if the day starts with a checkbox or a divider.
+ *
+ * Escape removes the focus from the text, so that Tab leads to the next control. If the user continues to type instead,
+ * the focus returns to the text. That happens when they wanted to close a menu that was already closed.
+ */
+export const RestoreCursorExtension = createExtension(() => ({
+  key: 'restore-cursor',
+  prosemirrorPlugins: [
+    new Plugin({ view: returnFocusOnTyping, props: { handleDOMEvents: { focus: (view) => view.focus() } } }),
+  ],
+}))
+
+const EDITING_KEYS = ['Enter', 'Backspace', 'Delete']
+
+function returnFocusOnTyping(view: EditorView) {
+  let wasLeftWithEscape = false
+  const handleKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') wasLeftWithEscape ||= view.dom.contains(event.target as Node)
+    wasLeftWithEscape &&= document.activeElement === document.body
+    if (!wasLeftWithEscape || !view.editable || event.defaultPrevented || event.isComposing) return
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
+    const isLetter = [...event.key].length === 1 && !isCommand
+    if (isLetter)
+      view.focus() // the text then receives this letter
+    else if (EDITING_KEYS.includes(event.key)) {
+      event.preventDefault()
+      view.focus()
+      view.dom.dispatchEvent(new KeyboardEvent('keydown', event))
+    }
+  }
+  document.addEventListener('keydown', handleKeyDown)
+  return { destroy: () => document.removeEventListener('keydown', handleKeyDown) }
+}

@@ -1,0 +1,110 @@
+/** The menus that open when the user types "/" or ":". */
+
+import {
+  FilePanelExtension,
+  filterSuggestionItems,
+  getDefaultSlashMenuItems,
+  SuggestionMenu,
+} from '@blocknote/core/extensions'
+import {
+  type DefaultReactSuggestionItem,
+  GridSuggestionMenuController,
+  getDefaultReactEmojiPickerItems,
+  SuggestionMenuController,
+} from '@blocknote/react'
+import type { Transaction } from '@tiptap/pm/state'
+import { type KeyboardEvent, useCallback } from 'react'
+import { slashItemIcons } from './controls/icons.tsx'
+import { insertTextlessBlocks, moveCursorAfter } from './corrections/textless-blocks.ts'
+import { type JournalBlockNoteEditor, useJournalBlockNoteEditor } from './schema.ts'
+
+export function SlashMenu() {
+  const editor = useJournalBlockNoteEditor()
+  const getItems = useCallback(
+    async (query: string) => {
+      if (!query.startsWith(' ')) return filterSuggestionItems(getSlashMenuItems(editor), query)
+      // After a space, as in "2 / 3", the user isn't looking for a block.
+      editor.getExtension(SuggestionMenu)?.closeMenu()
+      return []
+    },
+    [editor],
+  )
+  return <SuggestionMenuController triggerCharacter="/" shouldOpen={canInsertBlock} getItems={getItems} />
+}
+
+/** Suggests emoji when the user types ":" and a name, such as ":smile". */
+export function EmojiMenu() {
+  const editor = useJournalBlockNoteEditor()
+  const getItems = useCallback(
+    async (query: string) => {
+      if (!/\s/.test(query)) return getDefaultReactEmojiPickerItems(editor, query)
+      // With a space it isn't the name of an emoji, as in ":D " or "Dinner :fish and rice".
+      editor.getExtension(SuggestionMenu)?.closeMenu()
+      return []
+    },
+    [editor],
+  )
+  return (
+    <GridSuggestionMenuController
+      triggerCharacter=":"
+      columns={10}
+      minQueryLength={2}
+      shouldOpen={isAtWordStart}
+      getItems={getItems}
+    />
+  )
+}
+
+/**
+ * Closes a menu that has no suggestions, and gives the key to the text. Otherwise Enter wouldn't work after a line such
+ * as "yes / no" or ":-)".
+ */
+export function closeEmptyMenu(editor: JournalBlockNoteEditor, event: KeyboardEvent): void {
+  const menu = editor.getExtension(SuggestionMenu)
+  const isMenuKey = /^(Enter|ArrowUp|ArrowDown|PageUp|PageDown)$/.test(event.key) && !event.nativeEvent.isComposing
+  if (!isMenuKey || !menu?.shown() || document.querySelector('[data-slot=editor-menu] [role=option]')) return
+  menu.closeMenu()
+  // The menu's own listener on the text would still react, so stop the event and call ProseMirror's handlers directly.
+  event.stopPropagation()
+  const view = editor.prosemirrorView
+  if (view.someProp('handleKeyDown', (handle) => handle(view, event.nativeEvent))) event.preventDefault()
+}
+
+/** A table can't contain other blocks. */
+const canInsertBlock = (transaction: Transaction) =>
+  !transaction.selection.$from.parent.type.isInGroup('tableContent') && isAtWordStart(transaction)
+
+/** Whether the cursor is at the start of a word. Within a word, as in "and/or" or "9:15", no menu should open. */
+function isAtWordStart({ selection: { $from } }: Transaction): boolean {
+  const before = $from.parent.textBetween(0, $from.parentOffset, undefined, '\n')
+  return before === '' || /[ \u00a0]$/.test(before)
+}
+
+function getSlashMenuItems(editor: JournalBlockNoteEditor): DefaultReactSuggestionItem[] {
+  const { toggle_heading, toggle_heading_2, toggle_heading_3 } = editor.dictionary.slash_menu
+  const excludedTitles = [toggle_heading, toggle_heading_2, toggle_heading_3].map(({ title }) => title)
+  return getDefaultSlashMenuItems(editor)
+    .filter(({ title }) => !excludedTitles.includes(title))
+    .map(({ key, ...item }) => {
+      const Icon = slashItemIcons[key]
+      return { ...item, ...(Icon && { icon: <Icon aria-hidden /> }), ...getReplacedActions(editor)[key] }
+    })
+}
+
+/** Replacements for BlockNote's own actions, which break the undo history. */
+function getReplacedActions(editor: JournalBlockNoteEditor): Partial<Record<string, { onItemClick: () => void }>> {
+  const insertBlock = (type: 'image' | 'divider') => {
+    const [id] = insertTextlessBlocks(editor, [{ type }]).ids
+    if (id) moveCursorAfter(editor, id)
+    return id
+  }
+  return {
+    divider: { onItemClick: () => insertBlock('divider') },
+    image: {
+      onItemClick() {
+        const id = insertBlock('image')
+        if (id) editor.getExtension(FilePanelExtension)?.showMenu(id)
+      },
+    },
+  }
+}

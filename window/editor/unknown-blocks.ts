@@ -1,0 +1,21 @@
+import { blockToNode } from '@blocknote/core'
+import { type EntryBlock, textOf } from '#shared/entry-document.ts'
+import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
+
+/**
+ * Replaces blocks that this version can't show by paragraphs with their plain text. A newer version may have added
+ * blocks, links or styles that this editor doesn't know, and BlockNote would refuse the whole document. Never save the
+ * result, since the original blocks would be lost.
+ */
+export function replaceUnknownBlocks(blocks: EntryBlock[], schema: JournalBlockNoteEditor['pmSchema']): EntryBlock[] {
+  return blocks.map((block) => {
+    const children = replaceUnknownBlocks(block.children ?? [], schema)
+    const withoutChildren = { ...block, children: [] }
+    try {
+      blockToNode(withoutChildren as Parameters<typeof blockToNode>[0], schema, journalEditorSchema.styleSchema)
+      return { ...block, children }
+    } catch {
+      return { id: block.id, type: 'paragraph', content: textOf(block.content), children }
+    }
+  })
+}
