@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { copyLongLog } from '#main/db-ops/upkeep.ts'
+import { checkpointLongLog } from '#main/db-ops/database-maintenance.ts'
 
 /**
  * To measure another thing, add a file `bench/<thing>.ts` that exports `figures`, a function which answers a list of these
@@ -24,7 +24,7 @@ export function time(run: () => void, { runs = 15, before }: { runs?: number; be
 }
 
 /** The same for a write to the journal, between two of which the program has time to tidy up. */
-export const timeWrite = (write: () => void) => time(write, { before: copyLongLog })
+export const timeWrite = (write: () => void) => time(write, { before: checkpointLongLog })
 
 export function median(values: number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] as number

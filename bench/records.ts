@@ -12,7 +12,7 @@ import {
 } from '#main/db-ops/entries.ts'
 import { getPendingAutoAnalysisEntries } from '#main/db-ops/entry-analysis.ts'
 import { getPinnedItems } from '#main/db-ops/pinned.ts'
-import { writeTime } from '#main/db-ops/records.ts'
+import { nextWriteTime } from '#main/db-ops/records.ts'
 import { type Figure, time, timeWrite } from './figures.ts'
 
 export function figures(): Figure[] {
@@ -49,12 +49,12 @@ function writes(): Figure[] {
     .all()
   const next = () => analysed.pop() as string
   return [
-    { what: 'find the time of a write', ms: time(writeTime), budget: 1 },
+    { what: 'find the time of a write', ms: time(nextWriteTime), budget: 1 },
     {
       what: "save a day's text",
       ms: timeWrite(() => upsertEntry({ entry_date, content })),
       budget: 5,
-      bare: time(() => save.run(content, writeTime(), id)),
+      bare: time(() => save.run(content, nextWriteTime(), id)),
     },
     { what: 'finish a day', ms: timeWrite(() => markEntryFinished(next())), budget: 5 },
     { what: 'reopen an analysed day', ms: timeWrite(() => resetEntryAnalysis(next())), budget: 10 },

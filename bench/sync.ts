@@ -8,7 +8,7 @@ import { emptyJournal, openCopy } from '#dev/made-up-journal.ts'
 import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
 import { db } from '#main/db/connection.ts'
-import { keepJournalTidy } from '#main/db-ops/upkeep.ts'
+import { startDatabaseMaintenance } from '#main/db-ops/database-maintenance.ts'
 import { getAttachmentsDir } from '#main/paths.ts'
 import { setupWorkerBridge } from '#main/sync/worker-bridge.ts'
 import type { FromSyncWorker, SyncResult, SyncWorkerInit, ToSyncWorker } from '#services/sync/worker-messages.ts'
@@ -23,7 +23,7 @@ type Account = Pick<SyncWorkerInit, 'userId' | 'accessToken' | 'supabaseUrl' | '
 
 /** Needs the built worker program, as the application starts it: `npm run build`. */
 export async function figures(): Promise<Figure[]> {
-  const stopTidying = keepJournalTidy()
+  const stopTidying = startDatabaseMaintenance()
   const backend = fork(import.meta.filename, ['as backend'])
   try {
     const [account] = (await once(backend, 'message')) as [Account]

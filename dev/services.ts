@@ -7,7 +7,7 @@ import { OpenElsewhereError } from './backend/database.ts'
 import { Refusal } from './backend/exchange.ts'
 import { LOCAL_PUBLISHABLE_KEY } from './backend/publishable-key.ts'
 import { type Backend, startBackend } from './backend/server.ts'
-import { SWITCHES_OFF } from './backend/switches.ts'
+import { DEFAULT_SWITCHES } from './backend/switches.ts'
 import { openWeb } from './backend/web.ts'
 import { isOwn, type Listening, THIS_USER, USER_HEADER } from './listen.ts'
 
@@ -55,7 +55,7 @@ async function openBackend(): Promise<Listening & Pick<Backend, 'readToken'>> {
     }
     console.error(`The local backend can't open its data in ${DATA} (${error}). Is the disk full?
 Your journal opens without it. Until that is mended, nothing is synced, and no AI reads what you write.`)
-    const web = await openWeb(54321, SWITCHES_OFF, console.log)
+    const web = await openWeb(54321, DEFAULT_SWITCHES, console.log)
     web.open(() => Promise.reject(new Refusal(503, { message: 'The local backend has no data' })))
     return { ...web, readToken: () => 'invalid' }
   }

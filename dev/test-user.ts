@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { saveUserCache } from '#main/caches/user-cache.ts'
-import { clearDEK, setDEK } from '#main/crypto/held-key.ts'
+import { clearDEK, setDEK } from '#main/crypto/unlocked-key.ts'
 import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 

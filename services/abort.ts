@@ -7,18 +7,18 @@
 
 import { setMaxListeners } from 'node:events'
 
-export interface JoinedSignal {
+export interface CombinedSignal {
   signal: AbortSignal
   /** To be called when the work is over: what was joined may live much longer. */
   end(): void
 }
 
 /** One signal that fires with the first of these, or when the time is over. */
-export function joinSignals(
+export function combineSignals(
   signals: (AbortSignal | null | undefined)[],
   timeoutMs?: number,
   timeoutText = 'The operation was aborted due to timeout',
-): JoinedSignal {
+): CombinedSignal {
   const controller = new AbortController()
   const listeners = signals.flatMap((signal) => {
     if (!signal) return []
@@ -44,7 +44,7 @@ export function joinSignals(
  * A response whose body obeys the signal to its last byte, and ends it there. What decrypts an answer, for one, forgets every
  * signal once the headers have come.
  */
-export function withSignalledBody(response: Response, { signal, end }: JoinedSignal): Response {
+export function abortBodyWithSignal(response: Response, { signal, end }: CombinedSignal): Response {
   if (!response.body) {
     end()
     return response
@@ -81,7 +81,7 @@ export function withSignalledBody(response: Response, { signal, end }: JoinedSig
 }
 
 /** What the work answers, or the signal's reason as soon as it fires, whether the work heeds it or not. */
-export async function orAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+export async function rejectOnAbort<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
   let giveUp = () => {}
   const aborted = new Promise<never>((_resolve, reject) => {
     giveUp = () => reject(signal.reason)
@@ -96,12 +96,12 @@ export async function orAborted<Result>(work: Promise<Result>, signal: AbortSign
 }
 
 /** A timer for longer than this fires at once. */
-export const LONGEST_TIMER_MS = 2 ** 31 - 1
+export const MAX_TIMER_MS = 2 ** 31 - 1
 
 export async function waitForRetry(delayMs: number, signal?: AbortSignal): Promise<void> {
   const until = Date.now() + delayMs
   do {
-    await sleep(Math.min(until - Date.now(), LONGEST_TIMER_MS), signal)
+    await sleep(Math.min(until - Date.now(), MAX_TIMER_MS), signal)
   } while (Date.now() < until)
 }
 

@@ -8,7 +8,7 @@ export interface EntryBlock {
 }
 
 /** The blocks of a stored text, none for an empty day. Null when it can't be read. */
-export function readBlocks(content: string | null): EntryBlock[] | null {
+export function parseEntryBlocks(content: string | null): EntryBlock[] | null {
   if (!content) return []
   try {
     const blocks: unknown = JSON.parse(content)
@@ -29,7 +29,7 @@ export function* walkBlocks(blocks: unknown): Generator<EntryBlock> {
 }
 
 /** Whether there is nothing but empty paragraphs. Any other block is worth keeping. */
-export const isTextEmpty = (blocks: (EntryBlock | null)[]): boolean => blocks.every(isBlockEmpty)
+export const areBlocksEmpty = (blocks: (EntryBlock | null)[]): boolean => blocks.every(isBlockEmpty)
 
 function isBlockEmpty(block: EntryBlock | null): boolean {
   if (!block) return true
@@ -48,11 +48,11 @@ interface InlineContent {
 }
 
 /** The words in a block's `content`, without those of its children. */
-export function textOf(content: unknown): string {
+export function contentToText(content: unknown): string {
   if (typeof content === 'string') return content
-  if (Array.isArray(content)) return content.map(textOf).join('')
+  if (Array.isArray(content)) return content.map(contentToText).join('')
   if (typeof content !== 'object' || content === null) return ''
   const { text, content: inner, rows } = content as InlineContent
-  if (rows) return rows.flatMap(({ cells }) => cells.map(textOf)).join(' ')
-  return typeof text === 'string' ? text : textOf(inner)
+  if (rows) return rows.flatMap(({ cells }) => cells.map(contentToText)).join(' ')
+  return typeof text === 'string' ? text : contentToText(inner)
 }

@@ -1,6 +1,6 @@
 import { parseAttachmentUrl } from './attachments.ts'
 import type { EntryAttachmentReference } from './entries.ts'
-import { type EntryBlock, readBlocks, walkBlocks } from './entry-document.ts'
+import { type EntryBlock, parseEntryBlocks, walkBlocks } from './entry-document.ts'
 
 /** What the store refuses a text with, because of an image that does not belong to the entry. */
 export const IMAGE_REFUSALS = {
@@ -16,7 +16,7 @@ export function isImageRefusal(message: string): boolean {
 /** The images that an entry shows, in the order of the page, each once. Content that can't be read shows none. */
 export function getEntryAttachmentReferences(content: unknown): EntryAttachmentReference[] {
   const names = new Map<string, string>()
-  const blocks = typeof content === 'string' ? readBlocks(content) : content
+  const blocks = typeof content === 'string' ? parseEntryBlocks(content) : content
   for (const { type, props } of walkBlocks(blocks)) {
     const id = type === 'image' ? parseAttachmentUrl(props?.url) : null
     if (id && !names.has(id)) names.set(id, typeof props?.name === 'string' ? props.name.trim() : '')
@@ -24,9 +24,9 @@ export function getEntryAttachmentReferences(content: unknown): EntryAttachmentR
   return [...names].map(([id, name]) => ({ id, name }))
 }
 
-/** The same as `readBlocks`, for whoever can't go on without them. */
+/** The same as `parseEntryBlocks`, for whoever can't go on without them. */
 export function parseEntryContent(content: string | null): EntryBlock[] {
-  const blocks = readBlocks(content)
+  const blocks = parseEntryBlocks(content)
   if (!blocks) throw new Error('The entry content is not an editor document')
   return blocks.filter(isBlock)
 }

@@ -25,7 +25,7 @@ export function findFolded(text: string, wanted: string[]): TextRange[] {
 }
 
 /** Every place of a text as it is written but for its capitals, in order. */
-export function findWritten(text: string, wanted: string): TextRange[] {
+export function findIgnoringCase(text: string, wanted: string): TextRange[] {
   return findIn(fold(text, lowerCase), fold(wanted, lowerCase).folded)
 }
 

@@ -1,4 +1,4 @@
-import { withoutEscapes } from './markdown/escapes.ts'
+import { removeEscapes } from './markdown/escapes.ts'
 
 /**
  * A moment's text names its threads by links to a host that can never exist, with one "id" for each thread. They are
@@ -79,5 +79,5 @@ export function isSameMomentText(one: string | null, other: string | null): bool
 
 /** The words of a link stay escaped when it goes. */
 function textBesidesLinks(markdown: string | null): string | null {
-  return markdown && withoutEscapes(stripMomentThreadLinksFromMarkdown(markdown))
+  return markdown && removeEscapes(stripMomentThreadLinksFromMarkdown(markdown))
 }

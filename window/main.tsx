@@ -2,7 +2,7 @@ import { RouterProvider } from '@tanstack/react-router'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import './theme.css'
-import { holdBackSecondClicks } from './frame/second-clicks.ts'
+import { ignoreStraySecondClicks } from './frame/second-clicks.ts'
 import { lazyView } from './lazy-view.tsx'
 import { appRouter } from './router.ts'
 import { showStoredTheme } from './window-theme.tsx'
@@ -12,7 +12,7 @@ const OnboardingPreview = lazyView(() => import('./account/onboarding-preview.ts
 const isDesignPreview = new URLSearchParams(location.search).get('design-preview') === 'onboarding'
 
 showStoredTheme()
-holdBackSecondClicks()
+ignoreStraySecondClicks()
 createRoot(document.getElementById('root') as HTMLElement).render(
   <StrictMode>{isDesignPreview ? <OnboardingPreview /> : <RouterProvider router={appRouter} />}</StrictMode>,
 )

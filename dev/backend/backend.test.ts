@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import { PAGE_ORIGIN } from '#shared/page-origin.ts'
 import { type Backend, startBackend } from './server.ts'
-import { SWITCHES_OFF } from './switches.ts'
+import { DEFAULT_SWITCHES } from './switches.ts'
 
 // Everything here goes through the client library that the program itself uses.
 
@@ -17,7 +17,7 @@ beforeAll(async () => {
 })
 afterAll(() => backend.close())
 afterEach(() => {
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
 })
 
 /** The library asks for a WebSocket class that Node.js 20 lacks. Nothing here opens one. */

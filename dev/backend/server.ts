@@ -14,7 +14,7 @@ import { LOCAL_PUBLISHABLE_KEY } from './publishable-key.ts'
 import { publishRelease } from './releases.ts'
 import { readSchema } from './schema.ts'
 import { authRefusal, createSessions } from './sessions.ts'
-import { answerSwitches, SWITCHES_OFF, type Switches } from './switches.ts'
+import { answerSwitches, DEFAULT_SWITCHES, type Switches } from './switches.ts'
 import { tableRefusal } from './table-query.ts'
 import { createTables } from './tables.ts'
 import { openWeb } from './web.ts'
@@ -59,7 +59,7 @@ interface Service {
 
 export async function startBackend(options: BackendOptions = {}): Promise<Backend> {
   const { port = 54321, dataDir, confirmsAtOnce = false, onListening, print = () => {} } = options
-  const switches: Switches = { ...SWITCHES_OFF }
+  const switches: Switches = { ...DEFAULT_SWITCHES }
   const clock = createClock(switches)
   const outbox = new Outbox(print)
 

@@ -20,7 +20,7 @@ export interface Switches {
   clockOffsetSeconds: number
 }
 
-export const SWITCHES_OFF: Readonly<Switches> = {
+export const DEFAULT_SWITCHES: Readonly<Switches> = {
   path: '/',
   delayMs: 0,
   failWith: null,
@@ -45,7 +45,8 @@ export function answerSwitches(request: Request, switches: Switches, mails: read
   const changes = jsonBody(request)
   for (const [name, value] of Object.entries(changes)) {
     // A misspelt switch must not pass for one that was turned.
-    const isKnown = name in SWITCHES_OFF && (name === 'failWith' || typeof value === typeof SWITCHES_OFF[name as Name])
+    const isKnown =
+      name in DEFAULT_SWITCHES && (name === 'failWith' || typeof value === typeof DEFAULT_SWITCHES[name as Name])
     if (!isKnown) throw new Refusal(400, { message: `There is no switch ${name} = ${JSON.stringify(value)}` })
   }
   Object.assign(switches, changes)

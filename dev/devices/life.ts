@@ -6,7 +6,7 @@
 
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Backend } from '../backend/server.ts'
-import { SWITCHES_OFF } from '../backend/switches.ts'
+import { DEFAULT_SWITCHES } from '../backend/switches.ts'
 import { type Chance, createChance } from '../journal/chance.ts'
 import { signUp, type TestAccount } from '../test-account.ts'
 import type { Device } from './device.ts'
@@ -29,7 +29,7 @@ interface Seat {
 
 export async function live(backend: Backend, devices: Device[], seed: number, say: (event: string) => void = () => {}) {
   const chance = createChance(seed)
-  Object.assign(backend.switches, SWITCHES_OFF, { tokenSeconds: 1e9 })
+  Object.assign(backend.switches, DEFAULT_SWITCHES, { tokenSeconds: 1e9 })
   await backend.sql('select orvale_collect_garbage()') // of last night
   const account = await signUp(backend)
   const seats: Seat[] = []

@@ -16,7 +16,7 @@ import {
 } from '#main/db-ops/entries.ts'
 import { softDeleteMoment } from '#main/db-ops/moments.ts'
 import { getPinnedStatus, pinItem, unpinItem } from '#main/db-ops/pinned.ts'
-import { insertRow, tombstone, tombstoneBy, updateRow, writeTime } from '#main/db-ops/records.ts'
+import { insertRow, nextWriteTime, tombstone, tombstoneRowsBy, updateRow } from '#main/db-ops/records.ts'
 import { upsertSettings } from '#main/db-ops/settings.ts'
 import { softDeleteThread } from '#main/db-ops/threads.ts'
 import { encryptAttachmentBytes } from '#services/attachments/envelope.ts'
@@ -205,7 +205,7 @@ export const person = {
   analyse(day: string, name: string, where: number) {
     const entry = read(day)
     if (!entry?.is_finished) return
-    const now = writeTime()
+    const now = nextWriteTime()
     db().transaction(() => {
       const analysis = db()
         .prepare<[string], string>('select id from entry_analysis where entry_id = ? and deleted_at is null')
@@ -233,7 +233,7 @@ export const person = {
       .all()
     for (const { id, name } of lacking) {
       const vector = new Uint8Array(new Float32Array([name.length, 1, 2]).buffer)
-      updateRow('moment_embeddings', id, { status: 'ready', vector }, writeTime())
+      updateRow('moment_embeddings', id, { status: 'ready', vector }, nextWriteTime())
     }
   },
 
@@ -247,7 +247,7 @@ export const person = {
         .prepare(`select 1 from ${table} where ${column} = ? and attachment_id = ? and deleted_at is null`)
         .get(id, attachment_id) !== undefined
     if (!attachment_id) return
-    const now = writeTime()
+    const now = nextWriteTime()
     if (moment_id && !isThere('moment_attachments', 'moment_id', moment_id)) {
       insertRow('moment_attachments', { moment_id, attachment_id }, now)
     }
@@ -258,7 +258,7 @@ export const person = {
 
   rename(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', where: number, name: string) {
     const id = pickFrom(liveIds(table), where)
-    const now = writeTime()
+    const now = nextWriteTime()
     if (id) updateRow(table, id, { name }, now)
     if (id && table === 'moments') {
       const embedding = 'select id from moment_embeddings where moment_id = ? and deleted_at is null'
@@ -270,10 +270,10 @@ export const person = {
 
   /** Says something in a chat, perhaps in a new one. */
   chat(where: number, words: string) {
-    const now = writeTime()
+    const now = nextWriteTime()
     const known = where < 0.3 ? undefined : pickFrom(liveIds('chats'), where)
     const chat_id = known ?? insertRow('chats', { name: words, model: 'test', created_at: now }, now)
-    insertRow('chat_messages', { chat_id, role: 'user', content: words }, writeTime())
+    insertRow('chat_messages', { chat_id, role: 'user', content: words }, nextWriteTime())
   },
 
   deleteFrom(table: 'threads' | 'chats' | 'moments' | 'reflection_personas', where: number) {
@@ -282,8 +282,8 @@ export const person = {
     if (table === 'threads') softDeleteThread(id)
     else if (table === 'moments') softDeleteMoment(id)
     else {
-      const now = writeTime()
-      if (table === 'chats') tombstoneBy('chat_messages', 'chat_id', [id], now)
+      const now = nextWriteTime()
+      if (table === 'chats') tombstoneRowsBy('chat_messages', 'chat_id', [id], now)
       tombstone(table, [id], now)
     }
   },
@@ -300,7 +300,7 @@ export const person = {
 
   /** The month's chapter has one id on all devices. */
   writeChapter(id: string, content: string) {
-    const now = writeTime()
+    const now = nextWriteTime()
     const chapter = { content, prompt_version: 1, model: 'test', generated_at: now, deleted_at: null }
     if (db().prepare('select 1 from syntheses where id = ?').get(id)) updateRow('syntheses', id, chapter, now)
     else insertRow('syntheses', { id, period_kind: 'month', period_key: '2020-01', ...chapter }, now)

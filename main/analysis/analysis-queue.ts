@@ -23,7 +23,7 @@ import {
 } from '../db-ops/analysis-status.ts'
 import { getEntryById } from '../db-ops/entries.ts'
 import type { AnalysisEntry } from '../db-ops/entry-analysis.ts'
-import { isLeftToOthers } from '../db-ops/left-to-others.ts'
+import { isReservedForOtherDevice } from '../db-ops/other-device-reservations.ts'
 import { type AnalysisCheckpoint, completeWhenNothingWaits, readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
@@ -249,7 +249,7 @@ export class AnalysisQueue {
       controller.signal.throwIfAborted()
       await measureCatalog()
       controller.signal.throwIfAborted()
-      if (isLeftToOthers(entry.entryId) || completeWhenNothingWaits(entry.entryId)) return this.#done(entry)
+      if (isReservedForOtherDevice(entry.entryId) || completeWhenNothingWaits(entry.entryId)) return this.#done(entry)
       markAnalysisRunning(entry.entryId)
       const checkpoint = readAnalysisCheckpoint(entry.entryId) ?? (await this.#askForMoments(entry, controller.signal))
       controller.signal.throwIfAborted()

@@ -3,7 +3,7 @@
  * along with every moment, so each thread is counted only when it has changed.
  */
 
-import { countTextTokens, letOthersBeServed } from '#services/ai/token-count.ts'
+import { countTextTokens, yieldToEventLoop } from '#services/ai/token-count.ts'
 import { loadTokens } from '#services/ai/tokenizer.ts'
 import { db } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
@@ -44,7 +44,7 @@ async function measureInTurns() {
   if (countBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
   await loadTokens()
   for (const thread of catalog) {
-    await letOthersBeServed()
+    await yieldToEventLoop()
     measureThread(thread, 'outline')
     measureThread(thread)
   }

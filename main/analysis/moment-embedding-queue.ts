@@ -6,7 +6,7 @@ import {
   formatMomentEmbeddingDocument,
   MOMENT_EMBEDDING_BATCH_SIZE,
 } from '#services/ai/embeddings.ts'
-import { AiFailsAtTextError } from '#services/ai/errors.ts'
+import { AiTextFailedError } from '#services/ai/errors.ts'
 import { FailingTexts } from '#services/ai/failing-texts.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { aiAccessToken, mayAskAI } from '../ai/service-access.ts'
@@ -18,7 +18,7 @@ import {
   listMomentsToEmbed,
   markMomentEmbeddingReady,
 } from '../db-ops/moment-embeddings.ts'
-import { notifyUnseenWrite, writeTime } from '../db-ops/records.ts'
+import { nextWriteTime, notifyHiddenWrite } from '../db-ops/records.ts'
 import { onSyncCompleted } from '../sync/sync-manager.ts'
 
 const log = createLogger('MomentEmbeddings')
@@ -90,7 +90,7 @@ export class MomentEmbeddingQueue {
     this.#run = run
     this.#isScheduled = false
     try {
-      if ((await ensureMissingMomentEmbeddings(run.signal)) > 0) notifyUnseenWrite('moment embeddings')
+      if ((await ensureMissingMomentEmbeddings(run.signal)) > 0) notifyHiddenWrite('moment embeddings')
       await this.#embed(await listMomentsToEmbed(run.signal, entryId), run.signal)
     } catch (error) {
       // A change of the policy ends this run and asks for the next, which takes up what is left.
@@ -127,12 +127,12 @@ export class MomentEmbeddingQueue {
         { failsAlone: this.#failing.failsAlone(...moments.map(({ id }) => id)) },
       )
       signal.throwIfAborted()
-      const now = writeTime()
+      const now = nextWriteTime()
       for (const [index, moment] of moments.entries()) markMomentEmbeddingReady(moment, vectors[index] as number[], now)
-      notifyUnseenWrite('moment embeddings')
+      notifyHiddenWrite('moment embeddings')
     } catch (error) {
       signal.throwIfAborted()
-      if (!(error instanceof AiFailsAtTextError)) throw error
+      if (!(error instanceof AiTextFailedError)) throw error
       if (others.length > 0) for (const moment of moments) await this.#embedTogether([moment], signal)
       else this.#failing.waitAfter(error, first.id)
     }

@@ -4,7 +4,7 @@
  */
 
 import type { Nodes, RootContent } from 'mdast'
-import { withoutEscapes } from '#shared/markdown/escapes.ts'
+import { removeEscapes } from '#shared/markdown/escapes.ts'
 import { readMarkdown } from '#shared/markdown/read-markdown.ts'
 import { splitSentences } from '#shared/sentences.ts'
 
@@ -62,7 +62,7 @@ export function prepareMomentSource(markdown: string): MomentSource {
 }
 
 function numberedLine(markdown: string, units: Unit[], { id, start, end }: Unit): string {
-  const line = JSON.stringify({ id, text: withoutEscapes(markdown.slice(start, end)) })
+  const line = JSON.stringify({ id, text: removeEscapes(markdown.slice(start, end)) })
   const before = units[id - 2]
   const isApart = before && /\n[ \t]*\n/.test(markdown.slice(before.end, start).replace(/\r\n?/g, '\n'))
   return isApart ? `\n${line}` : line

@@ -4,7 +4,7 @@
  */
 
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { AiFailsAtTextError } from '#services/ai/errors.ts'
+import { AiTextFailedError } from '#services/ai/errors.ts'
 import { countChatRequestTokens } from '#services/ai/request-budget.ts'
 import { countTextTokens } from '#services/ai/token-count.ts'
 import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
@@ -135,7 +135,7 @@ async function investigate(
     return await investigateThreads(moments, outlineCatalog(catalog).threads, options)
   } catch (error) {
     options.signal.throwIfAborted() // an outage ends all work through its signal
-    if (error instanceof AiFailsAtTextError) throw error
+    if (error instanceof AiTextFailedError) throw error
     log.warn('Thread investigation ended without new threads', getAiErrorDiagnostics(error))
     return { plan: { threads: [] }, inspected: new Map() }
   }

@@ -13,7 +13,7 @@ import type {
   ServiceStatus,
 } from '#shared/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
-import { isUnlocked } from '../crypto/held-key.ts'
+import { isUnlocked } from '../crypto/unlocked-key.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { type AppStateFacts, deriveAppState, mustDeferJournalUpdate } from './derive-app-state.ts'

@@ -1,6 +1,6 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { clearAllAppData } from '../caches/user-cache.ts'
-import { clearDEK } from '../crypto/held-key.ts'
+import { clearDEK } from '../crypto/unlocked-key.ts'
 import { closeDatabase } from '../db/connection.ts'
 import { runEach } from '../shutdown/run-each.ts'
 import { stopBackgroundWork } from '../shutdown/stop-background-work.ts'

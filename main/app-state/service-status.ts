@@ -3,7 +3,7 @@
 import { getSupabaseConfig, isLocalSupabaseUrl } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ServiceStatus } from '#shared/app-state.ts'
-import { refuseWebPage } from '#shared/no-connection.ts'
+import { rejectHtmlResponse } from '#shared/no-connection.ts'
 import { isNetworkAvailable } from '#shell/network.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { setServiceStatus } from './app-state.ts'
@@ -63,7 +63,7 @@ async function isBackendHealthy(): Promise<boolean> {
   const { url, publishableKey } = getSupabaseConfig()
   try {
     const request = { headers: { apikey: publishableKey }, signal: AbortSignal.timeout(PING_TIMEOUT_MS) }
-    const response = refuseWebPage(await fetch(`${url}/auth/v1/health`, request))
+    const response = rejectHtmlResponse(await fetch(`${url}/auth/v1/health`, request))
     await response.body?.cancel()
     const time = new Date(response.headers.get('date') ?? '')
     if (response.ok && !Number.isNaN(time.getTime())) getSessionTokenService().setBackendTime(time)

@@ -19,7 +19,7 @@ import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
 import { db, getActiveUserId } from '../db/connection.ts'
 import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
-import { insertRow, notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from '../db-ops/records.ts'
 import { getAttachmentPath } from '../paths.ts'
 import { normalizeAndEncryptImage } from './normalizer.ts'
 
@@ -53,7 +53,7 @@ export async function placeImage(
     db().transaction(() => {
       // Read again: the text may have changed since, and keeps those changes.
       const { blocks, placeholder } = findPlaceholder(entryId, blockId)
-      const now = writeTime()
+      const now = nextWriteTime()
       const attachment = {
         id,
         entry_id: entryId,

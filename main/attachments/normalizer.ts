@@ -7,7 +7,7 @@ import type {
 import { loggerConfig } from '#services/logging/config.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { startWorker } from '#shell/workers.ts'
-import { getDEKHex } from '../crypto/held-key.ts'
+import { getDEKHex } from '../crypto/unlocked-key.ts'
 
 const log = createLogger('AttachmentNormalizer')
 

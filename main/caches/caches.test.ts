@@ -87,8 +87,8 @@ test('a process killed while it writes leaves a whole file', async () => {
   vi.stubEnv('HOME', home)
   saveUserCache(cache)
   const program = `
-    import { writeWholeFile } from '${join(import.meta.dirname, '../whole-file.ts')}'
-    for (let n = 0; ; n++) writeWholeFile(process.argv[1], JSON.stringify({ n, text: 'x'.repeat(200_000) }))`
+    import { writeFileAtomically } from '${join(import.meta.dirname, '../atomic-file.ts')}'
+    for (let n = 0; ; n++) writeFileAtomically(process.argv[1], JSON.stringify({ n, text: 'x'.repeat(200_000) }))`
   for (let round = 0; round < 5; round++) {
     const writer = spawn(process.execPath, [
       '--import',

@@ -4,8 +4,8 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
 import { ONBOARDING_STEPS } from '#shared/onboarding.ts'
 import { recomputeAppState, setOnboardingUserGetter } from '../app-state/app-state.ts'
+import { writeFileAtomically } from '../atomic-file.ts'
 import { getOnboardingCachePath } from '../paths.ts'
-import { writeWholeFile } from '../whole-file.ts'
 
 export interface OnboardingCache {
   /** As the window names it. */
@@ -48,7 +48,7 @@ function isOnboardingCache(stored: unknown): stored is OnboardingCache {
 }
 
 export function saveOnboardingCache(cache: OnboardingCache): void {
-  writeWholeFile(getOnboardingCachePath(), JSON.stringify(cache, null, 2))
+  writeFileAtomically(getOnboardingCachePath(), JSON.stringify(cache, null, 2))
   log.debug('Onboarding cache saved', { step: cache.step })
   recomputeAppState()
 }

@@ -8,8 +8,8 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
 import { DEFAULT_UNLOCK_MODE, isUnlockMode, type UnlockMode } from '#shared/unlock-modes.ts'
 import { recomputeAppState, setUserCacheGetter } from '../app-state/app-state.ts'
+import { writeFileAtomically } from '../atomic-file.ts'
 import { getAppDataPath, getUserCachePath } from '../paths.ts'
-import { writeWholeFile } from '../whole-file.ts'
 
 export interface UserCache {
   user_id: string
@@ -78,7 +78,7 @@ function isUserCache(stored: unknown): stored is UserCache {
 
 export function saveUserCache(cache: UserCache): void {
   const saved: UserCache = { ...cache, cached_at: new Date().toISOString() }
-  writeWholeFile(getUserCachePath(), JSON.stringify(saved, null, 2))
+  writeFileAtomically(getUserCachePath(), JSON.stringify(saved, null, 2))
   log.debug('User cache saved')
   recomputeAppState()
 }

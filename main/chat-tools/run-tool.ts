@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { AccessToken } from '#services/ai/chat-types.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
-import { AiFailsAtTextError, isAiBatchBlockingError } from '#services/ai/errors.ts'
+import { AiTextFailedError, isAiBatchBlockingError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import { ToolArgumentError } from './arguments.ts'
@@ -76,7 +76,7 @@ export async function runTool(
     const result = await run(given.value, sources, context)
     return typeof result === 'string' ? result : JSON.stringify(result)
   } catch (error) {
-    if (isAiBatchBlockingError(error) || error instanceof AiFailsAtTextError) throw error
+    if (isAiBatchBlockingError(error) || error instanceof AiTextFailedError) throw error
     if (error instanceof z.ZodError) return refuse(INVALID_ARGUMENTS + error.issues.map(issueText).join('; '))
     if (error instanceof ToolArgumentError) return refuse(INVALID_ARGUMENTS + error.message)
     const durationMs = Math.round(performance.now() - startedAt)

@@ -4,7 +4,7 @@
  */
 
 import type { ChatMessage, ChatTool } from '#services/ai/chat-types.ts'
-import { countTextTokens, letOthersBeServed } from '#services/ai/token-count.ts'
+import { countTextTokens, yieldToEventLoop } from '#services/ai/token-count.ts'
 
 interface Request {
   messages: ChatMessage[]
@@ -25,7 +25,7 @@ const serialize = ({ messages, tools }: Request) => JSON.stringify({ messages, .
 export async function countTokens(text: string, limit: number): Promise<number> {
   let tokens = 0
   for (let start = 0; start < text.length && tokens <= limit; ) {
-    await letOthersBeServed()
+    await yieldToEventLoop()
     const end = endOfPiece(text, start)
     tokens += countTextTokens(text.slice(start, end))
     start = end

@@ -8,7 +8,7 @@ import { BackendUnreachableError } from '#services/backend/client.ts'
 import { getAppState, hasSessionEnded } from '../app-state/app-state.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { getUnlockGeneration } from './held-key.ts'
+import { getUnlockGeneration } from './unlocked-key.ts'
 
 /** An answer for the person at the window, in these very words. */
 export class KeyRequestRefused extends Error {

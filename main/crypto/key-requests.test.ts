@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import sodium from 'sodium-native'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
-import { SWITCHES_OFF } from '#dev/backend/switches.ts'
+import { DEFAULT_SWITCHES } from '#dev/backend/switches.ts'
 import { signUp as signUpAt, type TestAccount } from '#dev/test-account.ts'
 import { fromBase64, toBase64 } from '#services/crypto/encoding.ts'
 import { deriveKEK } from '#services/crypto/keys.ts'
@@ -14,7 +14,7 @@ import { randomBytes } from '#services/crypto/sodium.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 import type { RequestChannel, Requests } from '#shared/bridge/contract.ts'
 import type { SessionRefreshRequest } from '#shared/bridge/session.ts'
-import { NO_CONNECTION } from '#shared/no-connection.ts'
+import { NO_CONNECTION_MESSAGE } from '#shared/no-connection.ts'
 import { setHasValidSession, setServiceStatus } from '../app-state/app-state.ts'
 import { clearAllAppData, loadUserCache } from '../caches/user-cache.ts'
 import { receiveMessage } from '../ipc/messages.ts'
@@ -23,8 +23,8 @@ import { answerRequest } from '../ipc/requests.ts'
 import { registerCryptoHandlers } from '../ipc-handlers/crypto.ts'
 import { getAppDataPath, getRememberedCredentialPath, getUserCachePath } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { clearDEK, getDEK, getDEKHex, isUnlocked } from './held-key.ts'
 import { forgetReplacedKeys } from './key-material.ts'
+import { clearDEK, getDEK, getDEKHex, isUnlocked } from './unlocked-key.ts'
 
 // Asked as a window asks, against the real local backend. A device is a home folder, and a restart forgets the held key.
 
@@ -78,7 +78,7 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
   credentialStore.works = true
   getSessionTokenService().setSession(account.accessToken)
   await putKeyRow(firstRow)
@@ -107,7 +107,7 @@ function moveTo(home: string) {
 
 const restart = () => clearDEK()
 const goOffline = () => Object.assign(backend.switches, { path: '/rest', unreachable: true })
-const goOnline = () => Object.assign(backend.switches, SWITCHES_OFF)
+const goOnline = () => Object.assign(backend.switches, DEFAULT_SWITCHES)
 
 async function signUp() {
   const newAccount = await signUpAt(backend)
@@ -351,7 +351,7 @@ test('without a connection or session nobody hears that the right password or ph
   const { recoveryKey } = (await ask('crypto:generateRecoveryKey')) as { recoveryKey: string }
   const change = (oldPassword: string) => ask('crypto:changePassword', { oldPassword, newPassword: 'new password' })
   const reset = () => ask('crypto:resetPasswordWithRecoveryKey', { recoveryKey, newPassword: 'new password' })
-  const unreachable = { success: false, error: NO_CONNECTION }
+  const unreachable = { success: false, error: NO_CONNECTION_MESSAGE }
 
   goOffline()
   expect(await change(PASSWORD)).toEqual(unreachable)
@@ -416,7 +416,7 @@ test('a new phrase is told though the session ends while the backend stores it',
 })
 
 test.each([
-  ['a first one is made', 'crypto:generateRecoveryKey', NO_CONNECTION],
+  ['a first one is made', 'crypto:generateRecoveryKey', NO_CONNECTION_MESSAGE],
   ['it is replaced', 'crypto:regenerateRecoveryKey', 'the old one may no longer work'],
 ] as const)(
   'only whoever may have lost an old phrase is told so, when the line breaks while %s',

@@ -9,11 +9,11 @@ import { unwrapDEKWithRecoveryKey, wrapDEKWithRecoveryKey } from '#services/cryp
 import { wipe } from '#services/crypto/sodium.ts'
 import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { assertOperationCurrent, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
-import { getUnlockGeneration, setDEK } from './held-key.ts'
 import { fetchExistingKeyMaterial } from './key-material.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'
 import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { renewRememberedPassword } from './remembered-password.ts'
+import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
 
 export async function changePassword(oldPassword: string, newPassword: string): Promise<void> {
   const generation = getUnlockGeneration()

@@ -2,9 +2,9 @@ import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
 import { fetchAccessToken, KeyRequestRefused } from './checkpoints.ts'
-import { generateRecoveryKeyAndWrap } from './held-key.ts'
 import { fetchExistingKeyMaterial } from './key-material.ts'
 import { KeysNotUpdatedError, updateUserKeysInSupabase } from './key-row.ts'
+import { generateRecoveryKeyAndWrap } from './unlocked-key.ts'
 
 const log = createLogger('CryptoIPC')
 

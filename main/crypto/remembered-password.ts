@@ -6,9 +6,9 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
 import { decryptText, encryptText, isEncryptionAvailable } from '#shell/credentials.ts'
+import { writeFileAtomically } from '../atomic-file.ts'
 import { getUnlockMode, loadUserCache } from '../caches/user-cache.ts'
 import { getRememberedCredentialPath } from '../paths.ts'
-import { writeWholeFile } from '../whole-file.ts'
 
 const log = createLogger('RememberedCredential')
 
@@ -29,7 +29,7 @@ export async function setRememberedPassword(password: string, wrappedDek: string
   try {
     const encrypted = await encryptText(password)
     if (loadUserCache()?.wrapped_dek !== wrappedDek) throw new Error('The keys changed meanwhile')
-    writeWholeFile(getRememberedCredentialPath(), encrypted)
+    writeFileAtomically(getRememberedCredentialPath(), encrypted)
     log.debug('Remembered credential stored')
     return true
   } catch (error) {

@@ -3,10 +3,10 @@ import { generateDEK, generateSalt } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { saveUserCache } from '../caches/user-cache.ts'
 import { fetchAccessToken, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
-import { getUnlockGeneration, setDEK } from './held-key.ts'
 import { saveRemoteKeyMaterial } from './key-material.ts'
 import { fetchUserKeysFromSupabase, insertUserKeysToSupabase, KeyRowExistsError } from './key-row.ts'
 import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
+import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
 
 /** Gives a new account its key. Afterwards this device holds it. */
 export async function setUpEncryption(userId: string, email: string, password: string): Promise<void> {

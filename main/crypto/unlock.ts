@@ -14,12 +14,12 @@ import {
 } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { assertOperationCurrent, KeyRequestRefused } from './checkpoints.ts'
-import { clearDEK, getUnlockGeneration, isUnlocked, setDEK } from './held-key.ts'
 import { refreshExistingKeyMaterial } from './key-material.ts'
 import { upgradePasswordWrapper } from './key-row.ts'
 import { withPasswordKey } from './password-wrapper.ts'
 import { clearRememberedPassword, hasRememberedPassword, renewRememberedPassword } from './remembered-password.ts'
 import { pickProvider } from './unlock-providers.ts'
+import { clearDEK, getUnlockGeneration, isUnlocked, setDEK } from './unlocked-key.ts'
 
 const log = createLogger('CryptoIPC')
 

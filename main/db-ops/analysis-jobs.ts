@@ -19,9 +19,9 @@ import { db } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds } from './derived-attachments.ts'
 import { getEntryDateById } from './entry-analysis.ts'
 import { forgetFailedImage } from './failed-images.ts'
-import { LEFT_TO_OTHERS } from './left-to-others.ts'
+import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { createQuotesForMoment, softDeleteQuotesByMomentIds } from './quotes.ts'
-import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 import { getRefusedProfiles, HAS_NO_PROFILE } from './thread-profiles.ts'
 
@@ -33,7 +33,7 @@ export interface DerivedJob {
   revision: number
 }
 
-const IS_ENTRY_OURS = `entries.deleted_at is null and is_finished and entries.id not in ${LEFT_TO_OTHERS}`
+const IS_ENTRY_OURS = `entries.deleted_at is null and is_finished and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
 const IS_ENTRY_ANALYSED = `exists (
   select 1 from entry_analysis where entry_id = entries.id and status = 'done' and deleted_at is null)`
 
@@ -112,7 +112,7 @@ export async function keepOlderResults(kind: DerivedJobKind): Promise<void> {
       select ${table}.id from entry_analysis join ${table} on ${table}.entry_id = entry_analysis.entry_id
       where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlder}
       limit ${ROWS_A_TURN})`)
-  while (keep.run(writeTime()).changes > 0) {
+  while (keep.run(nextWriteTime()).changes > 0) {
     notifyLocalWrite('older analysis results')
     await nextTurn()
   }
@@ -213,7 +213,7 @@ export interface Enrichment {
 
 /** Answers false, and writes nothing, when the moment has changed since. */
 export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment): boolean {
-  const now = writeTime()
+  const now = nextWriteTime()
   const isWritten = db().transaction(() => {
     if (!isSameSource(source, getEnrichmentSource(source.id))) return false
     const text = undoMomentThreadLinks(source.content ?? '')
@@ -271,7 +271,7 @@ export interface ImageMatch {
 
 /** Answers false, and writes nothing, when the image, its entry's moments or their threads have changed since. */
 export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }: ImageMatch): boolean {
-  const now = writeTime()
+  const now = nextWriteTime()
   const staleMonths = db().transaction(() => {
     if (!isSameSource(source, getImageSource(source.id))) return null
     const attachment_id = source.id

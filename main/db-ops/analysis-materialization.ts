@@ -27,7 +27,7 @@ import { invalidateEntryImages } from './invalidation.ts'
 import { createStaleMomentEmbedding } from './moment-embeddings.ts'
 import { deleteMomentsByEntryId } from './moments.ts'
 import { createQuotesForMoment } from './quotes.ts'
-import { insertRow, notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, tombstoneRowsBy, updateRow } from './records.ts'
 import { writeCheckpoint } from './staged-analysis.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
@@ -53,10 +53,10 @@ export function applyAnalysisMaterialization(
   attempt?: AnalysisAttempt,
 ): Materialized {
   validatePreparedMaterialization(payload)
-  const now = writeTime()
+  const now = nextWriteTime()
   const { staleMonths, ...materialized } = db().transaction(() => {
     const entryDate = requireUnchanged(entryId, payload, attempt)
-    tombstoneBy('relations', 'entry_id', [entryId], now)
+    tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleteMomentsByEntryId(entryId, now)
 
     const threadIdByRef = createThreads(payload, now)

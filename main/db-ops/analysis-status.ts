@@ -5,8 +5,8 @@ import type { DayKey } from '#shared/day-key.ts'
 import { db } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { forgetAnalyses } from './entry-analysis.ts'
-import { takeBackFromOthers, wasLeftToOthers } from './left-to-others.ts'
-import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { clearReservations, wasReservedForOtherDevice } from './other-device-reservations.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
 type Status = EntryAnalysisRow['status']
 
@@ -31,7 +31,7 @@ export function markAnalysesIdle(entryIds: string[]): void {
       update entry_analysis set status = 'idle', error = null, updated_at = ?, sync_status = 'dirty'
       where status = 'running' and deleted_at is null and entry_id in (
         select id from entries where id in (select value from json_each(?)) and is_finished and deleted_at is null)`)
-    .run(writeTime(), JSON.stringify(entryIds))
+    .run(nextWriteTime(), JSON.stringify(entryIds))
   if (changes > 0) notifyLocalWrite('analysis status')
 }
 
@@ -65,13 +65,13 @@ function changeStatus(entryId: string, from: Status[], status: Status, error: st
     const analysis = findAnalysis(entryId)
     if (analysis && !from.includes(analysis.status)) return null
     if (!analysis && status !== 'running') return null
-    const now = writeTime()
+    const now = nextWriteTime()
     if (analysis && (status !== 'running' || canGoOn(entryId))) {
       updateRow('entry_analysis', analysis.id, { status, error }, now)
       return []
     }
     const months = analysis ? forgetAnalyses([{ entryId, entryDate }], now).staleMonths : []
-    takeBackFromOthers([entryId])
+    clearReservations([entryId])
     insertRow('entry_analysis', { entry_id: entryId, status, error }, now)
     return months
   })()
@@ -82,7 +82,7 @@ function canGoOn(entryId: string): boolean {
   const waiting = db().prepare(`
     select 1 from moments
     where entry_id = ? and deleted_at is null and (discovery_status <> 'done' or linking_status <> 'done')`)
-  return waiting.get(entryId) !== undefined && !wasLeftToOthers(entryId)
+  return waiting.get(entryId) !== undefined && !wasReservedForOtherDevice(entryId)
 }
 
 function findAnalysis(entryId: string): Pick<EntryAnalysisRow, 'id' | 'status'> | undefined {

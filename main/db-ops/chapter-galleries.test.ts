@@ -7,7 +7,7 @@ import { db } from '../db/connection.ts'
 import { getChapterGalleryOptions, saveChapterGallery } from './chapter-galleries.ts'
 import { getSynthesis, upsertSynthesis } from './chapters.ts'
 import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
-import { noteNewTime } from './row-versions.ts'
+import { recordTimestampChange } from './row-versions.ts'
 
 useTestJournal()
 
@@ -63,7 +63,7 @@ test('a choice stands in place of the images that a scene was written with, unti
 test('an editor that stayed open while the chapter was pushed can save, and one that missed a change cannot', () => {
   const opened = version()
   db().prepare("update syntheses set updated_at = '2026-04-02T10:00:00.000Z'").run()
-  noteNewTime('chapter', opened, version())
+  recordTimestampChange('chapter', opened, version())
   save('A', [image('a')], opened)
   expect(() => save('A', [], opened)).toThrow('This chapter changed while editing')
   expect(readDocument().galleryEdits?.[0]?.gallery.images).toHaveLength(1)

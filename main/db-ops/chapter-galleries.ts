@@ -18,7 +18,7 @@ import { db } from '../db/connection.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
 import { getSynthesis, type StoredChapter } from './chapters.ts'
 import { MAX_ANCHORS } from './gallery-carry-over.ts'
-import { isUnchangedSince, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { isUnchangedSince, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
 const MAX_EDITS = 100
@@ -66,7 +66,7 @@ export function saveChapterGallery({ period, targetId, expectedUpdatedAt, galler
       scenes: document.scenes.map((other) => (other === scene ? { ...other, galleryEditId: saved?.id } : other)),
       galleryEdits: saved ? [...others, saved] : others,
     }
-    updateRow('syntheses', row.id, { content: JSON.stringify(changed) }, writeTime())
+    updateRow('syntheses', row.id, { content: JSON.stringify(changed) }, nextWriteTime())
     writeSynthesisChangeLog(row.id)
   })()
   notifyLocalWrite('chapter gallery')

@@ -8,7 +8,7 @@ import { getMonthDateBounds, isMonthKey } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db, isDatabaseOpen } from '../db/connection.ts'
 import { getSynthesis, storeChapter } from './chapters.ts'
-import { notifyLocalWrite, writeTime } from './records.ts'
+import { nextWriteTime, notifyLocalWrite } from './records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 /**
@@ -23,7 +23,7 @@ export function backfillLegacyMonthlySyntheses(userId: string): number {
     .all()
     .filter(({ month_key }) => isMonthKey(month_key))
   if (legacy.length === 0) return 0
-  const now = writeTime()
+  const now = nextWriteTime()
   db().transaction(() => {
     for (const { month_key, content, citations, prompt_version, model, generated_at } of legacy) {
       const { fromDate, toDate } = getMonthDateBounds(month_key)
@@ -60,7 +60,7 @@ export async function findUnreadableChapters(): Promise<string[]> {
 
 /** For a month that changed while its chapter was written. */
 export function markSynthesisStaleIfExists({ key }: SynthesisPeriod): void {
-  const now = writeTime()
+  const now = nextWriteTime()
   const months = db().transaction(() => markSynthesesStaleForEntryDatesInTransaction([`${key}-01`], now))()
   notifyLocalWrite('stale chapter', months)
 }

@@ -17,7 +17,7 @@ import {
 import { db } from '../db/connection.ts'
 import { HAS_MOMENTS, HAS_OPEN_DAYS } from './chapter-months.ts'
 import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
-import { insertRow, justAfter, notifyLocalWrite, updateRow } from './records.ts'
+import { insertRow, millisecondAfter, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
 /** The same on every device of the user: a name-based UUID (version 5). */
@@ -112,7 +112,7 @@ export function upsertSynthesis(
     const former = getSynthesis(period)
     if (former && !former.is_stale && former.generated_at !== begun.former?.generated_at) return false
     const formerDocument = former && parseStoredChapterDocument(former.content, period)
-    const now = new Date(Math.max(begun.at.getTime(), justAfter(former?.updated_at))).toISOString()
+    const now = new Date(Math.max(begun.at.getTime(), millisecondAfter(former?.updated_at))).toISOString()
     const chapter = {
       content: JSON.stringify(preserveChapterGalleryEdits(document, formerDocument)),
       source_data: JSON.stringify(sourceData),

@@ -8,7 +8,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { db } from '../db/connection.ts'
-import { insertRow, justAfter, notifyLocalWrite, tombstone, writeTime } from './records.ts'
+import { insertRow, millisecondAfter, nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
 
 const log = createLogger('DB:ChatMessages')
 
@@ -74,7 +74,7 @@ export function appendMessageToLiveChat(
   message: NewMessage,
 ): { message: ChatMessageRow; chat: Pick<ChatRow, 'id' | 'name'> } | null {
   const { chatId } = message
-  const now = writeTime()
+  const now = nextWriteTime()
   const appended = db().transaction(() => {
     const chat = findLiveChat(chatId)
     return chat && { chat, message: insertMessage(message, now) }
@@ -116,7 +116,7 @@ export function deleteMessagesFrom(
   messageId: string,
   preserveEntryExcerpt = false,
 ): { deleted: number } {
-  const now = writeTime()
+  const now = nextWriteTime()
   const deleted = db().transaction(() => {
     requireLiveChat(chatId)
     const messages = getMessagesFrom(chatId, messageId)
@@ -158,7 +158,7 @@ export function keepMessageOrder(chatIds: string[]): void {
     order by updated_at, id`)
   const move = db().prepare<[string, string]>('update chat_messages set updated_at = ? where id = ?')
   for (const chatId of new Set(chatIds)) {
-    let next = justAfter(newestSynced.get(chatId))
+    let next = millisecondAfter(newestSynced.get(chatId))
     for (const { id, updated_at } of unsynced.all(chatId)) {
       const time = Date.parse(updated_at)
       if (time < next) move.run(new Date(next++).toISOString(), id)

@@ -8,7 +8,7 @@ import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 import { db } from '../db/connection.ts'
 import { insertMessage } from './chat-messages.ts'
 import { deletePinsByChatIds } from './pinned.ts'
-import { insertRow, notifyLocalWrite, tombstone, tombstoneBy, writeTime } from './records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, tombstone, tombstoneRowsBy } from './records.ts'
 import { saveNewChatDraft } from './unsent-messages.ts'
 
 const log = createLogger('DB:Chats')
@@ -61,7 +61,7 @@ export interface NewChat {
 export function createChat(chat: NewChat): { chat: ChatRow; prompt: ChatMessageRow } {
   const prompt = db().transaction(() => {
     saveNewChatDraft('')
-    return beginChat(chat, writeTime())
+    return beginChat(chat, nextWriteTime())
   })()
   const { chat_id: id } = prompt
   log.debug('Chat created', { chatId: id, model: chat.model })
@@ -131,7 +131,7 @@ function changeLiveChat(id: string, change: Change | Summary, write: string, con
     .prepare(`
       update chats set ${assignments.join('')} updated_at = @now, sync_status = 'dirty'
       where id = @id and deleted_at is null ${condition}`)
-    .run({ ...toStored(change), id, now: writeTime() })
+    .run({ ...toStored(change), id, now: nextWriteTime() })
   if (changes > 0) notifyLocalWrite(write)
   return changes > 0
 }
@@ -143,7 +143,7 @@ const getRow = (id: string) =>
 
 /** Tells whether there was one. Its caller also ends the reply that is still being written. */
 export function softDeleteChat(id: string): boolean {
-  const now = writeTime()
+  const now = nextWriteTime()
   const isDeleted = db().transaction(() => deleteChats([id], now) > 0)()
   if (!isDeleted) return false
   log.debug('Chat soft-deleted', { chatId: id })
@@ -161,6 +161,6 @@ export function deleteChats(ids: string[], now: string): number {
       .run(JSON.stringify(ids))
   }
   deletePinsByChatIds(ids, now)
-  tombstoneBy('chat_messages', 'chat_id', ids, now)
+  tombstoneRowsBy('chat_messages', 'chat_id', ids, now)
   return count
 }

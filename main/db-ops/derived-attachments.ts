@@ -1,20 +1,20 @@
 /** Which images of an entry illustrate its moments and threads. The analysis finds them; here they go with either end. */
 
 import { db } from '../db/connection.ts'
-import { tombstoneBy } from './records.ts'
+import { tombstoneRowsBy } from './records.ts'
 
 export function softDeleteMomentAttachmentLinksByMomentIds(momentIds: string[], now: string): number {
-  return tombstoneBy('moment_attachments', 'moment_id', momentIds, now)
+  return tombstoneRowsBy('moment_attachments', 'moment_id', momentIds, now)
 }
 
 export function softDeleteThreadAttachmentLinksByThreadIds(threadIds: string[], now: string): number {
-  return tombstoneBy('thread_attachments', 'thread_id', threadIds, now)
+  return tombstoneRowsBy('thread_attachments', 'thread_id', threadIds, now)
 }
 
 export function softDeleteAttachmentLinksByAttachmentIds(attachmentIds: string[], now: string): number {
   return (
-    tombstoneBy('moment_attachments', 'attachment_id', attachmentIds, now) +
-    tombstoneBy('thread_attachments', 'attachment_id', attachmentIds, now)
+    tombstoneRowsBy('moment_attachments', 'attachment_id', attachmentIds, now) +
+    tombstoneRowsBy('thread_attachments', 'attachment_id', attachmentIds, now)
   )
 }
 

@@ -6,7 +6,7 @@ import { bundleProgram } from '#dev/bundled-program.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
 import { ENTRY_CHANGED } from '#shared/entries.ts'
-import { clearDEK } from '../crypto/held-key.ts'
+import { clearDEK } from '../crypto/unlocked-key.ts'
 import { closeDatabase, db, initDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import {
   finishOldestUnfinishedEntries,
@@ -29,7 +29,7 @@ import {
   resetAllAnalysesToDrafts,
   resetOutdatedAnalyses,
 } from './entry-analysis.ts'
-import { leaveToOthers } from './left-to-others.ts'
+import { reserveForOtherDevice } from './other-device-reservations.ts'
 import { listUnsentQuestions, saveUnsentQuestion } from './unsent-messages.ts'
 
 const DAY = '2026-03-01'
@@ -180,7 +180,7 @@ test('analyses of an older kind are taken back, and their entries can be analyse
   const [first, second] = [addAnalysedDay(DAY, [thread]), addAnalysedDay('2026-03-02', [thread])]
   addRow('entry_analysis', { entry_id: addRow('entries', { entry_date: '2026-03-03' }), status: 'done', version: 1 })
   expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ analysisStatus: 'done', pendingCountBefore: 0 })
-  leaveToOthers(first) // as after a first sync
+  reserveForOtherDevice(first) // as after a first sync
   expect(await resetOutdatedAnalyses()).toMatchObject({
     entryIds: [first, second],
     momentsDeleted: 2,

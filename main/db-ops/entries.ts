@@ -25,9 +25,9 @@ import {
   validateEntryAttachmentReferences,
 } from './entry-images.ts'
 import { softDeleteEntryReflectionsByEntryId } from './entry-reflections.ts'
-import { takeBackFromOthers } from './left-to-others.ts'
+import { clearReservations } from './other-device-reservations.ts'
 import { deletePinsByEntryId } from './pinned.ts'
-import { insertRow, isUnchangedSince, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { insertRow, isUnchangedSince, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { deleteUnsentQuestions } from './unsent-messages.ts'
 
 const log = createLogger('DB:Entries')
@@ -133,7 +133,7 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
 
   const id = existing?.id ?? randomUUID()
   const images = validateEntryAttachmentReferences(id, text, isLive ? kept : null)
-  const now = writeTime()
+  const now = nextWriteTime()
   const written = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
   db().transaction(() => {
     if (existing) updateRow('entries', id, written, now)
@@ -147,7 +147,7 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
 
 /** The day with all that hangs on it: pins, images, reflections, and what the analysis made of it. */
 export function softDeleteEntry(id: string): EntryDeletion {
-  const now = writeTime()
+  const now = nextWriteTime()
   const { staleMonths, ...deleted } = db().transaction(() => {
     const entryDate = requireDay(id)
     deletePinsByEntryId(id, now)
@@ -166,7 +166,7 @@ export function softDeleteEntry(id: string): EntryDeletion {
 
 /** Opens a finished day for writing again. It keeps its text, images, pin and reflections. */
 export function resetEntryAnalysis(id: string): Omit<Forgotten, 'staleMonths'> {
-  const now = writeTime()
+  const now = nextWriteTime()
   const { staleMonths, ...deleted } = db().transaction(() => {
     const forgotten = forgetAnalyses([{ entryId: id, entryDate: requireDay(id) }], now)
     updateRow('entries', id, { is_finished: false }, now)
@@ -188,7 +188,7 @@ export function markEntryFinished(id: string, updatedAt?: string): { success: tr
   const staleMonths = db().transaction(() => {
     requireDay(id)
     if (updatedAt !== undefined && !isUnchangedSince('entries', id, updatedAt)) throw new Error(ENTRY_CHANGED)
-    const now = writeTime()
+    const now = nextWriteTime()
     const staleMonths = forgetAnalysesOfDrafts([id], now)
     updateRow('entries', id, { is_finished: true }, now)
     return staleMonths
@@ -203,7 +203,7 @@ export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   if (ids.some((id) => typeof id !== 'string' || !id)) throw new Error('Entry ids must be non-empty strings')
   const asked = [...new Set(ids)]
   const { finished, staleMonths } = db().transaction(() => {
-    const now = writeTime()
+    const now = nextWriteTime()
     const staleMonths = forgetAnalysesOfDrafts(asked, now)
     const finished = db()
       .prepare<[string, string], string>(`
@@ -223,7 +223,7 @@ export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
 
 /** A draft only has an analysis, or moments, when sync brought them, of a text that was finished elsewhere. */
 function forgetAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
-  takeBackFromOthers(ids)
+  clearReservations(ids)
   const analysed = db()
     .prepare<[string], AnalysisEntry>(`
       select id as entryId, entry_date as entryDate from entries

@@ -9,9 +9,9 @@ import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db, getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { invalidateEntryThreadSummaries, invalidateMomentThreadSummaries } from './invalidation.ts'
-import { LEFT_TO_OTHERS, takeBackFromOthers } from './left-to-others.ts'
 import { deleteMoments, deleteMomentsByEntryId } from './moments.ts'
-import { notifyLocalWrite, tombstoneBy, updateRow, writeTime } from './records.ts'
+import { clearReservations, RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
+import { nextWriteTime, notifyLocalWrite, tombstoneRowsBy, updateRow } from './records.ts'
 import { getThreadIdsWhere } from './relations.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 import { deleteOrphanedThreads } from './threads.ts'
@@ -32,7 +32,7 @@ const HAS_TEXT = `content is not null
  * analysis failed does only when the user asks for it.
  */
 export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
-  const isWaiting = `coalesce(status, 'idle') in ('idle', 'running') and entries.id not in ${LEFT_TO_OTHERS}`
+  const isWaiting = `coalesce(status, 'idle') in ('idle', 'running') and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
   return selectEntries(`is_finished and ${isWaiting}`, { withText: true })
 }
 
@@ -138,7 +138,7 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): Forgotten
   for (const { entryId } of entries) {
     for (const threadId of getThreadIdsWhere('entry_id', entryId)) threadIds.add(threadId)
     invalidateEntryThreadSummaries(entryId, now)
-    forgotten.relationsDeleted += tombstoneBy('relations', 'entry_id', [entryId], now)
+    forgotten.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     forgotten.momentsDeleted += deleteMomentsByEntryId(entryId, now)
     forgotten.analysisDeleted += deleteByEntryId(entryId, now)
   }
@@ -160,7 +160,7 @@ export function forgetUnsyncedMoments(entryId: string, now: string): void {
   if (ids.length === 0) return
   const threadIds = ids.flatMap((id) => getThreadIdsWhere('moment_id', id))
   for (const id of ids) invalidateMomentThreadSummaries(id, now)
-  tombstoneBy('relations', 'moment_id', ids, now)
+  tombstoneRowsBy('relations', 'moment_id', ids, now)
   deleteMoments(ids, now)
   deleteOrphanedThreads(threadIds, now)
 }
@@ -168,7 +168,7 @@ export function forgetUnsyncedMoments(entryId: string, now: string): void {
 /** An attempt that is still running finds its row gone and stores nothing. */
 function deleteByEntryId(entryId: string, now: string): number {
   db().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
-  return tombstoneBy('entry_analysis', 'entry_id', [entryId], now)
+  return tombstoneRowsBy('entry_analysis', 'entry_id', [entryId], now)
 }
 
 export interface AnalysisResetResult extends Omit<Forgotten, 'staleMonths'> {
@@ -209,10 +209,10 @@ async function resetAnalyses(
     while (waiting.length > 0) {
       if (getActiveUserId() !== userId) throw new Error(NO_OPEN_JOURNAL)
       const entries = select(waiting.splice(0, ENTRIES_AT_ONCE))
-      const now = writeTime()
+      const now = nextWriteTime()
       const { staleMonths, ...deleted } = db().transaction(() => {
         if (toDrafts) for (const { entryId } of entries) updateRow('entries', entryId, { is_finished: false }, now)
-        takeBackFromOthers(entries.map(({ entryId }) => entryId)) // who analysed them before will not do it again
+        clearReservations(entries.map(({ entryId }) => entryId)) // who analysed them before will not do it again
         return forgetAnalyses(entries, now)
       })()
       entryIds.push(...entries.map(({ entryId }) => entryId))

@@ -1,12 +1,12 @@
 /** What counts as text in an entry, and how much of it there is. */
 
-import { isTextEmpty, textOf, walkBlocks } from '#shared/entry-document.ts'
+import { areBlocksEmpty, contentToText, walkBlocks } from '#shared/entry-document.ts'
 
 /** Whether nothing of it is worth keeping: no blocks, or only empty paragraphs. Any other block keeps the day. */
 export function isContentEmpty(content: string | null): boolean {
   if (!content?.trim()) return true
   const blocks = parseBlocks(content)
-  return !Array.isArray(blocks) || isTextEmpty(blocks)
+  return !Array.isArray(blocks) || areBlocksEmpty(blocks)
 }
 
 /** Chinese and Japanese put no blanks between words, so each of their signs counts, with the punctuation around it. */
@@ -15,7 +15,7 @@ const WORD = /\p{P}*[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]\p{P}*|[^\s\p{sc=Han}\p{sc
 /** Counted as a reader would: a word that is half bold is one, and a line break ends it. */
 export function countWords(content: string | null): number {
   if (!content) return 0
-  const texts = [...walkBlocks(parseBlocks(content))].map((block) => textOf(block.content))
+  const texts = [...walkBlocks(parseBlocks(content))].map((block) => contentToText(block.content))
   return texts.join(' ').match(WORD)?.length ?? 0
 }
 

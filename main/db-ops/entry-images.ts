@@ -8,7 +8,7 @@ import { parseAttachmentUrl } from '#shared/attachments.ts'
 import { collectAttachmentIds, collectImageAddresses, IMAGE_REFUSALS, parseEntryContent } from '#shared/entry-images.ts'
 import { db } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds, softDeleteAttachmentLinksByEntryId } from './derived-attachments.ts'
-import { tombstone, tombstoneBy, updateRow } from './records.ts'
+import { tombstone, tombstoneRowsBy, updateRow } from './records.ts'
 
 /**
  * The ids of the images that a text shows, or a refusal: only images that were imported into the entry can be added to it.
@@ -57,5 +57,5 @@ export function reconcileEntryAttachmentsInTransaction(entryId: string, shown: R
 /** A step of deleting the entry. The encrypted files stay until sync clears away what no row names any more. */
 export function softDeleteAttachmentsByEntryId(entryId: string, now: string): number {
   softDeleteAttachmentLinksByEntryId(entryId, now)
-  return tombstoneBy('entry_attachments', 'entry_id', [entryId], now)
+  return tombstoneRowsBy('entry_attachments', 'entry_id', [entryId], now)
 }

@@ -6,7 +6,7 @@ import type { EntryReflectionAnchorContext, EntryReflectionListItem } from '#sha
 import { normalizeEntryReflectionAnchorContext } from '#shared/entry-reflections.ts'
 import { db } from '../db/connection.ts'
 import { beginChat, deleteChats, type NewChat } from './chats.ts'
-import { notifyLocalWrite, writeTime } from './records.ts'
+import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
 const ITEM_COLUMNS =
   'id, entry_id, name, model, persona_id, journal_memory_enabled, created_at, updated_at, anchor_context'
@@ -49,7 +49,7 @@ export function createEntryReflection(start: Omit<NewChat, 'name'> & { entryId: 
   const prompt = db().transaction(() => {
     const entry = db().prepare('select 1 from entries where id = ? and deleted_at is null').get(start.entryId)
     if (!entry) throw new Error('Journal entry not found')
-    return beginChat(start, writeTime())
+    return beginChat(start, nextWriteTime())
   })()
   notifyLocalWrite('entry reflection created')
 
@@ -59,7 +59,7 @@ export function createEntryReflection(start: Omit<NewChat, 'name'> & { entryId: 
 
 /** Tells whether there was one. A reflection without an entry is never deleted here. */
 export function softDeleteEntryReflection(chatId: string): boolean {
-  const now = writeTime()
+  const now = nextWriteTime()
   const isDeleted = db().transaction(() => {
     const isThere = db().prepare('select 1 from chats where id = ? and entry_id is not null and deleted_at is null')
     return isThere.get(chatId) !== undefined && deleteChats([chatId], now) > 0

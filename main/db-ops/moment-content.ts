@@ -5,7 +5,7 @@ import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { db } from '../db/connection.ts'
 import { convertLegacyMomentDescription } from './legacy-description-conversion.ts'
-import { notifyLocalWrite, writeTime } from './records.ts'
+import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
 const log = createLogger('MomentContentMigration')
 
@@ -68,7 +68,7 @@ async function convertBatch(candidates: Candidate[]): Promise<Conversions> {
   const failed = candidates.length - texts.length
   if (texts.length === 0) return { converted: 0, failed }
 
-  const now = writeTime()
+  const now = nextWriteTime()
   const setContent = db().prepare(`
     update moments set content = @content, updated_at = @now, sync_status = 'dirty'
     where id = @id and description = @description and ${UNCONVERTED}`)

@@ -7,8 +7,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
 import { MOMENT_EMBEDDING_DIMENSIONS, MOMENT_EMBEDDING_MODEL } from '#services/ai/embeddings.ts'
 import { db } from '../db/connection.ts'
-import { LEFT_TO_OTHERS } from './left-to-others.ts'
-import { insertRow, writeTime } from './records.ts'
+import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
+import { insertRow, nextWriteTime } from './records.ts'
 
 export const CURRENT_EMBEDDING = { model: MOMENT_EMBEDDING_MODEL, dimensions: MOMENT_EMBEDDING_DIMENSIONS }
 
@@ -48,7 +48,7 @@ export async function ensureMissingMomentEmbeddings(signal: AbortSignal): Promis
     const moments = last ? readMomentsAfter(last) : []
     const missing = moments.filter(({ hasRow }) => !hasRow)
     if (missing.length > 0) {
-      const now = writeTime()
+      const now = nextWriteTime()
       db().transaction(() => missing.forEach(({ id }) => void createStaleMomentEmbedding(id, now)))()
     }
     written += missing.length
@@ -69,7 +69,7 @@ function resetOutdatedRows(): number {
       where rowid in (
         select rowid from moment_embeddings where deleted_at is null and (model <> @model or dimensions <> @dimensions)
         limit ${ROWS_A_TURN})`)
-    .run({ ...CURRENT_EMBEDDING, now: writeTime() }).changes
+    .run({ ...CURRENT_EMBEDDING, now: nextWriteTime() }).changes
 }
 
 /** Each synchronisation asks for all of them, so this order is that of an index, which saves reading the moments themselves. */
@@ -91,7 +91,7 @@ export async function listMomentsToEmbed(signal: AbortSignal, entryId?: string):
         select moment_embeddings.rowid as row, moments.id, date from moment_embeddings
         join moments on moments.id = moment_id and moments.deleted_at is null ${entryId ? 'and entry_id = @entryId' : ''}
         where status = 'stale' and moment_embeddings.deleted_at is null and moment_embeddings.rowid > @after
-          and entry_id not in ${LEFT_TO_OTHERS}
+          and entry_id not in ${RESERVED_FOR_OTHER_DEVICES}
         order by moment_embeddings.rowid limit ${ROWS_A_TURN}`)
       .all({ entryId, after: waiting.at(-1)?.row ?? 0 })
     waiting.push(...found)

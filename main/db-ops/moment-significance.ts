@@ -4,7 +4,7 @@ import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { LEGACY_SIGNIFICANCE_SCORES, normalizeMomentSignificance } from '#shared/memory-vocabulary.ts'
 import { db } from '../db/connection.ts'
-import { writeTime } from './records.ts'
+import { nextWriteTime } from './records.ts'
 
 const log = createLogger('DB:Moments')
 
@@ -24,7 +24,7 @@ export function backfillMomentSignificance(): number {
         or (significance is null and enrichment_status <> 'not_enriched')`)
     .all()
   if (lacking.length === 0) return 0
-  const now = writeTime()
+  const now = nextWriteTime()
   const setCategory = db().prepare(`
     update moments set significance = ?, updated_at = ?, sync_status = 'dirty' where id = ?`)
   db().transaction(() => {
@@ -42,5 +42,5 @@ export function backfillMomentSignificanceScores(): number {
     .prepare(`
       update moments set significance_score = ${SCORE_OF_CATEGORY}, updated_at = ?, sync_status = 'dirty'
       where significance_score is null and significance in ('low', 'medium', 'high')`)
-    .run(writeTime()).changes
+    .run(nextWriteTime()).changes
 }

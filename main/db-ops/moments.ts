@@ -14,7 +14,7 @@ import { migratePulledMomentContent } from './moment-content.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 import { deletePinsByMomentIds } from './pinned.ts'
 import { softDeleteQuotesByMomentIds } from './quotes.ts'
-import { notifyLocalWrite, tombstone, writeTime } from './records.ts'
+import { nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
 import { deleteRelationsByMomentId, getThreadIdsWhere } from './relations.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 import { deleteOrphanedThreads } from './threads.ts'
@@ -50,7 +50,7 @@ export function getMomentsByEntryId(entryId: string): EntryMoment[] {
 
 /** The moment with all that hangs on it, and the threads that then lead nowhere. */
 export function softDeleteMoment(id: string): MomentDeletion {
-  const now = writeTime()
+  const now = nextWriteTime()
   const { staleMonths, ...deleted } = db().transaction(() => {
     const day = db()
       .prepare<[string], DayKey>('select date from moments where id = ? and deleted_at is null')

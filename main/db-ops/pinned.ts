@@ -3,7 +3,7 @@
 import { createLogger } from '#services/logging/logger.ts'
 import type { PinnedListItem, PinnedStatus, PinTarget } from '#shared/pinned.ts'
 import { db } from '../db/connection.ts'
-import { insertRow, notifyLocalWrite, tombstone, tombstoneBy, writeTime } from './records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, tombstone, tombstoneRowsBy } from './records.ts'
 
 const log = createLogger('DB:Pinned')
 
@@ -52,7 +52,7 @@ export function pinItem(target: PinTarget): { id: string; alreadyPinned: boolean
   const last = db().prepare<[], number | null>('select max(position) from pinned_items where deleted_at is null')
   const position = (last.pluck().get() ?? -1) + 1
   const pin = { item_type: target.type, [TARGET_COLUMN[target.type]]: keyOf(target), position }
-  const id = insertRow('pinned_items', pin, writeTime())
+  const id = insertRow('pinned_items', pin, nextWriteTime())
   log.debug('Pinned item created', { type: target.type, position })
   notifyLocalWrite('pin')
   return { id, alreadyPinned: false }
@@ -61,7 +61,7 @@ export function pinItem(target: PinTarget): { id: string; alreadyPinned: boolean
 const keyOf = (target: PinTarget) => (target.type === 'entry' ? target.entryDate : target.id)
 
 export function unpinItem(pinnedId: string): { success: true } {
-  tombstone('pinned_items', [pinnedId], writeTime())
+  tombstone('pinned_items', [pinnedId], nextWriteTime())
   log.debug('Pinned item removed', { pinnedId })
   notifyLocalWrite('unpinning')
   return { success: true }
@@ -72,7 +72,7 @@ export function reorderPinnedItems(orderedIds: string[]): { success: true } {
   if (orderedIds.length === 0) return { success: true }
   const setPosition = db().prepare<[number, string, string]>(`
     update pinned_items set position = ?, updated_at = ?, sync_status = 'dirty' where id = ? and deleted_at is null`)
-  const now = writeTime()
+  const now = nextWriteTime()
   db().transaction(() => orderedIds.forEach((id, position) => void setPosition.run(position, now, id)))()
   log.debug('Pinned items reordered', { count: orderedIds.length })
   notifyLocalWrite('order of pins')
@@ -80,19 +80,19 @@ export function reorderPinnedItems(orderedIds: string[]): { success: true } {
 }
 
 export function deletePinsByMomentIds(momentIds: string[], now: string): number {
-  return tombstoneBy('pinned_items', 'moment_id', momentIds, now)
+  return tombstoneRowsBy('pinned_items', 'moment_id', momentIds, now)
 }
 
 export function deletePinsByThreadIds(threadIds: string[], now: string): number {
-  return tombstoneBy('pinned_items', 'thread_id', threadIds, now)
+  return tombstoneRowsBy('pinned_items', 'thread_id', threadIds, now)
 }
 
 export function deletePinsByChatIds(chatIds: string[], now: string): number {
-  return tombstoneBy('pinned_items', 'chat_id', chatIds, now)
+  return tombstoneRowsBy('pinned_items', 'chat_id', chatIds, now)
 }
 
 /** The pins of the entry's day. */
 export function deletePinsByEntryId(entryId: string, now: string): number {
   const day = db().prepare<[string], string>('select entry_date from entries where id = ?').pluck().get(entryId)
-  return day ? tombstoneBy('pinned_items', 'entry_date', [day], now) : 0
+  return day ? tombstoneRowsBy('pinned_items', 'entry_date', [day], now) : 0
 }

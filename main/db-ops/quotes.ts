@@ -1,6 +1,6 @@
 /** The lines that a moment quotes word for word, at most three. */
 
-import { insertRow, tombstoneBy } from './records.ts'
+import { insertRow, tombstoneRowsBy } from './records.ts'
 
 /** Whoever writes new quotes deletes the old ones first. Answers the ids, in order. */
 export function createQuotesForMoment(quotes: { momentId: string; contents: string[]; updatedAt: string }): string[] {
@@ -9,5 +9,5 @@ export function createQuotesForMoment(quotes: { momentId: string; contents: stri
 }
 
 export function softDeleteQuotesByMomentIds(momentIds: string[], now: string): number {
-  return tombstoneBy('quotes', 'moment_id', momentIds, now)
+  return tombstoneRowsBy('quotes', 'moment_id', momentIds, now)
 }

@@ -4,7 +4,7 @@ import { db } from '../db/connection.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
 import { consumeChangeMoments, pruneProcessedChangeMoments } from './change-feed.ts'
 import { notifyFinishedEntriesArrived, onDatabaseChanged, onFinishedEntriesArrived } from './change-notices.ts'
-import { isUnchangedSince, notifyLocalWrite, tombstone, tombstoneBy, writeTime } from './records.ts'
+import { isUnchangedSince, nextWriteTime, notifyLocalWrite, tombstone, tombstoneRowsBy } from './records.ts'
 
 useTestJournal()
 
@@ -17,7 +17,7 @@ test.each([
   for (const sync_status of ['synced', 'dirty', 'syncing'] as const) addRow('threads', { sync_status })
   addRow('quotes', { moment_id: addRow('moments', { entry_id: addRow('entries', {}) }), updated_at })
   const before = new Date().toISOString()
-  const now = writeTime()
+  const now = nextWriteTime()
   if (expected) expect(now).toBe(expected)
   else expect(now >= before && now <= new Date(Date.now() + 1).toISOString()).toBe(true)
 })
@@ -25,7 +25,7 @@ test.each([
 test('a row is unchanged until something writes it', () => {
   const id = addRow('threads', { updated_at: '2026-03-01T00:00:00.000Z' })
   expect(isUnchangedSince('threads', id, '2026-03-01T00:00:00.000Z')).toBe(true)
-  tombstone('threads', [id], writeTime())
+  tombstone('threads', [id], nextWriteTime())
   expect(isUnchangedSince('threads', id, '2026-03-01T00:00:00.000Z')).toBe(false)
 })
 
@@ -37,7 +37,7 @@ test('a deletion takes live rows only, out of lists of any length', () => {
   addRow('threads', { name: 'other' })
   const many = Array.from({ length: 40_000 }, (_, index) => `unknown ${index}`)
   expect(tombstone('threads', [...many, gone, live], now)).toBe(1)
-  expect(tombstoneBy('threads', 'name', ['gone', 'live'], now)).toBe(0)
+  expect(tombstoneRowsBy('threads', 'name', ['gone', 'live'], now)).toBe(0)
   const rows = db().prepare('select name, deleted_at, sync_status from threads order by name').raw().all()
   expect(rows).toEqual([
     ['gone', earlier, 'synced'],

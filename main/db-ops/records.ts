@@ -1,5 +1,5 @@
 /**
- * How the rows of the journal are written. An operation asks once for `writeTime`, does all its writing in one
+ * How the rows of the journal are written. An operation asks once for `nextWriteTime`, does all its writing in one
  * transaction at that time, and calls `notifyLocalWrite` when the transaction stands. A step of a larger deletion is
  * handed the time, runs inside the caller's transaction and notifies nobody.
  *
@@ -30,7 +30,7 @@ const LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) 
 const END_OF_TIME = Date.UTC(10_000, 0)
 
 /** The first millisecond after a stored time, which may be the backend's. One that no clock could show counts as none. */
-export function justAfter(time: string | null | undefined): number {
+export function millisecondAfter(time: string | null | undefined): number {
   const after = time ? Date.parse(time) + 1 : 0
   return after < END_OF_TIME ? after : 0
 }
@@ -40,9 +40,9 @@ export function justAfter(time: string | null | undefined): number {
  * elsewhere. Rows carry the backend's time once they are pushed, and where this device's clock is behind, the user's next
  * words would otherwise count as older than the last.
  */
-export function writeTime(seen?: string): string {
+export function nextWriteTime(seen?: string): string {
   const latest = db().prepare<[], string | null>(LATEST_CHANGE).pluck().get()
-  return new Date(Math.max(Date.now(), justAfter(latest), justAfter(seen))).toISOString()
+  return new Date(Math.max(Date.now(), millisecondAfter(latest), millisecondAfter(seen))).toISOString()
 }
 
 /** Whether a row is still as it was when it carried this `updated_at`. Nobody compares the two times themselves. */
@@ -56,12 +56,12 @@ type Columns<Table extends SyncedTable> = Partial<Omit<Tables[Table], 'updated_a
 /** Adds a row, with a new id unless it brings one, and answers the id. What is left out takes its default. */
 export function insertRow<Table extends SyncedTable>(table: Table, row: Columns<Table>, now: string): string {
   const stored = asWritten({ id: randomUUID(), ...row }, now)
-  insertAsGiven(table, stored)
+  insertStoredRow(table, stored)
   return String(stored.id)
 }
 
 /** Adds a stored row of any table with exactly the columns that it brings. */
-export function insertAsGiven(table: string, row: object): void {
+export function insertStoredRow(table: string, row: object): void {
   const columns = Object.keys(row)
   const values = columns.map((column) => `@${column}`)
   db().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
@@ -83,11 +83,11 @@ function asWritten(row: object, now: string): Record<string, unknown> {
 
 /** Deletes the live rows among these. One that was deleted before keeps its time. Answers how many it were. */
 export function tombstone(table: SyncedTable, ids: string[], now: string): number {
-  return tombstoneBy(table, 'id', ids, now)
+  return tombstoneRowsBy(table, 'id', ids, now)
 }
 
 /** The same for all rows with one of these values in a column, such as the quotes of some moments. */
-export function tombstoneBy<Table extends SyncedTable>(
+export function tombstoneRowsBy<Table extends SyncedTable>(
   table: Table,
   column: keyof Tables[Table] & string,
   values: string[],
@@ -107,7 +107,7 @@ const localWrite = createEvent<string>('local-write')
 export const onLocalWrite = localWrite.on
 
 /** After the commit of a write that no window shows, such as a moment's vector. */
-export const notifyUnseenWrite = localWrite.emit
+export const notifyHiddenWrite = localWrite.emit
 
 /**
  * After the commit of a local write: sync, the windows and the derived work hear of it, and the chapter writer of the

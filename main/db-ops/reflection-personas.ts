@@ -9,7 +9,7 @@ import {
   storedPersonaToReflectionPersona,
 } from '#shared/reflection-personas.ts'
 import { db } from '../db/connection.ts'
-import { insertRow, notifyLocalWrite, tombstone, writeTime } from './records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
 
 const PERSONA = 'id, name, instructions, updated_at, deleted_at, sync_status'
 
@@ -48,7 +48,7 @@ export function chooseReflectionPersonaId(wanted: string | undefined): string {
 type Wording = Pick<ReflectionPersonaRow, 'name' | 'instructions'>
 
 export function createReflectionPersona({ name, instructions }: Wording): ReflectionPersonaRow {
-  const id = insertRow('reflection_personas', { name, instructions }, writeTime())
+  const id = insertRow('reflection_personas', { name, instructions }, nextWriteTime())
   notifyLocalWrite('reflection persona creation')
   return getReflectionPersonaById(id) as ReflectionPersonaRow
 }
@@ -58,7 +58,7 @@ export function updateReflectionPersona(id: string, { name, instructions }: Word
     .prepare(`
       update reflection_personas set name = ?, instructions = ?, updated_at = ?, sync_status = 'dirty'
       where id = ? and deleted_at is null`)
-    .run(name, instructions, writeTime(), id)
+    .run(name, instructions, nextWriteTime(), id)
   if (changes === 0) throw new Error('Persona not found')
   notifyLocalWrite('reflection persona update')
   return getReflectionPersonaById(id) as ReflectionPersonaRow
@@ -66,7 +66,7 @@ export function updateReflectionPersona(id: string, { name, instructions }: Word
 
 /** Its reflections go on with the default one. */
 export function deleteReflectionPersona(id: string): { success: boolean; resetReflectionCount: number } {
-  const now = writeTime()
+  const now = nextWriteTime()
   const deletion = db().transaction(() => {
     if (tombstone('reflection_personas', [id], now) === 0) return { success: false, resetReflectionCount: 0 }
     const { changes } = db()

@@ -8,7 +8,7 @@ import type { ChatMessageRecord, RewindState } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent, replaceFocusedWriting } from '#shared/entry-reflections.ts'
 import { db } from '../db/connection.ts'
 import { deleteMessages, findLatestPromptId, getMessagesFrom, insertMessage, requireLiveChat } from './chat-messages.ts'
-import { notifyLocalWrite, writeTime } from './records.ts'
+import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
 const MESSAGE_GONE = 'Rewound message is no longer available'
 const EXCERPT_GONE = 'Entry excerpt is no longer available'
@@ -104,7 +104,7 @@ const deleteRow = (chatId: string) =>
 export function commitRewind(chatId: string, messageId: string, draft: string, model: string): ChatMessageRow {
   const text = draft.trim()
   if (!text) throw new Error('A prompt is required')
-  const now = writeTime()
+  const now = nextWriteTime()
   const prompt = db().transaction(() => {
     requireLiveChat(chatId)
     const row = findRow(chatId)

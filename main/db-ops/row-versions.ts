@@ -12,7 +12,7 @@ export function isSameVersion(id: string, seen: string, present: string): boolea
 }
 
 /** A step of sync: the row now carries another time and is otherwise as before. */
-export function noteNewTime(id: string, before: string, now: string): void {
+export function recordTimestampChange(id: string, before: string, now: string): void {
   const known = sameVersions.get(id)
   const earlier = known?.present === before ? known.earlier : new Set<string>()
   sameVersions.set(id, { present: now, earlier: earlier.add(before) })

@@ -2,7 +2,7 @@
 
 import { writeSync } from 'node:fs'
 import { configureLogger } from '#services/logging/logger.ts'
-import { setDEK } from '../crypto/held-key.ts'
+import { setDEK } from '../crypto/unlocked-key.ts'
 import { initDatabase, markDatabaseReady } from '../db/connection.ts'
 import { upsertEntry } from './entries.ts'
 

@@ -5,7 +5,7 @@ import type { SettingsRow } from '#db/records/journal.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { DEFAULT_SETTINGS, type SettingsSnapshot } from '#shared/settings.ts'
 import { db } from '../db/connection.ts'
-import { insertRow, notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
 const log = createLogger('DB:Settings')
 
@@ -45,7 +45,7 @@ function readableLanguages(row: StoredSettings): string[] {
 
 /** What the change leaves out stays as it is. */
 export function upsertSettings(change: Partial<SettingsSnapshot>): SettingsSnapshot {
-  const now = writeTime()
+  const now = nextWriteTime()
   const languages = change.spellchecker_languages
   const columns = { ...change, spellchecker_languages: languages && JSON.stringify(languages) }
   const id = db()

@@ -15,7 +15,7 @@ import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import type { AnalysisAttempt } from './analysis-materialization.ts'
 import { completeAnalysis, findRunningAttempt } from './analysis-status.ts'
 import { applyHistoricalRelations, createThreadInTransaction, type RelationsAdded } from './analysis-threads.ts'
-import { notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 export type StagedMoment = Pick<MomentRow, 'id' | 'name' | 'summary' | 'discovery_status' | 'linking_status'> & {
@@ -69,7 +69,7 @@ export function readAnalysisCheckpoint(entryId: string): AnalysisCheckpoint | nu
 export function completeWhenNothingWaits(entryId: string): boolean {
   const staged = readStagedAnalysis(entryId)
   if (!staged || staged.moments.some(isWaiting)) return false
-  db().transaction(() => completeAnalysis(entryId, writeTime()))()
+  db().transaction(() => completeAnalysis(entryId, nextWriteTime()))()
   notifyLocalWrite('staged analysis')
   return true
 }
@@ -141,7 +141,7 @@ export type StagedResult = Pick<RelationsAdded, 'momentIdsByThread'>
 
 /** An entry without any waiting moment is analysed completely with this. */
 export function saveStagedRelations({ entries, links, newThreads, inputsAreCurrent }: StagedRelations): StagedResult {
-  const now = writeTime()
+  const now = nextWriteTime()
   const stage = newThreads ? 'discovery_status' : 'linking_status'
   const { staleMonths, momentIdsByThread } = db()
     .transaction(() => {

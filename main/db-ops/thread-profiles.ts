@@ -7,8 +7,8 @@ import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'
 import { db } from '../db/connection.ts'
-import { LEFT_TO_OTHERS } from './left-to-others.ts'
-import { notifyLocalWrite, updateRow, writeTime } from './records.ts'
+import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
+import { nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
 /** A moment that a profile is written from. Without `content` only its outline was shown. */
 export interface ThreadEvidence extends Pick<MomentRow, 'id' | 'name' | 'summary' | 'date'> {
@@ -39,12 +39,12 @@ export function findDueThreadProfiles(): string[] {
   return db()
     .prepare<{ refused: string }, string>(`
       select id from threads
-      where deleted_at is null and id not in (select value from json_each(@refused)) and id not in ${LEFT_TO_OTHERS} and (
+      where deleted_at is null and id not in (select value from json_each(@refused)) and id not in ${RESERVED_FOR_OTHER_DEVICES} and (
         id in (
           select gained_relations.thread_id from gained_relations cross join relations on relations.id = relation_id
-          where deleted_at is null and entry_id not in ${LEFT_TO_OTHERS})
+          where deleted_at is null and entry_id not in ${RESERVED_FOR_OTHER_DEVICES})
         or (${HAS_NO_PROFILE} and exists (
-          select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${LEFT_TO_OTHERS})))`)
+          select 1 from ${MOMENTS_OF_THREAD} and moments.entry_id not in ${RESERVED_FOR_OTHER_DEVICES})))`)
     .pluck()
     .all({ refused: getRefusedProfiles() })
 }
@@ -91,7 +91,7 @@ export function saveThreadProfile(source: ThreadProfileSource, profile: string):
   const isWritten = db()
     .transaction(() => {
       if (!isCurrent(source)) return false
-      updateRow('threads', source.id, { summary }, writeTime())
+      updateRow('threads', source.id, { summary }, nextWriteTime())
       return true
     })
     .immediate()

@@ -8,7 +8,7 @@ import type { Thread, ThreadChange, ThreadDetail } from '#shared/threads.ts'
 import { db } from '../db/connection.ts'
 import { softDeleteThreadAttachmentLinksByThreadIds } from './derived-attachments.ts'
 import { deletePinsByThreadIds } from './pinned.ts'
-import { notifyLocalWrite, tombstone, updateRow, writeTime } from './records.ts'
+import { nextWriteTime, notifyLocalWrite, tombstone, updateRow } from './records.ts'
 import { deleteRelationsByThreadId } from './relations.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
@@ -60,7 +60,7 @@ export function getAllThreads({ type, limit }: { type?: string; limit?: number }
 
 /** Answers nothing when there is no such thread. */
 export function updateThread(id: string, change: ThreadChange): ThreadRow | undefined {
-  updateRow('threads', id, change as Partial<ThreadRow>, writeTime())
+  updateRow('threads', id, change as Partial<ThreadRow>, nextWriteTime())
   log.debug('Thread updated', { threadId: id })
   notifyLocalWrite('thread update')
   return db().prepare<[string], ThreadRow>('select * from threads where id = ?').get(id)
@@ -68,7 +68,7 @@ export function updateThread(id: string, change: ThreadChange): ThreadRow | unde
 
 /** Its moments stay, and are queued to have their thread links written anew. */
 export function softDeleteThread(id: string): { relationsDeleted: number } {
-  const now = writeTime()
+  const now = nextWriteTime()
   const { relationsDeleted, staleMonths } = db().transaction(() => {
     const days = db().prepare<[string], DayKey>(`select distinct date ${LINKED_MOMENTS}`).pluck().all(id)
     if (tombstone('threads', [id], now) === 0) throw new Error('Thread not found')

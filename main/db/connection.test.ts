@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { TEST_USER_ID } from '#dev/test-user.ts'
 import { saveUserCache } from '../caches/user-cache.ts'
-import { clearDEK, setDEK } from '../crypto/held-key.ts'
+import { clearDEK, setDEK } from '../crypto/unlocked-key.ts'
 import { getAppDataPath, getDbDir, getDbPath } from '../paths.ts'
 import {
   closeDatabase,

@@ -8,10 +8,10 @@ import { MIGRATIONS } from '#db/migrations/all.ts'
 import { LOCAL_TABLES } from '#db/migrations/local-tables.ts'
 import { MigrationCompatibilityError } from '#db/migrations/migration.ts'
 import { SPEED_INDEXES } from '#db/migrations/speed-indexes.ts'
-import { SYNC_MEMORY } from '#db/migrations/sync-memory.ts'
+import { SYNC_STATE_TABLES } from '#db/migrations/sync-state-tables.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { loadUserCache } from '../caches/user-cache.ts'
-import { getDatabaseKeyHex, isUnlocked } from '../crypto/held-key.ts'
+import { getDatabaseKeyHex, isUnlocked } from '../crypto/unlocked-key.ts'
 import { getDbDir, getDbPath } from '../paths.ts'
 import { runMigrations } from './migrate.ts'
 import { type Connection, openEncryptedDatabase } from './open-encrypted-database.ts'
@@ -130,7 +130,7 @@ function migrate(connection: Connection) {
   createAdditions(connection)
 }
 
-const ADDITIONS = { indexes: SPEED_INDEXES, 'sync memory': SYNC_MEMORY, 'local tables': LOCAL_TABLES }
+const ADDITIONS = { indexes: SPEED_INDEXES, 'sync memory': SYNC_STATE_TABLES, 'local tables': LOCAL_TABLES }
 
 /** A journal without them is slow, and does not sync, but it is whole: no reason to restore another over it. */
 function createAdditions(connection: Connection) {

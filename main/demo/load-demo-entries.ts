@@ -7,7 +7,7 @@ import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords } from '../db-ops/entry-content.ts'
 import { softDeleteAttachmentsByEntryId } from '../db-ops/entry-images.ts'
 import { listLiveEntryReflectionIds, softDeleteEntryReflectionsByEntryId } from '../db-ops/entry-reflections.ts'
-import { insertRow, notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
+import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from '../db-ops/records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from '../db-ops/staleness.ts'
 import { DEMO_DIARY } from './diary.ts'
 
@@ -16,7 +16,7 @@ const log = createLogger('DB:Entries')
 /** The diary begins on New Year's Day of this year. What the journal has on its days is replaced, but for their pins. */
 export function loadDemoEntries() {
   const entryDates = datesForYear(new Date().getFullYear(), DEMO_DIARY.length)
-  const now = writeTime()
+  const now = nextWriteTime()
   const { staleMonths, ...loaded } = db().transaction(() => {
     const replaced = db()
       .prepare<[string], AnalysisEntry>(`

@@ -12,7 +12,7 @@ import {
   updateAccessToken,
 } from '../app-state/app-state.ts'
 import { initUserCache, saveUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { clearDEK, setDEK } from '../crypto/held-key.ts'
+import { clearDEK, setDEK } from '../crypto/unlocked-key.ts'
 import { stopBackgroundWork } from '../shutdown/stop-background-work.ts'
 import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { setupMetadataReporter, teardownMetadataReporter } from './metadata-report.ts'

@@ -14,7 +14,7 @@ import { refreshServiceStatus, startServiceStatusMonitor } from '../app-state/se
 import { initOnboardingCache } from '../caches/onboarding-cache.ts'
 import { initUserCache } from '../caches/user-cache.ts'
 import { isDatabaseInitialized, lockDatabase } from '../db/connection.ts'
-import { keepJournalTidy } from '../db-ops/upkeep.ts'
+import { startDatabaseMaintenance } from '../db-ops/database-maintenance.ts'
 import { desktop } from '../desktop.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
@@ -76,7 +76,7 @@ async function start(): Promise<void> {
   setDatabaseChecker(isDatabaseInitialized)
   setFirstSyncChecker(hasSyncedOnce)
   setupIpcHandlers()
-  keepJournalTidy()
+  startDatabaseMaintenance()
   initSyncManager(getSyncConfig())
   analysisRequestPolicy.setConnectionCheck(refreshServiceStatus)
   initAnalysisManager(getAnalysisConfig())

@@ -6,7 +6,7 @@ import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { migrateMomentContentBeforeUnlock } from '../db-ops/moment-content.ts'
 import { backfillMomentSignificance, backfillMomentSignificanceScores } from '../db-ops/moment-significance.ts'
-import { writeTime } from '../db-ops/records.ts'
+import { nextWriteTime } from '../db-ops/records.ts'
 
 const log = createLogger('LocalBackfills')
 
@@ -57,5 +57,5 @@ function resumeBrokenOffAnalyses() {
         updated_at = ?, sync_status = 'dirty'
       from analysis_checkpoints as checkpoint
       where checkpoint.entry_id = moments.entry_id and moments.deleted_at is null`)
-    .run(writeTime())
+    .run(nextWriteTime())
 }

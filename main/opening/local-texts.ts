@@ -8,7 +8,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import { db, initDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { tableExists } from '../db/schema.ts'
-import { insertAsGiven } from '../db-ops/records.ts'
+import { insertStoredRow } from '../db-ops/records.ts'
 
 const log = createLogger('DatabaseRecovery')
 
@@ -27,7 +27,7 @@ export function takeLocalTexts(): () => void {
   return () => {
     // At once, so that they outlast a pull that is broken off again. Their reflections come with it.
     db().pragma('foreign_keys = off')
-    for (const { table, row } of taken) attempt(() => insertAsGiven(table, row))
+    for (const { table, row } of taken) attempt(() => insertStoredRow(table, row))
     db().pragma('foreign_keys = on')
   }
 }

@@ -5,8 +5,8 @@
  */
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { writeFileAtomically } from '../atomic-file.ts'
 import { getDatabaseRecoveryMarkerPath } from '../paths.ts'
-import { writeWholeFile } from '../whole-file.ts'
 
 export interface DatabaseRecoveryMarker {
   version: 1
@@ -39,7 +39,7 @@ export function writeDatabaseRecoveryMarker(userId: string): DatabaseRecoveryMar
   if (existing && existing.userId !== userId) throw new Error('Database recovery marker belongs to another user')
   if (existing) return existing
   const marker: DatabaseRecoveryMarker = { version: 1, userId, createdAt: new Date().toISOString() }
-  writeWholeFile(getDatabaseRecoveryMarkerPath(), JSON.stringify(marker))
+  writeFileAtomically(getDatabaseRecoveryMarkerPath(), JSON.stringify(marker))
   return marker
 }
 

@@ -4,8 +4,8 @@ import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { citationContentToPlainText } from '#shared/citation-markers.ts'
-import { readBlocks, textOf, walkBlocks } from '#shared/entry-document.ts'
-import { withoutEscapes } from '#shared/markdown/escapes.ts'
+import { contentToText, parseEntryBlocks, walkBlocks } from '#shared/entry-document.ts'
+import { removeEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SearchResult } from '#shared/search.ts'
 import { db } from '../db/connection.ts'
@@ -87,12 +87,12 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
 
 /** With the words under its images, which are looked through too. */
 function entryText(content: string | null): string {
-  return [...walkBlocks(readBlocks(content))]
-    .map(({ content, props }) => `${textOf(content)} ${props?.caption ?? ''}`)
+  return [...walkBlocks(parseEntryBlocks(content))]
+    .map(({ content, props }) => `${contentToText(content)} ${props?.caption ?? ''}`)
     .join(' ')
 }
 
 /** Marks stay as they were written, but nobody reads the addresses of links. */
 function messageText(markdown: string): string {
-  return withoutEscapes(citationContentToPlainText(markdown).replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1'))
+  return removeEscapes(citationContentToPlainText(markdown).replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1'))
 }

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
 import type { SearchOptions } from '#shared/search.ts'
-import { clearDEK } from '../crypto/held-key.ts'
+import { clearDEK } from '../crypto/unlocked-key.ts'
 import { searchJournal } from './search.ts'
 
 useTestJournal()

@@ -40,7 +40,7 @@ vi.mock('../db/connection.ts', () => ({
   },
   getActiveUserId: () => null,
 }))
-vi.mock('../crypto/held-key.ts', () => ({ clearDEK: () => app.steps.push('key wiped'), isUnlocked: () => false }))
+vi.mock('../crypto/unlocked-key.ts', () => ({ clearDEK: () => app.steps.push('key wiped'), isUnlocked: () => false }))
 vi.mock('../app-state/app-state.ts', () => ({ recomputeAppState: () => app.steps.push('told everyone') }))
 
 /** `answer` is what the page says when it is asked to save; without one it never answers. */

@@ -1,7 +1,7 @@
 /** The handshake that lets a page save what the user is still typing, before the journal goes away. */
 
 import { randomUUID } from 'node:crypto'
-import { CLOSING_PATIENCE_MS } from '#shared/closing-patience.ts'
+import { CLOSING_TIMEOUT_MS } from '#shared/closing-timeout.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { onWindowMessage } from '../ipc/messages.ts'
 import { notifyWindow } from '../ipc/notices.ts'
@@ -18,7 +18,7 @@ export function savePendingEdits(window: ShellWindow | null): Promise<boolean> {
       window.off('closed', windowGone)
       resolve(saved)
     }
-    const timer = setTimeout(() => settle(false), CLOSING_PATIENCE_MS)
+    const timer = setTimeout(() => settle(false), CLOSING_TIMEOUT_MS)
     const windowGone = () => settle(true)
     window.on('closed', windowGone)
     // A late answer to an earlier request carries another id.

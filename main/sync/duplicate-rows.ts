@@ -8,7 +8,7 @@ import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { OTHER_KEYS } from '#shared/sync-tables.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
-import { writeTime } from '../db-ops/records.ts'
+import { nextWriteTime } from '../db-ops/records.ts'
 import { getForeignKeysTo } from './foreign-keys.ts'
 import { requireSyncTable } from './sync-store.ts'
 
@@ -34,7 +34,7 @@ export function changeRowId(table: SyncedTable, from: string, to: string): void 
   db().pragma('defer_foreign_keys = on') // until the end of the transaction
   db().prepare(`update ${table} set id = ? where id = ?`).run(to, from)
   if (table === 'entries') logNewEntryId(from, to)
-  const now = writeTime()
+  const now = nextWriteTime()
   for (const { table: child, column, cascadesIdChange, isSynced } of getForeignKeysTo(table)) {
     if (cascadesIdChange) continue
     const markAsDirty = isSynced ? `, sync_status = 'dirty', updated_at = @now` : ''

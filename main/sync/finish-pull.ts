@@ -9,7 +9,7 @@ import type { TablePullResult } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten, notifyFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
-import { writeTime } from '../db-ops/records.ts'
+import { nextWriteTime } from '../db-ops/records.ts'
 import { deleteOrphanedThreads } from '../db-ops/threads.ts'
 import { finishJoinedDays } from './joined-days.ts'
 import { hasPulledForAnalysis } from './results.ts'
@@ -50,7 +50,7 @@ function deleteOrphanedThreadsAfterPull() {
         select distinct thread_id from relations where sync_status = 'dirty' and deleted_at is not null`)
       .pluck()
       .all()
-    return deleteOrphanedThreads(threadIds, writeTime())
+    return deleteOrphanedThreads(threadIds, nextWriteTime())
   })()
   if (deleted > 0) notifyChangeLogsWritten()
 }

@@ -11,7 +11,7 @@ import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, NO_GC_EPOCH } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
-import { tombstone, writeTime } from '../db-ops/records.ts'
+import { nextWriteTime, tombstone } from '../db-ops/records.ts'
 import { requireGcEpoch } from './cursors.ts'
 import { getForeignKeysOf, getForeignKeysTo } from './foreign-keys.ts'
 import { requireSyncTable } from './sync-store.ts'
@@ -77,7 +77,7 @@ export function resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: s
       .prepare(`
         delete from ${requireSyncTable(table)} where ${missing} and updated_at < @gcEpoch and not (${isReferencedSql(table)})`)
       .run(values)
-    const now = writeTime()
+    const now = nextWriteTime()
     const lostIds = db()
       .prepare<[object], string>(
         `update ${table} set sync_status = 'dirty', updated_at = @now where ${missing} returning id`,
@@ -110,7 +110,7 @@ export function resolveMissingParent(table: SyncedTable, id: string): boolean {
         )
         .get(id)
       hasParent ||= found !== undefined
-      if (found?.deleted_at) return tombstone(table, [id], writeTime())
+      if (found?.deleted_at) return tombstone(table, [id], nextWriteTime())
       if (found) resolveMissingRows(parent, [found.id], NO_GC_EPOCH)
     }
   })()

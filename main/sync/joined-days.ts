@@ -7,22 +7,22 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { EntryRow } from '#db/records/journal.ts'
 import type { UnsyncedDayRow } from '#db/records/local-state.ts'
-import { type EntryBlock, readBlocks } from '#shared/entry-document.ts'
+import { type EntryBlock, parseEntryBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
-import { joinTexts } from '#shared/join-texts.ts'
+import { mergeTexts } from '#shared/merge-texts.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { db } from '../db/connection.ts'
 import { getEntryById } from '../db-ops/entries.ts'
 import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords, isContentEmpty } from '../db-ops/entry-content.ts'
 import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
-import { takeBackFromOthers } from '../db-ops/left-to-others.ts'
-import { notifyLocalWrite, updateRow, writeTime } from '../db-ops/records.ts'
-import { noteNewTime } from '../db-ops/row-versions.ts'
+import { clearReservations } from '../db-ops/other-device-reservations.ts'
+import { nextWriteTime, notifyLocalWrite, updateRow } from '../db-ops/records.ts'
+import { recordTimestampChange } from '../db-ops/row-versions.ts'
 
 /** Returns the blocks of a day's text: none if the day is deleted, null if the text can't be read. */
 function readDayText({ content, deleted_at }: Pick<EntryRow, 'content' | 'deleted_at'>): EntryBlock[] | null {
-  return deleted_at === null ? readBlocks(content) : []
+  return deleted_at === null ? parseEntryBlocks(content) : []
 }
 
 const isSameText = (a: EntryBlock[], b: EntryBlock[]) => JSON.stringify(a) === JSON.stringify(b)
@@ -40,7 +40,7 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
   const joinedText =
     !pulledText || isSameText(localText, pulledText)
       ? localText
-      : joinTexts(getCommonText(local.id, pulledText), newerText, isLocalLater ? pulledText : localText)
+      : mergeTexts(getCommonText(local.id, pulledText), newerText, isLocalLater ? pulledText : localText)
 
   // All other columns come from the later version. But the day only stays finished with the text that was finished.
   const laterVersion = isLocalLater ? local : pulled
@@ -52,12 +52,12 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
     is_finished === day.is_finished &&
     (deleted_at === null) === (day.deleted_at === null)
 
-  // If only the time of the local version changes, `noteNewTime` keeps open pages from taking that for another version.
+  // If only the time of the local version changes, `recordTimestampChange` keeps open pages from taking that for another version.
   if (pulledText && isSameAsJoined(pulled, pulledText)) {
-    if (isSameAsJoined(local, localText)) noteNewTime(local.id, local.updated_at, pulled.updated_at)
+    if (isSameAsJoined(local, localText)) recordTimestampChange(local.id, local.updated_at, pulled.updated_at)
     return false
   }
-  const now = writeTime(pulled.updated_at)
+  const now = nextWriteTime(pulled.updated_at)
   // The type has every other column of a day, so that the compiler complains here when a new one is added.
   const joinedColumns: Omit<EntryRow, 'id' | 'entry_date' | 'updated_at' | 'sync_status'> = {
     content,
@@ -66,7 +66,7 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
     deleted_at,
   }
   updateRow('entries', local.id, joinedColumns, now)
-  if (isSameAsJoined(local, localText)) noteNewTime(local.id, local.updated_at, now)
+  if (isSameAsJoined(local, localText)) recordTimestampChange(local.id, local.updated_at, now)
   db()
     .prepare('insert or replace into unsynced_days (entry_id, common_text) values (?, ?)')
     .run(local.id, pulledText && JSON.stringify(pulledText))
@@ -80,9 +80,9 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
  */
 function getCommonText(entryId: string, pulledText: EntryBlock[]): EntryBlock[] | null {
   const day = db().prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?').get(entryId)
-  const pushed = day?.pushed_text ? readBlocks(day.pushed_text) : null
+  const pushed = day?.pushed_text ? parseEntryBlocks(day.pushed_text) : null
   if (pushed && isSameText(pushed, pulledText)) return pulledText
-  return day ? readBlocks(day.common_text) : null
+  return day ? parseEntryBlocks(day.common_text) : null
 }
 
 /**
@@ -98,12 +98,12 @@ export async function finishJoinedDays(): Promise<void> {
   for (const { entryId, entryDate } of joinedDays) {
     db().transaction(() => {
       const day = getEntryById(entryId)
-      const now = writeTime()
+      const now = nextWriteTime()
       if (day)
         reconcileEntryAttachmentsInTransaction(entryId, collectAttachmentIds(parseEntryContent(day.content)), now)
       const isOutdated = day ? !day.is_finished || hasPulledAnalysis(entryId) : hasAnalysisOrMoments(entryId)
       if (isOutdated) {
-        takeBackFromOthers([entryId])
+        clearReservations([entryId])
         staleMonths.push(...forgetAnalyses([{ entryId, entryDate }], now).staleMonths)
       }
       db().prepare('delete from joined_days where entry_id = ?').run(entryId)

@@ -14,8 +14,12 @@ import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 import { db } from '../db/connection.ts'
 import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
-import { leaveFinishedDayToOthers, leaveToOthers, takeBackFromOthers } from '../db-ops/left-to-others.ts'
-import { insertAsGiven, tombstone, tombstoneBy, writeTime } from '../db-ops/records.ts'
+import {
+  clearReservations,
+  reserveFinishedDayForOtherDevice,
+  reserveForOtherDevice,
+} from '../db-ops/other-device-reservations.ts'
+import { insertStoredRow, nextWriteTime, tombstone, tombstoneRowsBy } from '../db-ops/records.ts'
 import { changeRowId, findDuplicateId } from './duplicate-rows.ts'
 import { findMissingParents } from './foreign-keys.ts'
 import { joinDay } from './joined-days.ts'
@@ -35,7 +39,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
   const duplicateId = findDuplicateId(table, row)
   const local = current ?? (duplicateId && resolveDuplicate(table, duplicateId, row))
   if (!local) {
-    insertAsGiven(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
+    insertStoredRow(table, toStored({ ...row, sync_status: SYNC_STATUS.SYNCED }))
     rememberUnreadableFields(table, row.id, unreadable)
     leaveAnalysisToOtherDevice(table, row)
     if (table === 'entry_analysis') cleanUpAfterPulledAnalysis(row)
@@ -58,7 +62,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
     } else if (hasChanges && !shouldReplaceChanges(table, local, row)) {
       return current ? 'known' : 'applied'
     }
-    if (current && duplicateId) tombstone(table, [duplicateId], writeTime(row.updated_at))
+    if (current && duplicateId) tombstone(table, [duplicateId], nextWriteTime(row.updated_at))
     storePulledRow(table, row)
     rememberUnreadableFields(table, row.id, unreadable)
     if (!hasChanges) leaveAnalysisToOtherDevice(table, row)
@@ -75,8 +79,8 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
  */
 function deleteDependentRows(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
   if (table === 'entries') db().prepare('insert or ignore into joined_days values (?)').run(id)
-  if (table === 'threads') tombstoneBy('relations', 'thread_id', [id], updated_at)
-  if (table === 'moments') tombstoneBy('relations', 'moment_id', [id], updated_at)
+  if (table === 'threads') tombstoneRowsBy('relations', 'thread_id', [id], updated_at)
+  if (table === 'moments') tombstoneRowsBy('relations', 'moment_id', [id], updated_at)
 }
 
 /**
@@ -89,7 +93,7 @@ function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, l
   const entryId = String(entry_id)
   if (!deleted_at)
     db().prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?').run(entryId)
-  else if (local && !local.deleted_at) forgetUnsyncedMoments(entryId, writeTime())
+  else if (local && !local.deleted_at) forgetUnsyncedMoments(entryId, nextWriteTime())
 }
 
 /**
@@ -98,14 +102,14 @@ function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, l
  * threads.
  */
 function leaveAnalysisToOtherDevice(table: SyncedTable, row: LocalSyncRecord) {
-  if (table === 'threads' && !row.summary) leaveToOthers(row.id)
-  if (table === 'entries') leaveFinishedDayToOthers(row.id)
+  if (table === 'threads' && !row.summary) reserveForOtherDevice(row.id)
+  if (table === 'entries') reserveFinishedDayForOtherDevice(row.id)
   if (table !== 'entry_analysis') return
   const entryId = String(row.entry_id)
   const isAnalysedElsewhere = !row.deleted_at && (row.status === 'running' || row.status === 'done')
-  if (isAnalysedElsewhere) return leaveToOthers(entryId)
-  takeBackFromOthers([entryId])
-  if (row.deleted_at) leaveFinishedDayToOthers(entryId) // the day was reopened there, and perhaps finished again
+  if (isAnalysedElsewhere) return reserveForOtherDevice(entryId)
+  clearReservations([entryId])
+  if (row.deleted_at) reserveFinishedDayForOtherDevice(entryId) // the day was reopened there, and perhaps finished again
 }
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
@@ -119,7 +123,7 @@ function resolveDuplicate(table: SyncedTable, duplicateId: string, row: LocalSyn
     // Two attempts to analyse a day are told apart by their ids, so the local one can't take the id of the other. The
     // local one is deleted instead, with everything that it has found.
     const entryId = String(row.entry_id)
-    forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], writeTime())
+    forgetAnalyses([{ entryId, entryDate: getEntryDateById(entryId) ?? '' }], nextWriteTime())
     return undefined
   }
   changeRowId(table, duplicateId, row.id)
@@ -177,7 +181,9 @@ function storePulledRow(table: SyncedTable, row: LocalSyncRecord, { except = [] 
 }
 
 function markDirty(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
-  db().prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`).run(writeTime(updated_at), id)
+  db()
+    .prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`)
+    .run(nextWriteTime(updated_at), id)
 }
 
 /**

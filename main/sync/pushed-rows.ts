@@ -8,8 +8,8 @@ import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type SyncAcknowledgement, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { db } from '../db/connection.ts'
 import { keepMessageOrder } from '../db-ops/chat-messages.ts'
-import { justAfter } from '../db-ops/records.ts'
-import { noteNewTime } from '../db-ops/row-versions.ts'
+import { millisecondAfter } from '../db-ops/records.ts'
+import { recordTimestampChange } from '../db-ops/row-versions.ts'
 import { requireSyncTable } from './sync-store.ts'
 
 /**
@@ -121,7 +121,7 @@ export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[])
       const hasChangedSince = row.sync_status === 'dirty'
       const now = hasChangedSince ? moveTimeAfter(row.updated_at, serverUpdatedAt) : serverUpdatedAt
       update.run(now, hasChangedSince ? 'dirty' : 'synced', id)
-      if (VERSIONED_TABLES.includes(table)) noteNewTime(id, row.updated_at, now)
+      if (VERSIONED_TABLES.includes(table)) recordTimestampChange(id, row.updated_at, now)
       if (hasChangedSince && table === 'entries') confirmPushedText(id)
     }
     if (table === 'chat_messages') keepMessageOrder(getChatIds(rows.map(({ id }) => id)))
@@ -141,7 +141,7 @@ function getChatIds(messageIds: string[]): string[] {
  * device's clock is behind, the time is moved to just after that of the backend.
  */
 function moveTimeAfter(localTime: string, serverTime: string): string {
-  const after = justAfter(serverTime)
+  const after = millisecondAfter(serverTime)
   return Date.parse(localTime) >= after ? localTime : new Date(after).toISOString()
 }
 

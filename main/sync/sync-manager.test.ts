@@ -24,7 +24,7 @@ import {
   setServiceStatus,
 } from '../app-state/app-state.ts'
 import { initUserCache, loadUserCache, saveUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { clearDEK, setDEK } from '../crypto/held-key.ts'
+import { clearDEK, setDEK } from '../crypto/unlocked-key.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { initSyncManager, onSyncCompleted, type SyncManager, shutdownSyncManager } from './sync-manager.ts'
 

@@ -2,7 +2,7 @@ import { type ChapterFigure, chapterFigureSchema } from '#shared/chapter-documen
 import { citationContentToPlainText } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { cutText } from '#shared/cut-text.ts'
-import { findWritten, withoutEscapes } from '#shared/markdown/escapes.ts'
+import { findInMarkdown, removeEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 
@@ -31,7 +31,7 @@ export function resolveChapterFigure(
   const isBorneOut =
     evidence !== '' && normalized(written).includes(evidence) && /\d/.test(value) && standsIn(evidence, value)
   const plain = (text: string) => momentMarkdownToPlainText(text).normalize('NFKC')
-  const asWritten = (text: string) => findWritten(written, text) ?? text
+  const asWritten = (text: string) => findInMarkdown(written, text) ?? text
   // Normalized, "…" has become three letters, and one figure that is too long would cost the whole chapter.
   const shown = {
     // Behind a word: by itself, "- 3 °C" would be an item of a list, and lose its sign.
@@ -45,7 +45,7 @@ const labelOf = (text: string) => cutText(citationContentToPlainText(text).trim(
 
 /** For comparing: without emphasis and backslashes, which a model copies or leaves out. */
 const normalized = (text: string) =>
-  withoutEscapes(text).replace(/[*`]/g, '').normalize('NFKC').replace(/\s+/g, ' ').trim()
+  removeEscapes(text).replace(/[*`]/g, '').normalize('NFKC').replace(/\s+/g, ' ').trim()
 
 /** Neither the "2" of "12 hours" nor the "1" of "1.5 km". */
 function standsIn(text: string, value: string): boolean {

@@ -20,7 +20,7 @@ import {
 } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import { cutText } from '#shared/cut-text.ts'
-import { findWritten, withoutEscapes } from '#shared/markdown/escapes.ts'
+import { findInMarkdown, removeEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { buildReference } from '../chat-tools/evidence.ts'
@@ -68,7 +68,7 @@ function textThatCites({ scenes }: ChapterDocument): string {
 }
 
 /** Shown as it is, while a model may have copied backslashes from the journal's Markdown. */
-const plain = (text: string, length: number) => bounded(withoutEscapes(text), length)
+const plain = (text: string, length: number) => bounded(removeEscapes(text), length)
 
 /** Without places that cite, and no longer than that. */
 function bounded(text: string, length: number): string {
@@ -179,7 +179,7 @@ class SceneWriter {
       candidate,
       texts.map((text) => ({ origin: 'moment_description', text })),
     )
-    const written = excerpt && texts.map((text) => findWritten(text, excerpt)).find((found) => found !== null)
+    const written = excerpt && texts.map((text) => findInMarkdown(text, excerpt)).find((found) => found !== null)
     const quote = momentMarkdownToPlainText(written || excerpt)
     return quote && quote.length <= MAX_PULL_QUOTE ? quote : null
   }

@@ -3,8 +3,8 @@
 import { readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DownloadedRelease, Release } from '#shell/updater.ts'
+import { writeFileAtomically } from '../atomic-file.ts'
 import { getWindowDataPath } from '../paths.ts'
-import { writeWholeFile } from '../whole-file.ts'
 
 const recordPath = () => join(getWindowDataPath(), 'staged-desktop-update.json')
 const checksumsOf = (release: Release) => release.files.map((file) => file.sha512).join(',')
@@ -15,7 +15,7 @@ export function stageUpdate(release: DownloadedRelease): void {
     checksums: checksumsOf(release),
     downloadedFile: release.downloadedFile,
   }
-  writeWholeFile(recordPath(), JSON.stringify(record))
+  writeFileAtomically(recordPath(), JSON.stringify(record))
 }
 
 export function isStagedUpdate(release: Release): boolean {

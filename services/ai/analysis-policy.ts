@@ -7,12 +7,12 @@
  */
 
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { joinSignals, LONGEST_TIMER_MS, waitForRetry } from '../abort.ts'
+import { combineSignals, MAX_TIMER_MS, waitForRetry } from '../abort.ts'
 import { createEvent } from '../in-process-event.ts'
 import {
-  AiFailsAtTextError,
   AiProviderResponseError,
   AiRateLimitError,
+  AiTextFailedError,
   isUnusableAnswer,
   TinfoilProxyPlaintextError,
 } from './errors.ts'
@@ -100,7 +100,7 @@ export class AnalysisRequestPolicy {
     { failsAlone = false }: { failsAlone?: boolean | 'perhaps' } = {},
   ): Promise<Result> {
     const generation = this.#generation
-    const joined = joinSignals([signal, generation.signal])
+    const joined = combineSignals([signal, generation.signal])
     const isAlone = failsAlone === 'perhaps' ? this.#failedAlone < MAX_FAILED_ALONE : failsAlone
     try {
       joined.signal.throwIfAborted()
@@ -109,7 +109,7 @@ export class AnalysisRequestPolicy {
       if (failsAlone) this.#failedAlone = 0
       return result
     } catch (error) {
-      if (error instanceof AiFailsAtTextError && failsAlone === 'perhaps') this.#failedAlone++
+      if (error instanceof AiTextFailedError && failsAlone === 'perhaps') this.#failedAlone++
       throw error
     } finally {
       joined.end()
@@ -118,7 +118,7 @@ export class AnalysisRequestPolicy {
 
   /** Returns once no request has to hold back. */
   async wait(signal?: AbortSignal): Promise<void> {
-    const joined = joinSignals([this.#generationOfWork().signal, signal])
+    const joined = combineSignals([this.#generationOfWork().signal, signal])
     try {
       joined.signal.throwIfAborted()
       while (this.rateLimited) await waitForRetry(this.#retryAt - Date.now(), joined.signal)
@@ -156,7 +156,7 @@ export class AnalysisRequestPolicy {
     if (isUnusableAnswer(second.error)) throw second.error
     // A rate limit is never one text's fault.
     const isAboutText = scope.getStore()?.failsAlone && !(second.error instanceof AiRateLimitError)
-    if (isAboutText) throw new AiFailsAtTextError(second.error)
+    if (isAboutText) throw new AiTextFailedError(second.error)
     this.pause('service_unavailable')
     throw second.error
   }
@@ -176,7 +176,7 @@ export class AnalysisRequestPolicy {
     clearTimeout(this.#cooldownTimer)
     const left = this.#retryAt - Date.now()
     if (left <= 0) this.#changed.emit()
-    else this.#cooldownTimer = setTimeout(() => this.#startCooldownTimer(), Math.min(left, LONGEST_TIMER_MS)).unref()
+    else this.#cooldownTimer = setTimeout(() => this.#startCooldownTimer(), Math.min(left, MAX_TIMER_MS)).unref()
   }
 
   #endCooldown(): void {

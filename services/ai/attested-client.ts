@@ -6,7 +6,7 @@
 import { randomBytes } from 'node:crypto'
 import type { Transport } from 'ehbp'
 import { isDev, isLocalSupabaseUrl as isOnThisMachine } from '#config/environment.ts'
-import { orAborted } from '../abort.ts'
+import { rejectOnAbort } from '../abort.ts'
 
 export interface AttestedClient {
   ready(): Promise<void>
@@ -31,7 +31,7 @@ export async function getSecureClient(proxyUrl: string, signal: AbortSignal): Pr
     clients.set(baseUrl, ready)
     ready.catch(() => clients.delete(baseUrl))
   }
-  return orAborted(ready, signal)
+  return rejectOnAbort(ready, signal)
 }
 
 export function getTinfoilProxyBaseUrl(proxyUrl: string): string {
@@ -43,7 +43,7 @@ async function prepareClient(baseUrl: string): Promise<AttestedClient> {
   longAnswers ??= allowLongAnswers()
   await longAnswers
   const client = isDev && isOnThisMachine(baseUrl) ? localClient(baseUrl) : await provingClient(baseUrl)
-  await orAborted(client.ready(), AbortSignal.timeout(READY_PATIENCE_MS))
+  await rejectOnAbort(client.ready(), AbortSignal.timeout(READY_PATIENCE_MS))
   return client
 }
 

@@ -6,7 +6,7 @@ import { runInNewContext } from 'node:vm'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { type AiProxy, type AiProxyOptions, startAiProxy } from '#dev/ai-proxy/server.ts'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
-import { SWITCHES_OFF } from '#dev/backend/switches.ts'
+import { DEFAULT_SWITCHES } from '#dev/backend/switches.ts'
 import { listen } from '#dev/listen.ts'
 import { signUp, type TestAccount } from '#dev/test-account.ts'
 import { ExtractionDraftOutputSchema } from '../analysis/extraction-schemas.ts'
@@ -40,7 +40,7 @@ beforeAll(async () => {
 afterEach(() => {
   service.reset()
   written.length = 0
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
 })
 
 afterAll(async () => {

@@ -71,8 +71,8 @@ export class AiSessionMissingError extends Error {
 }
 
 /** The service fails at this very text, as far as can be told. It goes on with others. */
-export class AiFailsAtTextError extends Error {
-  override readonly name = 'AiFailsAtTextError'
+export class AiTextFailedError extends Error {
+  override readonly name = 'AiTextFailedError'
   constructor(cause: unknown) {
     super('The AI service fails at this text', { cause })
   }
@@ -103,7 +103,7 @@ export function markRefusedText<Failure>(error: Failure): Failure {
  * Such a failure ends only the work it belongs to; everything else that analysis does goes on.
  */
 export function isUnusableAnswer(error: unknown): boolean {
-  return causeChain(error, 8).some((link) => unusableAnswers.has(link) || link instanceof AiFailsAtTextError)
+  return causeChain(error, 8).some((link) => unusableAnswers.has(link) || link instanceof AiTextFailedError)
 }
 
 /** A rate limit ends a whole batch of requests, where any other failure is the result of its own item. */

@@ -1,4 +1,4 @@
-import { AiFailsAtTextError, isUnusableAnswer } from './errors.ts'
+import { AiTextFailedError, isUnusableAnswer } from './errors.ts'
 
 const FIRST_WAIT_MS = 60_000
 
@@ -23,8 +23,7 @@ export class FailingTexts {
    * can be used, and not at all after its first trouble with the text.
    */
   waitAfter(error: unknown, text: string): number {
-    if (!(error instanceof AiFailsAtTextError))
-      return isUnusableAnswer(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
+    if (!(error instanceof AiTextFailedError)) return isUnusableAnswer(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
     const last = this.#waits.get(text)
     const waitMs = last ? Math.max(FIRST_WAIT_MS, 2 * last.waitMs) : 0
     this.#waits.set(text, { waitMs, until: Date.now() + waitMs })

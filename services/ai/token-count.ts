@@ -26,7 +26,7 @@ let heldSince = 0
  * To be awaited between one count and the next. The main process serves the window, and many small counts hold it as long as
  * a large one.
  */
-export async function letOthersBeServed(): Promise<void> {
+export async function yieldToEventLoop(): Promise<void> {
   if (performance.now() - heldSince <= LONGEST_HOLD_MS) return
   await nextTurn()
   heldSince = performance.now()

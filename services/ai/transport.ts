@@ -3,7 +3,7 @@
  * comes back is handed on unread. A failure is logged here, once, unless the caller gave up.
  */
 
-import { joinSignals, orAborted, waitForRetry, withSignalledBody } from '../abort.ts'
+import { abortBodyWithSignal, combineSignals, rejectOnAbort, waitForRetry } from '../abort.ts'
 import { createLogger } from '../logging/logger.ts'
 import { isAnalysisRequest } from './analysis-policy.ts'
 import { type AttestedClient, getSecureClient } from './attested-client.ts'
@@ -67,7 +67,7 @@ export async function postToTinfoilProxy(post: ProxyPost): Promise<Response> {
   const progress: Progress = { phase: 'secure_client_ready', retryCount: 0 }
   const startedAt = performance.now()
   const elapsed = () => Math.round(performance.now() - startedAt)
-  const joined = joinSignals([post.signal], timeoutMs)
+  const joined = combineSignals([post.signal], timeoutMs)
   try {
     joined.signal.throwIfAborted()
     progress.phase = 'context_budget'
@@ -81,7 +81,7 @@ export async function postToTinfoilProxy(post: ProxyPost): Promise<Response> {
       { ...post, body },
       { context, progress, canWait, signal: joined.signal },
     )
-    return withSignalledBody(response, joined)
+    return abortBodyWithSignal(response, joined)
   } catch (error) {
     joined.end()
     const cancelled = post.signal?.aborted === true
@@ -135,7 +135,7 @@ export async function getTinfoilVerificationDocument(proxyUrl: string): Promise<
 
 async function send(client: AttestedClient, post: ProxyPost, signal: AbortSignal): Promise<Response> {
   const { accessToken, requestId } = post
-  const token = await orAborted(
+  const token = await rejectOnAbort(
     Promise.resolve(typeof accessToken === 'function' ? accessToken() : accessToken),
     signal,
   )
@@ -148,14 +148,14 @@ async function send(client: AttestedClient, post: ProxyPost, signal: AbortSignal
     ...(requestId && { 'X-Request-Id': requestId }),
   }
   const path = normalizeProxyPath(post.path)
-  const response = await orAborted(client.fetch(path, { method: 'POST', headers, body: post.body, signal }), signal)
+  const response = await rejectOnAbort(client.fetch(path, { method: 'POST', headers, body: post.body, signal }), signal)
   // An error's text may fail to come as well.
   if (response.status === 429) {
     const answer = { provider: 'tinfoil', response, requestId: requestId ?? 'unknown' }
-    await orAborted(ensureAiProviderResponseOk(answer), signal)
+    await rejectOnAbort(ensureAiProviderResponseOk(answer), signal)
   }
   if (!response.ok && !response.headers.has(EHBP_RESPONSE_NONCE_HEADER)) {
-    throw await orAborted(buildPlaintextProxyError(response), signal)
+    throw await rejectOnAbort(buildPlaintextProxyError(response), signal)
   }
   return response
 }

@@ -4,7 +4,7 @@
  */
 
 import { z } from 'zod'
-import { findWritten } from '#shared/markdown/escapes.ts'
+import { findInMarkdown } from '#shared/markdown/escapes.ts'
 import { MomentSignificanceEnum, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
 import { isThreadProfileWithinBudget, MAX_THREAD_PROFILE_TOKENS } from '../ai/thread-profile.ts'
 
@@ -169,6 +169,6 @@ export function validateExtractionResult(data: unknown): ExtractionResult {
 
 /** The first three of these texts that stand in the moment word for word, each once. */
 export function validateMomentQuotes(visibleDescription: string, candidates: string[]): string[] {
-  const quotes = candidates.flatMap((candidate) => findWritten(visibleDescription, candidate.trim()) || [])
+  const quotes = candidates.flatMap((candidate) => findInMarkdown(visibleDescription, candidate.trim()) || [])
   return [...new Set(quotes)].slice(0, maxQuotesPerMoment)
 }

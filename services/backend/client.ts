@@ -7,8 +7,8 @@
  */
 
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
-import { NO_CONNECTION, refuseWebPage } from '#shared/no-connection.ts'
-import { joinSignals, withSignalledBody } from '../abort.ts'
+import { NO_CONNECTION_MESSAGE, rejectHtmlResponse } from '#shared/no-connection.ts'
+import { abortBodyWithSignal, combineSignals } from '../abort.ts'
 import { getSyncIssue } from './errors.ts'
 
 export type BackendClient = SupabaseClient
@@ -46,7 +46,7 @@ export class BackendUnreachableError extends Error {
   override readonly name = 'BackendUnreachableError'
 
   constructor() {
-    super(NO_CONNECTION)
+    super(NO_CONNECTION_MESSAGE)
   }
 }
 
@@ -100,10 +100,10 @@ export function withLimitedBody(response: Response, largest = LARGEST_ANSWER_BYT
 export function createTimeoutFetch(timeoutMs: number): typeof fetch {
   return async (input, init) => {
     const callers = init?.signal ?? (input instanceof Request ? input.signal : null)
-    const limit = joinSignals([callers], timeoutMs, `${TIMED_OUT} after ${timeoutMs}ms`)
+    const limit = combineSignals([callers], timeoutMs, `${TIMED_OUT} after ${timeoutMs}ms`)
     try {
-      const answer = refuseWebPage(await fetch(input, { ...init, signal: limit.signal }))
-      return withSignalledBody(withLimitedBody(answer), limit)
+      const answer = rejectHtmlResponse(await fetch(input, { ...init, signal: limit.signal }))
+      return abortBodyWithSignal(withLimitedBody(answer), limit)
     } catch (error) {
       limit.end()
       throw error

@@ -2,15 +2,15 @@
 const ESCAPE = /\\([!-/:-@[-`{-~])/g
 
 /** For comparing texts, and for whoever reads them as they are: the backslashes are no part of the words. */
-export const withoutEscapes = (markdown: string) => markdown.replace(ESCAPE, '$1')
+export const removeEscapes = (markdown: string) => markdown.replace(ESCAPE, '$1')
 
 /**
  * Where words stand in a text, as they are written there: whoever copied them may have left out its backslashes. Null when they
  * don't.
  */
-export function findWritten(markdown: string, words: string): string | null {
+export function findInMarkdown(markdown: string, words: string): string | null {
   if (markdown.includes(words)) return words
   if (!markdown.includes('\\')) return null
-  const written = withoutEscapes(words).replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&')
+  const written = removeEscapes(words).replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&')
   return new RegExp(written).exec(markdown)?.[0] ?? null
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { AWKWARD_LINES, BOLD_EDGES } from '#dev/awkward-lines.ts'
-import { type EntryBlock, textOf } from '../entry-document.ts'
+import { contentToText, type EntryBlock } from '../entry-document.ts'
 import { momentMarkdownToPlainText } from '../moment-markdown.ts'
 import { blockJsonToMarkdown } from './block-markdown.ts'
-import { findWritten } from './escapes.ts'
+import { findInMarkdown } from './escapes.ts'
 import { markdownToBlocks } from './markdown-to-blocks.ts'
 import { writeMarkdown } from './write-markdown.ts'
 
@@ -14,7 +14,7 @@ const block = (type: string, text: string, children: EntryBlock[] = [], props?: 
 
 /** Everything that goes from a day to its moments, to the export and into a message goes this way. */
 test('awkward lines are read as they were typed, whatever stands around them', () => {
-  const typesAndTexts = (blocks: EntryBlock[]) => blocks.map(({ type, content }) => [type, textOf(content)])
+  const typesAndTexts = (blocks: EntryBlock[]) => blocks.map(({ type, content }) => [type, contentToText(content)])
   for (const line of AWKWARD_LINES) {
     expect(momentMarkdownToPlainText(writeMarkdown([block('paragraph', line)]))).toBe(line)
     for (const type of ['paragraph', 'bulletListItem', 'numberedListItem', 'checkListItem', 'quote']) {
@@ -114,6 +114,6 @@ test.each([
 })
 
 test('words are found in a text that holds them with backslashes', () => {
-  expect(findWritten('So 3\\*10 \\<b> (or 4\\*12).', '3*10 <b> (or')).toBe('3\\*10 \\<b> (or')
-  expect(findWritten('So 3\\*10.', '3*11')).toBeNull()
+  expect(findInMarkdown('So 3\\*10 \\<b> (or 4\\*12).', '3*10 <b> (or')).toBe('3\\*10 \\<b> (or')
+  expect(findInMarkdown('So 3\\*10.', '3*11')).toBeNull()
 })

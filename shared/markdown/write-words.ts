@@ -4,7 +4,7 @@
  * the beginning of a text, and for bold words whose edge it could not see.
  */
 
-import { textOf } from '../entry-document.ts'
+import { contentToText } from '../entry-document.ts'
 
 type Place = 'lines' | 'heading' | 'cell' | 'link'
 
@@ -83,7 +83,7 @@ function addWords(words: Words, content: unknown): void {
   if (href) {
     // Whoever breaks a line right behind an address makes the break a part of the link.
     addWhole(words, writeLink(href, inner))
-    words.text += /\s*$/.exec(textOf(inner))?.[0] ?? ''
+    words.text += /\s*$/.exec(contentToText(inner))?.[0] ?? ''
   } else if (text === undefined) addWords(words, inner)
   else if (styles.code) addCode(words, text)
   else {
@@ -104,7 +104,7 @@ function addWhole(words: Words, written: string): void {
 }
 
 function writeLink(href: string, content: unknown): string {
-  if (textOf(content).trim() === href && href.replace(ADDRESS, '') === '') return href
+  if (contentToText(content).trim() === href && href.replace(ADDRESS, '') === '') return href
   return `[${writeWords(content, 'link').trim()}](${href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, '\\$&')})`
 }
 

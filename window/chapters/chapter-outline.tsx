@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import { TableOfContentsRail } from '../frame/page/table-of-contents-rail.tsx'
-import { prefersStillness } from '../ui/motion.ts'
+import { prefersReducedMotion } from '../ui/motion.ts'
 import { chapterOutlineItems } from './outline-items.ts'
 
 /** Beside the text, as long as there is room. */
@@ -22,7 +22,9 @@ export function ChapterOutline({ document: chapter }: { document: ChapterDocumen
 }
 
 function scrollToChapterSection(id: string): void {
-  document.getElementById(id)?.scrollIntoView({ block: 'start', behavior: prefersStillness() ? 'instant' : 'smooth' })
+  document
+    .getElementById(id)
+    ?.scrollIntoView({ block: 'start', behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
 }
 
 /** A section counts once its top has come so near to the top of the view. */

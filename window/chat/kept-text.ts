@@ -21,7 +21,7 @@ export function useKeptText(read: () => Promise<string>, save: (text: string) =>
   useEffect(() => {
     let isShown = true
     const join = (kept: string) => {
-      const whole = joinTexts(kept, latest.current)
+      const whole = appendTypedText(kept, latest.current)
       // Whoever has left by now had typed it all the same.
       if (latest.current) save(whole)
       if (isShown) show(whole)
@@ -42,4 +42,4 @@ export function useKeptText(read: () => Promise<string>, save: (text: string) =>
 }
 
 /** What comes back stands before what was typed meanwhile. The editor ends each text with a line break. */
-export const joinTexts = (back: string, typed: string) => [back.trimEnd(), typed].filter(Boolean).join(' ')
+export const appendTypedText = (back: string, typed: string) => [back.trimEnd(), typed].filter(Boolean).join(' ')

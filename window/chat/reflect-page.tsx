@@ -1,7 +1,7 @@
 import { getRouteApi, Navigate } from '@tanstack/react-router'
 import { useState } from 'react'
 import { chatDisplayName, useChat } from '../data/chats.ts'
-import { useProvenMissing } from '../data/proven-missing.ts'
+import { useIsConfirmedMissing } from '../data/confirmed-missing.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { ChatConversation, type ChatConversationProps } from './conversation/chat-conversation.tsx'
 import { UnreadableChat } from './conversation/unreadable-chat.tsx'
@@ -37,7 +37,7 @@ interface StoredChatProps extends Pick<ChatConversationProps, 'firstPrompt' | 'o
 
 function StoredChat({ id, messageId, ...first }: StoredChatProps) {
   const chat = useChat(id)
-  const isGone = useProvenMissing(chat, chat.data === null)
+  const isGone = useIsConfirmedMissing(chat, chat.data === null)
   if (chat.data) {
     return (
       <>

@@ -2,7 +2,7 @@ import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { AWKWARD_LINES } from '#dev/awkward-lines.ts'
 import { useBuiltPage } from '#dev/test-page.ts'
-import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
+import { contentToText, type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 
 // Runs in a real browser, which has a real cursor, selection, clipboard and scrolling. React runs in strict mode, which
 // mounts every component twice.
@@ -40,7 +40,7 @@ async function readBlocks(): Promise<string[]> {
   return [...walkBlocks(day)].map(({ type, props, content }) => {
     if (type === 'image') return props?.url ? `[${props.name}]` : `${props?.name}?`
     if (type === 'divider') return '---'
-    return Array.isArray(content) ? textOf(content) : `${type}`
+    return Array.isArray(content) ? contentToText(content) : `${type}`
   })
 }
 

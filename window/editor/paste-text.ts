@@ -1,5 +1,5 @@
 import { Selection } from '@tiptap/pm/state'
-import { type EntryBlock, textOf } from '#shared/entry-document.ts'
+import { contentToText, type EntryBlock } from '#shared/entry-document.ts'
 import { prepareCopiedHtml } from './corrections/copied-html.ts'
 import type { JournalBlockNoteEditor } from './schema.ts'
 
@@ -105,7 +105,7 @@ function getVisibleText(blocks: EntryBlock[]): string {
       number = previousType === type || props?.start === number + 1 ? number + 1 : 1
       text += `${number}. `
     }
-    text += `${textOf(content)}\n${getVisibleText(children)}`
+    text += `${contentToText(content)}\n${getVisibleText(children)}`
     previousType = type
   }
   return text

@@ -1,5 +1,5 @@
 import { blockToNode } from '@blocknote/core'
-import { type EntryBlock, textOf } from '#shared/entry-document.ts'
+import { contentToText, type EntryBlock } from '#shared/entry-document.ts'
 import { type JournalBlockNoteEditor, journalEditorSchema } from './schema.ts'
 
 /**
@@ -15,7 +15,7 @@ export function replaceUnknownBlocks(blocks: EntryBlock[], schema: JournalBlockN
       blockToNode(withoutChildren as Parameters<typeof blockToNode>[0], schema, journalEditorSchema.styleSchema)
       return { ...block, children }
     } catch {
-      return { id: block.id, type: 'paragraph', content: textOf(block.content), children }
+      return { id: block.id, type: 'paragraph', content: contentToText(block.content), children }
     }
   })
 }

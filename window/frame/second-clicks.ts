@@ -5,7 +5,7 @@ const LAYER = '[role=dialog], [role=alertdialog]'
  * Many people click twice on whatever opens something. The second press never reaches what has opened under the pointer
  * meanwhile: it would choose a word of a day there, which the next key replaces, or open one thing more.
  */
-export function holdBackSecondClicks(): void {
+export function ignoreStraySecondClicks(): void {
   let pressed: Element | undefined
   let isStray = false
   const watch = (event: MouseEvent) => {

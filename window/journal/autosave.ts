@@ -18,9 +18,9 @@
 import type { ImportedImageAttachment, ImportImageAttachmentInput } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { ENTRY_CHANGED, type Entry } from '#shared/entries.ts'
-import { type EntryBlock, isTextEmpty, readBlocks, walkBlocks } from '#shared/entry-document.ts'
+import { areBlocksEmpty, type EntryBlock, parseEntryBlocks, walkBlocks } from '#shared/entry-document.ts'
 import { isImageRefusal } from '#shared/entry-images.ts'
-import { joinTexts } from '#shared/join-texts.ts'
+import { mergeTexts } from '#shared/merge-texts.ts'
 import { hasWrittenContent } from './written-content.ts'
 
 const AUTOSAVE_DELAY_MS = 800
@@ -200,13 +200,13 @@ export class Autosave {
    * unsaved changes, and throws if there are.
    */
   #getMergedText(stored: Entry | null): EntryBlock[] | null {
-    const storedText = readBlocks(stored?.content ?? null)
+    const storedText = parseEntryBlocks(stored?.content ?? null)
     const base = this.#findMergeBase(stored)
-    const isStillEmpty = base === '[]' && isTextEmpty(this.#text)
+    const isStillEmpty = base === '[]' && areBlocksEmpty(this.#text)
     const hasOwnChanges = !this.#isUnreadable && base !== this.#content && !isStillEmpty
     if (!hasOwnChanges) return storedText
     if (storedText === null) throw new Error('The saved content of this entry is invalid')
-    return joinTexts(readBlocks(base), this.#text, storedText)
+    return mergeTexts(parseEntryBlocks(base), this.#text, storedText)
   }
 
   /**
@@ -227,7 +227,7 @@ export class Autosave {
   }
 
   #loadContent(content: string | null): void {
-    const text = readBlocks(content)
+    const text = parseEntryBlocks(content)
     this.#isUnreadable = text === null
     this.#storedContent = content
     this.#setText(text ?? [])
@@ -350,7 +350,7 @@ export class Autosave {
    */
   #findUnknownImages(): Set<EntryBlock> {
     const knownUrls = new Set(
-      [...findImageBlocks(readBlocks(this.#storedContent) ?? [])].map(({ props }) => props?.url),
+      [...findImageBlocks(parseEntryBlocks(this.#storedContent) ?? [])].map(({ props }) => props?.url),
     )
     const isUnknown = (url: unknown) => Boolean(url) && !knownUrls.has(url) && !this.#importedUrls.has(url)
     return new Set([...findImageBlocks(this.#text)].filter(({ props }) => isUnknown(props?.url)))
@@ -485,7 +485,7 @@ export class Autosave {
     const props = { name, url, showPreview: true }
     // The journal has added the image to the stored text. Add it to the merge base too: if the user removes the image
     // here, a merge must not restore it.
-    this.#storedContent = JSON.stringify(withBlockProps(readBlocks(this.#storedContent) ?? [], blockId, props))
+    this.#storedContent = JSON.stringify(withBlockProps(parseEntryBlocks(this.#storedContent) ?? [], blockId, props))
     if (this.#hasImageBlock(blockId)) {
       // Add the image here too, even if the editor that uploaded it is closed. Otherwise the next save would remove it
       // from the journal.

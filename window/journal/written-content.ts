@@ -1,4 +1,4 @@
-import { type EntryBlock, textOf, walkBlocks } from '#shared/entry-document.ts'
+import { contentToText, type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { stripImageBlocks } from '#shared/entry-images.ts'
 
 /**
@@ -7,7 +7,7 @@ import { stripImageBlocks } from '#shared/entry-images.ts'
  */
 export function hasWrittenContent(blocks: EntryBlock[]): boolean {
   for (const { type, content } of walkBlocks(stripImageBlocks(blocks))) {
-    if ((typeof type === 'string' && type !== 'paragraph') || textOf(content).trim() !== '') return true
+    if ((typeof type === 'string' && type !== 'paragraph') || contentToText(content).trim() !== '') return true
   }
   return false
 }

@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { usePictures } from '../data/pictures.ts'
+import { useImages } from '../data/images.ts'
 import { queryKeys } from '../data/query-keys.ts'
 import { queryPresets } from '../data/query-presets.ts'
 import { Carousel, CarouselContent, CarouselDots, CarouselItem } from '../ui/carousel.tsx'
@@ -12,7 +12,7 @@ export function MomentImageCarousel({ momentId }: { momentId: string }) {
     queryFn: () => window.attachments.getForMoment(momentId),
     staleTime: 0, // photographs are matched later than the moment is written, and no change of a moment tells of it
   })
-  const pictures = usePictures(images.map(({ id }) => id))
+  const pictures = useImages(images.map(({ id }) => id))
   if (pictures.some(({ status }) => status === 'loading')) return null
   const shown = images.flatMap((image, index) => {
     const source = pictures[index]?.source

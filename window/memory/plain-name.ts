@@ -1,4 +1,4 @@
-import { textOf, walkBlocks } from '#shared/entry-document.ts'
+import { contentToText, walkBlocks } from '#shared/entry-document.ts'
 
 /** The name of a moment on one line. Older ones were stored as blocks of the editor. */
 export function plainName(name: string | null | undefined): string {
@@ -10,7 +10,7 @@ export function plainName(name: string | null | undefined): string {
 function textOfBlocks(text: string): string {
   if (!text.trimStart().startsWith('[{')) return text
   try {
-    return [...walkBlocks(JSON.parse(text))].map(({ content }) => textOf(content)).join(' ')
+    return [...walkBlocks(JSON.parse(text))].map(({ content }) => contentToText(content)).join(' ')
   } catch {
     return text
   }

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { type ReactNode, useMemo, useRef, useState } from 'react'
 import type { DatedAttachmentImageItem } from '#shared/attachments.ts'
-import { usePicture } from '../data/pictures.ts'
+import { useImage } from '../data/images.ts'
 import { queryKeys } from '../data/query-keys.ts'
 import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
@@ -100,7 +100,7 @@ function ThreadMediaTile({ image }: { image: DatedAttachmentImageItem }) {
   const isNear = useIsNear(tile)
   const [isOpen, setOpen] = useState(false)
   const [wasLoaded, setLoaded] = useState(false)
-  const { status, source } = usePicture(isNear || wasLoaded ? id : undefined, 'small')
+  const { status, source } = useImage(isNear || wasLoaded ? id : undefined, 'small')
   if (status === 'available' && !wasLoaded) setLoaded(true)
   const label = name.trim() || 'Journal image'
 
@@ -145,7 +145,7 @@ interface WholePictureProps {
 
 /** Begins with the small copy in the size of the whole, so that nothing jumps when the picture itself has been read. */
 function WholePicture({ image: { id, width, height }, label, preview }: WholePictureProps) {
-  const { source = preview } = usePicture(id, 'whole')
+  const { source = preview } = useImage(id, 'whole')
   const ratio = width / height
   return (
     <img

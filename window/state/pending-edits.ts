@@ -4,7 +4,7 @@
  */
 
 import { create } from 'zustand'
-import { CLOSING_PATIENCE_MS } from '#shared/closing-patience.ts'
+import { CLOSING_TIMEOUT_MS } from '#shared/closing-timeout.ts'
 import { toast } from '../ui/toast.tsx'
 
 type Saver = () => Promise<unknown>
@@ -48,7 +48,7 @@ async function saveBeforeClosing(): Promise<void> {
   // Many photos on their way into the journal take longer than the program waits.
   const late = setTimeout(() => {
     toast.info('Your entry is still being saved. Please close again in a moment.', { id: REFUSAL_ID, duration: 4000 })
-  }, CLOSING_PATIENCE_MS)
+  }, CLOSING_TIMEOUT_MS)
   try {
     await savePendingEdits()
     forgetRefusedClose()

@@ -1,7 +1,7 @@
 import useEmblaCarousel from 'embla-carousel-react'
 import { type ComponentProps, createContext, useContext, useEffect, useState } from 'react'
 import { cn } from './cn.ts'
-import { prefersStillness } from './motion.ts'
+import { prefersReducedMotion } from './motion.ts'
 
 type Options = NonNullable<Parameters<typeof useEmblaCarousel>[0]>
 type Orientation = 'horizontal' | 'vertical'
@@ -51,9 +51,9 @@ export function Carousel({ opts, orientation = 'horizontal', className, ...props
         viewportRef,
         orientation,
         ...place,
-        scrollTo: (index) => engine?.scrollTo(index, prefersStillness()),
-        scrollPrev: () => engine?.scrollPrev(prefersStillness()),
-        scrollNext: () => engine?.scrollNext(prefersStillness()),
+        scrollTo: (index) => engine?.scrollTo(index, prefersReducedMotion()),
+        scrollPrev: () => engine?.scrollPrev(prefersReducedMotion()),
+        scrollNext: () => engine?.scrollNext(prefersReducedMotion()),
       }}
     >
       <section data-slot="carousel" className={cn('relative min-w-0', className)} {...props} />

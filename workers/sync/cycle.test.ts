@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import sodium from 'sodium-native'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
-import { SWITCHES_OFF } from '#dev/backend/switches.ts'
+import { DEFAULT_SWITCHES } from '#dev/backend/switches.ts'
 import { type Device, startDevice } from '#dev/devices/device.ts'
 import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
@@ -38,7 +38,7 @@ beforeEach(async () => {
   }
 })
 afterEach(async () => {
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
   await backend.sql('delete from gc_metadata')
 })
 
@@ -105,7 +105,7 @@ test('syncs the text of a day at once, and a photo that could not be uploaded in
   expect(await other.readDay(DAY)).toContain('s1')
   expect(await other.dump('entry_attachments')).toEqual([])
 
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
   expect(await laptop.sync()).toMatchObject({ outcome: 'success' })
   await other.sync()
   expect(await other.dump('entry_attachments')).toHaveLength(1)
@@ -122,7 +122,7 @@ test('removes the file of a deleted photo in the next cycle if that failed at fi
   expect(result?.pushResults?.[1], 'otherwise another cycle would follow at once, again and again').toMatchObject({
     pushed: 0,
   })
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
   for (const device of [laptop, other, laptop]) await device.sync()
   expect(await backend.sql('select 1 from storage.objects where owner_id = $1', [userId])).toEqual([])
   expect(await laptop.countUnsynced()).toEqual({})
@@ -324,7 +324,7 @@ test('uploads a restored photo again from a device that still has its file', asy
   await other.sync()
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   await laptop.sync()
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
   for (const device of [laptop, other]) await device.sync()
   expect(await other.missingPhotos()).toEqual([])
 })
@@ -338,7 +338,7 @@ test('downloads a photo again once its damaged file has been opened', async () =
   Object.assign(backend.switches, { path: '/storage', failWith: 503 })
   await other.sync()
   expect(await other.missingPhotos(), 'the damaged file stays until it can be replaced').toEqual([])
-  Object.assign(backend.switches, SWITCHES_OFF)
+  Object.assign(backend.switches, DEFAULT_SWITCHES)
   await other.lookAtPhotos()
   await other.sync()
   expect(await other.lookAtPhotos()).toEqual(['available'])

@@ -2,7 +2,7 @@
 import { QueryClientProvider } from '@tanstack/react-query'
 import { createRoot } from 'react-dom/client'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { NO_CONNECTION } from '#shared/no-connection.ts'
+import { NO_CONNECTION_MESSAGE } from '#shared/no-connection.ts'
 import { createQueryClient } from '../../data/query-client.ts'
 import { accountId, type FakeBackend, installFakeBackend } from '../../testing/fake-backend.ts'
 import { appStateSnapshot, type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
@@ -36,7 +36,7 @@ async function draw<Result>(useIt: () => Result) {
 
 test.each<[string, FakeAnswers, boolean, string | null, number]>([
   ['succeeds', {}, false, null, 1],
-  ['fails without the backend, and deletes nothing', {}, true, NO_CONNECTION, 0],
+  ['fails without the backend, and deletes nothing', {}, true, NO_CONNECTION_MESSAGE, 0],
   [
     'fails when the data stays',
     { 'app-state:clear-all-data': () => ({ success: false, error: 'Disk is read-only' }) },
@@ -80,5 +80,5 @@ test.each([
 ])('a backend %s is told in our own words', async (_case, body, status, type) => {
   const { result } = await draw(useSignIn)
   vi.stubGlobal('fetch', async () => new Response(body, { status, headers: { 'content-type': type } }))
-  await expect(result.mutateAsync(ada)).rejects.toThrow(NO_CONNECTION)
+  await expect(result.mutateAsync(ada)).rejects.toThrow(NO_CONNECTION_MESSAGE)
 })

@@ -5,7 +5,7 @@
 
 import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
-import { NO_CONNECTION, refuseWebPage } from '#shared/no-connection.ts'
+import { NO_CONNECTION_MESSAGE, rejectHtmlResponse } from '#shared/no-connection.ts'
 
 /** For so long the library leaves a refresh alone that has just failed. */
 const REFRESH_PAUSE_MS = 60_000
@@ -51,16 +51,16 @@ export function getBackendClient(): BackendClient {
 /** Its failure is told as it is, and the browser's own words for a missing or silent connection are not for the user. */
 export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameters<typeof fetch>): Promise<Response> {
   try {
-    return refuseWebPage(await fetch(input, { ...init, signal: AbortSignal.timeout(timeoutMs) }))
+    return rejectHtmlResponse(await fetch(input, { ...init, signal: AbortSignal.timeout(timeoutMs) }))
   } catch (error) {
-    throw new Error(NO_CONNECTION, { cause: error })
+    throw new Error(NO_CONNECTION_MESSAGE, { cause: error })
   }
 }
 
 /** The library tells of a backend in trouble as "{}", and otherwise treats it like a missing connection. */
 async function fetchAnswer(...request: Parameters<typeof fetch>): Promise<Response> {
   const answer = await fetchWithin(REQUEST_TIMEOUT_MS, ...request)
-  if (answer.status >= 500) throw new Error(NO_CONNECTION)
+  if (answer.status >= 500) throw new Error(NO_CONNECTION_MESSAGE)
   return answer
 }
 

@@ -1,5 +1,5 @@
 import { type MouseEvent, useRef, useState } from 'react'
-import { type PictureSize, usePicture } from '../../data/pictures.ts'
+import { type ImageSize, useImage } from '../../data/images.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { useIsNear } from '../../ui/use-is-near.ts'
@@ -9,7 +9,7 @@ const SIGHT_MARGIN = 300
 interface LazyAttachmentImageProps {
   attachmentId: string
   alt: string
-  size?: PictureSize
+  size?: ImageSize
   /** Read at once, in view or not. */
   eager?: boolean
   /** Fills the frame and loses its edges, instead of fitting in whole. */
@@ -27,7 +27,7 @@ export function LazyAttachmentImage({
   const frame = useRef<HTMLSpanElement>(null)
   const isNear = useIsNear(frame, SIGHT_MARGIN)
   const [attempt, setAttempt] = useState(0)
-  const { status, source } = usePicture(eager || isNear ? attachmentId : undefined, size, attempt)
+  const { status, source } = useImage(eager || isNear ? attachmentId : undefined, size, attempt)
   return (
     <span ref={frame} className="block size-full overflow-hidden rounded-[inherit]">
       {source ? (

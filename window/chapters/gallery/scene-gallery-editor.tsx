@@ -2,7 +2,7 @@ import { type RefObject, useState } from 'react'
 import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
 import type { ChapterImageCandidate, SynthesisPeriod } from '#shared/synthesis.ts'
 import { useSaveSceneGallery, useSceneGalleryOptions } from '../../data/chapters.ts'
-import { usePicture } from '../../data/pictures.ts'
+import { useImage } from '../../data/images.ts'
 import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Checkbox } from '../../ui/checkbox.tsx'
@@ -170,7 +170,7 @@ function SelectedImages({ items, onChange, onRemove }: SelectedImagesProps) {
 }
 
 function Thumbnail({ attachmentId }: { attachmentId: string | undefined }) {
-  const { status, source } = usePicture(attachmentId, 'small')
+  const { status, source } = useImage(attachmentId, 'small')
   return (
     <span className="grid size-16 shrink-0 place-items-center overflow-hidden rounded-picture bg-well text-ink-faint text-note">
       {source && <img src={source} alt="" className="size-full object-cover dark:brightness-90" />}

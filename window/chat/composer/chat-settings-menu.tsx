@@ -2,8 +2,8 @@ import { SlidersHorizontal } from 'lucide-react'
 import { memo, useEffect, useEffectEvent, useState } from 'react'
 import { getModelConfig, TINFOIL_REFLECT_MODELS } from '#shared/models.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
+import { useIsConfirmedMissing } from '../../data/confirmed-missing.ts'
 import { usePersonas } from '../../data/personas.ts'
-import { useProvenMissing } from '../../data/proven-missing.ts'
 import { Button } from '../../ui/button.tsx'
 import {
   DropdownMenu,
@@ -118,7 +118,7 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
 /** A reflection whose persona was deleted goes on with the default one. */
 function useResetOfMissingPersona({ personaId, setPersona }: ChatSettings) {
   const { personas, isSuccess, refetch } = usePersonas()
-  const isGone = useProvenMissing({ refetch }, isSuccess && !personas.some(({ id }) => id === personaId))
+  const isGone = useIsConfirmedMissing({ refetch }, isSuccess && !personas.some(({ id }) => id === personaId))
   const reset = useEffectEvent(() => void setPersona(DEFAULT_REFLECTION_PERSONA_ID).catch(() => {}))
   useEffect(() => {
     if (isGone) reset()

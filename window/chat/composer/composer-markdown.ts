@@ -1,7 +1,7 @@
 /** Messages are Markdown outside the composer and blocks inside it. */
 
 import { inlineContentToNodes } from '@blocknote/core'
-import { type EntryBlock, textOf } from '#shared/entry-document.ts'
+import { contentToText, type EntryBlock } from '#shared/entry-document.ts'
 import { type InlineItem, markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 import { writeMarkdown } from '#shared/markdown/write-markdown.ts'
 import { parseReflectionContextHref } from '#shared/reflection-context-links.ts'
@@ -74,5 +74,7 @@ function sourceToLink(item: InlineItem & { props?: { href: string; title: string
 
 function linkToSource(item: InlineItem) {
   const { href = '', content } = item
-  return parseReflectionContextHref(href) ? { type: REFLECTION_MENTION, props: { href, title: textOf(content) } } : item
+  return parseReflectionContextHref(href)
+    ? { type: REFLECTION_MENTION, props: { href, title: contentToText(content) } }
+    : item
 }

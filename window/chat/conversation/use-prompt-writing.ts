@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useState } from 'react'
 import { chatMessagesRepository } from '../../data/repositories.ts'
-import { joinTexts, useKeptText } from '../kept-text.ts'
+import { appendTypedText, useKeptText } from '../kept-text.ts'
 import { useChatRewind } from '../rewind/use-chat-rewind.ts'
 import type { ChatSession } from '../session/use-chat-session.ts'
 
@@ -43,7 +43,7 @@ export function usePromptWriting(reflectionId: string, session: ChatSession) {
       clearError()
       void answer(id)
       // Once the composer has emptied itself. By then one may have written on.
-      setTimeout(() => write(joinTexts(previousDraft, latest.current)))
+      setTimeout(() => write(appendTypedText(previousDraft, latest.current)))
       return true
     } catch {
       setError(NOT_COMMITTED)

@@ -13,7 +13,7 @@ import {
   stripUnresolvedCitationMarkers,
 } from '#shared/citation-markers.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
-import { withoutEscapes } from '#shared/markdown/escapes.ts'
+import { removeEscapes } from '#shared/markdown/escapes.ts'
 import { readMarkdown } from '#shared/markdown/read-markdown.ts'
 import { isHttpLink } from '../../ui/markdown-parts.tsx'
 import type { SourceTarget } from '../source-links.tsx'
@@ -31,7 +31,7 @@ export function citationMarkersToLinks(content: string, citations: ReflectionCit
 }
 
 /** The words of a source are shown as they are. A model may have copied them with the backslashes that they are stored with. */
-export const escapeCitationLabel = (text: string) => withoutEscapes(text).replace(/[\\[\]*_`~]/g, '\\$&')
+export const escapeCitationLabel = (text: string) => removeEscapes(text).replace(/[\\[\]*_`~]/g, '\\$&')
 
 /** Some models put a hard space behind the marks of a heading, which then is none. */
 const normalizeHeadingMarkers = (text: string) => text.replace(/^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm, '$1 ')

@@ -7,7 +7,7 @@
  * the end would be no sign: it also changes when a message grows.
  */
 
-import { prefersStillness } from '../../ui/motion.ts'
+import { prefersReducedMotion } from '../../ui/motion.ts'
 
 type Place = { messageId: string } | 'end' | 'free'
 
@@ -111,7 +111,7 @@ export class MessageScroller {
   #goTo(place: Place, isSmooth: boolean): void {
     this.#stopGliding()
     this.#place = this.#isThere(place) ? place : 'end'
-    if (isSmooth && !prefersStillness()) this.#glide()
+    if (isSmooth && !prefersReducedMotion()) this.#glide()
     this.#settle()
   }
 

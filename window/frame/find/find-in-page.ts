@@ -1,6 +1,6 @@
 /** Finds a text in what the window shows, and marks it without touching the page's own markup. */
 
-import { findWritten } from '#shared/highlight.ts'
+import { findIgnoringCase } from '#shared/highlight.ts'
 
 const ALL = 'orvale-find'
 const ACTIVE = 'orvale-find-active'
@@ -15,7 +15,7 @@ export function findTextMatches(root: Node, query: string): Range[] {
   const matches: Range[] = []
   const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
   for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    const places = findWritten(text.nodeValue ?? '', wanted)
+    const places = findIgnoringCase(text.nodeValue ?? '', wanted)
     if (places.length === 0 || !isShown(text.parentElement)) continue
     for (const { start, end } of places) {
       const match = new Range()

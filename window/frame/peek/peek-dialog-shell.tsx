@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialog.tsx'
-import { prefersStillness } from '../../ui/motion.ts'
+import { prefersReducedMotion } from '../../ui/motion.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 
 /** How long the dialog takes to fade away. */
@@ -23,7 +23,7 @@ let shownShells = 0
 /** The large dialog around every peek. */
 export function PeekDialogShell({ title, description, onClose, children }: PeekDialogShellProps) {
   const [isClosing, setClosing] = useState(false)
-  const [delay] = useState(() => (prefersStillness() ? 0 : PEEK_CLOSE_DELAY_MS))
+  const [delay] = useState(() => (prefersReducedMotion() ? 0 : PEEK_CLOSE_DELAY_MS))
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const heading = useRef<HTMLHeadingElement>(null)
 

@@ -18,7 +18,7 @@ import { createPortal } from 'react-dom'
 import type { PinnedListItem } from '#shared/pinned.ts'
 import { usePinMutations, usePinnedList } from '../../data/pinned.ts'
 import { cn } from '../../ui/cn.ts'
-import { prefersStillness } from '../../ui/motion.ts'
+import { prefersReducedMotion } from '../../ui/motion.ts'
 import { tellPinFailure } from '../page/pin-menu-item.tsx'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
 import { useStoredFlag } from '../stored-flag.ts'
@@ -106,7 +106,7 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
         </ul>
       </SortableContext>
       {createPortal(
-        <DragOverlay zIndex={9999} dropAnimation={prefersStillness() ? null : dropAnimation}>
+        <DragOverlay zIndex={9999} dropAnimation={prefersReducedMotion() ? null : dropAnimation}>
           {moving && <PinnedItemOverlay item={moving} />}
         </DragOverlay>,
         document.body,

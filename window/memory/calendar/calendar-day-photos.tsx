@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import type { EntryAttachmentReference } from '#shared/entries.ts'
-import { usePicture } from '../../data/pictures.ts'
+import { useImage } from '../../data/images.ts'
 import { cn } from '../../ui/cn.ts'
 
 interface CalendarDayPhotosProps {
@@ -26,7 +26,7 @@ export function CalendarDayPhotos({
 }: CalendarDayPhotosProps) {
   const [index, setIndex] = useState(0)
   const image = images[index] ?? images[0]
-  const { status, source } = usePicture(image?.id, 'small', availabilityRevision)
+  const { status, source } = useImage(image?.id, 'small', availabilityRevision)
   const isCarousel = images.length > 1
   const move = (step: number) => setIndex((current) => (current + step + images.length) % images.length)
 

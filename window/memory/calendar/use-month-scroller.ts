@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { prefersStillness } from '../../ui/motion.ts'
+import { prefersReducedMotion } from '../../ui/motion.ts'
 import { clampMonth } from './months.ts'
 
 /** As a part of a month: from here on a scroll means the next one. Browsers would want half, which is many turns of a wheel. */
@@ -70,7 +70,7 @@ export function useMonthScroller(initialMonth: number) {
         if (place === undefined) return
         const target = clampMonth(scrolled.current.isDown ? Math.ceil(place - MEANT) : Math.floor(place + MEANT))
         if (Math.abs(place - target) * height.current <= 0.5) setRestedMonth(target)
-        else restOn(target, prefersStillness() ? 'instant' : 'smooth')
+        else restOn(target, prefersReducedMotion() ? 'instant' : 'smooth')
       },
     },
   }

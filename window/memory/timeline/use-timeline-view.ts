@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
-import { prefersStillness } from '../../ui/motion.ts'
+import { prefersReducedMotion } from '../../ui/motion.ts'
 import { dayIndexOf } from './days.ts'
 import type { TimelineItems } from './items.ts'
 import { type TimelineScale, timelineScale } from './scale.ts'
@@ -82,7 +82,7 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
     const day = dayAt(x)
     const start = performance.now()
     const advance = (now: number) => {
-      const part = prefersStillness() ? 1 : clamp((now - start) / ZOOM_MS, 0, 1)
+      const part = prefersReducedMotion() ? 1 : clamp((now - start) / ZOOM_MS, 0, 1)
       show(day, x, { zoom: from + (to - from) * (1 - (1 - part) ** 2) })
       if (part < 1) frame.current = requestAnimationFrame(advance)
     }

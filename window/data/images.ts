@@ -7,7 +7,7 @@ import { useEffect, useState } from 'react'
 import { onSyncEnded } from './sync-cycles.ts'
 
 /** Lists show small copies: hundreds of whole pictures are more than the browser holds in memory. */
-export type PictureSize = 'small' | 'whole'
+export type ImageSize = 'small' | 'whole'
 
 export type Picture =
   | { status: 'loading'; source?: undefined }
@@ -24,7 +24,7 @@ const UNAVAILABLE: Picture = { status: 'unavailable' }
  * Loading as long as there is no id. In another `edition` a picture that was unavailable is read once more: sync may have
  * brought it since.
  */
-export function usePicture(id: string | undefined, size: PictureSize, edition = 0): Picture {
+export function useImage(id: string | undefined, size: ImageSize, edition = 0): Picture {
   const [seen, setSeen] = useState<{ id: string; picture: Picture }>()
   useEffect(() => {
     if (!id) return
@@ -38,7 +38,7 @@ export function usePicture(id: string | undefined, size: PictureSize, edition = 
 }
 
 /** Several whole pictures, in the order of their ids. */
-export function usePictures(ids: string[]): Picture[] {
+export function useImages(ids: string[]): Picture[] {
   const [seen, setSeen] = useState<Record<string, Picture>>({})
   const list = ids.join()
   useEffect(() => {
@@ -57,7 +57,7 @@ export function usePictures(ids: string[]): Picture[] {
 
 interface Wish {
   id: string
-  size: PictureSize
+  size: ImageSize
   edition: number
 }
 

@@ -15,7 +15,7 @@ type Values = Record<string, unknown>
 const WRITTEN = ['content', 'url', 'caption', 'checked']
 
 /** `common` is the text that both grew from, if it is known: it tells what was taken out from what was added. */
-export function joinTexts(common: EntryBlock[] | null, newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
+export function mergeTexts(common: EntryBlock[] | null, newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
   return joinNamed(withOwnIds(common ?? []), withOwnIds(newer), withOwnIds(older))
 }
 
@@ -137,7 +137,7 @@ function goesOn(value: unknown, start: unknown): boolean {
   return long.startsWith(short) && words.segment(long).containing(short.length)?.index === short.length
 }
 
-/** Any value of a block as text, with the addresses of links, which `textOf` leaves out. */
+/** Any value of a block as text, with the addresses of links, which `contentToText` leaves out. */
 function allTextOf(value: unknown): string {
   if (Array.isArray(value)) return value.map(allTextOf).join('')
   if (typeof value !== 'object' || value === null) return String(value || '')

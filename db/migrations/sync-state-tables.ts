@@ -2,7 +2,7 @@
  * What only this device has to remember for sync, created like the speed indexes whenever it is missing. The triggers keep
  * it true whoever writes a day.
  */
-export const SYNC_MEMORY: readonly string[] = [
+export const SYNC_STATE_TABLES: readonly string[] = [
   // Of each day that the backend does not have as it stands here.
   `create table if not exists unsynced_days (
     entry_id text primary key not null references entries (id) on delete cascade on update cascade,

@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react'
  * Whether something is really gone that an answer lacks. One that was read before this view opened proves nothing: sync may
  * have brought the thing since. So it is read once more.
  */
-export function useProvenMissing({ refetch }: Pick<UseQueryResult, 'refetch'>, isMissing: boolean): boolean {
+export function useIsConfirmedMissing({ refetch }: Pick<UseQueryResult, 'refetch'>, isMissing: boolean): boolean {
   const [isProven, setProven] = useState(false)
   useEffect(() => {
     if (!isMissing) return

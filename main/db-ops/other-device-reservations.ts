@@ -10,15 +10,15 @@ const PATIENCE_S = 3600
 const PATIENCE_WITH_FINISHED_DAY_S = 300
 
 /** For statements that choose what is worked at: the ids of days and threads that are not for this device now. */
-export const LEFT_TO_OTHERS = '(select id from left_to_others where until > unixepoch())'
+export const RESERVED_FOR_OTHER_DEVICES = '(select id from left_to_others where until > unixepoch())'
 
 /** Steps of sync, for an entry or a thread. */
-export function leaveToOthers(id: string): void {
+export function reserveForOtherDevice(id: string): void {
   db().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${PATIENCE_S})`).run(id)
 }
 
 /** A step of sync, for a day that may have been finished elsewhere. What is known of its analysis says more. */
-export function leaveFinishedDayToOthers(entryId: string): void {
+export function reserveFinishedDayForOtherDevice(entryId: string): void {
   db()
     .prepare(`
       insert or replace into left_to_others select id, unixepoch() + ${PATIENCE_WITH_FINISHED_DAY_S} from entries
@@ -28,15 +28,15 @@ export function leaveFinishedDayToOthers(entryId: string): void {
 }
 
 /** Also for a day that is finished or reopened here: then it is this device's own. */
-export function takeBackFromOthers(ids: string[]): void {
+export function clearReservations(ids: string[]): void {
   db().prepare('delete from left_to_others where id in (select value from json_each(?))').run(JSON.stringify(ids))
 }
 
-export function isLeftToOthers(id: string): boolean {
-  return db().prepare(`select 1 where ? in ${LEFT_TO_OTHERS}`).get(id) !== undefined
+export function isReservedForOtherDevice(id: string): boolean {
+  return db().prepare(`select 1 where ? in ${RESERVED_FOR_OTHER_DEVICES}`).get(id) !== undefined
 }
 
 /** Also when its time is over. */
-export function wasLeftToOthers(id: string): boolean {
+export function wasReservedForOtherDevice(id: string): boolean {
   return db().prepare('select 1 from left_to_others where id = ?').get(id) !== undefined
 }

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { ImageAttachmentReadResult } from '#shared/attachments.ts'
 import { installFakeBridge } from '../testing/fake-bridge.ts'
 import { runHook } from '../testing/run-hook.tsx'
-import { usePicture } from './pictures.ts'
+import { useImage } from './images.ts'
 
 /** Photos that are read only when the test says so. */
 function holdBackPhotos() {
@@ -28,7 +28,7 @@ const photo = () => ({ status: 'available', bytes: new Uint8Array([1, 2, 3]), mi
 
 test('pictures are read a few at a time, and one that has gone out of view before its turn is not read', async () => {
   const { finish, isReading } = holdBackPhotos()
-  const views = ['a', 'b', 'c', 'd', 'e'].map((id) => runHook(() => usePicture(id, 'whole')))
+  const views = ['a', 'b', 'c', 'd', 'e'].map((id) => runHook(() => useImage(id, 'whole')))
   await isReading('a', 'b', 'c')
   views[3]?.close()
   finish('b')
@@ -39,7 +39,7 @@ test('pictures are read a few at a time, and one that has gone out of view befor
 
 test('a picture is in memory once, and as long as something shows it', async () => {
   const { finish, isReading, revoked } = holdBackPhotos()
-  const [first, second] = [runHook(() => usePicture('x', 'whole')), runHook(() => usePicture('x', 'whole'))]
+  const [first, second] = [runHook(() => useImage('x', 'whole')), runHook(() => useImage('x', 'whole'))]
   await isReading('x')
   finish('x')
   await vi.waitFor(() => expect(second.result?.status).toBe('available'))
@@ -55,11 +55,11 @@ test('a picture is in memory once, and as long as something shows it', async () 
 
 test('what was missing is read again after a sync', async () => {
   const { finish, isReading } = holdBackPhotos()
-  const before = runHook(() => usePicture('y', 'whole', 0))
+  const before = runHook(() => useImage('y', 'whole', 0))
   await isReading('y')
   finish('y', { status: 'missing' })
   await vi.waitFor(() => expect(before.result?.status).toBe('unavailable'))
-  const after = runHook(() => usePicture('y', 'whole', 1))
+  const after = runHook(() => useImage('y', 'whole', 1))
   await isReading('y')
   finish('y')
   await vi.waitFor(() => expect([before.result?.status, after.result?.status]).toEqual(['available', 'available']))
@@ -67,7 +67,7 @@ test('what was missing is read again after a sync', async () => {
 
 test('a missing picture is read once, however many syncs end meanwhile', async () => {
   const { finish, isReading, endSync } = holdBackPhotos()
-  const view = runHook(() => usePicture('z', 'whole'))
+  const view = runHook(() => useImage('z', 'whole'))
   await isReading('z')
   finish('z', { status: 'missing' })
   await vi.waitFor(() => expect(view.result?.status).toBe('unavailable'))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { db } from '../db/connection.ts'
-import { copyLongLog, mergeSomeSegments } from './upkeep.ts'
+import { checkpointLongLog, mergeSomeSegments } from './database-maintenance.ts'
 
 useTestJournal()
 
@@ -25,13 +25,13 @@ test('the log is copied before a write would have to wait for it', () => {
     const [{ log, checkpointed }] = db().pragma('wal_checkpoint(noop)') as [{ log: number; checkpointed: number }]
     return log - checkpointed
   }
-  copyLongLog()
+  checkpointLongLog()
   addRow('entries', {})
-  copyLongLog()
+  checkpointLongLog()
   expect(pagesToCopy()).toBeGreaterThan(0)
 
   addRow('entries', { entry_date: '2026-01-02', content: 'A long day. '.repeat(50_000) })
   expect(pagesToCopy()).toBeGreaterThan(100)
-  copyLongLog()
+  checkpointLongLog()
   expect(pagesToCopy()).toBe(0)
 })

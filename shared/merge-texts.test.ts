@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Chance, createChance } from '#dev/journal/chance.ts'
 import { type EntryBlock, walkBlocks } from './entry-document.ts'
-import { joinTexts } from './join-texts.ts'
+import { mergeTexts } from './merge-texts.ts'
 
 // A text is written as lines: the block's id, then what it shows. Two blanks nest it, "[ ]" can be ticked, "(…)" is a photo.
 
@@ -65,13 +65,13 @@ test.each<[string, string[] | null, string[], string[], string]>([
     'Figs | Up.',
   ],
 ])('%s', (_case, common, newer, older, expected) => {
-  expect(show(joinTexts(common && read(common), read(newer), read(older))).join(' | ')).toBe(expected)
+  expect(show(mergeTexts(common && read(common), read(newer), read(older))).join(' | ')).toBe(expected)
 })
 
 test('blocks without an id of their own are known by what they hold', () => {
   const line = (text: string, id?: string) => ({ id, type: 'paragraph', content: [{ type: 'text', text }] })
   const common = [line('Up.'), line('Rain.'), line('Rain.'), line('Tea.', 'a'), line('Bed.', 'a')]
-  const joined = joinTexts(common, [...common, line('Sun.')], common.slice(1))
+  const joined = mergeTexts(common, [...common, line('Sun.')], common.slice(1))
   expect(show(joined)).toEqual(['Rain.', 'Rain.', 'Tea.', 'Bed.', 'Sun.'])
 })
 
@@ -107,10 +107,10 @@ test('nothing is lost, doubled or brought back in 500 random texts', () => {
     const common = rewrite([], 'c', chance.between(0, 19), chance)
     const newer = rewrite(common, 'n', chance.between(1, 8), chance)
     const older = rewrite(common, 'o', chance.between(1, 8), chance)
-    const joined = joinTexts(common, newer, older)
+    const joined = mergeTexts(common, newer, older)
     expect(findFaults(common, newer, older, joined), `seed ${seed}`).toEqual([])
-    for (const known of [newer, older, joinTexts(common, older, newer)]) {
-      expect(plain(joinTexts(common, joined, known)), `joined again, seed ${seed}`).toEqual(plain(joined))
+    for (const known of [newer, older, mergeTexts(common, older, newer)]) {
+      expect(plain(mergeTexts(common, joined, known)), `joined again, seed ${seed}`).toEqual(plain(joined))
     }
   }
 })
@@ -209,7 +209,7 @@ test('a day of 10,000 words is joined in no time', () => {
   // It takes a few milliseconds, and on a busy machine still not this long.
   const times = Array.from({ length: 9 }, () => {
     const start = performance.now()
-    joinTexts(...texts)
+    mergeTexts(...texts)
     return performance.now() - start
   })
   expect(Math.min(...times)).toBeLessThan(200)

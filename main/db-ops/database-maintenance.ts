@@ -18,7 +18,7 @@ const LONG_LOG = 100
 let timer: NodeJS.Timeout | undefined
 
 /** From now on, after each change. Answers how to end it. */
-export function keepJournalTidy(): () => void {
+export function startDatabaseMaintenance(): () => void {
   const stopListening = onDatabaseChanged(schedule)
   return () => {
     stopListening()
@@ -32,7 +32,7 @@ function schedule() {
     timer = undefined
     if (!isDatabaseOpen()) return
     if (mergeSomeSegments()) schedule()
-    else copyLongLog()
+    else checkpointLongLog()
   }, PAUSE_MS).unref()
 }
 
@@ -46,7 +46,7 @@ export function mergeSomeSegments(): boolean {
   })
 }
 
-export function copyLongLog(): void {
+export function checkpointLongLog(): void {
   const [state] = db().pragma('wal_checkpoint(noop)') as { log: number; checkpointed: number }[]
   if (state && state.log - state.checkpointed > LONG_LOG) db().pragma('wal_checkpoint(passive)')
 }
