@@ -1,7 +1,7 @@
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
 import { outlineCatalog } from '#main/analysis/catalog-room.ts'
 import { selectDiscoveryBatch } from '#main/analysis/thread-discovery.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { findDerivedJob } from '#main/db-ops/analysis-jobs.ts'
 import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
 import type { AnalysisCheckpoint } from '#main/db-ops/staged-analysis.ts'
@@ -29,16 +29,16 @@ function afterEachSave(): Figure[] {
 function duringAnalysis(): Figure[] {
   const catalog = getAnalysisThreadContext()
   outlineCatalog(catalog)
-  const days = db()
+  const days = getDatabase()
     .prepare<[], string>('select entry_date from entries order by entry_date desc limit 42')
     .pluck()
     .all()
-  const [longest = ''] = db()
+  const [longest = ''] = getDatabase()
     .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc limit 1')
     .pluck()
     .all()
   const ready = readyDays()
-  db().prepare('update threads set summary = null where id = ?').run(longest) // as a corrected day leaves it
+  getDatabase().prepare('update threads set summary = null where id = ?').run(longest) // as a corrected day leaves it
   return [
     { what: 'read the thread catalog', ms: time(() => void getAnalysisThreadContext()), budget: 50 },
     { what: 'tokens of the thread catalog', ms: time(() => void outlineCatalog(catalog)), budget: 5 },
@@ -51,7 +51,7 @@ function duringAnalysis(): Figure[] {
 
 /** Ten days as their extraction leaves them. */
 function readyDays(): AnalysisCheckpoint[] {
-  const entries = db()
+  const entries = getDatabase()
     .prepare<[], { id: string; entry_date: string }>('select id, entry_date from entries where is_finished limit 10')
     .all()
   return entries.map(({ id: entryId, entry_date: date }) => ({
@@ -62,7 +62,7 @@ function readyDays(): AnalysisCheckpoint[] {
     revision: '',
     content: '',
     discoveryDone: false,
-    moments: db()
+    moments: getDatabase()
       .prepare<[string], AnalysisCheckpoint['moments'][number]>(`
         select id, name, summary, content as description, 'pending' as discovery_status, 'pending' as linking_status
         from moments where entry_id = ?`)

@@ -1,5 +1,5 @@
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
-import { db, getCurrentUserId } from '#main/db/connection.ts'
+import { getCurrentUserId, getDatabase } from '#main/db/connection.ts'
 import { findMonthToWrite } from '#main/db-ops/chapter-months.ts'
 import { getSynthesisState } from '#main/db-ops/chapters.ts'
 import { getMomentDatesInRange } from '#main/db-ops/moment-lists.ts'
@@ -26,7 +26,7 @@ export async function figures(): Promise<Figure[]> {
 
 /** The newest first. */
 function getToldMonths(): SynthesisPeriod[] {
-  return db()
+  return getDatabase()
     .prepare<[], MonthKey>('select period_key from syntheses order by period_key desc')
     .pluck()
     .all()
@@ -47,7 +47,7 @@ function choosing([latest]: SynthesisPeriod[]): Figure[] {
   const choose = () => time(() => findMonthToWrite([], []))
   const month = latest as SynthesisPeriod
   const nothing = choose()
-  db().exec('delete from syntheses')
+  getDatabase().exec('delete from syntheses')
   return [
     { what: 'find that no month is missing', ms: nothing, budget: 10 },
     { what: 'choose the next of ten years', ms: choose(), budget: 10 },

@@ -5,7 +5,7 @@ import { MIGRATIONS } from '#db/migrations/all.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
 import { testDatabaseKeyHex } from '#dev/test-user.ts'
-import { closeDatabase, db, initDatabase } from '#main/db/connection.ts'
+import { closeDatabase, getDatabase, initDatabase } from '#main/db/connection.ts'
 import { runMigrations } from '#main/db/migrate.ts'
 import { type Connection, openEncryptedDatabase } from '#main/db/open-encrypted-database.ts'
 import { getDbPath } from '#main/paths.ts'
@@ -47,6 +47,6 @@ function countUnsynced(): Figure {
   const counts = SYNCED_TABLES.map(
     (table) => `(select count(*) from ${table} where sync_status in ('dirty', 'syncing'))`,
   )
-  const bare = db().prepare(`select ${counts.join(', ')}`)
+  const bare = getDatabase().prepare(`select ${counts.join(', ')}`)
   return { what: 'count unsynced rows', ms: time(countUnsyncedByTable), budget: 1, bare: time(() => bare.get()) }
 }

@@ -7,7 +7,7 @@ import { setTimeout } from 'node:timers/promises'
 import { placePictures } from '#dev/journal/pictures.ts'
 import { openTenYearJournal, tenYearJournal } from '#dev/journal/ten-years.ts'
 import { TEST_USER_ID } from '#dev/test-user.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { getEntryByDate, getStaleDraftEntries, upsertEntry } from '#main/db-ops/entries.ts'
 import { archiveMembers } from '#main/export/markdown-export.ts'
 import { convertJournal } from '#main/export/readable-journal.ts'
@@ -34,7 +34,7 @@ async function exportWhileWriting(): Promise<Figure[]> {
     await exported
     const memory = process.resourceUsage().maxRSS / 1024
 
-    db().exec('delete from entry_attachments')
+    getDatabase().exec('delete from entry_attachments')
     const start = performance.now()
     await exportTo(join(folder, 'words.zip'))
     return [

@@ -1,5 +1,5 @@
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { getEntrySchedulingInfos } from '#main/db-ops/entry-analysis.ts'
 import {
   findMoments,
@@ -27,8 +27,8 @@ export function figures(): Figure[] {
 
 function lists(): Figure[] {
   const [longest] = threadsByLength()
-  const allMoments = db().prepare<[], string>('select id from moments').pluck().all()
-  const lastDay = db().prepare<[], string>('select max(date) from moments').pluck().get()
+  const allMoments = getDatabase().prepare<[], string>('select id from moments').pluck().all()
+  const lastDay = getDatabase().prepare<[], string>('select max(date) from moments').pluck().get()
   const reads: Record<string, () => unknown> = {
     'a page of all moments': getAllMoments,
     'a page of a long thread': () => getMomentsByThreadIdPage(longest),
@@ -51,7 +51,7 @@ function lists(): Figure[] {
 }
 
 function deletions(): Figure[] {
-  const moments = db().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
+  const moments = getDatabase().prepare<[], string>('select id from moments order by random() limit 20').pluck().all()
   const threads = threadsByLength()
   return [
     { what: 'delete a moment', ms: timeWrite(() => softDeleteMoment(moments.pop() as string)), budget: 10 },
@@ -65,7 +65,7 @@ function deletions(): Figure[] {
 }
 
 function readFiveMonths(): void {
-  const days = db()
+  const days = getDatabase()
     .prepare<[], string>('select entry_date from entries order by entry_date desc limit 153')
     .pluck()
     .all()
@@ -74,7 +74,7 @@ function readFiveMonths(): void {
 }
 
 function threadsByLength(): [string, ...string[]] {
-  return db()
+  return getDatabase()
     .prepare<[], string>('select thread_id from relations group by thread_id order by count(*) desc')
     .pluck()
     .all() as [string, ...string[]]

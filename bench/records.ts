@@ -1,5 +1,5 @@
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import {
   getEntriesImagePreviewsInRange,
   getEntriesMetadataInRange,
@@ -41,9 +41,9 @@ function writes(): Figure[] {
   const entry = getEntryByDate(draft?.entry_date ?? '')
   if (!entry) throw new Error('The journal has no draft')
   const { id, entry_date, content } = entry
-  const save = db().prepare('update entries set content = ?, updated_at = ? where id = ?')
+  const save = getDatabase().prepare('update entries set content = ?, updated_at = ? where id = ?')
 
-  const analysed = db()
+  const analysed = getDatabase()
     .prepare<[], string>("select entry_id from entry_analysis where status = 'done' order by random()")
     .pluck()
     .all()

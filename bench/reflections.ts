@@ -1,6 +1,6 @@
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
 import { ReflectionTurnManager } from '#main/chat/turn-manager.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { appendMessage, findLatestPromptId } from '#main/db-ops/chat-messages.ts'
 import { listChats, softDeleteChat } from '#main/db-ops/chats.ts'
 import { getOldestJournalReflectionDate, listJournalReflections } from '#main/db-ops/journal-reflections.ts'
@@ -22,7 +22,7 @@ export async function figures(): Promise<Figure[]> {
 }
 
 function chatsByLength(): [string, ...string[]] {
-  return db()
+  return getDatabase()
     .prepare<[], string>('select chat_id from chat_messages group by chat_id order by count(*) desc')
     .pluck()
     .all() as [string, ...string[]]
@@ -66,7 +66,7 @@ async function replies(proxyUrl: string, chatId: string): Promise<Figure[]> {
   }
   const runs: number[] = []
   for (let run = 0; run < 7; run++) {
-    db().prepare('update chats set summary = null where id = ?').run(chatId)
+    getDatabase().prepare('update chats set summary = null where id = ?').run(chatId)
     runs.push((await watched(() => answer('When was I last in the garden?'))).held)
   }
   return [{ what: 'longest hold of the main process during a reply', ms: median(runs), budget: 50 }]

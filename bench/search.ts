@@ -3,7 +3,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { vectorOf } from '#dev/ai-proxy/answers/embeddings.ts'
 import { openTenYearJournal } from '#dev/journal/ten-years.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { ensureMissingMomentEmbeddings, getTextsToEmbed, listMomentsToEmbed } from '#main/db-ops/moment-embeddings.ts'
 import {
   fuseMomentRankings,
@@ -30,7 +30,7 @@ export async function figures(): Promise<Figure[]> {
 }
 
 async function searchAll(): Promise<Figure[]> {
-  const readDays = db().prepare('select sum(length(cast(content as blob))) from entries')
+  const readDays = getDatabase().prepare('select sum(length(cast(content as blob))) from entries')
   const searches: [what: string, options: SearchOptions, budget: number, bare?: number][] = [
     ['recent items', { term: '' }, 5],
     ['recent conversations', { term: '', type: 'reflections' }, 5],
@@ -70,7 +70,7 @@ async function findMoments(): Promise<Figure[]> {
 }
 
 async function embedMoments(): Promise<Figure[]> {
-  db().exec("update moment_embeddings set model = 'another model'")
+  getDatabase().exec("update moment_embeddings set model = 'another model'")
   const renewing = await longestTurn(() => ensureMissingMomentEmbeddings(never))
   const waiting = await listMomentsToEmbed(never)
   return [

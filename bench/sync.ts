@@ -7,7 +7,7 @@ import { openTenYearJournal } from '#dev/journal/ten-years.ts'
 import { emptyJournal, openCopy } from '#dev/made-up-journal.ts'
 import { signUp } from '#dev/test-account.ts'
 import { testDek } from '#dev/test-user.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { startDatabaseMaintenance } from '#main/db-ops/database-maintenance.ts'
 import { getAttachmentsDir } from '#main/paths.ts'
 import { setupWorkerBridge } from '#main/sync/worker-bridge.ts'
@@ -37,8 +37,8 @@ export async function figures(): Promise<Figure[]> {
 async function pushEverything(account: Account): Promise<Figure[]> {
   const close = openTenYearJournal()
   try {
-    db().exec('delete from entry_attachments') // with all links to them
-    for (const table of SYNCED_TABLES) db().exec(`update ${table} set sync_status = 'dirty'`)
+    getDatabase().exec('delete from entry_attachments') // with all links to them
+    for (const table of SYNCED_TABLES) getDatabase().exec(`update ${table} set sync_status = 'dirty'`)
     const first = await watched(() => runCycle(account, 'normal'))
     await runCycle(account, 'normal') // reads its own rows again
     const idle = await runCycle(account, 'normal')

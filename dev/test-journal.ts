@@ -15,7 +15,7 @@ import { toStored } from '#db/records/stored.ts'
 import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import { SYNCED_TABLES } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { emptyJournal, insertStatement, openCopy } from './made-up-journal.ts'
 
 export function useTestJournal() {
@@ -38,7 +38,7 @@ export function addRow<Table extends keyof Tables>(table: Table, row: Partial<Ta
     ...REQUIRED_COLUMNS[table],
     ...toStored(row),
   }
-  db().prepare(insertStatement(table, columns)).run(columns)
+  getDatabase().prepare(insertStatement(table, columns)).run(columns)
   return String(columns.id)
 }
 

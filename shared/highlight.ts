@@ -39,7 +39,7 @@ function findIn({ folded, starts, ends }: Folded, wanted: string): TextRange[] {
 }
 
 /** The one way to compare names and words with what somebody is looking for. */
-export const foldText = (text: string) => fold(text).folded
+export const foldForSearch = (text: string) => fold(text).folded
 
 interface Folded {
   folded: string

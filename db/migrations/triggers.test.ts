@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 
 useTestJournal()
 
@@ -16,11 +16,11 @@ beforeEach(() => {
   addRow('entry_analysis', { entry_id: ids.entry })
   addRow('pinned_items', { item_type: 'reflection', chat_id: ids.chat })
   addRow('settings', {})
-  db().exec('delete from change_logs')
+  getDatabase().exec('delete from change_logs')
 })
 
 const changes = () =>
-  db()
+  getDatabase()
     .prepare('select table_name, action, entry_id, entry_date, moment_id, thread_id from change_logs order by id')
     .raw()
     .all() as unknown[][]
@@ -32,7 +32,7 @@ test.each([
   ['writing on a day', "update entries set content = '[1]', word_count = 1", 'upsert'],
   ['removing a day for good', 'delete from entries', 'delete'],
 ])('%s tells the window once', (_case, statement, action) => {
-  db().exec(statement)
+  getDatabase().exec(statement)
   expect(changes().filter(([table]) => table === 'entries')).toEqual([
     ['entries', action, ids.entry, '2026-01-01', null, null],
   ])
@@ -40,7 +40,7 @@ test.each([
 
 test('deleting softly is a change of the row, and names all that it concerns', () => {
   for (const table of ['moments', 'threads', 'relations', 'quotes', 'entry_analysis', 'pinned_items', 'settings']) {
-    db().exec(`update ${table} set deleted_at = '2026'`)
+    getDatabase().exec(`update ${table} set deleted_at = '2026'`)
   }
   const { entry, moment, thread } = ids
   expect(changes()).toEqual([
@@ -65,19 +65,19 @@ test('what sync does to a row, and what the window never shows, stays silent', (
     'pinned_items',
     'settings',
   ]) {
-    db().exec(`update ${table} set updated_at = '2027', sync_status = 'syncing'`)
+    getDatabase().exec(`update ${table} set updated_at = '2027', sync_status = 'syncing'`)
   }
-  db().exec(`update moments set content = 'text', significance = 'low'; update settings set display_name = 'Ada';
+  getDatabase().exec(`update moments set content = 'text', significance = 'low'; update settings set display_name = 'Ada';
     update relations set tags = '[]'; update entries set word_count = 5`)
   expect(changes()).toEqual([])
 })
 
 test('a search finds a moment by its new name only, without accents and by two letters', () => {
-  db().prepare('update moments set name = ?').run('Über the hill')
+  getDatabase().prepare('update moments set name = ?').run('Über the hill')
   const found = (query: string) =>
-    db().prepare('select count(*) from moments_fts where moments_fts match ?').pluck().get(query)
+    getDatabase().prepare('select count(*) from moments_fts where moments_fts match ?').pluck().get(query)
   expect([found('ub*'), found('harbour'), found('hill')]).toEqual([1, 0, 1])
-  db().exec('delete from moments')
+  getDatabase().exec('delete from moments')
   expect(found('hill')).toBe(0)
 })
 
@@ -91,14 +91,17 @@ test('a day that is removed for good takes with it all that hangs on it, but not
   const assistant_message_id = addRow('chat_messages', { chat_id })
   addRow('reflection_attention_state', { reflection_id: chat_id, assistant_message_id, created_at: '2026' })
 
-  db().exec('delete from entries')
+  getDatabase().exec('delete from entries')
 
-  const left = (table: string) => db().prepare(`select count(*) from ${table}`).pluck().get()
+  const left = (table: string) => getDatabase().prepare(`select count(*) from ${table}`).pluck().get()
   for (const table of ['moments', 'quotes', 'relations', 'entry_analysis', 'entry_attachments', 'thread_attachments']) {
     expect([table, left(table)]).toEqual([table, 0])
   }
   expect([left('chats'), left('chat_messages'), left('reflection_attention_state')]).toEqual([1, 0, 0])
-  expect(db().prepare('select item_type from pinned_items order by 1').pluck().all()).toEqual(['entry', 'reflection'])
+  expect(getDatabase().prepare('select item_type from pinned_items order by 1').pluck().all()).toEqual([
+    'entry',
+    'reflection',
+  ])
 })
 
 test.each([

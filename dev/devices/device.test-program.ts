@@ -14,7 +14,7 @@ import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { readImageAttachment } from '#main/attachments/reader.ts'
 import { saveUserCache } from '#main/caches/user-cache.ts'
 import { setDEK } from '#main/crypto/unlocked-key.ts'
-import { closeDatabase, db, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
+import { closeDatabase, getDatabase, initDatabase, markDatabaseReady } from '#main/db/connection.ts'
 import { getAllActiveAttachmentFileRecords } from '#main/db-ops/galleries.ts'
 import { getAttachmentsDir, getDbDir, getDbPath } from '#main/paths.ts'
 import { startSyncRun } from '#main/sync/sync-run.ts'
@@ -186,7 +186,7 @@ const device = {
 
   /** The living rows, with what all devices have in common. */
   dump(table: SyncedTable): string[] {
-    const rows = db()
+    const rows = getDatabase()
       .prepare<[], Record<string, unknown>>(`select * from ${table} where deleted_at is null order by id`)
       .all()
       .map(({ sync_status, local_scope, summary_moment_count, is_stale, vector, ...row }) => {
@@ -219,7 +219,7 @@ const device = {
 
   /** Any statement, for what no operation of the program does. */
   sql(statement: string, ...values: unknown[]): Record<string, unknown>[] {
-    const prepared = db().prepare<unknown[], Record<string, unknown>>(statement)
+    const prepared = getDatabase().prepare<unknown[], Record<string, unknown>>(statement)
     if (prepared.reader) return prepared.all(...values)
     prepared.run(...values)
     return []

@@ -5,7 +5,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { placeImage } from '#main/attachments/import.ts'
-import { db } from '#main/db/connection.ts'
+import { getDatabase } from '#main/db/connection.ts'
 import { onDatabaseChanged } from '#main/db-ops/change-notices.ts'
 import {
   getEntryByDate,
@@ -80,7 +80,7 @@ function unlessDeletedElsewhere(error: Error) {
 const paragraph = (id: string): EntryBlock => ({ id, type: 'paragraph', props: {}, content: [], children: [] })
 
 const liveIds = (table: string) =>
-  db().prepare<[], string>(`select id from ${table} where deleted_at is null order by id`).pluck().all()
+  getDatabase().prepare<[], string>(`select id from ${table} where deleted_at is null order by id`).pluck().all()
 
 /** Sits down at the journal that has just been opened. */
 export function sitDown(id: string) {
@@ -206,8 +206,8 @@ export const person = {
     const entry = read(day)
     if (!entry?.is_finished) return
     const now = nextWriteTime()
-    db().transaction(() => {
-      const analysis = db()
+    getDatabase().transaction(() => {
+      const analysis = getDatabase()
         .prepare<[string], string>('select id from entry_analysis where entry_id = ? and deleted_at is null')
         .pluck()
         .get(entry.id)
@@ -226,7 +226,7 @@ export const person = {
 
   /** Gives each moment that lacks one its vector, as the program does between the cycles. */
   embed() {
-    const lacking = db()
+    const lacking = getDatabase()
       .prepare<[], { id: string; name: string }>(`
         select moment_embeddings.id, name from moment_embeddings join moments on moments.id = moment_id
         where moment_embeddings.deleted_at is null and moments.deleted_at is null and vector is null`)
@@ -243,7 +243,7 @@ export const person = {
       pickFrom(liveIds(table), where),
     )
     const isThere = (table: string, column: string, id: string | undefined) =>
-      db()
+      getDatabase()
         .prepare(`select 1 from ${table} where ${column} = ? and attachment_id = ? and deleted_at is null`)
         .get(id, attachment_id) !== undefined
     if (!attachment_id) return
@@ -262,7 +262,7 @@ export const person = {
     if (id) updateRow(table, id, { name }, now)
     if (id && table === 'moments') {
       const embedding = 'select id from moment_embeddings where moment_id = ? and deleted_at is null'
-      const stale = db().prepare<[string], string>(embedding).pluck().get(id)
+      const stale = getDatabase().prepare<[string], string>(embedding).pluck().get(id)
       if (stale) updateRow('moment_embeddings', stale, { status: 'stale', vector: null }, now)
     }
     if (!id && table === 'reflection_personas') insertRow(table, { name, instructions: name }, now)
@@ -302,7 +302,7 @@ export const person = {
   writeChapter(id: string, content: string) {
     const now = nextWriteTime()
     const chapter = { content, prompt_version: 1, model: 'test', generated_at: now, deleted_at: null }
-    if (db().prepare('select 1 from syntheses where id = ?').get(id)) updateRow('syntheses', id, chapter, now)
+    if (getDatabase().prepare('select 1 from syntheses where id = ?').get(id)) updateRow('syntheses', id, chapter, now)
     else insertRow('syntheses', { id, period_kind: 'month', period_key: '2020-01', ...chapter }, now)
   },
 }

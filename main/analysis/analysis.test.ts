@@ -13,7 +13,7 @@ import type { EntrySchedulingStatus } from '#shared/analysis.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { encryptedFieldsOf } from '#workers/sync/encrypted-fields.ts'
 import { clearDEK, setDEK } from '../crypto/unlocked-key.ts'
-import { db, getCurrentUserId } from '../db/connection.ts'
+import { getCurrentUserId, getDatabase } from '../db/connection.ts'
 import { getImageSource } from '../db-ops/analysis-jobs.ts'
 import { resetEntryAnalysis } from '../db-ops/entries.ts'
 import { notifyLocalWrite } from '../db-ops/records.ts'
@@ -36,7 +36,7 @@ const finishedDay = (entry_date: string, ...paragraphs: string[]) => {
 }
 
 const rows = (sql: string, ...values: unknown[]) =>
-  db()
+  getDatabase()
     .prepare(sql)
     .raw()
     .all(...values)
@@ -85,7 +85,7 @@ test('a first page becomes moments and threads, and every sentence stands in one
   expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
 
   const sentInTheClear = SYNCED_TABLES.flatMap((table) => {
-    const fields = db().prepare<[], object>(`select * from ${table}`).all().flatMap(Object.entries)
+    const fields = getDatabase().prepare<[], object>(`select * from ${table}`).all().flatMap(Object.entries)
     return fields.filter(([column]) => !encryptedFieldsOf(table).includes(column))
   })
   expect(JSON.stringify(sentInTheClear)).not.toMatch(/Ana|piano|called/i)
@@ -327,7 +327,7 @@ test('what changes elsewhere meanwhile throws no finished work away', async () =
   // As a push gives them, a few seconds after each write.
   const pushes = setInterval(() => {
     for (const table of ['entries', 'moments', 'threads', 'relations', 'entry_analysis']) {
-      db()
+      getDatabase()
         .prepare(`update ${table} set updated_at = ?`)
         .run(new Date(Date.now() + 5000).toISOString())
     }
@@ -343,7 +343,7 @@ test('what changes elsewhere meanwhile throws no finished work away', async () =
   const profiled = () => rows("select summary <> '' from threads where deleted_at is null")
   await vi.waitFor(() => expect(profiled()).toEqual([[1], [1]]))
 
-  db().exec("update threads set name = null where name = 'Piano'")
+  getDatabase().exec("update threads set name = null where name = 'Piano'")
   manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
   await isQuiet()
   expect(kindsOf('2026-03-02')).toEqual(['done'])

@@ -5,7 +5,7 @@
 
 import { countTextTokens, yieldToEventLoop } from '#services/ai/token-count.ts'
 import { loadTokens } from '#services/ai/tokenizer.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 
@@ -20,10 +20,10 @@ const counted = new WeakMap<Connection, Map<string, Size>>()
 
 /** In tokens. A catalog travels as JSON within JSON, which escapes every quotation mark. */
 export function measureThread(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
-  const sizes = counted.get(db()) ?? new Map<string, Size>()
+  const sizes = counted.get(getDatabase()) ?? new Map<string, Size>()
   const known = sizes.get(thread.id)
   const size = known && isSameThread(known.thread, thread) ? known : { thread }
-  counted.set(db(), sizes.set(thread.id, size))
+  counted.set(getDatabase(), sizes.set(thread.id, size))
   const shown = part === 'whole' ? thread : outlineOf(thread)
   size[part] ??= countTextTokens(JSON.stringify(JSON.stringify(shown)))
   return size[part]

@@ -3,7 +3,7 @@ import { useTestAiWork } from '#dev/test-ai-work.ts'
 import { addRow } from '#dev/test-journal.ts'
 import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { setServiceStatus } from '../app-state/app-state.ts'
-import { db, getCurrentUserId } from '../db/connection.ts'
+import { getCurrentUserId, getDatabase } from '../db/connection.ts'
 import { softDeleteMoment } from '../db-ops/moments.ts'
 import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
 
@@ -20,7 +20,7 @@ beforeEach(() => {
 })
 const addMoment = (name: string, date = '2026-03-01') => addRow('moments', { name, date, entry_id })
 const readyMoments = () =>
-  db()
+  getDatabase()
     .prepare(
       "select name from moment_embeddings join moments on moments.id = moment_id where status = 'ready' order by name",
     )
@@ -49,7 +49,7 @@ test('a vector is kept only for the words that it was made of', async () => {
   service.disturb({ delayMs: 100, times: 1 })
   start()
   await vi.waitFor(() => expect(service.log).toHaveLength(1))
-  db().prepare("update moments set name = 'New name' where id = ?").run(renamed)
+  getDatabase().prepare("update moments set name = 'New name' where id = ?").run(renamed)
   softDeleteMoment(deleted)
   await vi.waitFor(() => expect(readyMoments()).toEqual(['Same']))
   queue.schedule()

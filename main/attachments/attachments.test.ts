@@ -3,7 +3,7 @@ import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { createAttachmentUrl } from '#shared/attachments.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { onDatabaseChanged } from '../db-ops/change-notices.ts'
 import { getEntryById, upsertEntry } from '../db-ops/entries.ts'
 import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread } from '../db-ops/galleries.ts'
@@ -32,7 +32,7 @@ function addImage(entryId: string, change: { bytes?: Uint8Array; declaredMimeTyp
 }
 
 const files = () => readdirSync(getAttachmentsDir())
-const rows = () => db().prepare('select count(*) from entry_attachments').pluck().get()
+const rows = () => getDatabase().prepare('select count(*) from entry_attachments').pluck().get()
 
 test('a large photo is bounded, turned upright, stripped of what it tells, encrypted, and shown by its block', async () => {
   const entryId = addDay()
@@ -96,7 +96,7 @@ test.each([
   ],
 ])('an entry that is %s by the time the image is ready leaves no file behind', async (_case, change, refusal) => {
   const importing = addImage(addDay())
-  db().exec(change)
+  getDatabase().exec(change)
   await expect(importing).rejects.toThrow(refusal)
   expect([files(), rows()]).toEqual([[], 0])
 })
@@ -116,7 +116,8 @@ test('an image goes and comes back with its block, but what the analysis tied to
   const moment_id = addRow('moments', { entry_id: entryId })
   addRow('moment_attachments', { moment_id, attachment_id })
   const save = (...blocks: object[]) => upsertEntry({ entry_date: '2026-03-01', content: documentOf(...blocks) })
-  const live = (table: string) => db().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
+  const live = (table: string) =>
+    getDatabase().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
 
   save(paragraph('No picture'))
   expect([live('entry_attachments'), live('moment_attachments')]).toEqual([0, 0])

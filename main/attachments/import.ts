@@ -17,7 +17,7 @@ import {
 } from '#shared/attachments.ts'
 import { type EntryBlock, walkBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
-import { db, getActiveUserId } from '../db/connection.ts'
+import { getActiveUserId, getDatabase } from '../db/connection.ts'
 import { reconcileEntryAttachmentsInTransaction } from '../db-ops/entry-images.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from '../db-ops/records.ts'
 import { getAttachmentPath } from '../paths.ts'
@@ -50,7 +50,7 @@ export async function placeImage(
   const path = getAttachmentPath(id)
   await writeAttachmentEnvelopeAtomically(path, envelope)
   try {
-    db().transaction(() => {
+    getDatabase().transaction(() => {
       // Read again: the text may have changed since, and keeps those changes.
       const { blocks, placeholder } = findPlaceholder(entryId, blockId)
       const now = nextWriteTime()
@@ -94,7 +94,7 @@ function checkInput({ declaredMimeType, bytes, entryId, blockId }: ImportImageAt
 
 /** The image block that waits for the image, within the blocks of the entry's present text. */
 function findPlaceholder(entryId: string, blockId: string): { blocks: EntryBlock[]; placeholder: EntryBlock } {
-  const entry = db()
+  const entry = getDatabase()
     .prepare<[string], Pick<EntryRow, 'content'>>(
       'select content from entries where id = ? and not is_finished and deleted_at is null',
     )

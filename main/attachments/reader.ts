@@ -4,7 +4,7 @@ import { type AttachmentMetadata, parseAttachmentMetadata } from '#services/atta
 import { wipe } from '#services/crypto/sodium.ts'
 import type { ImageAttachmentReadResult } from '#shared/attachments.ts'
 import { getDEK } from '../crypto/unlocked-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { noteDamagedImage } from '../db-ops/damaged-images.ts'
 import { getAttachmentPath } from '../paths.ts'
 
@@ -17,7 +17,7 @@ export async function readImageAttachment(attachmentId: string): Promise<ImageAt
 
 /** Answers null when the journal has no such image. */
 export function getImageMetadata(attachmentId: string): AttachmentMetadata | null {
-  const stored = db()
+  const stored = getDatabase()
     .prepare<[string], string>(
       "select metadata from entry_attachments where id = ? and attachment_type = 'image' and deleted_at is null",
     )

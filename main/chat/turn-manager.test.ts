@@ -9,7 +9,7 @@ import { testDek } from '#dev/test-user.ts'
 import { REFLECTION_CONTEXT_LINK_PREFIX } from '#shared/reflection-context-links.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { clearDEK, setDEK } from '../crypto/unlocked-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { appendMessage, getMessagesByChatId } from '../db-ops/chat-messages.ts'
 import { getChatById, listChats, updateChatName } from '../db-ops/chats.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
@@ -196,7 +196,7 @@ test('a locked journal hears nothing of its reply, and has it when it is unlocke
 })
 
 test('an answer that can not be stored is a failure', async () => {
-  db().exec(
+  getDatabase().exec(
     "create trigger full before insert on chat_messages when new.role = 'assistant' begin select raise(abort, 'disk full'); end",
   )
   const chatId = ask('How are you?')
@@ -204,7 +204,7 @@ test('an answer that can not be stored is a failure', async () => {
     status: 'error',
     error: { code: 'stream_failed', message: 'disk full' },
   })
-  db().exec('drop trigger full')
+  getDatabase().exec('drop trigger full')
   start(chatId, getMessagesByChatId(chatId)[0]?.id ?? '')
   expect((await hasEnded(chatId)).status).toBe('completed')
 })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { applyEnrichment, getEnrichmentSource } from './analysis-jobs.ts'
 import { invalidateMomentRelations } from './invalidation.ts'
 
@@ -21,7 +21,7 @@ test('a link to a thread stays when links are made anew, whatever signs its name
       annotations: [{ thread_key: 'T1', anchor_text: 'my_app' }],
       relations: [{ thread_key: 'T1', significance_score: 0.5, tags: [] }],
     })
-    expect(db().prepare('select content from moments').pluck().get()).toBe(
+    expect(getDatabase().prepare('select content from moments').pluck().get()).toBe(
       `We tried [my\\_app](https://thread.orvale.invalid/?id=${thread_id}).`,
     )
     invalidateMomentRelations([id], new Date().toISOString())

@@ -15,7 +15,7 @@ import {
 } from '#shared/memory-vocabulary.ts'
 import { applyMaterializedMomentThreadAnnotationCandidates } from '#shared/moment-thread-annotations.ts'
 import { stripMomentThreadLinksFromMarkdown, undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds } from './derived-attachments.ts'
 import { getEntryDateById } from './entry-analysis.ts'
 import { forgetFailedImage } from './failed-images.ts'
@@ -53,7 +53,7 @@ export function findDerivedJob(kind: DerivedJobKind, mayRun: (job: DerivedJob) =
 }
 
 function findEnrichment(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
-  const due = db()
+  const due = getDatabase()
     .prepare<[], DerivedJob>(`
       select moments.id, enrichment_revision as revision ${DUE_ENRICHMENTS} order by moments.date, moments.id`)
     .iterate()
@@ -65,7 +65,7 @@ function findEnrichment(mayRun: (job: DerivedJob) => boolean): DerivedJob | null
 const MAX_WAITING_IMAGES = 100
 
 function findImage(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
-  const due = db()
+  const due = getDatabase()
     .prepare<[], DerivedJob & { entryId: string }>(`
       select entry_attachments.id, analysis_revision as revision, entry_id as entryId ${DUE_IMAGES}
       order by entry_date, entry_attachments.id`)
@@ -77,7 +77,7 @@ function findImage(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
 
 /** An image is only matched when all threads that its entry is about have their profiles. */
 function waitsForProfile(entryId: string): boolean {
-  const waiting = db().prepare(`
+  const waiting = getDatabase().prepare(`
     select 1 from relations cross join threads on threads.id = thread_id and threads.deleted_at is null
     where entry_id = ? and relations.deleted_at is null and ${HAS_NO_PROFILE}
       and threads.id not in (select value from json_each(?)) limit 1`)
@@ -107,7 +107,7 @@ const OLDER_RESULTS = {
  */
 export async function keepOlderResults(kind: DerivedJobKind): Promise<void> {
   const { table, done, isOlder } = OLDER_RESULTS[kind]
-  const keep = db().prepare<[string]>(`
+  const keep = getDatabase().prepare<[string]>(`
     update ${table} set ${done}, updated_at = ?, sync_status = 'dirty' where id in (
       select ${table}.id from entry_analysis join ${table} on ${table}.entry_id = entry_analysis.entry_id
       where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlder}
@@ -137,13 +137,13 @@ export interface ImageSource extends Pick<EntryAttachmentRow, 'id' | 'entry_id' 
 
 /** Null when the moment is not due any more. */
 export function getEnrichmentSource(id: string): EnrichmentSource | null {
-  const moment = db()
+  const moment = getDatabase()
     .prepare<[string], Omit<EnrichmentSource, 'threads'>>(`
       select moments.id, entry_id, name, summary, moments.content, enrichment_revision, enrichment_scope
       ${DUE_ENRICHMENTS} and moments.id = ?`)
     .get(id)
   if (!moment) return null
-  const threads = db()
+  const threads = getDatabase()
     .prepare<[string], EnrichmentSource['threads'][number]>(`
       select threads.id, name, type, summary, json_group_array(relation_id) as relation_snapshot from threads
       join (select id as relation_id, thread_id from relations where moment_id = ? and deleted_at is null order by id)
@@ -155,18 +155,18 @@ export function getEnrichmentSource(id: string): EnrichmentSource | null {
 
 /** Null when the image is not due any more, or has to wait. */
 export function getImageSource(id: string): ImageSource | null {
-  const image = db()
+  const image = getDatabase()
     .prepare<[string], Omit<ImageSource, 'moments' | 'threads'>>(`
       select entry_attachments.id, entry_id, analysis_revision, metadata, (
         select id from entry_analysis where entry_id = entries.id and deleted_at is null) as analysis_id
       ${DUE_IMAGES} and entry_attachments.id = ?`)
     .get(id)
   if (!image || waitsForProfile(image.entry_id)) return null
-  const moments = db()
+  const moments = getDatabase()
     .prepare<[string], ShownMoment>(`
       select id, name, summary, content from moments where entry_id = ? and deleted_at is null order by id`)
     .all(image.entry_id)
-  const threads = db()
+  const threads = getDatabase()
     .prepare<[string], ShownThread>(`
       select id, name, type, summary from threads where deleted_at is null and id in (
         select thread_id from relations where deleted_at is null
@@ -214,7 +214,7 @@ export interface Enrichment {
 /** Answers false, and writes nothing, when the moment has changed since. */
 export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment): boolean {
   const now = nextWriteTime()
-  const isWritten = db().transaction(() => {
+  const isWritten = getDatabase().transaction(() => {
     if (!isSameSource(source, getEnrichmentSource(source.id))) return false
     const text = undoMomentThreadLinks(source.content ?? '')
     const content = linkThreads(text, source, enrichment.annotations)
@@ -240,7 +240,7 @@ function writeRelations({ id, threads }: EnrichmentSource, relations: RelationAs
   if (relations.length !== threads.length || byKey.size !== threads.length) {
     throw new Error('Incomplete relation enrichment')
   }
-  const write = db().prepare(`
+  const write = getDatabase().prepare(`
     update relations set significance_score = ?, tags = ?, updated_at = ?, sync_status = 'dirty'
     where moment_id = ? and thread_id = ? and deleted_at is null`)
   threads.forEach((thread, index) => {
@@ -272,7 +272,7 @@ export interface ImageMatch {
 /** Answers false, and writes nothing, when the image, its entry's moments or their threads have changed since. */
 export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }: ImageMatch): boolean {
   const now = nextWriteTime()
-  const staleMonths = db().transaction(() => {
+  const staleMonths = getDatabase().transaction(() => {
     if (!isSameSource(source, getImageSource(source.id))) return null
     const attachment_id = source.id
     if (momentId !== null && !source.moments.some(({ id }) => id === momentId)) throw new Error('Unknown image moment')

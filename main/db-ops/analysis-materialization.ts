@@ -19,7 +19,7 @@ import {
 import type { DayKey } from '#shared/day-key.ts'
 import { normalizeMomentSignificanceScore } from '#shared/memory-vocabulary.ts'
 import { buildMomentThreadReferences, materializeMomentThreadAnnotations } from '#shared/moment-thread-annotations.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import { completeAnalysis, findRunningAttempt } from './analysis-status.ts'
 import { applyHistoricalRelations, capitalized, createThreadInTransaction } from './analysis-threads.ts'
@@ -54,7 +54,7 @@ export function applyAnalysisMaterialization(
 ): Materialized {
   validatePreparedMaterialization(payload)
   const now = nextWriteTime()
-  const { staleMonths, ...materialized } = db().transaction(() => {
+  const { staleMonths, ...materialized } = getDatabase().transaction(() => {
     const entryDate = requireUnchanged(entryId, payload, attempt)
     tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleteMomentsByEntryId(entryId, now)
@@ -91,7 +91,7 @@ export function applyAnalysisMaterialization(
 
 /** Answers the entry's day. */
 function requireUnchanged(entryId: string, { core }: PreparedMaterialization, attempt?: AnalysisAttempt): DayKey {
-  const stored = db()
+  const stored = getDatabase()
     .prepare<[string], Stored<EntryRow>>('select * from entries where id = ? and is_finished and deleted_at is null')
     .get(entryId)
   if (!stored) throw new AnalysisInputChangedError('Entry was deleted or reopened before analysis completed')
@@ -115,7 +115,7 @@ function requireUnchanged(entryId: string, { core }: PreparedMaterialization, at
 
 /** By what the model was shown. When a thread was last written says nothing: a push gives it another time. */
 function isCurrentCatalog(snapshot: ThreadSnapshot[]): boolean {
-  const threads = db()
+  const threads = getDatabase()
     .prepare<[], ThreadSnapshot>('select id, name, type, summary from threads where deleted_at is null')
     .all()
   const shown = new Map(snapshot.map((thread) => [thread.id, thread]))
@@ -129,7 +129,7 @@ function isCurrentCatalog(snapshot: ThreadSnapshot[]): boolean {
 }
 
 function createThreads({ newThreads }: PreparedMaterialization, now: string): Map<string, string> {
-  const ids = db().prepare<[], string>('select id from threads where deleted_at is null').pluck().all()
+  const ids = getDatabase().prepare<[], string>('select id from threads where deleted_at is null').pluck().all()
   const threadIdByRef = new Map(ids.map((id) => [id, id]))
   for (const thread of newThreads) {
     if (threadIdByRef.has(thread.ref)) throw new Error(`Duplicate thread ref: ${thread.ref}`)
@@ -143,7 +143,7 @@ function writeProfiles(
   threadIdByRef: Map<string, string>,
   now: string,
 ) {
-  const readSummary = db()
+  const readSummary = getDatabase()
     .prepare<[string], string | null>('select summary from threads where id = ? and deleted_at is null')
     .pluck()
   for (const { threadRef, summary } of updates) {
@@ -158,12 +158,12 @@ function writeProfiles(
 /** Answers the threads that got another name. */
 function applyRenames({ newThreads, curation }: PreparedMaterialization, affectedDates: Set<DayKey>, now: string) {
   validateFinalThreadNames(newThreads, curation.renames)
-  const readDates = db()
+  const readDates = getDatabase()
     .prepare<[string], DayKey>(`
       select distinct date from moments where deleted_at is null
         and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`)
     .pluck()
-  const isLive = db().prepare('select 1 from threads where id = ? and deleted_at is null')
+  const isLive = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
   for (const { threadId, name } of curation.renames) {
     if (!isLive.get(threadId)) throw new AnalysisInputChangedError('Renamed thread changed before materialization')
     for (const date of readDates.all(threadId)) affectedDates.add(date)
@@ -176,7 +176,7 @@ function applyRenames({ newThreads, curation }: PreparedMaterialization, affecte
 function validateFinalThreadNames(newThreads: { name: string }[], renames: ThreadRename[]) {
   if (newThreads.length + renames.length === 0) return
   const newNames = new Map(renames.map(({ threadId, name }) => [threadId, name]))
-  const threads = db()
+  const threads = getDatabase()
     .prepare<[], { id: string; name: string | null }>('select id, name from threads where deleted_at is null')
     .all()
   const taken = threads.map(({ id, name }) => normalizeName(newNames.get(id) ?? name ?? ''))
@@ -230,7 +230,7 @@ function linkImages(
   place: { entryId: string; momentIds: string[]; threadIdByRef: Map<string, string> },
   now: string,
 ) {
-  const images = db()
+  const images = getDatabase()
     .prepare<[string], string>(`
       select id from entry_attachments where entry_id = ? and attachment_type = 'image' and deleted_at is null`)
     .pluck()

@@ -2,7 +2,7 @@
 
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { forgetAnalyses } from './entry-analysis.ts'
 import { clearReservations, wasReservedForOtherDevice } from './other-device-reservations.ts'
@@ -26,7 +26,7 @@ export function markAnalysisRunning(entryId: string): void {
 
 /** Whatever was under way among these entries waits again. */
 export function markAnalysesIdle(entryIds: string[]): void {
-  const { changes } = db()
+  const { changes } = getDatabase()
     .prepare(`
       update entry_analysis set status = 'idle', error = null, updated_at = ?, sync_status = 'dirty'
       where status = 'running' and deleted_at is null and entry_id in (
@@ -51,13 +51,13 @@ export function completeAnalysis(entryId: string, now: string): void {
   const analysis = findAnalysis(entryId)
   if (analysis) updateRow('entry_analysis', analysis.id, done, now)
   else insertRow('entry_analysis', { entry_id: entryId, ...done }, now)
-  db().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
+  getDatabase().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
 }
 
 /** Only of an entry that is still finished. A change from any other status than these does nothing. */
 function changeStatus(entryId: string, from: Status[], status: Status, error: string | null = null) {
-  const staleMonths = db().transaction(() => {
-    const entryDate = db()
+  const staleMonths = getDatabase().transaction(() => {
+    const entryDate = getDatabase()
       .prepare<[string], DayKey>('select entry_date from entries where id = ? and is_finished and deleted_at is null')
       .pluck()
       .get(entryId)
@@ -79,14 +79,14 @@ function changeStatus(entryId: string, from: Status[], status: Status, error: st
 }
 
 function canGoOn(entryId: string): boolean {
-  const waiting = db().prepare(`
+  const waiting = getDatabase().prepare(`
     select 1 from moments
     where entry_id = ? and deleted_at is null and (discovery_status <> 'done' or linking_status <> 'done')`)
   return waiting.get(entryId) !== undefined && !wasReservedForOtherDevice(entryId)
 }
 
 function findAnalysis(entryId: string): Pick<EntryAnalysisRow, 'id' | 'status'> | undefined {
-  return db()
+  return getDatabase()
     .prepare<[string], Pick<EntryAnalysisRow, 'id' | 'status'>>(`
       select id, status from entry_analysis where entry_id = ? and deleted_at is null`)
     .get(entryId)

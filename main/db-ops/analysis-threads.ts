@@ -5,7 +5,7 @@ import type { HistoricalRelation, NewThread } from '#services/analysis/prepared-
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { applyMaterializedMomentThreadAnnotationCandidates } from '#shared/moment-thread-annotations.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import { invalidateMomentRelations } from './invalidation.ts'
 import { insertRow, updateRow } from './records.ts'
@@ -78,7 +78,7 @@ export type FinishedMoment = Pick<MomentRow, 'id' | 'entry_id' | 'date' | 'name'
 
 /** Only such moments can be tied to a thread. */
 export function findMomentOfFinishedEntry(momentId: string): FinishedMoment | null {
-  const moment = db()
+  const moment = getDatabase()
     .prepare<[string], FinishedMoment>(`
       select id, entry_id, date, name, summary, content from moments where id = ? and deleted_at is null
         and exists (select 1 from entries where id = entry_id and is_finished and deleted_at is null)`)
@@ -88,7 +88,7 @@ export function findMomentOfFinishedEntry(momentId: string): FinishedMoment | nu
 
 /** Whether other finished entries have moments too. */
 export function hasMomentsBesides(entryIds: string[]): boolean {
-  const moment = db().prepare(`
+  const moment = getDatabase().prepare(`
     select 1 from moments join entries on entries.id = entry_id
     where moments.deleted_at is null and is_finished and entries.deleted_at is null
       and entries.id not in (select value from json_each(?)) limit 1`)
@@ -96,12 +96,17 @@ export function hasMomentsBesides(entryIds: string[]): boolean {
 }
 
 function hasRelation(momentId: string, threadId: string): boolean {
-  const relation = db().prepare('select 1 from relations where moment_id = ? and thread_id = ? and deleted_at is null')
+  const relation = getDatabase().prepare(
+    'select 1 from relations where moment_id = ? and thread_id = ? and deleted_at is null',
+  )
   return relation.get(momentId, threadId) !== undefined
 }
 
 function linkWords(momentId: string, candidates: { threadId: string; anchorText: string }[], now: string) {
-  const before = db().prepare<[string], string | null>('select content from moments where id = ?').pluck().get(momentId)
+  const before = getDatabase()
+    .prepare<[string], string | null>('select content from moments where id = ?')
+    .pluck()
+    .get(momentId)
   const { content, ...passedOver } = applyMaterializedMomentThreadAnnotationCandidates(before ?? '', candidates)
   if (passedOver.invalidAnnotationCount + passedOver.duplicateThreadIdCount > 0) {
     log.warn('Historical annotations contained stale or conflicting anchors', { momentId, ...passedOver })

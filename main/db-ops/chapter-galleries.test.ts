@@ -3,7 +3,7 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import type { ChapterDocument, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterImage } from '#shared/chapter-gallery.ts'
 import type { SynthesisSourceData } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getChapterGalleryOptions, saveChapterGallery } from './chapter-galleries.ts'
 import { getSynthesis, upsertSynthesis } from './chapters.ts'
 import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
@@ -53,7 +53,9 @@ test('a choice stands in place of the images that a scene was written with, unti
   const { scenes, galleryEdits: [edit] = [] } = readDocument()
   expect(edit).toMatchObject({ title: 'Swimming', sourceMomentIds: ['a'], gallery: { images: [image('a')] } })
   expect(scenes[0]?.galleryEditId).toBe(edit?.id)
-  expect(db().prepare("select entity_id from change_logs where table_name = 'syntheses'").pluck().all()).toHaveLength(1)
+  expect(
+    getDatabase().prepare("select entity_id from change_logs where table_name = 'syntheses'").pluck().all(),
+  ).toHaveLength(1)
 
   save('A', null)
   expect(readDocument().galleryEdits).toEqual([])
@@ -62,7 +64,7 @@ test('a choice stands in place of the images that a scene was written with, unti
 
 test('an editor that stayed open while the chapter was pushed can save, and one that missed a change cannot', () => {
   const opened = version()
-  db().prepare("update syntheses set updated_at = '2026-04-02T10:00:00.000Z'").run()
+  getDatabase().prepare("update syntheses set updated_at = '2026-04-02T10:00:00.000Z'").run()
   recordTimestampChange('chapter', opened, version())
   save('A', [image('a')], opened)
   expect(() => save('A', [], opened)).toThrow('This chapter changed while editing')
@@ -74,7 +76,7 @@ test('a choice holds only images of its section, each in one section only', () =
   save('A', [image('a')])
   addRow('moment_attachments', { moment_id: 'b', attachment_id: 'image-a' })
   expect(() => save('B', [image('a', 'b')])).toThrow('An image is already selected in another section')
-  db().exec('delete from moment_attachments')
+  getDatabase().exec('delete from moment_attachments')
   save('A', [image('a')])
   expect(() => save('B', [image('b')])).toThrow('An image is no longer linked to this section')
   expect(() => save('C', [])).toThrow('This section has changed')
@@ -83,9 +85,11 @@ test('a choice holds only images of its section, each in one section only', () =
 test('a choice goes on with its images when their day was analysed anew, but not with one that was deleted', () => {
   save('A', [image('a')])
   save('B', [image('b')])
-  const { entry_id } = db().prepare("select entry_id from moments where id = 'a'").get() as { entry_id: string }
-  db().exec("update moments set deleted_at = 'now'; update moment_attachments set deleted_at = 'now'")
-  db().exec("update entry_attachments set deleted_at = 'now' where id = 'image-b'")
+  const { entry_id } = getDatabase().prepare("select entry_id from moments where id = 'a'").get() as {
+    entry_id: string
+  }
+  getDatabase().exec("update moments set deleted_at = 'now'; update moment_attachments set deleted_at = 'now'")
+  getDatabase().exec("update entry_attachments set deleted_at = 'now' where id = 'image-b'")
   addRow('moments', { id: 'new', entry_id, date: '2026-03-01' })
   addRow('moment_attachments', { moment_id: 'new', attachment_id: 'image-a' })
 

@@ -14,7 +14,7 @@ import type {
   SaveChapterGalleryInput,
   SynthesisPeriod,
 } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
 import { getSynthesis, type StoredChapter } from './chapters.ts'
 import { MAX_ANCHORS } from './gallery-carry-over.ts'
@@ -53,7 +53,7 @@ export function getChapterGalleryOptions(period: SynthesisPeriod, targetId: stri
 }
 
 export function saveChapterGallery({ period, targetId, expectedUpdatedAt, gallery }: SaveChapterGalleryInput): void {
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     const target = getTarget(period, targetId)
     const { row, document, scene } = target
     if (!isUnchangedSince('syntheses', row.id, expectedUpdatedAt)) {

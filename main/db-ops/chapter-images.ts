@@ -1,11 +1,11 @@
 import { parseAttachmentMetadata } from '#services/attachments/metadata.ts'
 import type { DayKey, MonthKey } from '#shared/day-key.ts'
 import type { ChapterImageCandidate } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 /** The images of these moments that a chapter of this month can show. One that belongs to two of them is there twice. */
 export function getChapterImagesForMoments(momentIds: string[], month: MonthKey): ChapterImageCandidate[] {
-  return db()
+  return getDatabase()
     .prepare<object, { id: string; metadata: string; momentId: string; name: string | null; date: DayKey }>(`
       select image.id, image.metadata, moments.id as momentId, moments.name, date from moments
       join entries on entries.id = moments.entry_id and entries.deleted_at is null

@@ -3,7 +3,7 @@
 import type { MonthKey } from '#shared/day-key.ts'
 import { getLocalMonthKey } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getFailedImages } from './failed-images.ts'
 
 const IN_MONTH = "between month.key || '-01' and month.key || '-31'"
@@ -35,7 +35,7 @@ const HAS_UNMATCHED_IMAGES = `exists (
  * newest. It has to be over, and ready to be told with its photographs.
  */
 export function findMonthToWrite(except: MonthKey[], unreadable: string[]): SynthesisPeriod | null {
-  const wanted = db()
+  const wanted = getDatabase()
     .prepare<object, MonthKey>(`
       select key from (
         select 1 as is_stale, period_key as key from syntheses
@@ -48,7 +48,7 @@ export function findMonthToWrite(except: MonthKey[], unreadable: string[]): Synt
       order by is_stale desc, key desc`)
     .pluck()
     .all({ thisMonth: getLocalMonthKey(), except: JSON.stringify(except), unreadable: JSON.stringify(unreadable) })
-  const isReady = db()
+  const isReady = getDatabase()
     .prepare<object, 0 | 1>(`
       select ${HAS_MOMENTS} and not ${HAS_OPEN_DAYS} and not ${HAS_UNMATCHED_IMAGES} from (select @key as key) as month`)
     .pluck()

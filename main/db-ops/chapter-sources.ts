@@ -2,7 +2,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
 import { getMonthDateBounds } from '#shared/month-key.ts'
 import type { ChapterImageCandidate, SynthesisPeriod } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
 
 /** A moment as a chapter is written from it. */
@@ -29,7 +29,7 @@ export interface SynthesisThreadSource {
 /** Everything that a month's analysed days tell, in the order of the days. */
 export function getSynthesisMomentSources({ key }: SynthesisPeriod): SynthesisMomentSource[] {
   const { fromDate, toDate } = getMonthDateBounds(key)
-  const moments = db()
+  const moments = getDatabase()
     .prepare<[string, string], Omit<SynthesisMomentSource, 'threads' | 'images'>>(`
       select moments.id, moments.entry_id as entryId, name, summary, moments.content, date,
         moments.updated_at as updatedAt
@@ -52,7 +52,7 @@ export function getSynthesisMomentSources({ key }: SynthesisPeriod): SynthesisMo
 }
 
 function getThreads(momentIds: string[]): (SynthesisThreadSource & { momentId: string })[] {
-  return db()
+  return getDatabase()
     .prepare<[string], SynthesisThreadSource & { momentId: string }>(`
       select distinct moment_id as momentId, threads.id, name, summary, threads.updated_at as updatedAt from relations
       join threads on threads.id = thread_id and threads.deleted_at is null

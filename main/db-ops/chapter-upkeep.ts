@@ -6,7 +6,7 @@ import { parseStoredChapterDocument } from '#shared/chapter-document.ts'
 import type { MonthKey } from '#shared/day-key.ts'
 import { getMonthDateBounds, isMonthKey } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { db, isDatabaseOpen } from '../db/connection.ts'
+import { getDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { getSynthesis, storeChapter } from './chapters.ts'
 import { nextWriteTime, notifyLocalWrite } from './records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
@@ -16,7 +16,7 @@ import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
  * month keeps its place. Answers how many there were.
  */
 export function backfillLegacyMonthlySyntheses(userId: string): number {
-  const legacy = db()
+  const legacy = getDatabase()
     .prepare<[], MonthlySynthesisRow>(`
       select * from monthly_syntheses where deleted_at is null and not exists (
         select 1 from syntheses where period_kind = 'month' and period_key = month_key and deleted_at is null)`)
@@ -24,7 +24,7 @@ export function backfillLegacyMonthlySyntheses(userId: string): number {
     .filter(({ month_key }) => isMonthKey(month_key))
   if (legacy.length === 0) return 0
   const now = nextWriteTime()
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     for (const { month_key, content, citations, prompt_version, model, generated_at } of legacy) {
       const { fromDate, toDate } = getMonthDateBounds(month_key)
       const coverage = { coverage_start: fromDate, coverage_end: toDate }
@@ -41,7 +41,7 @@ const looked = new Map<string, { updatedAt: string; isReadable: boolean }>()
 
 /** Stored chapters that are none, or none that this version knows: their months count as missing. */
 export async function findUnreadableChapters(): Promise<string[]> {
-  const chapters = db()
+  const chapters = getDatabase()
     .prepare<[], { id: string; key: MonthKey; updatedAt: string }>(`
       select id, period_key as key, updated_at as updatedAt from syntheses
       where period_kind = 'month' and is_stale in (0, 1) and deleted_at is null`)
@@ -61,13 +61,13 @@ export async function findUnreadableChapters(): Promise<string[]> {
 /** For a month that changed while its chapter was written. */
 export function markSynthesisStaleIfExists({ key }: SynthesisPeriod): void {
   const now = nextWriteTime()
-  const months = db().transaction(() => markSynthesesStaleForEntryDatesInTransaction([`${key}-01`], now))()
+  const months = getDatabase().transaction(() => markSynthesesStaleForEntryDatesInTransaction([`${key}-01`], now))()
   notifyLocalWrite('stale chapter', months)
 }
 
 /** Answers how many were written for an older prompt. */
 export async function markSynthesesStaleForPromptVersion(version: number): Promise<number> {
-  const keys = db()
+  const keys = getDatabase()
     .prepare<[number], MonthKey>(`
       select period_key from syntheses
       where period_kind = 'month' and is_stale = 0 and prompt_version < ? and deleted_at is null`)

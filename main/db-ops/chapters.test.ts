@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { SynthesisSourceData } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { backfillLegacyMonthlySyntheses } from './chapter-upkeep.ts'
 import { getSynthesis, getSynthesisId, getSynthesisState, upsertSynthesis } from './chapters.ts'
 
@@ -41,12 +41,12 @@ test.each<[string, (day: string) => void, string]>([
   ['a day that waits for its analysis', () => {}, 'no_analyzed_entries'],
   [
     'a day that is still written',
-    (id) => db().exec(`update entries set is_finished = 0 where id = '${id}'`),
+    (id) => getDatabase().exec(`update entries set is_finished = 0 where id = '${id}'`),
     'no_analyzed_entries',
   ],
   [
     'a day that was emptied',
-    (id) => db().exec(`update entries set is_finished = 0, content = null where id = '${id}'`),
+    (id) => getDatabase().exec(`update entries set is_finished = 0, content = null where id = '${id}'`),
     'missing',
   ],
 ])('a month with a told day and %s', (what, change, expected) => {
@@ -65,7 +65,7 @@ test('a rewritten chapter is newer than the former one, whatever the clock says,
   expect(former).toMatchObject({ id: getSynthesisId('ann', period), updated_at: june.toISOString(), is_stale: false })
   const gallery = { layout: 'auto', images: [] } as const
   const edited = { ...document('March'), galleryEdits: [{ id: 'e', title: 'March', sourceMomentIds: ['a'], gallery }] }
-  db().prepare('update syntheses set content = ?, is_stale = 1').run(JSON.stringify(edited))
+  getDatabase().prepare('update syntheses set content = ?, is_stale = 1').run(JSON.stringify(edited))
 
   write('March again', new Date('2026-06-01'))
   const { content = '', ...stored } = getSynthesis(period) ?? {}
@@ -73,21 +73,23 @@ test('a rewritten chapter is newer than the former one, whatever the clock says,
   expect(JSON.parse(content)).toMatchObject({ title: 'March again', galleryEdits: edited.galleryEdits })
   expect(JSON.parse(content).scenes[0].galleryEditId).toBe('e')
 
-  db().exec("update syntheses set deleted_at = 'now'")
+  getDatabase().exec("update syntheses set deleted_at = 'now'")
   write('March once more', june)
   expect(getSynthesis(period)?.id).toBe(former?.id)
 })
 
 test('a chapter that arrives while a model writes one of its own stays, unless its month has changed since', () => {
   write('March', june)
-  db().exec('update syntheses set is_stale = 1')
+  getDatabase().exec('update syntheses set is_stale = 1')
   const begun = getSynthesis(period)
   const arrived = { content: JSON.stringify(document('From elsewhere')), generated_at: '2026-06-09T12:00:00.000Z' }
-  db().prepare('update syntheses set content = @content, generated_at = @generated_at, is_stale = 0').run(arrived)
+  getDatabase()
+    .prepare('update syntheses set content = @content, generated_at = @generated_at, is_stale = 0')
+    .run(arrived)
   expect(write('March again', june, begun)).toBe(false)
   expect(getSynthesis(period)).toMatchObject(arrived)
 
-  db().exec('update syntheses set is_stale = 1')
+  getDatabase().exec('update syntheses set is_stale = 1')
   expect(write('March again', june, begun)).toBe(true)
 })
 

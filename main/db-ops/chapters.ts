@@ -14,7 +14,7 @@ import {
   type SynthesisState,
   synthesisPeriodJobKey,
 } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { HAS_MOMENTS, HAS_OPEN_DAYS } from './chapter-months.ts'
 import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
 import { insertRow, millisecondAfter, notifyLocalWrite, updateRow } from './records.ts'
@@ -35,7 +35,7 @@ export function getSynthesisId(userId: string, period: SynthesisPeriod): string 
 export type StoredChapter = Omit<SynthesisRow, 'source_data'>
 
 export function getSynthesis({ kind, key }: SynthesisPeriod): StoredChapter | null {
-  const stored = db()
+  const stored = getDatabase()
     .prepare<[string, string], Stored<StoredChapter>>(`
       select id, period_kind, period_key, content, citations, coverage_start, coverage_end, is_stale, prompt_version,
         model, generated_at, updated_at, deleted_at, sync_status
@@ -47,7 +47,7 @@ export function getSynthesis({ kind, key }: SynthesisPeriod): StoredChapter | nu
 /** Whether a month can have a chapter, and the one that it has. A month with an open day shows none. */
 export function getSynthesisState(period: SynthesisPeriod, now = new Date()): SynthesisState {
   if (!isCompletedMonth(period.key, now)) return { kind: 'unavailable', reason: 'current_or_future_month' }
-  const month = db()
+  const month = getDatabase()
     .prepare<[string], { hasMoments: 0 | 1; hasOpenDays: 0 | 1 }>(`
       select ${HAS_MOMENTS} as hasMoments, ${HAS_OPEN_DAYS} as hasOpenDays from (select ? as key) as month`)
     .get(period.key)
@@ -108,7 +108,7 @@ export function upsertSynthesis(
 ): boolean {
   const { fromDate, toDate } = getMonthDateBounds(period.key)
   const { document, sourceData, citations, promptVersion, model } = written
-  const isStored = db().transaction(() => {
+  const isStored = getDatabase().transaction(() => {
     const former = getSynthesis(period)
     if (former && !former.is_stale && former.generated_at !== begun.former?.generated_at) return false
     const formerDocument = former && parseStoredChapterDocument(former.content, period)
@@ -136,7 +136,7 @@ type Chapter = Omit<SynthesisRow, 'id' | 'period_kind' | 'period_key' | 'updated
 /** One row for each month: a deleted one comes back. */
 export function storeChapter(userId: string, period: SynthesisPeriod, chapter: Chapter, now: string) {
   const id = getSynthesis(period)?.id ?? getSynthesisId(userId, period)
-  const isKnown = db().prepare('select 1 from syntheses where id = ?').get(id) !== undefined
+  const isKnown = getDatabase().prepare('select 1 from syntheses where id = ?').get(id) !== undefined
   if (isKnown) updateRow('syntheses', id, { ...chapter, deleted_at: null }, now)
   else insertRow('syntheses', { id, period_kind: period.kind, period_key: period.key, ...chapter }, now)
   writeSynthesisChangeLog(id)

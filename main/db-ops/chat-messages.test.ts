@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import {
   appendMessage,
   appendMessageToLiveChat,
@@ -44,7 +44,7 @@ test('an answer stays below its question when the backend gives that a later tim
   ] as const) {
     addRow('chat_messages', { chat_id, content, updated_at: at(ms), sync_status: 'dirty' })
   }
-  const push = db().prepare(
+  const push = getDatabase().prepare(
     "update chat_messages set updated_at = ?, sync_status = 'synced' where content = 'question'",
   )
   push.run(at(100))

@@ -7,7 +7,7 @@ import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { insertRow, millisecondAfter, nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
 
 const log = createLogger('DB:ChatMessages')
@@ -18,7 +18,7 @@ const MESSAGE = 'id, chat_id, role, message_kind, content, citations, work_log, 
 
 /** All of them, or the last ones, perhaps of those before a certain message. */
 export function getMessagesByChatId(chatId: string, { before, limit = -1 }: MessagePage = {}): ChatMessageRecord[] {
-  return db()
+  return getDatabase()
     .prepare<{ chatId: string; before: string | null; limit: number }, ChatMessageRecord>(`
       select ${MESSAGE} from chat_messages
       where chat_id = @chatId and deleted_at is null and (
@@ -30,7 +30,7 @@ export function getMessagesByChatId(chatId: string, { before, limit = -1 }: Mess
 }
 
 export function getMessage(chatId: string, messageId: string): ChatMessageRecord | null {
-  const message = db()
+  const message = getDatabase()
     .prepare<[string, string], ChatMessageRecord>(`
       select ${MESSAGE} from chat_messages where id = ? and chat_id = ? and deleted_at is null`)
     .get(messageId, chatId)
@@ -39,7 +39,7 @@ export function getMessage(chatId: string, messageId: string): ChatMessageRecord
 
 /** This message and all later ones; none when it is not there any more. */
 export function getMessagesFrom(chatId: string, messageId: string): ChatMessageRecord[] {
-  return db()
+  return getDatabase()
     .prepare<{ chatId: string; messageId: string }, ChatMessageRecord>(`
       select ${MESSAGE} from chat_messages
       where chat_id = @chatId and deleted_at is null and (updated_at, id) >= (
@@ -51,7 +51,7 @@ export function getMessagesFrom(chatId: string, messageId: string): ChatMessageR
 
 /** The user's last message. */
 export function findLatestPromptId(chatId: string): string | undefined {
-  return db()
+  return getDatabase()
     .prepare<[string], string>(`
       select id from chat_messages where chat_id = ? and deleted_at is null and role = 'user'
       order by updated_at desc, id desc limit 1`)
@@ -75,7 +75,7 @@ export function appendMessageToLiveChat(
 ): { message: ChatMessageRow; chat: Pick<ChatRow, 'id' | 'name'> } | null {
   const { chatId } = message
   const now = nextWriteTime()
-  const appended = db().transaction(() => {
+  const appended = getDatabase().transaction(() => {
     const chat = findLiveChat(chatId)
     return chat && { chat, message: insertMessage(message, now) }
   })()
@@ -96,12 +96,14 @@ export function insertMessage(message: NewMessage, now: string): ChatMessageRow 
   const { chatId, role, content, messageKind = 'message', citations, workLog, model } = message
   const row = { chat_id: chatId, role, message_kind: messageKind, content, citations, work_log: workLog, model }
   const id = insertRow('chat_messages', row, now)
-  db().prepare("update chats set updated_at = ?, sync_status = 'dirty' where id = ?").run(now, chatId)
-  return db().prepare<[string], ChatMessageRow>('select * from chat_messages where id = ?').get(id) as ChatMessageRow
+  getDatabase().prepare("update chats set updated_at = ?, sync_status = 'dirty' where id = ?").run(now, chatId)
+  return getDatabase()
+    .prepare<[string], ChatMessageRow>('select * from chat_messages where id = ?')
+    .get(id) as ChatMessageRow
 }
 
 function findLiveChat(id: string): Pick<ChatRow, 'id' | 'name'> | undefined {
-  return db()
+  return getDatabase()
     .prepare<[string], Pick<ChatRow, 'id' | 'name'>>('select id, name from chats where id = ? and deleted_at is null')
     .get(id)
 }
@@ -117,7 +119,7 @@ export function deleteMessagesFrom(
   preserveEntryExcerpt = false,
 ): { deleted: number } {
   const now = nextWriteTime()
-  const deleted = db().transaction(() => {
+  const deleted = getDatabase().transaction(() => {
     requireLiveChat(chatId)
     const messages = getMessagesFrom(chatId, messageId)
     const [first, ...later] = messages
@@ -135,7 +137,7 @@ const isEntryExcerpt = ({ role, message_kind, content }: ChatMessageRecord) =>
 
 /** A step of a rewind. The summary goes too: it may speak of what is deleted. */
 export function deleteMessages(chatId: string, messages: { id: string }[], now: string): number {
-  db()
+  getDatabase()
     .prepare(`
       update chats set summary = null, summary_up_to_message_id = null, updated_at = ?, sync_status = 'dirty' where id = ?`)
     .run(now, chatId)
@@ -149,14 +151,14 @@ export function deleteMessages(chatId: string, messages: { id: string }[], now: 
  * doesn't have yet keeps its order and stays behind what it has.
  */
 export function keepMessageOrder(chatIds: string[]): void {
-  const newestSynced = db()
+  const newestSynced = getDatabase()
     .prepare<[string], string | null>(`
       select max(updated_at) from chat_messages where chat_id = ? and deleted_at is null and sync_status = 'synced'`)
     .pluck()
-  const unsynced = db().prepare<[string], Pick<ChatMessageRow, 'id' | 'updated_at'>>(`
+  const unsynced = getDatabase().prepare<[string], Pick<ChatMessageRow, 'id' | 'updated_at'>>(`
     select id, updated_at from chat_messages where chat_id = ? and deleted_at is null and sync_status <> 'synced'
     order by updated_at, id`)
-  const move = db().prepare<[string, string]>('update chat_messages set updated_at = ? where id = ?')
+  const move = getDatabase().prepare<[string, string]>('update chat_messages set updated_at = ? where id = ?')
   for (const chatId of new Set(chatIds)) {
     let next = millisecondAfter(newestSynced.get(chatId))
     for (const { id, updated_at } of unsynced.all(chatId)) {

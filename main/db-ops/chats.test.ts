@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { createChat, getChatById, listChats, nameUnnamedChat, softDeleteChat, updateChatName } from './chats.ts'
 import { getReflectionAttention, markReflectionAnswerUnseen } from './reflection-attention.ts'
 import {
@@ -69,7 +69,7 @@ test('a deleted reflection takes everything with it, once', () => {
   expect([getReflectionAttention(chat_id), readUnsentMessage(chat_id)]).toEqual([null, ''])
   for (const table of ['chats', 'chat_messages', 'pinned_items']) {
     const left = `select count(*) from ${table} where deleted_at is null or sync_status <> 'dirty'`
-    expect(db().prepare(left).pluck().get(), table).toBe(0)
+    expect(getDatabase().prepare(left).pluck().get(), table).toBe(0)
   }
   expect(() => updateChatName(chat_id, 'Late')).toThrow('Chat not found')
 })
@@ -84,7 +84,7 @@ test('reflections go on with the default persona when theirs is deleted or says 
   expect(deleteReflectionPersona(persona_id)).toEqual({ success: true, resetReflectionCount: 2 })
   expect(deleteReflectionPersona(persona_id)).toEqual({ success: false, resetReflectionCount: 0 })
   expect(getChatById(live as string)?.persona_id).toBe('builtin:default')
-  expect(db().prepare('select persona_id from chats where id = ?').pluck().get(deleted)).toBe(persona_id)
+  expect(getDatabase().prepare('select persona_id from chats where id = ?').pluck().get(deleted)).toBe(persona_id)
 
   const blank = addRow('reflection_personas', { instructions: ' ' })
   expect([persona_id, blank, ''].map((id) => resolveReflectionPersona(id).name)).toEqual(Array(3).fill('Default'))

@@ -5,7 +5,7 @@ import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { ChatListItem, ChatRecord } from '#shared/chats.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { insertMessage } from './chat-messages.ts'
 import { deletePinsByChatIds } from './pinned.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, tombstone, tombstoneRowsBy } from './records.ts'
@@ -18,7 +18,7 @@ const CHAT = `
   sync_status`
 
 export function getChatById(id: string): ChatRecord | null {
-  const stored = db()
+  const stored = getDatabase()
     .prepare<[string], Stored<ChatRecord>>(`select ${CHAT} from chats where id = ? and deleted_at is null`)
     .get(id)
   return stored ? fromStored(stored) : null
@@ -32,7 +32,7 @@ export const WHITE_SPACE = 'char(9, 10, 11, 12, 13, 32)'
 
 /** The last used first, each with the beginning of what was said last. */
 export function listChats(): ChatListItem[] {
-  return db()
+  return getDatabase()
     .prepare<[], ChatListItem>(`
       select chats.id, name, model, persona_id, updated_at, (
         select substr(content, 1, ${PREVIEW_LENGTH}) from chat_messages
@@ -59,7 +59,7 @@ export interface NewChat {
 
 /** Begins a reflection with what was typed for a new one. */
 export function createChat(chat: NewChat): { chat: ChatRow; prompt: ChatMessageRow } {
-  const prompt = db().transaction(() => {
+  const prompt = getDatabase().transaction(() => {
     saveNewChatDraft('')
     return beginChat(chat, nextWriteTime())
   })()
@@ -113,7 +113,7 @@ export function nameUnnamedChat(id: string, name: string): boolean {
 type Summary = Pick<ChatRow, 'summary' | 'summary_up_to_message_id'>
 
 export function getChatSummary(id: string): Summary | null {
-  const summary = db()
+  const summary = getDatabase()
     .prepare<[string], Summary>(`
       select summary, summary_up_to_message_id from chats where id = ? and deleted_at is null`)
     .get(id)
@@ -127,7 +127,7 @@ export function setChatSummary(id: string, summary: string, lastMessageId: strin
 
 function changeLiveChat(id: string, change: Change | Summary, write: string, condition = ''): boolean {
   const assignments = Object.keys(change).map((column) => `${column} = @${column}, `)
-  const { changes } = db()
+  const { changes } = getDatabase()
     .prepare(`
       update chats set ${assignments.join('')} updated_at = @now, sync_status = 'dirty'
       where id = @id and deleted_at is null ${condition}`)
@@ -138,13 +138,13 @@ function changeLiveChat(id: string, change: Change | Summary, write: string, con
 
 const getRow = (id: string) =>
   fromStored<ChatRow>(
-    db().prepare<[string], Stored<ChatRow>>('select * from chats where id = ?').get(id) as Stored<ChatRow>,
+    getDatabase().prepare<[string], Stored<ChatRow>>('select * from chats where id = ?').get(id) as Stored<ChatRow>,
   )
 
 /** Tells whether there was one. Its caller also ends the reply that is still being written. */
 export function softDeleteChat(id: string): boolean {
   const now = nextWriteTime()
-  const isDeleted = db().transaction(() => deleteChats([id], now) > 0)()
+  const isDeleted = getDatabase().transaction(() => deleteChats([id], now) > 0)()
   if (!isDeleted) return false
   log.debug('Chat soft-deleted', { chatId: id })
   notifyLocalWrite('chat deletion')
@@ -156,7 +156,7 @@ export function deleteChats(ids: string[], now: string): number {
   const count = tombstone('chats', ids, now)
   if (count === 0) return 0
   for (const table of ['reflection_attention_state', 'unsent_messages']) {
-    db()
+    getDatabase()
       .prepare(`delete from ${table} where reflection_id in (select value from json_each(?))`)
       .run(JSON.stringify(ids))
   }

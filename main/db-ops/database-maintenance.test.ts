@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { checkpointLongLog, mergeSomeSegments } from './database-maintenance.ts'
 
 useTestJournal()
@@ -9,20 +9,24 @@ test('many small writes end in few segments, and every word is found', () => {
   const words = Array.from({ length: 200 }, (_, number) => `word${number}`)
   const entry_id = addRow('entries', {})
   for (const word of words) addRow('moments', { entry_id, name: word })
-  const countSegments = db().prepare<[], number>('select count(distinct segid) from moments_fts_idx').pluck()
+  const countSegments = getDatabase().prepare<[], number>('select count(distinct segid) from moments_fts_idx').pluck()
   expect(countSegments.get()).toBeGreaterThan(100)
 
   for (let steps = 0; mergeSomeSegments(); steps++) expect(steps).toBeLessThan(1000)
 
   expect(countSegments.get()).toBeLessThan(32)
-  const find = db().prepare<[string], number>('select count(*) from moments_fts where moments_fts match ?').pluck()
+  const find = getDatabase()
+    .prepare<[string], number>('select count(*) from moments_fts where moments_fts match ?')
+    .pluck()
   expect(words.filter((word) => find.get(word) !== 1)).toEqual([])
-  db().exec("insert into moments_fts (moments_fts) values ('integrity-check')")
+  getDatabase().exec("insert into moments_fts (moments_fts) values ('integrity-check')")
 })
 
 test('the log is copied before a write would have to wait for it', () => {
   const pagesToCopy = () => {
-    const [{ log, checkpointed }] = db().pragma('wal_checkpoint(noop)') as [{ log: number; checkpointed: number }]
+    const [{ log, checkpointed }] = getDatabase().pragma('wal_checkpoint(noop)') as [
+      { log: number; checkpointed: number },
+    ]
     return log - checkpointed
   }
   checkpointLongLog()

@@ -5,7 +5,7 @@
  */
 
 import { FULL_TEXT_INDEXES } from '#db/migrations/speed-indexes.ts'
-import { db, isDatabaseOpen } from '../db/connection.ts'
+import { getDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { onDatabaseChanged } from './change-notices.ts'
 
 /** Between two steps, for all else that waits. */
@@ -38,15 +38,15 @@ function schedule() {
 
 /** Of one index at a time. Answers whether there may be more to merge. */
 export function mergeSomeSegments(): boolean {
-  const countChanges = db().prepare<[], number>('select total_changes()').pluck()
+  const countChanges = getDatabase().prepare<[], number>('select total_changes()').pluck()
   return FULL_TEXT_INDEXES.some((index) => {
     const before = countChanges.get() as number
-    db().prepare(`insert into ${index} (${index}, rank) values ('merge', ?)`).run(PAGES_AT_ONCE)
+    getDatabase().prepare(`insert into ${index} (${index}, rank) values ('merge', ?)`).run(PAGES_AT_ONCE)
     return (countChanges.get() as number) - before > 1 // the statement itself counts as a change
   })
 }
 
 export function checkpointLongLog(): void {
-  const [state] = db().pragma('wal_checkpoint(noop)') as { log: number; checkpointed: number }[]
-  if (state && state.log - state.checkpointed > LONG_LOG) db().pragma('wal_checkpoint(passive)')
+  const [state] = getDatabase().pragma('wal_checkpoint(noop)') as { log: number; checkpointed: number }[]
+  if (state && state.log - state.checkpointed > LONG_LOG) getDatabase().pragma('wal_checkpoint(passive)')
 }

@@ -1,6 +1,6 @@
 /** Which images of an entry illustrate its moments and threads. The analysis finds them; here they go with either end. */
 
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { tombstoneRowsBy } from './records.ts'
 
 export function softDeleteMomentAttachmentLinksByMomentIds(momentIds: string[], now: string): number {
@@ -20,6 +20,8 @@ export function softDeleteAttachmentLinksByAttachmentIds(attachmentIds: string[]
 
 /** Links of images that are already deleted go too. */
 export function softDeleteAttachmentLinksByEntryId(entryId: string, now: string): number {
-  const attachments = db().prepare<[string], string>('select id from entry_attachments where entry_id = ?').pluck()
+  const attachments = getDatabase()
+    .prepare<[string], string>('select id from entry_attachments where entry_id = ?')
+    .pluck()
   return softDeleteAttachmentLinksByAttachmentIds(attachments.all(entryId), now)
 }

@@ -7,7 +7,7 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { testDek } from '#dev/test-user.ts'
 import { ENTRY_CHANGED } from '#shared/entries.ts'
 import { clearDEK } from '../crypto/unlocked-key.ts'
-import { closeDatabase, db, initDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
+import { closeDatabase, getDatabase, initDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import {
   finishOldestUnfinishedEntries,
   getEntriesImagePreviewsInRange,
@@ -39,13 +39,14 @@ useTestJournal()
 
 const written = (...texts: string[]) =>
   JSON.stringify(texts.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] })))
-const live = (table: string) => db().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
+const live = (table: string) =>
+  getDatabase().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
 
 test('an empty text makes no day, and empties one that is there', () => {
   for (const content of ['[]', null, ' ', written(), undefined]) {
     expect(upsertEntry({ entry_date: DAY, content })).toBeNull()
   }
-  expect(db().prepare('select count(*) from entries').pluck().get()).toBe(0)
+  expect(getDatabase().prepare('select count(*) from entries').pluck().get()).toBe(0)
 
   const first = upsertEntry({ entry_date: DAY, content: written('Two words', 'more') })
   expect(first).toMatchObject({ word_count: 3, is_finished: false, sync_status: 'dirty' })
@@ -140,7 +141,7 @@ test('a deleted day takes along all that hangs on it, and the threads that it al
   const deleted = { relationsDeleted: 2, momentsDeleted: 2, analysisDeleted: 1, threadsDeleted: 1 }
   expect(softDeleteEntry(id)).toEqual({ success: true, ...deleted, entryReflectionsDeleted: 1 })
   expect(counts()).toEqual({ ...before, threads: 1, pinned_items: Number(before.pinned_items) - 1 })
-  expect(db().prepare('select name, summary from threads where deleted_at is null').raw().all()).toEqual([
+  expect(getDatabase().prepare('select name, summary from threads where deleted_at is null').raw().all()).toEqual([
     ['Shared', null],
   ])
   expect(listUnsentQuestions(DAY)).toEqual([])
@@ -164,13 +165,13 @@ test('a reopened day keeps its text, images, pin and reflections, and is analyse
     threads: 0,
   })
   expect(getEntryById(id)).toMatchObject({ is_finished: false, content: written('Text') })
-  expect(db().prepare('select analysis_status from entry_attachments').pluck().get()).toBe('not_analyzed')
+  expect(getDatabase().prepare('select analysis_status from entry_attachments').pluck().get()).toBe('not_analyzed')
 })
 
 test('a deletion that fails leaves everything as it was', () => {
   const id = addAnalysedDay(DAY, [addRow('threads', {})])
   const before = counts()
-  db().exec("create temp trigger broken before update on chats begin select raise(abort, 'broken'); end")
+  getDatabase().exec("create temp trigger broken before update on chats begin select raise(abort, 'broken'); end")
   expect(() => softDeleteEntry(id)).toThrow('broken')
   expect(counts()).toEqual(before)
 })
@@ -235,7 +236,7 @@ test('the lists of days know which are there', () => {
     { id: stale, entry_date: '2026-01-02', word_count: 7, is_finished: false },
   ])
   expect(getStaleDraftEntries('2026-01-05', '2026-01-04T00:00:00.000Z').map(({ id }) => id)).toEqual([stale])
-  db().exec("update entries set deleted_at = 'x' where entry_date > '2026-01-03'")
+  getDatabase().exec("update entries set deleted_at = 'x' where entry_date > '2026-01-03'")
   expect([pickRandomEntryDate('2026-01-02'), pickRandomEntryDate('2026-01-03')]).toEqual(['2026-01-03', '2026-01-02'])
 })
 
@@ -257,7 +258,7 @@ test('a process that is killed while it saves loses no save that it answered', a
     await once(child, 'close')
 
     initDatabase()
-    expect(db().pragma('integrity_check', { simple: true })).toBe('ok')
+    expect(getDatabase().pragma('integrity_check', { simple: true })).toBe('ok')
     const lines = answered.trim().split('\n')
     for (const line of lines) {
       const [day = '', text] = line.split(/ (.*)/)

@@ -16,7 +16,7 @@ import {
 } from '#shared/entries.ts'
 import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { type AnalysisEntry, type Forgotten, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
 import { countWords, isContentEmpty } from './entry-content.ts'
 import {
@@ -41,12 +41,14 @@ export function getEntryById(id: string): EntryRow | null {
 }
 
 function findEntry(condition: string, value: string): EntryRow | null {
-  const stored = db().prepare<[string], Stored<EntryRow>>(`select * from entries where ${condition}`).get(value)
+  const stored = getDatabase()
+    .prepare<[string], Stored<EntryRow>>(`select * from entries where ${condition}`)
+    .get(value)
   return stored ? fromStored(stored) : null
 }
 
 export function getEntriesMetadataInRange(from: DayKey, to: DayKey): EntryMetadata[] {
-  return db()
+  return getDatabase()
     .prepare<[string, string], Stored<EntryMetadata>>(`
       select id, entry_date, word_count, is_finished from entries
       where entry_date between ? and ? and deleted_at is null order by entry_date desc`)
@@ -56,7 +58,7 @@ export function getEntriesMetadataInRange(from: DayKey, to: DayKey): EntryMetada
 
 /** Of each day the images that its text shows and that are still there. */
 export function getEntriesImagePreviewsInRange(from: DayKey, to: DayKey): EntryImagePreview[] {
-  const entries = db()
+  const entries = getDatabase()
     .prepare<[string, string], { id: string; entry_date: DayKey; content: string | null; images: string }>(`
       select entries.id, entry_date, content, json_group_array(entry_attachments.id) as images from entries
       join entry_attachments on entry_id = entries.id and entry_attachments.deleted_at is null
@@ -71,14 +73,14 @@ export function getEntriesImagePreviewsInRange(from: DayKey, to: DayKey): EntryI
 }
 
 export function getOldestEntryDate(): DayKey | null {
-  return db()
+  return getDatabase()
     .prepare<[], DayKey | null>('select min(entry_date) from entries where deleted_at is null')
     .pluck()
     .get() as DayKey | null
 }
 
 export function pickRandomEntryDate(except?: DayKey | null): DayKey | null {
-  const day = db()
+  const day = getDatabase()
     .prepare<[string | null], DayKey>(`
       select entry_date from entries where deleted_at is null and entry_date is not ? order by random() limit 1`)
     .pluck()
@@ -88,7 +90,7 @@ export function pickRandomEntryDate(except?: DayKey | null): DayKey | null {
 
 /** The days that there are now, each read only when its turn comes: ten years of text at once would hold up a save. */
 export function* getEntriesForMarkdownExport(): Generator<{ entry_date: DayKey; content: string }> {
-  const ids = db()
+  const ids = getDatabase()
     .prepare<[], string>('select id from entries where deleted_at is null order by entry_date')
     .pluck()
     .all()
@@ -100,7 +102,7 @@ export function* getEntriesForMarkdownExport(): Generator<{ entry_date: DayKey; 
 
 /** Drafts of earlier days that nobody has touched lately. */
 export function getStaleDraftEntries(beforeDay: DayKey, updatedBefore: string): StaleDraft[] {
-  return db()
+  return getDatabase()
     .prepare<[string, string], StaleDraft>(`
       select id, entry_date, updated_at, word_count from entries
       where entry_date < ? and updated_at < ? and not is_finished and content is not null and deleted_at is null
@@ -135,7 +137,7 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
   const images = validateEntryAttachmentReferences(id, text, isLive ? kept : null)
   const now = nextWriteTime()
   const written = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     if (existing) updateRow('entries', id, written, now)
     else insertRow('entries', { id, entry_date, ...written }, now)
     reconcileEntryAttachmentsInTransaction(id, images, now)
@@ -148,7 +150,7 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
 /** The day with all that hangs on it: pins, images, reflections, and what the analysis made of it. */
 export function softDeleteEntry(id: string): EntryDeletion {
   const now = nextWriteTime()
-  const { staleMonths, ...deleted } = db().transaction(() => {
+  const { staleMonths, ...deleted } = getDatabase().transaction(() => {
     const entryDate = requireDay(id)
     deletePinsByEntryId(id, now)
     updateRow('entries', id, { is_finished: false, deleted_at: now }, now)
@@ -167,7 +169,7 @@ export function softDeleteEntry(id: string): EntryDeletion {
 /** Opens a finished day for writing again. It keeps its text, images, pin and reflections. */
 export function resetEntryAnalysis(id: string): Omit<Forgotten, 'staleMonths'> {
   const now = nextWriteTime()
-  const { staleMonths, ...deleted } = db().transaction(() => {
+  const { staleMonths, ...deleted } = getDatabase().transaction(() => {
     const forgotten = forgetAnalyses([{ entryId: id, entryDate: requireDay(id) }], now)
     updateRow('entries', id, { is_finished: false }, now)
     return forgotten
@@ -185,7 +187,7 @@ function requireDay(id: string): DayKey {
 
 /** Refuses a day that others have written since that version: nobody has finished their words. */
 export function markEntryFinished(id: string, updatedAt?: string): { success: true } {
-  const staleMonths = db().transaction(() => {
+  const staleMonths = getDatabase().transaction(() => {
     requireDay(id)
     if (updatedAt !== undefined && !isUnchangedSince('entries', id, updatedAt)) throw new Error(ENTRY_CHANGED)
     const now = nextWriteTime()
@@ -202,10 +204,10 @@ export function markEntryFinished(id: string, updatedAt?: string): { success: tr
 export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   if (ids.some((id) => typeof id !== 'string' || !id)) throw new Error('Entry ids must be non-empty strings')
   const asked = [...new Set(ids)]
-  const { finished, staleMonths } = db().transaction(() => {
+  const { finished, staleMonths } = getDatabase().transaction(() => {
     const now = nextWriteTime()
     const staleMonths = forgetAnalysesOfDrafts(asked, now)
-    const finished = db()
+    const finished = getDatabase()
       .prepare<[string, string], string>(`
         update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty'
         where id in (select value from json_each(?)) and not is_finished and deleted_at is null
@@ -224,7 +226,7 @@ export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
 /** A draft only has an analysis, or moments, when sync brought them, of a text that was finished elsewhere. */
 function forgetAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
   clearReservations(ids)
-  const analysed = db()
+  const analysed = getDatabase()
     .prepare<[string], AnalysisEntry>(`
       select id as entryId, entry_date as entryDate from entries
       where id in (select value from json_each(?)) and not is_finished and deleted_at is null and (
@@ -239,7 +241,7 @@ export function finishOldestUnfinishedEntries(limit: number): {
   count: number
   finishedEntryIds: string[]
 } {
-  const oldest = db()
+  const oldest = getDatabase()
     .prepare<[number], string>(`
       select id from entries where not is_finished and deleted_at is null order by entry_date limit ?`)
     .pluck()

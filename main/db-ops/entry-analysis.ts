@@ -6,7 +6,7 @@ import { createLogger } from '#services/logging/logger.ts'
 import type { EntryAnalysisStatusRow } from '#shared/analysis.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { db, getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
+import { getActiveUserId, getDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
 import { invalidateEntryThreadSummaries, invalidateMomentThreadSummaries } from './invalidation.ts'
 import { deleteMoments, deleteMomentsByEntryId } from './moments.ts'
@@ -49,7 +49,7 @@ export function getAnalysisResetEntries(among?: string[]): AnalysisEntry[] {
 
 /** Whether a day has a text is the last thing to ask, since its row is as long as that text. */
 function selectEntries(condition: string, { among, withText = false }: { among?: string[]; withText?: boolean } = {}) {
-  return db()
+  return getDatabase()
     .prepare<{ among: string }, AnalysisEntry>(`
       with chosen as materialized (
         select entries.id as entryId, entry_date as entryDate from entries
@@ -78,7 +78,7 @@ export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
 
 /** Of many days at once. All that wait are read once for all of them. */
 export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
-  const entries = db()
+  const entries = getDatabase()
     .prepare<[string], { id: string; day: DayKey; isFinished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
       select entries.id, entry_date as day, is_finished as isFinished, status from entries
       left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
@@ -97,7 +97,7 @@ export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntryS
 }
 
 export function getEntryDateById(entryId: string): DayKey | null {
-  const day = db()
+  const day = getDatabase()
     .prepare<[string], DayKey>('select entry_date from entries where id = ? and deleted_at is null')
     .pluck()
     .get(entryId)
@@ -105,7 +105,7 @@ export function getEntryDateById(entryId: string): DayKey | null {
 }
 
 export function getByEntryIds(entryIds: string[]): EntryAnalysisStatusRow[] {
-  return db()
+  return getDatabase()
     .prepare<[string], EntryAnalysisStatusRow>(`
       select entry_id, status from entry_analysis
       where entry_id in (select value from json_each(?)) and deleted_at is null`)
@@ -113,7 +113,7 @@ export function getByEntryIds(entryIds: string[]): EntryAnalysisStatusRow[] {
 }
 
 export function getActiveAnalysisJobCount(): number {
-  return db()
+  return getDatabase()
     .prepare<[], number>("select count(*) from entry_analysis where status = 'running' and deleted_at is null")
     .pluck()
     .get() as number
@@ -152,7 +152,7 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): Forgotten
  * what has been found here since.
  */
 export function forgetUnsyncedMoments(entryId: string, now: string): void {
-  const ids = db()
+  const ids = getDatabase()
     .prepare<[string], string>(`
       select id from moments where entry_id = ? and sync_status <> 'synced' and deleted_at is null`)
     .pluck()
@@ -167,7 +167,7 @@ export function forgetUnsyncedMoments(entryId: string, now: string): void {
 
 /** An attempt that is still running finds its row gone and stores nothing. */
 function deleteByEntryId(entryId: string, now: string): number {
-  db().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
+  getDatabase().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
   return tombstoneRowsBy('entry_analysis', 'entry_id', [entryId], now)
 }
 
@@ -210,7 +210,7 @@ async function resetAnalyses(
       if (getActiveUserId() !== userId) throw new Error(NO_OPEN_JOURNAL)
       const entries = select(waiting.splice(0, ENTRIES_AT_ONCE))
       const now = nextWriteTime()
-      const { staleMonths, ...deleted } = db().transaction(() => {
+      const { staleMonths, ...deleted } = getDatabase().transaction(() => {
         if (toDrafts) for (const { entryId } of entries) updateRow('entries', entryId, { is_finished: false }, now)
         clearReservations(entries.map(({ entryId }) => entryId)) // who analysed them before will not do it again
         return forgetAnalyses(entries, now)

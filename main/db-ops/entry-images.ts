@@ -6,7 +6,7 @@
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
 import { parseAttachmentUrl } from '#shared/attachments.ts'
 import { collectAttachmentIds, collectImageAddresses, IMAGE_REFUSALS, parseEntryContent } from '#shared/entry-images.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByAttachmentIds, softDeleteAttachmentLinksByEntryId } from './derived-attachments.ts'
 import { tombstone, tombstoneRowsBy, updateRow } from './records.ts'
 
@@ -22,7 +22,7 @@ export function validateEntryAttachmentReferences(
 ): Set<string> {
   const blocks = parseEntryContent(content)
   const known = collectImageAddresses(parseEntryContent(stored))
-  const find = db().prepare<[string], Pick<EntryAttachmentRow, 'entry_id' | 'attachment_type'>>(
+  const find = getDatabase().prepare<[string], Pick<EntryAttachmentRow, 'entry_id' | 'attachment_type'>>(
     'select entry_id, attachment_type from entry_attachments where id = ?',
   )
   for (const address of collectImageAddresses(blocks)) {
@@ -40,7 +40,7 @@ export function validateEntryAttachmentReferences(
 
 /** Makes the entry's images follow its new text. What the analysis tied to an image does not come back with it. */
 export function reconcileEntryAttachmentsInTransaction(entryId: string, shown: ReadonlySet<string>, now: string): void {
-  const attachments = db()
+  const attachments = getDatabase()
     .prepare<[string], Pick<EntryAttachmentRow, 'id' | 'deleted_at'>>(
       'select id, deleted_at from entry_attachments where entry_id = ?',
     )

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { normalizeEntryReflectionAnchorContext, parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import {
   createEntryReflection,
   listEntryReflections,
@@ -13,14 +13,15 @@ const GONE = '2026-01-01T00:00:00.000Z'
 
 useTestJournal()
 
-const live = (table: string) => db().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
+const live = (table: string) =>
+  getDatabase().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
 
 test('a reflection begins with its first question, on an entry that is there', () => {
   const entryId = addRow('entries', {})
   const { reflection, promptMessageId } = createEntryReflection({ entryId, model: 'm', prompt: ' Why? ' })
   expect(reflection).toMatchObject({ entry_id: entryId, persona_id: 'builtin:default', journal_memory_enabled: true })
   expect(
-    db().prepare('select chat_id, role, content from chat_messages where id = ?').raw().get(promptMessageId),
+    getDatabase().prepare('select chat_id, role, content from chat_messages where id = ?').raw().get(promptMessageId),
   ).toEqual([reflection.id, 'user', 'Why?'])
   addRow('chats', { entry_id: entryId, created_at: GONE, anchor_context: '{"version": 4}' })
   expect(listEntryReflections(entryId).map(({ id, anchor_context }) => [id === reflection.id, anchor_context])).toEqual(
@@ -53,7 +54,7 @@ test('a reflection goes with its messages, its pin and its mark, and only when i
   expect(live('chat_messages')).toBe(1)
   expect(softDeleteEntryReflectionsByEntryId(entryId, GONE)).toBe(1)
   expect([live('chats'), live('chat_messages'), live('pinned_items')]).toEqual([1, 0, 0])
-  expect(db().prepare('select * from reflection_attention_state').all()).toEqual([])
+  expect(getDatabase().prepare('select * from reflection_attention_state').all()).toEqual([])
   expect(listEntryReflections(entryId).map(({ id }) => id)).not.toContain(second)
 })
 

@@ -4,7 +4,7 @@ import type { ChatRow } from '#db/records/reflections.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import type { EntryReflectionAnchorContext, EntryReflectionListItem } from '#shared/chats.ts'
 import { normalizeEntryReflectionAnchorContext } from '#shared/entry-reflections.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { beginChat, deleteChats, type NewChat } from './chats.ts'
 import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
@@ -14,7 +14,7 @@ const ITEM_COLUMNS =
 type ItemRow = Omit<EntryReflectionListItem, 'anchor_context'> & Pick<ChatRow, 'anchor_context'>
 
 export function listEntryReflections(entryId: string): EntryReflectionListItem[] {
-  return db()
+  return getDatabase()
     .prepare<[string], Stored<ItemRow>>(`
       select ${ITEM_COLUMNS} from chats where entry_id = ? and deleted_at is null order by created_at desc, id desc`)
     .all(entryId)
@@ -36,7 +36,7 @@ function readAnchorContext(stored: string | null): EntryReflectionAnchorContext 
 }
 
 export function listLiveEntryReflectionIds(entryId: string): string[] {
-  return db()
+  return getDatabase()
     .prepare<[string], string>('select id from chats where entry_id = ? and deleted_at is null')
     .pluck()
     .all(entryId)
@@ -46,22 +46,24 @@ export function createEntryReflection(start: Omit<NewChat, 'name'> & { entryId: 
   reflection: EntryReflectionListItem
   promptMessageId: string
 } {
-  const prompt = db().transaction(() => {
-    const entry = db().prepare('select 1 from entries where id = ? and deleted_at is null').get(start.entryId)
+  const prompt = getDatabase().transaction(() => {
+    const entry = getDatabase().prepare('select 1 from entries where id = ? and deleted_at is null').get(start.entryId)
     if (!entry) throw new Error('Journal entry not found')
     return beginChat(start, nextWriteTime())
   })()
   notifyLocalWrite('entry reflection created')
 
-  const stored = db().prepare<[string], Stored<ItemRow>>(`select ${ITEM_COLUMNS} from chats where id = ?`)
+  const stored = getDatabase().prepare<[string], Stored<ItemRow>>(`select ${ITEM_COLUMNS} from chats where id = ?`)
   return { reflection: toListItem(stored.get(prompt.chat_id) as Stored<ItemRow>), promptMessageId: prompt.id }
 }
 
 /** Tells whether there was one. A reflection without an entry is never deleted here. */
 export function softDeleteEntryReflection(chatId: string): boolean {
   const now = nextWriteTime()
-  const isDeleted = db().transaction(() => {
-    const isThere = db().prepare('select 1 from chats where id = ? and entry_id is not null and deleted_at is null')
+  const isDeleted = getDatabase().transaction(() => {
+    const isThere = getDatabase().prepare(
+      'select 1 from chats where id = ? and entry_id is not null and deleted_at is null',
+    )
     return isThere.get(chatId) !== undefined && deleteChats([chatId], now) > 0
   })()
   if (isDeleted) notifyLocalWrite('entry reflection deletion')

@@ -5,11 +5,11 @@ import type { AttachmentFileRecord } from '#services/sync/worker-messages.ts'
 import type { AttachmentImageItem, DatedAttachmentImageItem } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 /** In the order in which the entry shows them. */
 export function getActiveImageAttachmentsForMoment(momentId: string): AttachmentImageItem[] {
-  const rows = db()
+  const rows = getDatabase()
     .prepare<[string], { id: string; metadata: string; content: string | null }>(`
       select image.id, image.metadata, entries.content from moment_attachments as link
       join moments on moments.id = link.moment_id and moments.deleted_at is null
@@ -26,7 +26,7 @@ export function getActiveImageAttachmentsForMoment(momentId: string): Attachment
 
 /** The latest day first. */
 export function getActiveImageAttachmentsForThread(threadId: string): DatedAttachmentImageItem[] {
-  return db()
+  return getDatabase()
     .prepare<[string], { id: string; metadata: string; date: DayKey }>(`
       select image.id, image.metadata, entries.entry_date as date from thread_attachments as link
       join threads on threads.id = link.thread_id and threads.deleted_at is null
@@ -48,7 +48,7 @@ function describe(id: string, stored: string): AttachmentImageItem[] {
 
 /** What sync needs to fetch missing files, newest day first. */
 export function getAllActiveAttachmentFileRecords(): AttachmentFileRecord[] {
-  return db()
+  return getDatabase()
     .prepare<[], AttachmentFileRecord>(`
       with days as materialized (select id, entry_date from entries where deleted_at is null)
       select entry_attachments.id, storage_key, metadata from entry_attachments left join days on days.id = entry_id
@@ -61,7 +61,7 @@ const UNDO_TIME_MS = 24 * 60 * 60 * 1000
 /** Images whose files must stay: those that are there, and those that an undo can bring back. */
 export function getKeptAttachmentIds(): string[] {
   const deletedAfter = new Date(Date.now() - UNDO_TIME_MS).toISOString()
-  return db()
+  return getDatabase()
     .prepare<[string], string>('select id from entry_attachments where deleted_at is null or deleted_at > ?')
     .pluck()
     .all(deletedAfter)
@@ -72,7 +72,7 @@ export function getKeptAttachmentIds(): string[] {
  * brings it back once it reads that.
  */
 export function getShownAttachmentIds(ids: string[]): string[] {
-  return db()
+  return getDatabase()
     .prepare<[string], string>(`
       select image.id from entry_attachments as image join entries on entries.id = entry_id and entries.deleted_at is null
       where image.id in (select value from json_each(?)) and instr(content, image.id) > 0`)

@@ -1,5 +1,5 @@
 import type { ChapterDocument, ChapterGalleryEdit } from '#shared/chapter-document.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 /** How many moments a choice can name, by which it finds its scene again. */
 export const MAX_ANCHORS = 256
@@ -47,11 +47,11 @@ function followImages(edit: ChapterGalleryEdit): ChapterGalleryEdit {
 }
 
 const isDeleted = (attachmentId: string) =>
-  db().prepare('select 1 from entry_attachments where id = ? and deleted_at is not null').get(attachmentId) !==
+  getDatabase().prepare('select 1 from entry_attachments where id = ? and deleted_at is not null').get(attachmentId) !==
   undefined
 
 function findMomentsWithImage(attachmentId: string): string[] {
-  return db()
+  return getDatabase()
     .prepare<[string], string>(`
       select moment_id from moment_attachments as link
       join moments on moments.id = moment_id and moments.deleted_at is null

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import {
   invalidateEntryThreadSummaries,
   invalidateMomentRelations,
@@ -29,7 +29,10 @@ test('what was made from a changed moment is made anew, and nothing else', () =>
   softDeleteMomentEmbeddings([enriched], NOW)
 
   const dirty = (table: string, columns: string) =>
-    db().prepare(`select ${columns} from ${table} where sync_status = 'dirty' and updated_at = ?`).raw().all(NOW)
+    getDatabase()
+      .prepare(`select ${columns} from ${table} where sync_status = 'dirty' and updated_at = ?`)
+      .raw()
+      .all(NOW)
   expect(dirty('moments', 'id, enrichment_status, enrichment_scope, enrichment_revision').sort()).toEqual(
     [
       [enriched, 'not_enriched', 'anchors', 1],

@@ -3,7 +3,7 @@
  * transaction and tells nobody.
  */
 
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 /** Clears the summaries of an entry's threads, so that they are written again. Call this before deleting its relations. */
 export function invalidateEntryThreadSummaries(entryId: string, now: string): void {
@@ -16,7 +16,7 @@ export function invalidateMomentThreadSummaries(momentId: string, now: string): 
 }
 
 function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: string, now: string): void {
-  db()
+  getDatabase()
     .prepare(`
       update threads set summary = null, updated_at = ?, sync_status = 'dirty'
       where deleted_at is null and id in (select thread_id from relations where ${column} = ? and deleted_at is null)`)
@@ -26,7 +26,7 @@ function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: st
 /** Moments that were enriched before only get their thread links and relation scores anew. */
 export function invalidateMomentRelations(momentIds: string[], now: string): void {
   const ids = JSON.stringify(momentIds)
-  db()
+  getDatabase()
     .prepare(`
       update moments set
         enrichment_scope = case enrichment_status when 'enriched' then 'anchors' else enrichment_scope end,
@@ -34,7 +34,7 @@ export function invalidateMomentRelations(momentIds: string[], now: string): voi
         updated_at = ?, sync_status = 'dirty'
       where id in (select value from json_each(?)) and deleted_at is null`)
     .run(now, ids)
-  const entryIds = db()
+  const entryIds = getDatabase()
     .prepare<[string], string>('select distinct entry_id from moments where id in (select value from json_each(?))')
     .pluck()
     .all(ids)
@@ -42,7 +42,7 @@ export function invalidateMomentRelations(momentIds: string[], now: string): voi
 }
 
 export function invalidateEntryImages(entryIds: string[], now: string): void {
-  db()
+  getDatabase()
     .prepare(`
       update entry_attachments set
         analysis_status = 'not_analyzed', analysis_revision = analysis_revision + 1, updated_at = ?, sync_status = 'dirty'
@@ -51,7 +51,7 @@ export function invalidateEntryImages(entryIds: string[], now: string): void {
 }
 
 export function softDeleteMomentEmbeddings(momentIds: string[], now: string): void {
-  db()
+  getDatabase()
     .prepare(`
       update moment_embeddings set
         status = 'stale', vector = null, deleted_at = @now, updated_at = @now, sync_status = 'dirty'
@@ -64,7 +64,7 @@ export function softDeleteMomentEmbeddings(momentIds: string[], now: string): vo
  * does not count as a change of this device.
  */
 export function invalidateMomentEmbedding(momentId: string): void {
-  db()
+  getDatabase()
     .prepare(`update moment_embeddings set status = 'stale', vector = null where moment_id = ? and deleted_at is null`)
     .run(momentId)
 }

@@ -6,7 +6,7 @@ import { truncate } from '#shared/cut-text.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import { beginningToPlainText } from '#shared/moment-markdown.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { PREVIEW_LENGTH, WHITE_SPACE } from './chats.ts'
 
 /** What makes a day one of a reflection. */
@@ -24,7 +24,7 @@ interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'mes
 
 /** Each reflection once for each day on which it went on, by the question that opened that day's part. */
 export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {
-  const activities = db()
+  const activities = getDatabase()
     .prepare<[string, string], Activity>(`
       select id, chat_id, role, message_kind, updated_at from chat_messages
       where ${STATUSES} and updated_at >= ? and updated_at < ? and ${IS_ACTIVITY} order by updated_at, id`)
@@ -52,7 +52,7 @@ const rank = ({ role, message_kind }: Activity) => (role === 'assistant' ? 2 : m
 const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity & { date: DayKey }) {
-  const { name, content } = db()
+  const { name, content } = getDatabase()
     .prepare<[string], Pick<ChatRow, 'name'> & Pick<ChatMessageRow, 'content'>>(`
       select name, content from chat_messages join chats on chats.id = chat_id where chat_messages.id = ?`)
     .get(id) as Pick<ChatRow, 'name'> & Pick<ChatMessageRow, 'content'>
@@ -71,7 +71,7 @@ function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity 
 
 export function getOldestJournalReflectionDate(): DayKey | null {
   const earliest = ['synced', 'dirty', 'syncing'].flatMap((status) => {
-    const time = db()
+    const time = getDatabase()
       .prepare<[string], string>(`
         select updated_at from chat_messages where sync_status = ? and ${IS_ACTIVITY} order by updated_at limit 1`)
       .pluck()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { blockJsonToMarkdown } from '#shared/markdown/block-markdown.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { convertLegacyMomentDescription } from './legacy-description-conversion.ts'
 import { migrateMomentContentBeforeUnlock, migratePulledMomentContent } from './moment-content.ts'
 
@@ -69,12 +69,12 @@ test('every moment from earlier is tried once, and what was written meanwhile st
   add({ description: 'Old', content: 'New' })
   add({ description: 'Deleted', deleted_at: GONE })
   const later = add({ id: 'zz', description: 'Old words' })
-  db().exec('delete from change_logs')
+  getDatabase().exec('delete from change_logs')
 
   const migration = migrateMomentContentBeforeUnlock(3)
-  db().prepare("update moments set content = 'Newer words' where id = ?").run(later)
+  getDatabase().prepare("update moments set content = 'Newer words' where id = ?").run(later)
   expect(await migration).toMatchObject({ converted: 5, skipped: 1, failed: 1, batches: 2 })
-  const read = (sql: string) => db().prepare(sql).pluck().all()
+  const read = (sql: string) => getDatabase().prepare(sql).pluck().all()
   expect(read('select content from moments order by content')).toEqual([
     null,
     null,
@@ -92,7 +92,7 @@ test('text that arrives during its conversion is not overwritten', async () => {
     description: JSON.stringify([paragraph([text('Old')])]),
   })
   const conversion = migratePulledMomentContent(['', id, id])
-  db().prepare("update moments set content = 'New' where id = ?").run(id)
+  getDatabase().prepare("update moments set content = 'New' where id = ?").run(id)
   expect(await conversion).toEqual({ converted: 0, failed: 0 })
-  expect(db().prepare('select content, sync_status from moments').raw().get()).toEqual(['New', 'synced'])
+  expect(getDatabase().prepare('select content, sync_status from moments').raw().get()).toEqual(['New', 'synced'])
 })

@@ -3,7 +3,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { convertLegacyMomentDescription } from './legacy-description-conversion.ts'
 import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
@@ -22,11 +22,11 @@ interface Conversions {
 /** All moments of the journal, each tried once. One that can't be converted is tried again whenever it is read. */
 export async function migrateMomentContentBeforeUnlock(batchSize = DEFAULT_BATCH_SIZE) {
   const started = performance.now()
-  const skipped = db()
+  const skipped = getDatabase()
     .prepare<[], number>(`select count(*) from moments where deleted_at is null and not (${UNCONVERTED})`)
     .pluck()
     .get() as number
-  const nextBatch = db().prepare<[string, number], Candidate>(`
+  const nextBatch = getDatabase().prepare<[string, number], Candidate>(`
     select id, description from moments where ${UNCONVERTED} and id > ? order by id limit ?`)
   const result = { converted: 0, skipped, failed: 0, batches: 0 }
   let last = ''
@@ -45,7 +45,7 @@ export async function migrateMomentContentBeforeUnlock(batchSize = DEFAULT_BATCH
 /** Moments that sync has brought, of which older devices may have written some. */
 export async function migratePulledMomentContent(ids: string[]): Promise<Conversions> {
   const asked = [...new Set(ids)].filter(Boolean)
-  const select = db().prepare<[string], Candidate>(`
+  const select = getDatabase().prepare<[string], Candidate>(`
     select id, description from moments where ${UNCONVERTED} and id in (select value from json_each(?))`)
   const result = { converted: 0, failed: 0 }
   for (let start = 0; start < asked.length; start += DEFAULT_BATCH_SIZE) {
@@ -69,14 +69,14 @@ async function convertBatch(candidates: Candidate[]): Promise<Conversions> {
   if (texts.length === 0) return { converted: 0, failed }
 
   const now = nextWriteTime()
-  const setContent = db().prepare(`
+  const setContent = getDatabase().prepare(`
     update moments set content = @content, updated_at = @now, sync_status = 'dirty'
     where id = @id and description = @description and ${UNCONVERTED}`)
   // The trigger on moments does not watch `content`.
-  const logChange = db().prepare(`
+  const logChange = getDatabase().prepare(`
     insert into change_logs (table_name, entity_id, entry_id, moment_id, action)
     select 'moments', id, entry_id, id, 'upsert' from moments where id = ?`)
-  const converted = db().transaction(() => {
+  const converted = getDatabase().transaction(() => {
     const written = texts.filter((text) => setContent.run({ ...text, now }).changes === 1)
     for (const { id } of written) logChange.run(id)
     return written.length

@@ -6,7 +6,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
 import { MOMENT_EMBEDDING_DIMENSIONS, MOMENT_EMBEDDING_MODEL } from '#services/ai/embeddings.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { insertRow, nextWriteTime } from './records.ts'
 
@@ -49,7 +49,7 @@ export async function ensureMissingMomentEmbeddings(signal: AbortSignal): Promis
     const missing = moments.filter(({ hasRow }) => !hasRow)
     if (missing.length > 0) {
       const now = nextWriteTime()
-      db().transaction(() => missing.forEach(({ id }) => void createStaleMomentEmbedding(id, now)))()
+      getDatabase().transaction(() => missing.forEach(({ id }) => void createStaleMomentEmbedding(id, now)))()
     }
     written += missing.length
     last = moments.at(-1)
@@ -62,7 +62,7 @@ export async function ensureMissingMomentEmbeddings(signal: AbortSignal): Promis
 const ROWS_A_TURN = 200
 
 function resetOutdatedRows(): number {
-  return db()
+  return getDatabase()
     .prepare(`
       update moment_embeddings set
         model = @model, dimensions = @dimensions, status = 'stale', vector = null, updated_at = @now, sync_status = 'dirty'
@@ -74,7 +74,7 @@ function resetOutdatedRows(): number {
 
 /** Each synchronisation asks for all of them, so this order is that of an index, which saves reading the moments themselves. */
 function readMomentsAfter(last: { date: string; id: string }) {
-  return db()
+  return getDatabase()
     .prepare<object, { date: string; id: string; hasRow: 0 | 1 }>(`
       select date, id,
         exists (select 1 from moment_embeddings where moment_id = moments.id and deleted_at is null) as hasRow
@@ -86,7 +86,7 @@ function readMomentsAfter(last: { date: string; id: string }) {
 export async function listMomentsToEmbed(signal: AbortSignal, entryId?: string): Promise<string[]> {
   const waiting: { row: number; id: string; date: string }[] = []
   await inTurns(signal, () => {
-    const found = db()
+    const found = getDatabase()
       .prepare<object, (typeof waiting)[number]>(`
         select moment_embeddings.rowid as row, moments.id, date from moment_embeddings
         join moments on moments.id = moment_id and moments.deleted_at is null ${entryId ? 'and entry_id = @entryId' : ''}
@@ -114,7 +114,7 @@ export type EmbeddedText = Pick<MomentRow, 'id' | 'name' | 'summary'>
 
 /** What the vectors of these moments are made of. One that needs none any more is left out. */
 export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
-  return db()
+  return getDatabase()
     .prepare<[string], EmbeddedText>(`
       select moments.id, name, summary from json_each(?) as wanted
       join moments on moments.id = wanted.value and moments.deleted_at is null
@@ -125,7 +125,7 @@ export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
 
 /** Does nothing when the moment reads differently by now, or has its vector from another device. */
 export function markMomentEmbeddingReady({ id, name, summary }: EmbeddedText, vector: number[], now: string): boolean {
-  const { changes } = db()
+  const { changes } = getDatabase()
     .prepare(`
       update moment_embeddings set status = 'ready', vector = @vector, updated_at = @now, sync_status = 'dirty'
       where moment_id = @id and deleted_at is null and status = 'stale' and model = @model and exists (

@@ -13,7 +13,7 @@ import type {
   ThreadMomentPageOptions,
   ThreadTimelineMoment,
 } from '#shared/moments.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import type { FoundMoment } from './moment-ranking.ts'
 import {
   buildScopeSql,
@@ -29,7 +29,7 @@ export function getAllMoments(options: MomentListOptions = {}): MomentList {
   const limit = pageSize(options.limit)
   const cursor = parseDateIdCursor(options.cursor)
   const text = options.includeDescription === false ? '' : ', summary, content'
-  const rows = db()
+  const rows = getDatabase()
     .prepare<object, MomentListItem>(`
       select id, entry_id, name, date, updated_at ${text} from moments
       where ${buildScopeSql(options)} ${cursor ? `and ${AFTER_CURSOR}` : ''}
@@ -50,13 +50,13 @@ export function getMomentsByThreadIdPage(threadId: string, options: ThreadMoment
   const linked = `
     from relations join moments on moments.id = moment_id
     where thread_id = @threadId and relations.deleted_at is null and ${buildScopeSql({ fromDate, toDate })}`
-  const rows = db()
+  const rows = getDatabase()
     .prepare<object, ThreadMoment>(`
       select moments.id, moments.entry_id, name, summary, content, date, moments.updated_at as created_at
       ${linked} ${cursor ? `and ${AFTER_CURSOR}` : ''}
       order by date ${direction}, moments.id ${direction} limit @rows`)
     .all({ ...scope, rows: limit + 1 })
-  const totalCount = db().prepare<object, number>(`select count(*) ${linked}`).pluck().get(scope) as number
+  const totalCount = getDatabase().prepare<object, number>(`select count(*) ${linked}`).pluck().get(scope) as number
   const { items: moments, nextCursor } = sliceAndBuildCursor(rows, limit)
   return { moments, nextCursor, totalCount }
 }
@@ -68,7 +68,7 @@ export function getMomentDatesByThreadIdInRange(
   toDate?: DayKey | null,
 ): ThreadTimelineMoment[] {
   const scope = { threadId, fromDate, toDate }
-  return db()
+  return getDatabase()
     .prepare<MomentSearchScope, ThreadTimelineMoment>(`
       select id, name, ${fromDate || toDate ? 'null as summary' : 'summary'}, date, updated_at, significance,
         ${MOMENT_SIGNIFICANCE_SCORE} as significance_score
@@ -77,7 +77,7 @@ export function getMomentDatesByThreadIdInRange(
 }
 
 export function getMomentDatesInRange(from: DayKey, to: DayKey): CalendarMoment[] {
-  return db()
+  return getDatabase()
     .prepare<[string, string], CalendarMoment>(`
       select id, name, date from moments where date between ? and ? and deleted_at is null
       order by date desc, id desc`)
@@ -85,7 +85,7 @@ export function getMomentDatesInRange(from: DayKey, to: DayKey): CalendarMoment[
 }
 
 export function getMomentMonthCounts(): MomentMonthCount[] {
-  return db()
+  return getDatabase()
     .prepare<[], MomentMonthCount>(`
       select substr(date, 1, 7) as monthKey, count(*) as count from moments where deleted_at is null
       group by monthKey order by monthKey desc`)
@@ -95,7 +95,7 @@ export function getMomentMonthCounts(): MomentMonthCount[] {
 /** Reads the list of all moments and picks from it. For thousands of ids that is far quicker than to look up each. */
 export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
   const wanted = new Set(ids)
-  return db()
+  return getDatabase()
     .prepare<[], GraphMoment>('select id, name, date from moments where deleted_at is null')
     .all()
     .filter(({ id }) => wanted.has(id))
@@ -112,7 +112,7 @@ export function findMoments({
   ...scope
 }: MomentSearchScope & { limit?: number; offset?: number; order?: 'recent' | 'chronological' } = {}): FoundMoments {
   const direction = order === 'chronological' ? 'asc' : 'desc'
-  const moments = db()
+  const moments = getDatabase()
     .prepare<object, FoundMoment>(`
       select id, entry_id, name, summary, date from moments where ${buildScopeSql(scope)}
       order by date ${direction}, id ${direction} limit @limit offset @offset`)

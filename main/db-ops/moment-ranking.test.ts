@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { CURRENT_EMBEDDING, encodeFloat32Vector } from './moment-embeddings.ts'
 import {
   fuseMomentRankings,
@@ -69,13 +69,13 @@ test('by meaning, the vectors in memory follow every write', async () => {
   add('damaged', 0, { vector: new Uint8Array(7) })
   expect(await find()).toEqual(['nearer', 'near', 'far'])
 
-  db()
+  getDatabase()
     .prepare('update moment_embeddings set vector = ? where id = ?')
     .run(encodeFloat32Vector(towards(0.1)), far)
   add('new', 0.2)
   expect(await find()).toEqual(['far', 'new', 'nearer', 'near'])
-  db().prepare("update moment_embeddings set status = 'stale', vector = null where id = ?").run(far)
-  db().exec("delete from moments where name = 'new'")
+  getDatabase().prepare("update moment_embeddings set status = 'stale', vector = null where id = ?").run(far)
+  getDatabase().exec("delete from moments where name = 'new'")
   expect(await find()).toEqual(['nearer', 'near'])
 })
 

@@ -5,7 +5,7 @@
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MomentRow } from '#db/records/memory.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { buildMomentFtsMatchQuery, buildScopeSql, type MomentSearchScope } from './moment-search.ts'
 import { loadMomentVectors, scoreMoments, scoreMomentsExactly } from './moment-vectors.ts'
 
@@ -23,7 +23,7 @@ export function getSearchedMoments(
   scope: MomentSearchScope,
   order: 'recent' | 'chronological' = 'recent',
 ): SearchedMoments {
-  const rowIds = db()
+  const rowIds = getDatabase()
     .prepare<MomentSearchScope, number>(`
       select rowid from moments where ${buildScopeSql(scope)}
       order by date ${order === 'recent' ? 'desc' : 'asc'}, id`)
@@ -42,7 +42,7 @@ export async function rankMomentsByFts(query: string, { rowIds, placeOf }: Searc
   const scores = new Float64Array(rowIds.length).fill(Number.NaN)
   const match = buildMomentFtsMatchQuery(query)
   if (!match) return sortByScore(scores)
-  const findRows = db()
+  const findRows = getDatabase()
     .prepare<[match: string, first: number, last: number], [rowId: number, score: number]>(`
       select rowid, -bm25(moments_fts, 8.0, 4.0, 1.0) from moments_fts
       where moments_fts match ? and rowid between ? and ?`)
@@ -125,7 +125,7 @@ export type FoundMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'summary'
 
 /** In this order. */
 export function readMoments(rowIds: number[]): FoundMoment[] {
-  return db()
+  return getDatabase()
     .prepare<[string], FoundMoment>(`
       select moments.id, entry_id, name, summary, date from json_each(?) as wanted
       join moments on moments.rowid = wanted.value where deleted_at is null order by wanted.key`)

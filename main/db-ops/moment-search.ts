@@ -2,7 +2,7 @@
 
 import type { DayKey } from '#shared/day-key.ts'
 import { MOMENT_THREAD_LINK_ORIGIN } from '#shared/moment-thread-links.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 /** Words that say nothing about a moment, in the two languages that the index was first made for. */
 const FTS_STOP_WORDS = new Set(
@@ -84,7 +84,7 @@ export interface MomentSearchCoverage {
 
 /** All live moments of a scope, found by a query or not. */
 export function getMomentSearchScopeCoverage(scope: MomentSearchScope): MomentSearchCoverage {
-  return db()
+  return getDatabase()
     .prepare<MomentSearchScope, MomentSearchCoverage>(`
       select count(*) as totalCount, min(date) as availableFrom, max(date) as availableTo
       from moments where ${buildScopeSql(scope)}`)

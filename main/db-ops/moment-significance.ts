@@ -3,7 +3,7 @@
 import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { LEGACY_SIGNIFICANCE_SCORES, normalizeMomentSignificance } from '#shared/memory-vocabulary.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { nextWriteTime } from './records.ts'
 
 const log = createLogger('DB:Moments')
@@ -17,7 +17,7 @@ export const MOMENT_SIGNIFICANCE_SCORE = `coalesce(moments.significance_score, $
 
 /** Gives moments from before the categories theirs. One that still waits for its enrichment gets it there. */
 export function backfillMomentSignificance(): number {
-  const lacking = db()
+  const lacking = getDatabase()
     .prepare<[], Pick<MomentRow, 'id' | 'legacy_importance'>>(`
       select id, importance as legacy_importance from moments
       where significance not in ('low', 'medium', 'high')
@@ -25,9 +25,9 @@ export function backfillMomentSignificance(): number {
     .all()
   if (lacking.length === 0) return 0
   const now = nextWriteTime()
-  const setCategory = db().prepare(`
+  const setCategory = getDatabase().prepare(`
     update moments set significance = ?, updated_at = ?, sync_status = 'dirty' where id = ?`)
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     for (const { id, legacy_importance } of lacking) {
       setCategory.run(normalizeMomentSignificance(legacy_importance), now, id)
     }
@@ -38,7 +38,7 @@ export function backfillMomentSignificance(): number {
 
 /** Gives moments from before the scores theirs. */
 export function backfillMomentSignificanceScores(): number {
-  return db()
+  return getDatabase()
     .prepare(`
       update moments set significance_score = ${SCORE_OF_CATEGORY}, updated_at = ?, sync_status = 'dirty'
       where significance_score is null and significance in ('low', 'medium', 'high')`)

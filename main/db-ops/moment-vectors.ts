@@ -7,7 +7,7 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { db, NO_OPEN_JOURNAL } from '../db/connection.ts'
+import { getDatabase, NO_OPEN_JOURNAL } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
 import { CURRENT_EMBEDDING, decodeFloat32Vector } from './moment-embeddings.ts'
 
@@ -43,7 +43,7 @@ const memories = new WeakMap<Connection, Memory>()
  * one need not wait.
  */
 export async function loadMomentVectors(): Promise<void> {
-  const connection = db()
+  const connection = getDatabase()
   let memory = memories.get(connection)
   if (!memory) {
     connection.transaction(() => connection.exec(NOTE_WHAT_CHANGES))()
@@ -124,7 +124,7 @@ function remember(blocks: Block[], rowId: number, stored: Uint8Array | null) {
 
 /** How near each of these moments is to a vector of unit length, from -1 to 1; NaN for one without a vector. */
 export function scoreMoments(rowIds: ArrayLike<number>, query: Float32Array): Float64Array {
-  const { blocks } = memories.get(db()) ?? { blocks: [] }
+  const { blocks } = memories.get(getDatabase()) ?? { blocks: [] }
   const scores = new Float64Array(rowIds.length)
   for (let index = 0; index < rowIds.length; index++) {
     const rowId = rowIds[index] as number
@@ -138,7 +138,7 @@ export function scoreMoments(rowIds: ArrayLike<number>, query: Float32Array): Fl
 
 /** The same from the file, without what a byte leaves out. For a few hundred moments; one that has just lost its vector is last. */
 export function scoreMomentsExactly(rowIds: number[], query: Float32Array): Float64Array {
-  const vectors = db()
+  const vectors = getDatabase()
     .prepare<[string], Uint8Array | null>(`
       select vector from json_each(?) as wanted left join moments on moments.rowid = wanted.value
       left join moment_embeddings on moment_id = moments.id and ${IS_SEARCHABLE}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Tables } from '#db/records/tables.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import {
   findMoments,
   getAllMoments,
@@ -21,12 +21,16 @@ const GONE = '2026-01-01T00:00:00.000Z'
 
 useTestJournal()
 
-const liveIds = (table: keyof Tables) => db().prepare(`select id from ${table} where deleted_at is null`).pluck().all()
+const liveIds = (table: keyof Tables) =>
+  getDatabase().prepare(`select id from ${table} where deleted_at is null`).pluck().all()
 
 /** A moment of its own day, tied to a thread if one is given. */
 function addMoment(moment: Partial<Tables['moments']>, thread_id?: string): string {
   const entry_date = moment.date ?? '2026-01-01'
-  const known = db().prepare<[string], string>('select id from entries where entry_date = ?').pluck().get(entry_date)
+  const known = getDatabase()
+    .prepare<[string], string>('select id from entries where entry_date = ?')
+    .pluck()
+    .get(entry_date)
   const entry_id = known ?? addRow('entries', { entry_date })
   const moment_id = addRow('moments', { entry_id, ...moment })
   if (thread_id) addRow('relations', { entry_id, moment_id, thread_id })
@@ -38,7 +42,7 @@ test('a deleted moment takes along all that hangs on it, and a thread that has n
     addRow('threads', { name, summary: 'A run' }),
   )
   const id = addMoment({ date: '2026-02-01', name: 'A run' }, lonely)
-  const entry_id = String(db().prepare('select id from entries').pluck().get())
+  const entry_id = String(getDatabase().prepare('select id from entries').pluck().get())
   addRow('relations', { entry_id, moment_id: id, thread_id: shared })
   const other = addMoment({ date: '2026-02-01' }, shared)
   addRow('quotes', { moment_id: id })
@@ -142,7 +146,7 @@ test('older moments get a category and a score, and those that wait for their en
   }
   expect([backfillMomentSignificance(), backfillMomentSignificance()]).toEqual([2, 0])
   expect([backfillMomentSignificanceScores(), backfillMomentSignificanceScores()]).toEqual([2, 0])
-  const read = db().prepare('select significance, significance_score from moments where id = ?').raw()
+  const read = getDatabase().prepare('select significance, significance_score from moments where id = ?').raw()
   expect(Object.values(moments).map((id) => read.get(id))).toEqual([
     [null, null],
     ['high', 1],

@@ -4,7 +4,7 @@ import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { EntryMoment, Moment, MomentDeletion } from '#shared/moments.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import {
   softDeleteAttachmentLinksByEntryId,
   softDeleteMomentAttachmentLinksByMomentIds,
@@ -26,7 +26,7 @@ const MOMENT = `
   updated_at, deleted_at, sync_status`
 
 export function getMomentById(id: string): Moment | null {
-  const stored = db()
+  const stored = getDatabase()
     .prepare<[string], Stored<Moment>>(`select ${MOMENT} from moments where id = ? and deleted_at is null`)
     .get(id)
   return stored ? fromStored(stored) : null
@@ -41,7 +41,7 @@ export async function getMomentByIdForRead(id: string): Promise<Moment | null> {
 }
 
 export function getMomentsByEntryId(entryId: string): EntryMoment[] {
-  return db()
+  return getDatabase()
     .prepare<[string], Stored<EntryMoment>>(`
       select ${MOMENT}, significance from moments where entry_id = ? and deleted_at is null order by date desc`)
     .all(entryId)
@@ -51,8 +51,8 @@ export function getMomentsByEntryId(entryId: string): EntryMoment[] {
 /** The moment with all that hangs on it, and the threads that then lead nowhere. */
 export function softDeleteMoment(id: string): MomentDeletion {
   const now = nextWriteTime()
-  const { staleMonths, ...deleted } = db().transaction(() => {
-    const day = db()
+  const { staleMonths, ...deleted } = getDatabase().transaction(() => {
+    const day = getDatabase()
       .prepare<[string], DayKey>('select date from moments where id = ? and deleted_at is null')
       .pluck()
       .get(id)
@@ -77,7 +77,7 @@ export function deleteMomentsByEntryId(entryId: string, now: string): number {
 }
 
 function softDeleteMomentsWhere(column: 'id' | 'entry_id', value: string, now: string): number {
-  const ids = db()
+  const ids = getDatabase()
     .prepare<[string], string>(`select id from moments where ${column} = ? and deleted_at is null`)
     .pluck()
     .all(value)

@@ -3,7 +3,7 @@
  * each moment would stand twice. What the other has not done in an hour, it may never do.
  */
 
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 const PATIENCE_S = 3600
 /** Whoever finishes a day analyses it too, but may say so only in a later cycle, which waits while somebody writes. */
@@ -14,12 +14,12 @@ export const RESERVED_FOR_OTHER_DEVICES = '(select id from left_to_others where 
 
 /** Steps of sync, for an entry or a thread. */
 export function reserveForOtherDevice(id: string): void {
-  db().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${PATIENCE_S})`).run(id)
+  getDatabase().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${PATIENCE_S})`).run(id)
 }
 
 /** A step of sync, for a day that may have been finished elsewhere. What is known of its analysis says more. */
 export function reserveFinishedDayForOtherDevice(entryId: string): void {
-  db()
+  getDatabase()
     .prepare(`
       insert or replace into left_to_others select id, unixepoch() + ${PATIENCE_WITH_FINISHED_DAY_S} from entries
       where id = ? and is_finished and deleted_at is null
@@ -29,14 +29,16 @@ export function reserveFinishedDayForOtherDevice(entryId: string): void {
 
 /** Also for a day that is finished or reopened here: then it is this device's own. */
 export function clearReservations(ids: string[]): void {
-  db().prepare('delete from left_to_others where id in (select value from json_each(?))').run(JSON.stringify(ids))
+  getDatabase()
+    .prepare('delete from left_to_others where id in (select value from json_each(?))')
+    .run(JSON.stringify(ids))
 }
 
 export function isReservedForOtherDevice(id: string): boolean {
-  return db().prepare(`select 1 where ? in ${RESERVED_FOR_OTHER_DEVICES}`).get(id) !== undefined
+  return getDatabase().prepare(`select 1 where ? in ${RESERVED_FOR_OTHER_DEVICES}`).get(id) !== undefined
 }
 
 /** Also when its time is over. */
 export function wasReservedForOtherDevice(id: string): boolean {
-  return db().prepare('select 1 from left_to_others where id = ?').get(id) !== undefined
+  return getDatabase().prepare('select 1 from left_to_others where id = ?').get(id) !== undefined
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import {
   deletePinsByEntryId,
   getPinnedItems,
@@ -63,7 +63,7 @@ test('a deleted day takes its pins along, also those made before it was written'
   expect(deletePinsByEntryId(entry, GONE)).toBe(1)
   expect(deletePinsByEntryId('unknown', GONE)).toBe(0)
   expect(labels()).toEqual([['2026-02-02', 1]])
-  expect(db().prepare("select count(*) from pinned_items where sync_status = 'dirty'").pluck().get()).toBe(1)
+  expect(getDatabase().prepare("select count(*) from pinned_items where sync_status = 'dirty'").pluck().get()).toBe(1)
 })
 
 function pinDay(entry_date: string, position: number) {

@@ -2,7 +2,7 @@
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { PinnedListItem, PinnedStatus, PinTarget } from '#shared/pinned.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, tombstone, tombstoneRowsBy } from './records.ts'
 
 const log = createLogger('DB:Pinned')
@@ -11,7 +11,7 @@ const TARGET_COLUMN = { moment: 'moment_id', thread: 'thread_id', reflection: 'c
 
 /** A pin is left out while what it points at is deleted. A day can be pinned before it is written. */
 export function getPinnedItems(): PinnedListItem[] {
-  return db()
+  return getDatabase()
     .prepare<[], PinnedListItem>(`
       select pins.id, item_type, moment_id, thread_id, chat_id, pins.entry_date, coalesce(position, 0) as position,
         case item_type
@@ -36,7 +36,7 @@ export function getPinnedItems(): PinnedListItem[] {
 }
 
 export function getPinnedStatus(target: PinTarget): PinnedStatus {
-  const pinnedId = db()
+  const pinnedId = getDatabase()
     .prepare<[string, string], string>(`
       select id from pinned_items where item_type = ? and ${TARGET_COLUMN[target.type]} = ? and deleted_at is null`)
     .pluck()
@@ -49,7 +49,9 @@ export function pinItem(target: PinTarget): { id: string; alreadyPinned: boolean
   const { pinnedId } = getPinnedStatus(target)
   if (pinnedId) return { id: pinnedId, alreadyPinned: true }
 
-  const last = db().prepare<[], number | null>('select max(position) from pinned_items where deleted_at is null')
+  const last = getDatabase().prepare<[], number | null>(
+    'select max(position) from pinned_items where deleted_at is null',
+  )
   const position = (last.pluck().get() ?? -1) + 1
   const pin = { item_type: target.type, [TARGET_COLUMN[target.type]]: keyOf(target), position }
   const id = insertRow('pinned_items', pin, nextWriteTime())
@@ -70,10 +72,10 @@ export function unpinItem(pinnedId: string): { success: true } {
 /** Ids that are no longer pinned keep their place in the list, so positions can have gaps. */
 export function reorderPinnedItems(orderedIds: string[]): { success: true } {
   if (orderedIds.length === 0) return { success: true }
-  const setPosition = db().prepare<[number, string, string]>(`
+  const setPosition = getDatabase().prepare<[number, string, string]>(`
     update pinned_items set position = ?, updated_at = ?, sync_status = 'dirty' where id = ? and deleted_at is null`)
   const now = nextWriteTime()
-  db().transaction(() => orderedIds.forEach((id, position) => void setPosition.run(position, now, id)))()
+  getDatabase().transaction(() => orderedIds.forEach((id, position) => void setPosition.run(position, now, id)))()
   log.debug('Pinned items reordered', { count: orderedIds.length })
   notifyLocalWrite('order of pins')
   return { success: true }
@@ -93,6 +95,9 @@ export function deletePinsByChatIds(chatIds: string[], now: string): number {
 
 /** The pins of the entry's day. */
 export function deletePinsByEntryId(entryId: string, now: string): number {
-  const day = db().prepare<[string], string>('select entry_date from entries where id = ?').pluck().get(entryId)
+  const day = getDatabase()
+    .prepare<[string], string>('select entry_date from entries where id = ?')
+    .pluck()
+    .get(entryId)
   return day ? tombstoneRowsBy('pinned_items', 'entry_date', [day], now) : 0
 }

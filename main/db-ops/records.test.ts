@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { registerNoticeWindow } from '../ipc/notices.ts'
 import { consumeChangeMoments, pruneProcessedChangeMoments } from './change-feed.ts'
 import { notifyFinishedEntriesArrived, onDatabaseChanged, onFinishedEntriesArrived } from './change-notices.ts'
@@ -38,7 +38,7 @@ test('a deletion takes live rows only, out of lists of any length', () => {
   const many = Array.from({ length: 40_000 }, (_, index) => `unknown ${index}`)
   expect(tombstone('threads', [...many, gone, live], now)).toBe(1)
   expect(tombstoneRowsBy('threads', 'name', ['gone', 'live'], now)).toBe(0)
-  const rows = db().prepare('select name, deleted_at, sync_status from threads order by name').raw().all()
+  const rows = getDatabase().prepare('select name, deleted_at, sync_status from threads order by name').raw().all()
   expect(rows).toEqual([
     ['gone', earlier, 'synced'],
     ['live', now, 'dirty'],
@@ -54,7 +54,7 @@ test('writes in one pass are announced once, when they are committed', async () 
     changed()
     if (changed.mock.calls.length === 1) notifyLocalWrite('answer of a listener')
   })
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     for (const write of ['first', 'second', 'third']) notifyLocalWrite(write)
     expect(changed).not.toHaveBeenCalled()
   })()
@@ -77,7 +77,7 @@ test('finished entries of other devices are announced when there are any', () =>
 })
 
 test('the change feed is taken in order, each change once, and forgotten a day later', () => {
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     for (let count = 0; count < 1200; count++) addRow('threads', {})
   })()
   const taken = [1, 2, 3, 4].map(() => consumeChangeMoments())
@@ -87,8 +87,10 @@ test('the change feed is taken in order, each change once, and forgotten a day l
   expect(new Set(ids).size).toBe(1200)
 
   const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
-  db().prepare('update change_logs set processed_at = ? where id <= ?').run(hoursAgo(25), ids[299])
-  db().prepare('update change_logs set processed_at = null, created_at = ? where id = ?').run(hoursAgo(99), ids[0])
+  getDatabase().prepare('update change_logs set processed_at = ? where id <= ?').run(hoursAgo(25), ids[299])
+  getDatabase()
+    .prepare('update change_logs set processed_at = null, created_at = ? where id = ?')
+    .run(hoursAgo(99), ids[0])
   expect(pruneProcessedChangeMoments()).toBe(299)
   expect(consumeChangeMoments().map(({ id }) => id)).toEqual([ids[0]])
 })

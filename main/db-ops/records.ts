@@ -14,7 +14,7 @@ import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
 import { createEvent } from '#services/in-process-event.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from './change-notices.ts'
 import { isSameVersion } from './row-versions.ts'
 import { notifySynthesisWorkAvailable } from './staleness.ts'
@@ -41,13 +41,16 @@ export function millisecondAfter(time: string | null | undefined): number {
  * words would otherwise count as older than the last.
  */
 export function nextWriteTime(seen?: string): string {
-  const latest = db().prepare<[], string | null>(LATEST_CHANGE).pluck().get()
+  const latest = getDatabase().prepare<[], string | null>(LATEST_CHANGE).pluck().get()
   return new Date(Math.max(Date.now(), millisecondAfter(latest), millisecondAfter(seen))).toISOString()
 }
 
 /** Whether a row is still as it was when it carried this `updated_at`. Nobody compares the two times themselves. */
 export function isUnchangedSince(table: SyncedTable, id: string, updatedAt: string): boolean {
-  const present = db().prepare<[string], string>(`select updated_at from ${table} where id = ?`).pluck().get(id)
+  const present = getDatabase()
+    .prepare<[string], string>(`select updated_at from ${table} where id = ?`)
+    .pluck()
+    .get(id)
   return present !== undefined && isSameVersion(id, updatedAt, present)
 }
 
@@ -64,14 +67,14 @@ export function insertRow<Table extends SyncedTable>(table: Table, row: Columns<
 export function insertStoredRow(table: string, row: object): void {
   const columns = Object.keys(row)
   const values = columns.map((column) => `@${column}`)
-  db().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
+  getDatabase().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
 }
 
 /** Changes a row, live or deleted. What is left out stays as it is. */
 export function updateRow<Table extends SyncedTable>(table: Table, id: string, change: Columns<Table>, now: string) {
   const stored = asWritten(change, now)
   const assignments = Object.keys(stored).map((column) => `${column} = @${column}`)
-  db()
+  getDatabase()
     .prepare(`update ${table} set ${assignments.join(', ')} where id = @which`)
     .run({ ...stored, which: id })
 }
@@ -94,7 +97,7 @@ export function tombstoneRowsBy<Table extends SyncedTable>(
   now: string,
 ): number {
   if (values.length === 0) return 0
-  return db()
+  return getDatabase()
     .prepare(`
       update ${table} set deleted_at = @now, updated_at = @now, sync_status = 'dirty'
       where deleted_at is null and ${column} in (select value from json_each(@values))`)

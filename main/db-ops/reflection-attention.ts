@@ -1,11 +1,11 @@
 /** Which reflections hold an answer that the user has not seen yet. Each device has marks of its own. */
 
 import type { ReflectionAttention } from '#shared/chats.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 
 export function getReflectionAttention(reflectionId: string): ReflectionAttention | null {
-  const mark = db()
+  const mark = getDatabase()
     .prepare<[string], ReflectionAttention>(`
       select reflection_id as reflectionId, assistant_message_id as assistantMessageId, created_at as createdAt
       from reflection_attention_state where reflection_id = ?`)
@@ -15,7 +15,7 @@ export function getReflectionAttention(reflectionId: string): ReflectionAttentio
 
 /** Only the newest answer is marked. */
 export function markReflectionAnswerUnseen(mark: ReflectionAttention): void {
-  db()
+  getDatabase()
     .prepare(`
       insert into reflection_attention_state (reflection_id, assistant_message_id, created_at)
       values (@reflectionId, @assistantMessageId, @createdAt)
@@ -27,7 +27,7 @@ export function markReflectionAnswerUnseen(mark: ReflectionAttention): void {
 
 /** Tells whether this very answer was marked. */
 export function acknowledgeReflectionAttention(answer: Omit<ReflectionAttention, 'createdAt'>): boolean {
-  const { changes } = db()
+  const { changes } = getDatabase()
     .prepare(`
       delete from reflection_attention_state
       where reflection_id = @reflectionId and assistant_message_id = @assistantMessageId`)

@@ -8,20 +8,20 @@ import {
   type ReflectionPersona,
   storedPersonaToReflectionPersona,
 } from '#shared/reflection-personas.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
 
 const PERSONA = 'id, name, instructions, updated_at, deleted_at, sync_status'
 
 export function listReflectionPersonas(): ReflectionPersonaRow[] {
-  return db()
+  return getDatabase()
     .prepare<[], ReflectionPersonaRow>(`
       select ${PERSONA} from reflection_personas where deleted_at is null order by name, id`)
     .all()
 }
 
 function getReflectionPersonaById(id: string): ReflectionPersonaRow | null {
-  const persona = db()
+  const persona = getDatabase()
     .prepare<[string], ReflectionPersonaRow>(`
       select ${PERSONA} from reflection_personas where id = ? and deleted_at is null`)
     .get(id)
@@ -54,7 +54,7 @@ export function createReflectionPersona({ name, instructions }: Wording): Reflec
 }
 
 export function updateReflectionPersona(id: string, { name, instructions }: Wording): ReflectionPersonaRow {
-  const { changes } = db()
+  const { changes } = getDatabase()
     .prepare(`
       update reflection_personas set name = ?, instructions = ?, updated_at = ?, sync_status = 'dirty'
       where id = ? and deleted_at is null`)
@@ -67,9 +67,9 @@ export function updateReflectionPersona(id: string, { name, instructions }: Word
 /** Its reflections go on with the default one. */
 export function deleteReflectionPersona(id: string): { success: boolean; resetReflectionCount: number } {
   const now = nextWriteTime()
-  const deletion = db().transaction(() => {
+  const deletion = getDatabase().transaction(() => {
     if (tombstone('reflection_personas', [id], now) === 0) return { success: false, resetReflectionCount: 0 }
-    const { changes } = db()
+    const { changes } = getDatabase()
       .prepare(`
         update chats set persona_id = ?, updated_at = ?, sync_status = 'dirty'
         where persona_id = ? and deleted_at is null`)

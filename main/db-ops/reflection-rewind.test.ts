@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { appendMessage, getMessagesByChatId } from './chat-messages.ts'
 import { getChatSummary, setChatSummary } from './chats.ts'
 import { getReflectionAttention, markReflectionAnswerUnseen } from './reflection-attention.ts'
@@ -33,7 +33,9 @@ test('a question is asked anew, although its old answer was pushed meanwhile', (
   expect(getRewind(chatId)?.draft).toBe(' new ')
 
   const later = new Date(Date.now() + 5000).toISOString()
-  db().prepare("update chat_messages set updated_at = ?, sync_status = 'synced' where id = ?").run(later, answer)
+  getDatabase()
+    .prepare("update chat_messages set updated_at = ?, sync_status = 'synced' where id = ?")
+    .run(later, answer)
   expect(() => commitRewind(chatId, prompt, ' \n', 'm')).toThrow('A prompt is required')
   const sent = commitRewind(chatId, prompt, ' new ', 'm')
   expect(sent).toMatchObject({ content: 'new', model: 'm', role: 'user', sync_status: 'dirty' })
@@ -55,7 +57,7 @@ test('a conversation that went on elsewhere is not cut', () => {
   const more = addRow('chat_messages', { chat_id: chatId, role: 'assistant', updated_at: '2999-01-01T00:00:00.000Z' })
   const changed = 'This conversation changed. Restore it before rewinding again.'
   expect(() => commitRewind(chatId, prompt, 'new', 'm')).toThrow(changed)
-  db().prepare('update chat_messages set deleted_at = updated_at where id = ?').run(more)
+  getDatabase().prepare('update chat_messages set deleted_at = updated_at where id = ?').run(more)
   expect(restoreRewind(chatId)).toEqual({ draft: 'draft' })
   expect(() => restoreRewind(chatId)).toThrow('Rewound message is no longer available')
   expect(contents(chatId)).toEqual(['first', 'old', 'answer'])

@@ -6,7 +6,7 @@
 import type { ChatMessageRow, ReflectionRewindRow } from '#db/records/reflections.ts'
 import type { ChatMessageRecord, RewindState } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent, replaceFocusedWriting } from '#shared/entry-reflections.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { deleteMessages, findLatestPromptId, getMessagesFrom, insertMessage, requireLiveChat } from './chat-messages.ts'
 import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
@@ -20,7 +20,7 @@ export function getRewind(chatId: string): RewindState | null {
 }
 
 function findRow(chatId: string): ReflectionRewindRow | undefined {
-  return db()
+  return getDatabase()
     .prepare<[string], ReflectionRewindRow>('select * from reflection_rewind_state where reflection_id = ?')
     .get(chatId)
 }
@@ -41,7 +41,7 @@ function toState(row: ReflectionRewindRow): RewindState {
 
 /** `composerText` is given back when the rewind is given up. Asked again for the same message, it answers what there is. */
 export function stageRewind(chatId: string, messageId: string, composerText: string): RewindState {
-  return db().transaction(() => {
+  return getDatabase().transaction(() => {
     requireLiveChat(chatId)
     const staged = findRow(chatId)
     if (staged && staged.message_id !== messageId) throw new Error('Restore or send the pending rewind first')
@@ -60,7 +60,7 @@ export function stageRewind(chatId: string, messageId: string, composerText: str
     }
     const columns = Object.keys(row)
     const values = columns.map((column) => `@${column}`)
-    db().prepare(`insert into reflection_rewind_state (${columns}) values (${values})`).run(row)
+    getDatabase().prepare(`insert into reflection_rewind_state (${columns}) values (${values})`).run(row)
     return toState(row)
   })()
 }
@@ -80,7 +80,7 @@ function requireExcerpt(content: string) {
 
 export function updateRewindDraft(chatId: string, messageId: string, draft: string): void {
   requireLiveChat(chatId)
-  const { changes } = db()
+  const { changes } = getDatabase()
     .prepare('update reflection_rewind_state set draft = ? where reflection_id = ? and message_id = ?')
     .run(draft, chatId, messageId)
   if (changes === 0) throw new Error(MESSAGE_GONE)
@@ -88,7 +88,7 @@ export function updateRewindDraft(chatId: string, messageId: string, draft: stri
 
 /** Gives the rewind up. */
 export function restoreRewind(chatId: string): { draft: string } {
-  return db().transaction(() => {
+  return getDatabase().transaction(() => {
     requireLiveChat(chatId)
     const row = findRow(chatId)
     if (!row) throw new Error(MESSAGE_GONE)
@@ -98,14 +98,14 @@ export function restoreRewind(chatId: string): { draft: string } {
 }
 
 const deleteRow = (chatId: string) =>
-  db().prepare('delete from reflection_rewind_state where reflection_id = ?').run(chatId)
+  getDatabase().prepare('delete from reflection_rewind_state where reflection_id = ?').run(chatId)
 
 /** Puts the new question in the place of the old one and its answers. */
 export function commitRewind(chatId: string, messageId: string, draft: string, model: string): ChatMessageRow {
   const text = draft.trim()
   if (!text) throw new Error('A prompt is required')
   const now = nextWriteTime()
-  const prompt = db().transaction(() => {
+  const prompt = getDatabase().transaction(() => {
     requireLiveChat(chatId)
     const row = findRow(chatId)
     if (row?.message_id !== messageId) throw new Error(MESSAGE_GONE)
@@ -115,7 +115,7 @@ export function commitRewind(chatId: string, messageId: string, draft: string, m
     }
     const content = row.message_kind === 'trigger' ? rewriteExcerpt(row.original_content, text) : text
     deleteMessages(chatId, tail, now)
-    db()
+    getDatabase()
       .prepare(`
         delete from reflection_attention_state
         where reflection_id = ? and assistant_message_id in (select value from json_each(?))`)

@@ -5,17 +5,19 @@
  */
 
 import type { MonthKey } from '#shared/day-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 export function rememberRefusedMonths(months: MonthKey[]): void {
-  db().prepare('insert or ignore into refused_months select value from json_each(?)').run(JSON.stringify(months))
+  getDatabase()
+    .prepare('insert or ignore into refused_months select value from json_each(?)')
+    .run(JSON.stringify(months))
 }
 
 /** Its chapter is written after all, so it was an outage, or another model has told it. */
 export function forgetRefusedMonth(month: MonthKey): void {
-  db().prepare('delete from refused_months where month_key = ?').run(month)
+  getDatabase().prepare('delete from refused_months where month_key = ?').run(month)
 }
 
 export function hasPausedBefore(month: MonthKey): boolean {
-  return db().prepare('select 1 from refused_months where month_key = ?').get(month) !== undefined
+  return getDatabase().prepare('select 1 from refused_months where month_key = ?').get(month) !== undefined
 }

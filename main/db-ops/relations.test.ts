@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { softDeleteAttachmentLinksByEntryId } from './derived-attachments.ts'
 import { createQuotesForMoment, softDeleteQuotesByMomentIds } from './quotes.ts'
 import { deleteRelationsByMomentId, getAllRelations, getResolvedRelationsByEntryId } from './relations.ts'
@@ -19,8 +19,11 @@ test('a moment that loses its relations is queued again, once', () => {
   addRow('relations', { entry_id, moment_id: gone, thread_id: String(threads[0]) })
   addRow('entry_attachments', { entry_id, storage_key: 'a', analysis_status: 'analyzed' })
   const states = () => ({
-    moments: db().prepare('select enrichment_scope, enrichment_revision from moments order by deleted_at').raw().all(),
-    images: db().prepare('select analysis_status, analysis_revision from entry_attachments').raw().all(),
+    moments: getDatabase()
+      .prepare('select enrichment_scope, enrichment_revision from moments order by deleted_at')
+      .raw()
+      .all(),
+    images: getDatabase().prepare('select analysis_status, analysis_revision from entry_attachments').raw().all(),
   })
 
   expect(deleteRelationsByMomentId(moment_id, NOW)).toBe(2)

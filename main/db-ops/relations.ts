@@ -5,7 +5,7 @@ import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { RelationLink, ResolvedRelation } from '#shared/relations.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { invalidateMomentRelations } from './invalidation.ts'
 import { tombstone } from './records.ts'
 
@@ -14,14 +14,14 @@ const log = createLogger('DB:Relations')
 /** Of the whole journal, or of the moments of some days. */
 export function getAllRelations(from?: DayKey, to?: DayKey): RelationLink[] {
   if (from || to) return getRelationsInRange(from ?? '', to ?? '9999')
-  return db()
+  return getDatabase()
     .prepare<[], RelationLink>(`
       select entry_id, thread_id, moment_id from relations where deleted_at is null order by updated_at desc`)
     .all()
 }
 
 function getRelationsInRange(from: DayKey, to: DayKey): RelationLink[] {
-  return db()
+  return getDatabase()
     .prepare<[string, string], RelationLink>(`
       select relations.entry_id, thread_id, moment_id from moments
       join relations on moment_id = moments.id and relations.deleted_at is null
@@ -30,7 +30,7 @@ function getRelationsInRange(from: DayKey, to: DayKey): RelationLink[] {
 }
 
 export function getRelationsByEntryId(entryId: string): RelationRow[] {
-  return db()
+  return getDatabase()
     .prepare<[string], Stored<RelationRow>>('select * from relations where entry_id = ? and deleted_at is null')
     .all(entryId)
     .map(fromStored)
@@ -38,7 +38,7 @@ export function getRelationsByEntryId(entryId: string): RelationRow[] {
 
 /** A relation whose moment or thread is gone is listed without that name. */
 export function getResolvedRelationsByEntryId(entryId: string): ResolvedRelation[] {
-  return db()
+  return getDatabase()
     .prepare<[string], ResolvedRelation>(`
       select relations.id, moment_id, moments.name as moment_name,
         thread_id, threads.name as thread_name, threads.type as thread_type
@@ -54,7 +54,7 @@ export type RelatedThread = Pick<ThreadRow, 'id' | 'name' | 'type'>
 
 /** By name. A moment without threads is left out. */
 export function getRelatedThreadsByMoment(momentIds: string[]): Map<string, RelatedThread[]> {
-  const rows = db()
+  const rows = getDatabase()
     .prepare<[string], RelatedThread & { moment_id: string }>(`
       select distinct moment_id, threads.id, name, type from relations
       join threads on threads.id = thread_id and threads.deleted_at is null
@@ -68,7 +68,7 @@ export function getRelatedThreadsByMoment(momentIds: string[]): Map<string, Rela
 
 /** The threads that may be left without any relation when these go. Asked before, and handed to the orphan sweep. */
 export function getThreadIdsWhere(column: 'entry_id' | 'moment_id', id: string): string[] {
-  return db()
+  return getDatabase()
     .prepare<[string], string>(`select distinct thread_id from relations where ${column} = ? and deleted_at is null`)
     .pluck()
     .all(id)
@@ -84,7 +84,7 @@ export function deleteRelationsByThreadId(threadId: string, now: string): number
 
 /** A moment that loses relations is queued once to have its thread links written anew. */
 function softDeleteRelationsWhere(column: 'moment_id' | 'thread_id', id: string, now: string): number {
-  const retired = db()
+  const retired = getDatabase()
     .prepare<[string], { id: string; moment_id: string }>(`
       select id, moment_id from relations where ${column} = ? and deleted_at is null`)
     .all(id)

@@ -1,7 +1,7 @@
 /** Moments that come back to the user by chance, those that mattered before any others. */
 
 import type { ResurfacedMoment } from '#shared/moments.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { buildScopeSql } from './moment-search.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
 
@@ -18,7 +18,7 @@ export function getRandomMomentByThreadId(threadId: string): ResurfacedMoment | 
 
 function pickMoment(order: string, threadId?: string): ResurfacedMoment | null {
   const pick = (preference: string) =>
-    db()
+    getDatabase()
       .prepare<object, ResurfacedMoment>(`
         select id, name, summary, content, date, updated_at, entry_id, (
           select content from quotes where moment_id = moments.id and deleted_at is null and trim(content) <> ''

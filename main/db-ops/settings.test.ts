@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { DEFAULT_SETTINGS } from '#shared/settings.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getSettings, upsertSettings } from './settings.ts'
 
 useTestJournal()
@@ -15,7 +15,7 @@ test('the first change makes the one row, and later ones touch only what they ca
     spellchecker_languages: ['fr', 'fr'],
     display_name: null,
   })
-  expect(db().prepare('select sync_status from settings').pluck().all()).toEqual(['dirty'])
+  expect(getDatabase().prepare('select sync_status from settings').pluck().all()).toEqual(['dirty'])
 })
 
 test.each(['[en', '{"a":1}'])(

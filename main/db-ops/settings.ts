@@ -4,7 +4,7 @@ import { z } from 'zod'
 import type { SettingsRow } from '#db/records/journal.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { DEFAULT_SETTINGS, type SettingsSnapshot } from '#shared/settings.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
 const log = createLogger('DB:Settings')
@@ -23,7 +23,7 @@ export const readSpellcheckerLanguages = (): string[] => languagesOf(storedRow()
 type StoredSettings = Pick<SettingsRow, keyof SettingsSnapshot>
 
 function storedRow(): StoredSettings | undefined {
-  return db()
+  return getDatabase()
     .prepare<[string], StoredSettings>(`
       select first_day_of_week, spellchecker_languages, display_name from settings where local_scope = ?`)
     .get(LOCAL_SETTINGS_SCOPE)
@@ -48,7 +48,7 @@ export function upsertSettings(change: Partial<SettingsSnapshot>): SettingsSnaps
   const now = nextWriteTime()
   const languages = change.spellchecker_languages
   const columns = { ...change, spellchecker_languages: languages && JSON.stringify(languages) }
-  const id = db()
+  const id = getDatabase()
     .prepare<[string], string>('select id from settings where local_scope = ?')
     .pluck()
     .get(LOCAL_SETTINGS_SCOPE)

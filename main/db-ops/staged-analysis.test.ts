@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import type { PreparedMaterialization, PreparedMoment } from '#services/analysis/prepared-materialization.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import { applyAnalysisMaterialization } from './analysis-materialization.ts'
 import { findRunningAttempt, markAnalysesIdle, markAnalysisRunning } from './analysis-status.ts'
@@ -18,7 +18,7 @@ useTestJournal()
 
 const CONTENT = '[{"type":"paragraph"}]'
 const rows = (sql: string, ...values: unknown[]) =>
-  db()
+  getDatabase()
     .prepare(sql)
     .raw()
     .all(...values)
@@ -56,7 +56,7 @@ function beginDay(entry_date: string) {
 /** As a push does a few seconds after every write. */
 function renewAllTimes() {
   for (const table of ['entries', 'moments', 'threads', 'relations', 'entry_analysis']) {
-    db().exec(`update ${table} set updated_at = '2031-01-01T00:00:00.000Z', sync_status = 'synced'`)
+    getDatabase().exec(`update ${table} set updated_at = '2031-01-01T00:00:00.000Z', sync_status = 'synced'`)
   }
 }
 
@@ -73,7 +73,7 @@ test('a day goes from its text to moments, to new threads, to known threads', ()
   const [letter = '', run = ''] = found.moments.map(({ id }) => id)
 
   renewAllTimes()
-  db()
+  getDatabase()
     .prepare("update moments set content = 'a [letter](https://thread.orvale.invalid/?id=x) it is.' where id = ?")
     .run(letter)
   const discovery = saveStagedRelations({
@@ -120,7 +120,7 @@ test.each([
   const staged = extract('A letter')
   const written = () => rows('select id, discovery_status, deleted_at from moments')
   const before = written()
-  db().exec(change)
+  getDatabase().exec(change)
   expect(() => extract('Another')).toThrow(AnalysisInputChangedError)
   expect(() => saveStagedRelations({ entries: [staged], newThreads: [], links: [] })).toThrow(AnalysisInputChangedError)
   expect(written()).toEqual(before)
@@ -131,7 +131,7 @@ test('what waited before the program ended goes on, also without its checkpoint'
   const staged = extract('A letter')
   markAnalysesIdle([entryId])
   expect(readAnalysisCheckpoint(entryId)).toEqual(staged)
-  db().exec('delete from analysis_checkpoints')
+  getDatabase().exec('delete from analysis_checkpoints')
   expect(readAnalysisCheckpoint(entryId)).toEqual({ ...staged, readyAt: 0 })
   resetEntryAnalysis(entryId)
   expect(readAnalysisCheckpoint(entryId)).toBeNull()

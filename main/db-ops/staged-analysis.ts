@@ -10,7 +10,7 @@ import type { MomentRow } from '#db/records/memory.ts'
 import type { HistoricalRelation, NewThread } from '#services/analysis/prepared-materialization.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { AnalysisInputChangedError } from './analysis-input-changed.ts'
 import type { AnalysisAttempt } from './analysis-materialization.ts'
 import { completeAnalysis, findRunningAttempt } from './analysis-status.ts'
@@ -45,7 +45,7 @@ function analysisEntryRevision(entryDate: DayKey, content: string): string {
 /** Runs inside the transaction that wrote the moments. */
 export function writeCheckpoint(entryId: string, attempt: AnalysisAttempt, momentIds: string[]): void {
   const { attemptId, entryDate, content } = attempt
-  db()
+  getDatabase()
     .prepare(`
       insert or replace into analysis_checkpoints (entry_id, attempt_id, entry_revision, moment_ids, ready_at, discovery_done)
       values (?, ?, ?, ?, ?, 0)`)
@@ -69,16 +69,16 @@ export function readAnalysisCheckpoint(entryId: string): AnalysisCheckpoint | nu
 export function completeWhenNothingWaits(entryId: string): boolean {
   const staged = readStagedAnalysis(entryId)
   if (!staged || staged.moments.some(isWaiting)) return false
-  db().transaction(() => completeAnalysis(entryId, nextWriteTime()))()
+  getDatabase().transaction(() => completeAnalysis(entryId, nextWriteTime()))()
   notifyLocalWrite('staged analysis')
   return true
 }
 
 function readStagedAnalysis(entryId: string): AnalysisCheckpoint | null {
-  const checkpoint = db()
+  const checkpoint = getDatabase()
     .prepare<[string], AnalysisCheckpointRow>('select * from analysis_checkpoints where entry_id = ?')
     .get(entryId)
-  const attempt = db()
+  const attempt = getDatabase()
     .prepare<[string], Attempt>(`
       select entry_analysis.id as attemptId, entry_date, content, entries.updated_at from entry_analysis
       join entries on entries.id = entry_id
@@ -102,12 +102,12 @@ function readListedMoments(checkpoint: AnalysisCheckpointRow, attempt: Attempt, 
   // Older versions wrote the time of the entry instead of its revision.
   const isOlder = checkpoint.entry_revision === attempt.updated_at
   if (checkpoint.entry_revision !== revision && !isOlder) return null
-  const read = db().prepare<[string, string], StagedMoment>(`
+  const read = getDatabase().prepare<[string, string], StagedMoment>(`
     select ${STAGED_MOMENT} from moments where id = ? and entry_id = ? and deleted_at is null`)
   const ids: string[] = JSON.parse(checkpoint.moment_ids)
   const moments = ids.flatMap((id) => read.get(id, checkpoint.entry_id) ?? []) // the user may have deleted some
   if (isOlder) {
-    db()
+    getDatabase()
       .prepare('update analysis_checkpoints set entry_revision = ? where entry_id = ?')
       .run(revision, checkpoint.entry_id)
   }
@@ -116,7 +116,7 @@ function readListedMoments(checkpoint: AnalysisCheckpointRow, attempt: Attempt, 
 
 /** Another device may have extracted them. */
 function readWaitingMoments(entryId: string): StagedMoment[] | null {
-  const moments = db()
+  const moments = getDatabase()
     .prepare<[string], StagedMoment>(`
       select ${STAGED_MOMENT} from moments where entry_id = ? and deleted_at is null order by id`)
     .all(entryId)
@@ -143,7 +143,7 @@ export type StagedResult = Pick<RelationsAdded, 'momentIdsByThread'>
 export function saveStagedRelations({ entries, links, newThreads, inputsAreCurrent }: StagedRelations): StagedResult {
   const now = nextWriteTime()
   const stage = newThreads ? 'discovery_status' : 'linking_status'
-  const { staleMonths, momentIdsByThread } = db()
+  const { staleMonths, momentIdsByThread } = getDatabase()
     .transaction(() => {
       for (const entry of entries) requireCurrent(entry, stage)
       if (inputsAreCurrent && !inputsAreCurrent()) {
@@ -192,7 +192,7 @@ function createThreads(newThreads: NewThread[], now: string): Map<string, string
 }
 
 function findThreads(links: HistoricalRelation[]): Map<string, string> {
-  const isLive = db().prepare('select 1 from threads where id = ? and deleted_at is null')
+  const isLive = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
   return new Map(
     links.map(({ threadRef }) => {
       if (!isLive.get(threadRef)) throw new AnalysisInputChangedError('Matched thread is no longer active')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 useTestJournal()
@@ -24,6 +24,8 @@ test('a changed day makes the chapter of its completed month stale, once', () =>
     )
   const concerned = ['2026-03', '2026-02'].map((key) => ({ kind: 'month', key }))
   expect([mark(), mark()]).toEqual([concerned, concerned])
-  expect(db().prepare('select id from syntheses where is_stale = 1').pluck().all()).toEqual([march])
-  expect(db().prepare('select table_name, entity_id from change_logs').raw().all()).toEqual([['syntheses', march]])
+  expect(getDatabase().prepare('select id from syntheses where is_stale = 1').pluck().all()).toEqual([march])
+  expect(getDatabase().prepare('select table_name, entity_id from change_logs').raw().all()).toEqual([
+    ['syntheses', march],
+  ])
 })

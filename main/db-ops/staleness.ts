@@ -2,7 +2,7 @@ import { createEvent } from '#services/in-process-event.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { isCompletedMonth } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 const workAvailable = createEvent<SynthesisPeriod[]>('synthesis-work-available')
 
@@ -24,7 +24,7 @@ export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now
 
 function markStale(days: DayKey[], now: Date, change: string): SynthesisPeriod[] {
   const completed = months(days.map((day) => day.slice(0, 7)).filter((key) => isCompletedMonth(key, now)))
-  const mark = db()
+  const mark = getDatabase()
     .prepare<[object], string>(`
       update syntheses set ${change}
       where period_kind = 'month' and period_key = @key and is_stale = 0 and deleted_at is null
@@ -38,7 +38,9 @@ function markStale(days: DayKey[], now: Date, change: string): SynthesisPeriod[]
 
 /** No trigger watches chapters, so whoever writes one tells the change feed. */
 export function writeSynthesisChangeLog(id: string): void {
-  db().prepare(`insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`).run(id)
+  getDatabase()
+    .prepare(`insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`)
+    .run(id)
 }
 
 /**

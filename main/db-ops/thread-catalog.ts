@@ -1,7 +1,7 @@
 /** All threads, as the models are shown them. */
 
 import type { ThreadRow } from '#db/records/memory.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { HAS_NO_PROFILE } from './thread-profiles.ts'
 
 export interface CatalogThread extends Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'> {
@@ -13,7 +13,7 @@ const MAX_EVIDENCE = 20
 
 /** The thread that changed last comes first. */
 export function getAnalysisThreadContext(): CatalogThread[] {
-  const threads = db()
+  const threads = getDatabase()
     .prepare<[], CatalogThread & { hasNoProfile: 0 | 1 }>(`
       select id, name, type, summary, ${HAS_NO_PROFILE} as hasNoProfile from threads
       where deleted_at is null order by updated_at desc`)
@@ -24,7 +24,7 @@ export function getAnalysisThreadContext(): CatalogThread[] {
 }
 
 function readLatestMoments(threadId: string): NonNullable<CatalogThread['evidence']> {
-  return db()
+  return getDatabase()
     .prepare<[string], NonNullable<CatalogThread['evidence']>[number]>(`
       select name, summary from moments where deleted_at is null
         and id in (select moment_id from relations where thread_id = ? and deleted_at is null)
@@ -35,7 +35,7 @@ function readLatestMoments(threadId: string): NonNullable<CatalogThread['evidenc
 
 /** Stays the same as long as the same threads exist, with the same names. What is told of them plays no part. */
 export function getThreadIdentities(): string {
-  return db()
+  return getDatabase()
     .prepare<[], string>(`
       select json_group_array(json_array(id, name, type)) from (
         select id, name, type from threads where deleted_at is null order by id)`)

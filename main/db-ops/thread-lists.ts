@@ -3,7 +3,7 @@
 import type { ThreadRow } from '#db/records/memory.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
 import { type GraphThread, THREAD_ACTIVITY_WEEKS, type ThreadBrowseRow } from '#shared/threads.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 /**
  * Every thread with its activity of the last weeks, in no order. The moments are laid out first: to look each up by its id,
@@ -13,7 +13,7 @@ export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
   const firstDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (THREAD_ACTIVITY_WEEKS * 7 - 1))
   const span = { fromDate: toDayKey(firstDay), toDate: toDayKey(now) }
   const weeklyCounts = countMomentsByWeek(span)
-  return db()
+  return getDatabase()
     .prepare<[], Omit<ThreadBrowseRow, 'activity'>>(`
       with live_moments as materialized (select id as live_id, date from moments where deleted_at is null),
       degrees as (
@@ -29,7 +29,7 @@ export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
 const noWeeks = () => Array<number>(THREAD_ACTIVITY_WEEKS).fill(0)
 
 function countMomentsByWeek(span: { fromDate: DayKey; toDate: DayKey }): Map<string, number[]> {
-  const counts = db()
+  const counts = getDatabase()
     .prepare<object, { threadId: string; week: number; count: number }>(`
       select thread_id as threadId, cast((julianday(date) - julianday(@fromDate)) / 7 as integer) as week,
         count(distinct moment_id) as count
@@ -47,7 +47,7 @@ function countMomentsByWeek(span: { fromDate: DayKey; toDate: DayKey }): Map<str
 }
 
 export function getThreadsByIdsForGraph(ids: string[]): GraphThread[] {
-  return db()
+  return getDatabase()
     .prepare<[string], GraphThread>(`
       select id, name, type, summary from threads
       where id in (select value from json_each(?)) and deleted_at is null`)
@@ -62,7 +62,7 @@ type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated
  */
 export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
   const name = query.trim()
-  const found = db()
+  const found = getDatabase()
     .prepare<object, FoundThread & { isNamed: 0 | 1; place: number }>(`
       with degrees as (
         select thread_id, count(distinct moment_id) as degree from relations

@@ -6,7 +6,7 @@
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
 import { validateThreadProfile } from '#services/ai/thread-profile.ts'
 import { isSameMomentText } from '#shared/moment-thread-links.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
@@ -36,7 +36,7 @@ const MOMENTS_OF_THREAD = `
 
 /** The threads whose profiles do not know all of their moments. */
 export function findDueThreadProfiles(): string[] {
-  return db()
+  return getDatabase()
     .prepare<{ refused: string }, string>(`
       select id from threads
       where deleted_at is null and id not in (select value from json_each(@refused)) and id not in ${RESERVED_FOR_OTHER_DEVICES} and (
@@ -57,12 +57,12 @@ const MAX_EVIDENCE = 400
  * their text. `newlyLinkedIds` are moments that it has just gained.
  */
 export function readThreadProfileSource(threadId: string, newlyLinkedIds: string[] = []): ThreadProfileSource | null {
-  const thread = db()
+  const thread = getDatabase()
     .prepare<[string], Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'>>(`
       select id, name, type, summary from threads where id = ? and deleted_at is null`)
     .get(threadId)
   if (!thread) return null
-  const evidence = db()
+  const evidence = getDatabase()
     .prepare<{ threadId: string; newlyLinked: string }, ThreadEvidence>(`
       select id, name, summary, date from moments where id in (
         select moments.id from threads cross join ${MOMENTS_OF_THREAD} and threads.id = @threadId and (
@@ -75,11 +75,14 @@ export function readThreadProfileSource(threadId: string, newlyLinkedIds: string
 }
 
 export function readMomentText(momentId: string): string | null {
-  return db().prepare<[string], string | null>('select content from moments where id = ?').pluck().get(momentId) ?? null
+  return (
+    getDatabase().prepare<[string], string | null>('select content from moments where id = ?').pluck().get(momentId) ??
+    null
+  )
 }
 
 function readRelationIds(threadId: string): string[] {
-  return db()
+  return getDatabase()
     .prepare<[string], string>('select id from relations where thread_id = ? and deleted_at is null order by id')
     .pluck()
     .all(threadId)
@@ -88,7 +91,7 @@ function readRelationIds(threadId: string): string[] {
 /** Answers false, and writes nothing, when the thread is no longer what the model was shown. */
 export function saveThreadProfile(source: ThreadProfileSource, profile: string): boolean {
   const summary = validateThreadProfile(profile)
-  const isWritten = db()
+  const isWritten = getDatabase()
     .transaction(() => {
       if (!isCurrent(source)) return false
       updateRow('threads', source.id, { summary }, nextWriteTime())
@@ -101,13 +104,13 @@ export function saveThreadProfile(source: ThreadProfileSource, profile: string):
 
 /** Never by times: a push gives every row a new one. */
 function isCurrent({ id, name, type, summary, relationIds, evidence }: ThreadProfileSource): boolean {
-  const thread = db()
+  const thread = getDatabase()
     .prepare<[string], Pick<ThreadRow, 'name' | 'type' | 'summary'>>(`
       select name, type, summary from threads where id = ? and deleted_at is null`)
     .get(id)
   if (thread?.name !== name || thread.type !== type || (thread.summary || null) !== (summary || null)) return false
   if (readRelationIds(id).join() !== relationIds.join()) return false
-  const readMoment = db().prepare<[string], Required<ThreadEvidence>>(`
+  const readMoment = getDatabase().prepare<[string], Required<ThreadEvidence>>(`
     select id, name, summary, date, content from moments where id = ? and deleted_at is null`)
   return evidence.every((shown) => {
     const moment = readMoment.get(shown.id)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { ThreadRow } from '#db/records/memory.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { onSynthesisWorkAvailable } from './staleness.ts'
 import { findThreads, getThreadBrowseRows, getThreadsByIdsForGraph } from './thread-lists.ts'
 import { deleteOrphanedThreads, getAllThreads, getThreadDetailById, softDeleteThread, updateThread } from './threads.ts'
@@ -20,19 +20,22 @@ function addThread(thread: Partial<ThreadRow>, days: string[] = [], moment: obje
 }
 
 function addMoment(date: string, moment: object = {}): string {
-  const known = db().prepare<[string], string>('select id from entries where entry_date = ?').pluck().get(date)
+  const known = getDatabase().prepare<[string], string>('select id from entries where entry_date = ?').pluck().get(date)
   return addRow('moments', { entry_id: known ?? addRow('entries', { entry_date: date }), date, ...moment })
 }
 
 function link(thread_id: string, moment_id: string) {
-  const entry_id = db().prepare<[string], string>('select entry_id from moments where id = ?').pluck().get(moment_id)
+  const entry_id = getDatabase()
+    .prepare<[string], string>('select entry_id from moments where id = ?')
+    .pluck()
+    .get(moment_id)
   addRow('relations', { thread_id, moment_id, entry_id })
 }
 
 test('a deleted thread leaves its moments, which have their links written anew', () => {
   const id = addThread({ name: 'Running' }, ['2026-02-01', '2026-02-02'], { enrichment_status: 'enriched' })
   const attachment_id = addRow('entry_attachments', {
-    entry_id: String(db().prepare('select id from entries').pluck().get()),
+    entry_id: String(getDatabase().prepare('select id from entries').pluck().get()),
     storage_key: 'a',
   })
   addRow('thread_attachments', { thread_id: id, attachment_id })
@@ -45,7 +48,7 @@ test('a deleted thread leaves its moments, which have their links written anew',
   expect(months).toEqual([{ kind: 'month', key: '2026-02' }])
   expect(() => softDeleteThread(id)).toThrow('Thread not found')
   expect(getThreadDetailById(id)).toBeNull()
-  const read = (sql: string) => db().prepare(sql).raw().all()
+  const read = (sql: string) => getDatabase().prepare(sql).raw().all()
   expect(read('select enrichment_scope, deleted_at from moments')).toEqual(Array(2).fill(['anchors', null]))
   for (const table of ['thread_attachments', 'pinned_items']) {
     expect(read(`select 1 from ${table} where deleted_at is null`), table).toEqual([])
@@ -64,7 +67,7 @@ test.each([
   const linked = addThread({ name: 'linked', sync_status: 'dirty' }, ['2026-02-01'], { deleted_at: GONE })
   if (isPulling) addRow('sync_state', { table_name: RELATIONS_AWAITED })
   expect(deleteOrphanedThreads([given, changed, linked], NOW)).toBe(swept.length)
-  const names = db().prepare('select name from threads where deleted_at = ? order by name').pluck().all(NOW)
+  const names = getDatabase().prepare('select name from threads where deleted_at = ? order by name').pluck().all(NOW)
   expect(names).toEqual(swept)
 })
 
@@ -89,7 +92,7 @@ test('the index counts each moment once, and the weeks up to today', () => {
   const now = new Date(2026, 11, 31, 23, 30)
   const days = ['2026-12-31', '2026-12-25', '2026-12-24', '2026-01-02', '2026-01-01']
   const id = addThread({ name: 'Running' }, days)
-  link(id, String(db().prepare("select id from moments where date = '2026-12-31'").pluck().get()))
+  link(id, String(getDatabase().prepare("select id from moments where date = '2026-12-31'").pluck().get()))
   const quiet = addThread({ name: 'Quiet' })
   const [thread, other] = getThreadBrowseRows(now).sort((a, b) => b.relation_count - a.relation_count)
   expect(thread).toMatchObject({ id, relation_count: 5, latest_mention_at: '2026-12-31' })

@@ -5,7 +5,7 @@ import type { ThreadRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import type { Thread, ThreadChange, ThreadDetail } from '#shared/threads.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { softDeleteThreadAttachmentLinksByThreadIds } from './derived-attachments.ts'
 import { deletePinsByThreadIds } from './pinned.ts'
 import { nextWriteTime, notifyLocalWrite, tombstone, updateRow } from './records.ts'
@@ -22,7 +22,7 @@ const LINKED_MOMENTS = `
     and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`
 
 export function getThreadById(id: string): Thread | null {
-  const thread = db()
+  const thread = getDatabase()
     .prepare<[string], Thread>(`select ${THREAD} from threads where id = ? and deleted_at is null`)
     .get(id)
   return thread ?? null
@@ -32,7 +32,7 @@ export function getThreadDetailById(id: string): ThreadDetail | null {
   const thread = getThreadById(id)
   if (!thread) return null
   const { name, type, summary, updated_at } = thread
-  const span = db()
+  const span = getDatabase()
     .prepare<[string], Pick<ThreadDetail, 'firstMomentDate' | 'lastMomentDate'>>(`
       select min(date) as firstMomentDate, max(date) as lastMomentDate ${LINKED_MOMENTS}`)
     .get(id) as Pick<ThreadDetail, 'firstMomentDate' | 'lastMomentDate'>
@@ -41,7 +41,7 @@ export function getThreadDetailById(id: string): ThreadDetail | null {
 
 /** Those that matter most, told in the order of their days. */
 function getKeyMoments(threadId: string): ThreadDetail['keyMoments'] {
-  return db()
+  return getDatabase()
     .prepare<[string], ThreadDetail['keyMoments'][number]>(`
       select * from (
         select id, name, summary, date ${LINKED_MOMENTS} and significance in ('high', 'medium')
@@ -51,7 +51,7 @@ function getKeyMoments(threadId: string): ThreadDetail['keyMoments'] {
 }
 
 export function getAllThreads({ type, limit }: { type?: string; limit?: number } = {}): Thread[] {
-  return db()
+  return getDatabase()
     .prepare<{ type: string | null; limit: number }, Thread>(`
       select ${THREAD} from threads where deleted_at is null and (@type is null or type = @type)
       order by updated_at desc limit @limit`)
@@ -63,14 +63,14 @@ export function updateThread(id: string, change: ThreadChange): ThreadRow | unde
   updateRow('threads', id, change as Partial<ThreadRow>, nextWriteTime())
   log.debug('Thread updated', { threadId: id })
   notifyLocalWrite('thread update')
-  return db().prepare<[string], ThreadRow>('select * from threads where id = ?').get(id)
+  return getDatabase().prepare<[string], ThreadRow>('select * from threads where id = ?').get(id)
 }
 
 /** Its moments stay, and are queued to have their thread links written anew. */
 export function softDeleteThread(id: string): { relationsDeleted: number } {
   const now = nextWriteTime()
-  const { relationsDeleted, staleMonths } = db().transaction(() => {
-    const days = db().prepare<[string], DayKey>(`select distinct date ${LINKED_MOMENTS}`).pluck().all(id)
+  const { relationsDeleted, staleMonths } = getDatabase().transaction(() => {
+    const days = getDatabase().prepare<[string], DayKey>(`select distinct date ${LINKED_MOMENTS}`).pluck().all(id)
     if (tombstone('threads', [id], now) === 0) throw new Error('Thread not found')
     const relationsDeleted = deleteRelationsByThreadId(id, now)
     deleteWhatHangsOnThreads([id], now)
@@ -88,7 +88,7 @@ export function softDeleteThread(id: string): { relationsDeleted: number } {
  */
 export function deleteOrphanedThreads(threadIds: string[], now: string): number {
   if (areRelationsStillToCome()) return 0
-  const orphans = db()
+  const orphans = getDatabase()
     .prepare<[string], string>(`
       select id from threads
       where deleted_at is null and (sync_status <> 'synced' or id in (select value from json_each(?)))
@@ -105,7 +105,7 @@ export function deleteOrphanedThreads(threadIds: string[], now: string): number 
 }
 
 const areRelationsStillToCome = () =>
-  db().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED) !== undefined
+  getDatabase().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED) !== undefined
 
 function deleteWhatHangsOnThreads(threadIds: string[], now: string) {
   deletePinsByThreadIds(threadIds, now)

@@ -2,20 +2,21 @@
 
 import type { NewChatDraftRow, UnsentMessageRow, UnsentQuestionRow } from '#db/records/local-state.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 /** The question that is to begin a reflection. */
-export const readNewChatDraft = () => db().prepare<[], string>('select text from new_chat_draft').pluck().get() ?? ''
+export const readNewChatDraft = () =>
+  getDatabase().prepare<[], string>('select text from new_chat_draft').pluck().get() ?? ''
 
 export function saveNewChatDraft(text: string): void {
-  db().transaction(() => {
-    db().prepare('delete from new_chat_draft').run()
-    if (text) db().prepare<NewChatDraftRow>('insert into new_chat_draft values (@text)').run({ text })
+  getDatabase().transaction(() => {
+    getDatabase().prepare('delete from new_chat_draft').run()
+    if (text) getDatabase().prepare<NewChatDraftRow>('insert into new_chat_draft values (@text)').run({ text })
   })()
 }
 
 export function readUnsentMessage(reflectionId: string): string {
-  const text = db()
+  const text = getDatabase()
     .prepare<[string], string>('select text from unsent_messages where reflection_id = ?')
     .pluck()
     .get(reflectionId)
@@ -26,12 +27,12 @@ export function saveUnsentMessage(message: UnsentMessageRow): void {
   const statement = message.text
     ? 'insert or replace into unsent_messages (reflection_id, text) values (@reflection_id, @text)'
     : 'delete from unsent_messages where reflection_id = @reflection_id'
-  db().prepare<UnsentMessageRow>(statement).run(message)
+  getDatabase().prepare<UnsentMessageRow>(statement).run(message)
 }
 
 /** Those that are to begin reflections beside a day, in the order in which they were begun. */
 export const listUnsentQuestions = (day: DayKey) =>
-  db()
+  getDatabase()
     .prepare<[string], UnsentQuestionRow>('select * from unsent_questions where entry_date = ? order by rowid')
     .all(day)
 
@@ -40,10 +41,10 @@ export function saveUnsentQuestion(question: UnsentQuestionRow): void {
     ? `insert into unsent_questions values (@entry_date, @draft_id, @text)
        on conflict (entry_date, draft_id) do update set text = excluded.text`
     : 'delete from unsent_questions where entry_date = @entry_date and draft_id = @draft_id'
-  db().prepare<UnsentQuestionRow>(statement).run(question)
+  getDatabase().prepare<UnsentQuestionRow>(statement).run(question)
 }
 
 /** A step of the deletion of a day. */
 export function deleteUnsentQuestions(day: DayKey): void {
-  db().prepare('delete from unsent_questions where entry_date = ?').run(day)
+  getDatabase().prepare('delete from unsent_questions where entry_date = ?').run(day)
 }

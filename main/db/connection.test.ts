@@ -9,9 +9,9 @@ import { clearDEK, setDEK } from '../crypto/unlocked-key.ts'
 import { getAppDataPath, getDbDir, getDbPath } from '../paths.ts'
 import {
   closeDatabase,
-  db,
   getActiveUserId,
   getCurrentUserId,
+  getDatabase,
   initDatabase,
   isDatabaseInitialized,
   isDatabaseOpen,
@@ -42,13 +42,13 @@ test.runIf(existsSync('/proc/self/fd'))('no temporary file of a large change hol
       .map((name) => `/proc/self/fd/${name}`)
       .filter(existsSync)
   const change = () => {
-    db().exec("update entries set content = content || '!'")
+    getDatabase().exec("update entries set content = content || '!'")
     // SQLite deletes such files as soon as they are open, so they are found only among those of this process.
     for (const file of openFiles().filter((path) => readlinkSync(path).endsWith(' (deleted)'))) {
       expect(readFileSync(file).includes('lighthouse')).toBe(false)
     }
   }
-  db().transaction(() => db().transaction(change)())()
+  getDatabase().transaction(() => getDatabase().transaction(change)())()
 })
 
 test('a wrong key opens nothing and harms nothing', () => {
@@ -76,8 +76,8 @@ test('a copy that is laid over the journal of a killed program is whole', () => 
   rmSync(getDbDir(), { recursive: true })
   for (const files of [killed, backup]) cpSync(files, getDbDir(), { recursive: true })
   initDatabase()
-  expect(db().pragma('integrity_check', { simple: true })).toBe('ok')
-  expect(db().prepare('select content from entries').pluck().all()).toEqual(['Copied'])
+  expect(getDatabase().pragma('integrity_check', { simple: true })).toBe('ok')
+  expect(getDatabase().prepare('select content from entries').pluck().all()).toEqual(['Copied'])
 })
 
 test('a locked journal serves the sync cycle that still runs, but no window', () => {
@@ -96,7 +96,7 @@ test('a journal that is not yet prepared serves no window', () => {
 })
 
 test('another user of the device never gets the open connection', () => {
-  const first = db()
+  const first = getDatabase()
   saveUserCache({ user_id: 'somebody-else', email: '', wrapped_dek: 'unused', salt: 'unused' })
   initDatabase()
   expect(first.open).toBe(false)

@@ -23,7 +23,7 @@ let journal: { connection: Connection; userId: string; ready: boolean } | null =
 export const NO_OPEN_JOURNAL = 'The journal database is not open'
 
 /** The open journal. Callers run only while there is one. */
-export function db(): Connection {
+export function getDatabase(): Connection {
   if (!journal) throw new Error(NO_OPEN_JOURNAL)
   return journal.connection
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getEntryByDate } from '../db-ops/entries.ts'
 import { datesForYear, loadDemoEntries } from './load-demo-entries.ts'
 
@@ -25,7 +25,8 @@ test('the demo replaces what its days held, and itself when it is loaded again',
   expect(first).toMatchObject({ count: 100, overwrittenCount: 1, reflectionIds: [chat] })
   expect(first.entryIds[0]).toBe(entry_id)
   expect(getEntryByDate(entry_date)).toMatchObject({ id: entry_id, is_finished: false, deleted_at: null })
-  const live = (table: string) => db().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
+  const live = (table: string) =>
+    getDatabase().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
   const tables = ['moments', 'relations', 'threads', 'chats', 'entry_attachments', 'pinned_items', 'entries']
   expect(tables.map(live)).toEqual([0, 0, 0, 0, 0, 1, 100])
 

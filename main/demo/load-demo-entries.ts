@@ -2,7 +2,7 @@
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords } from '../db-ops/entry-content.ts'
 import { softDeleteAttachmentsByEntryId } from '../db-ops/entry-images.ts'
@@ -17,8 +17,8 @@ const log = createLogger('DB:Entries')
 export function loadDemoEntries() {
   const entryDates = datesForYear(new Date().getFullYear(), DEMO_DIARY.length)
   const now = nextWriteTime()
-  const { staleMonths, ...loaded } = db().transaction(() => {
-    const replaced = db()
+  const { staleMonths, ...loaded } = getDatabase().transaction(() => {
+    const replaced = getDatabase()
       .prepare<[string], AnalysisEntry>(`
         select id as entryId, entry_date as entryDate from entries
         where entry_date in (select value from json_each(?))`)

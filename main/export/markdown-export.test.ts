@@ -11,7 +11,7 @@ import { encryptAttachmentBytes } from '#services/attachments/envelope.ts'
 import { createAttachmentUrl } from '#shared/attachments.ts'
 import type { SaveDialog } from '#shell/save-dialog.ts'
 import { clearDEK } from '../crypto/unlocked-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getAttachmentPath, getAttachmentsDir } from '../paths.ts'
 import { exportJournalMarkdownArchive } from './markdown-export.ts'
 
@@ -121,7 +121,7 @@ test('a day that can not be read is left out and named; without any other there 
 test('an image that is deleted while the user chooses a place is exported all the same', async () => {
   addImage(PHOTO, addDay('2024-03-05', image(createAttachmentUrl(PHOTO), 'sea')))
   saveFile.mockImplementation(async () => {
-    db().exec("update entry_attachments set deleted_at = 'now'")
+    getDatabase().exec("update entry_attachments set deleted_at = 'now'")
     return archive
   })
   await runExport()

@@ -6,7 +6,7 @@ import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { configureLogger } from '#services/logging/logger.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { clearDEK } from '../crypto/unlocked-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { receiveMessage } from '../ipc/messages.ts'
 import { answerRequest } from '../ipc/requests.ts'
 import { setupIpcHandlers } from './all.ts'
@@ -69,7 +69,7 @@ function writeJournal(): string[] {
   addRow('unsent_messages', { reflection_id: chat_id, text: SECRET })
   addRow('unsent_questions', { entry_date: DAY, draft_id: 'draft-0', text: SECRET })
   addRow('reflection_rewind_state', { reflection_id: chat_id, ...rewind, ...drafts })
-  db().prepare("update entries set sync_status = 'dirty'").run()
+  getDatabase().prepare("update entries set sync_status = 'dirty'").run()
   expect(tablesWithout(SECRET)).toEqual(WITHOUT_TEXT)
   return [entry_id, moment_id, thread_id, chat_id, message_id, attachment_id]
 }
@@ -92,13 +92,15 @@ const WITHOUT_TEXT = [
 ]
 
 function tablesWithout(words: string): string[] {
-  const tables = db()
+  const tables = getDatabase()
     .prepare<[], string>(`
       select name from sqlite_schema
       where type = 'table' and name not glob '*_fts*' and name not glob 'sqlite_*' order by name`)
     .pluck()
     .all()
-  return tables.filter((table) => !JSON.stringify(db().prepare(`select * from ${table}`).all()).includes(words))
+  return tables.filter(
+    (table) => !JSON.stringify(getDatabase().prepare(`select * from ${table}`).all()).includes(words),
+  )
 }
 
 /** Answers what every channel said to every value, and to an entry's id with every value. */

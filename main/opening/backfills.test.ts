@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { runPendingLocalBackfills } from './backfills.ts'
 
 useTestJournal()
 
-const done = () => db().prepare('select id from local_backfills order by rowid').pluck().all()
+const done = () => getDatabase().prepare('select id from local_backfills order by rowid').pluck().all()
 
 test('all repairs run once for a journal', async () => {
   const [brokenOff, whole] = ['2026-01-01', '2026-01-02'].map((date) => {
@@ -28,7 +28,7 @@ test('all repairs run once for a journal', async () => {
     'moment-significance-score-v1',
     'moment-content-markdown-v1',
   ])
-  const read = db()
+  const read = getDatabase()
     .prepare('select discovery_status, linking_status, significance_score, content from moments where entry_id = ?')
     .raw()
   expect(read.get(brokenOff)).toEqual(['pending', 'pending', 1, 'A walk'])

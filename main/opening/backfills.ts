@@ -2,7 +2,7 @@
 
 import type { LocalBackfillRow } from '#db/records/local-state.ts'
 import { createLogger } from '#services/logging/logger.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { migrateMomentContentBeforeUnlock } from '../db-ops/moment-content.ts'
 import { backfillMomentSignificance, backfillMomentSignificanceScores } from '../db-ops/moment-significance.ts'
@@ -29,7 +29,7 @@ const attempted = new Set<string>()
 
 /** Never fails the unlock. One that fails leaves its journal as it was, and is tried again in the next run of the program. */
 export async function runPendingLocalBackfills(userId: string, backfills = LOCAL_BACKFILLS): Promise<void> {
-  const journal = db() // another one may be open by the time that a backfill ends
+  const journal = getDatabase() // another one may be open by the time that a backfill ends
   const schemaVersion = Number(journal.pragma('user_version', { simple: true }))
   const isDone = journal.prepare<[string]>('select 1 from local_backfills where id = ?')
   const setDone = journal.prepare<LocalBackfillRow>('insert into local_backfills values (@id, @completed_at)')
@@ -51,7 +51,7 @@ export async function runPendingLocalBackfills(userId: string, backfills = LOCAL
 
 /** Moments of analyses that were broken off before their later stages had a status of their own. */
 function resumeBrokenOffAnalyses() {
-  db()
+  getDatabase()
     .prepare(`
       update moments set discovery_status = iif(discovery_done, 'done', 'pending'), linking_status = 'pending',
         updated_at = ?, sync_status = 'dirty'

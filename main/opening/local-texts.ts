@@ -6,7 +6,7 @@
 import { LOCAL_TABLE_NAMES } from '#db/migrations/local-tables.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
-import { db, initDatabase, isDatabaseOpen } from '../db/connection.ts'
+import { getDatabase, initDatabase, isDatabaseOpen } from '../db/connection.ts'
 import { tableExists } from '../db/schema.ts'
 import { insertStoredRow } from '../db-ops/records.ts'
 
@@ -20,15 +20,15 @@ export function takeLocalTexts(): () => void {
   // After a restart this is what a broken off pull has left, or still the file that can't be migrated.
   if (!isDatabaseOpen()) attempt(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
   attempt(() => {
-    for (const table of TABLES.filter((table) => tableExists(db(), table))) {
-      for (const row of db().prepare<[], object>(`select * from ${table}`).all()) taken.push({ table, row })
+    for (const table of TABLES.filter((table) => tableExists(getDatabase(), table))) {
+      for (const row of getDatabase().prepare<[], object>(`select * from ${table}`).all()) taken.push({ table, row })
     }
   })
   return () => {
     // At once, so that they outlast a pull that is broken off again. Their reflections come with it.
-    db().pragma('foreign_keys = off')
+    getDatabase().pragma('foreign_keys = off')
     for (const { table, row } of taken) attempt(() => insertStoredRow(table, row))
-    db().pragma('foreign_keys = on')
+    getDatabase().pragma('foreign_keys = on')
   }
 }
 

@@ -7,7 +7,7 @@ import { moveIntoTestHome, TEST_USER_ID, testDatabaseKeyHex } from '#dev/test-us
 import type { SyncResult } from '#services/sync/worker-messages.ts'
 import { clearAllAppData } from '../caches/user-cache.ts'
 import { clearDEK } from '../crypto/unlocked-key.ts'
-import { closeDatabase, db, initDatabase, isDatabaseInitialized, isDatabaseOpen } from '../db/connection.ts'
+import { closeDatabase, getDatabase, initDatabase, isDatabaseInitialized, isDatabaseOpen } from '../db/connection.ts'
 import { runMigrations } from '../db/migrate.ts'
 import { openEncryptedDatabase } from '../db/open-encrypted-database.ts'
 import { readOwnWords } from '../db-ops/own-words.ts'
@@ -88,14 +88,14 @@ function syncManagerThatPulls(answer: SyncResult, active = false) {
     hasActiveSyncWorker: () => active,
     restoreBeforeUnlock: vi.fn(async () => {
       expect([isDatabaseOpen(), isDatabaseInitialized()]).toEqual([true, false])
-      db().exec("insert into entries (id, entry_date, updated_at) values ('pulled', '2024-01-01', '2024')")
+      getDatabase().exec("insert into entries (id, entry_date, updated_at) values ('pulled', '2024-01-01', '2024')")
       return answer
     }),
   }
 }
 
 const PULLED = { success: true, outcome: 'success' } as const
-const keptEntries = () => db().prepare('select id from entries').pluck().all()
+const keptEntries = () => getDatabase().prepare('select id from entries').pluck().all()
 
 test('a device without a journal gets one; those who ask meanwhile share the answer, other users are refused', async () => {
   const [first, second, stranger] = await Promise.all([prepare(), prepare(), prepareDatabaseForUnlock('stranger')])
@@ -191,7 +191,7 @@ test.each([
   expect(await prepare()).toEqual({ success: true, restored: true })
   expect(keptEntries()).toEqual(['pulled'])
   expect([readOwnWords(), readUnsentMessage('chat')]).toEqual([['Ada'], 'Not sent yet'])
-  expect(db().prepare('select text from unsent_questions').pluck().all()).toEqual(['Why'])
+  expect(getDatabase().prepare('select text from unsent_questions').pluck().all()).toEqual(['Why'])
   expect([existsSync(getDatabaseRecoveryMarkerPath()), existsSync(getAttachmentsDir())]).toEqual([false, false])
 })
 
@@ -210,7 +210,7 @@ test.each([
 
 test('a journal of a newer build is closed and left alone', async () => {
   initDatabase()
-  db().pragma('user_version = 38')
+  getDatabase().pragma('user_version = 38')
   closeDatabase()
   signIn()
   syncManagerThatPulls(PULLED)

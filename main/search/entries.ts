@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { DayKey } from '#shared/day-key.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { foldedPattern } from './folded-pattern.ts'
 import { inScope, nextHits, RANK, type SearchHit, type SearchRequest } from './request.ts'
 
@@ -16,7 +16,7 @@ export async function findEntries(request: SearchRequest): Promise<SearchHit[]> 
   const written = foldedPattern(asWritten(term))
   const order = sort === 'oldest' ? 'asc' : 'desc'
   const scope = inScope('entry_date', request)
-  const days = db()
+  const days = getDatabase()
     .prepare<object, DayKey>(
       `select entry_date from entries where deleted_at is null and ${scope} order by entry_date ${order}`,
     )
@@ -41,7 +41,7 @@ export async function findEntries(request: SearchRequest): Promise<SearchHit[]> 
 
 function readEntries(term: string, written: RegExp, days: DayKey[]): SearchHit[] {
   const [from, to] = [days[0], days.at(-1)].sort()
-  const entries = db()
+  const entries = getDatabase()
     .prepare<object, [id: string, date: DayKey, content: string | null]>(`
       select id, entry_date, content from entries where deleted_at is null and entry_date between @from and @to`)
     .raw()

@@ -3,13 +3,13 @@
  * each letter may be written there.
  */
 
-import { foldText } from '#shared/highlight.ts'
+import { foldForSearch } from '#shared/highlight.ts'
 import { joinDots } from '../db-ops/moment-search.ts'
 
-/** Finds this text wherever `foldText` would, whatever its accents and capitals. */
+/** Finds this text wherever `foldForSearch` would, whatever its accents and capitals. */
 export function foldedPattern(text: string): RegExp {
   const accents = `[${spellings().get('')}]*` // such as come after their letter
-  const letters = [...joinDots(foldText(text).normalize('NFC'))]
+  const letters = [...joinDots(foldForSearch(text).normalize('NFC'))]
   return new RegExp(letters.map((letter) => writtenAs(letter) + accents).join(''), 'giu')
 }
 
@@ -39,7 +39,7 @@ function spellings(): Map<string, string> {
   for (const [first, last] of ALPHABETS) {
     for (let code = first; code <= last; code++) {
       const letter = String.fromCharCode(code)
-      const plain = foldText(letter)
+      const plain = foldForSearch(letter)
       if (plain !== letter && letter !== IOTA_BELOW) known.set(plain, (known.get(plain) ?? '') + letter)
     }
   }

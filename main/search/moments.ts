@@ -1,7 +1,7 @@
 import type { MomentRow } from '#db/records/memory.ts'
-import { foldText } from '#shared/highlight.ts'
+import { foldForSearch } from '#shared/highlight.ts'
 import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getSearchedMoments } from '../db-ops/moment-ranking.ts'
 import { buildMomentFtsMatchQuery, queryTokens } from '../db-ops/moment-search.ts'
 import { compareHits, nextHits, RANK, type SearchHit, type SearchRequest } from './request.ts'
@@ -26,7 +26,7 @@ type Match = [rowId: number, score: number]
 
 function* matchesByScore({ term, fromDate, toDate, after }: SearchRequest): Generator<Match> {
   const shown = after?.relevanceRank === RANK.moment ? after.relevanceScore : Number.NEGATIVE_INFINITY
-  const matches = db()
+  const matches = getDatabase()
     .prepare<[string | null], Match>(`
       select rowid, bm25(moments_fts, 8.0, 4.0, 1.0) as score from moments_fts where moments_fts match ? order by score`)
     .raw()
@@ -44,7 +44,7 @@ function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest):
     sort === 'oldest' ? { fromDate: day ?? fromDate, toDate } : { fromDate, toDate: day ?? toDate },
     sort === 'oldest' ? 'chronological' : 'recent',
   )
-  const places = db()
+  const places = getDatabase()
     .prepare<[string | null], number>('select rowid from moments_fts where moments_fts match ?')
     .pluck()
     .all(buildMomentFtsMatchQuery(term))
@@ -54,7 +54,7 @@ function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest):
 }
 
 function readDay(rowId: number) {
-  return db()
+  return getDatabase()
     .prepare<[number], Pick<MomentRow, 'id' | 'date'>>('select id, date from moments where rowid = ?')
     .get(rowId) as Pick<MomentRow, 'id' | 'date'>
 }
@@ -66,9 +66,9 @@ function readDay(rowId: number) {
 function lookOutsideLinks(term: string): (rowId: number) => boolean {
   const tokens = queryTokens(term)
   if (!tokens.some((token) => /^[0-9a-f]+$/.test(token))) return () => true
-  const word = new RegExp(`(?<![\\p{L}\\p{N}])(?:${tokens.map(foldText).join('|')})`, 'u')
-  const texts = db()
+  const word = new RegExp(`(?<![\\p{L}\\p{N}])(?:${tokens.map(foldForSearch).join('|')})`, 'u')
+  const texts = getDatabase()
     .prepare<[number], string>("select concat_ws(' ', name, summary, content) from moments where rowid = ?")
     .pluck()
-  return (rowId) => word.test(foldText(stripMomentThreadLinksFromMarkdown(texts.get(rowId) ?? '')))
+  return (rowId) => word.test(foldForSearch(stripMomentThreadLinksFromMarkdown(texts.get(rowId) ?? '')))
 }

@@ -1,4 +1,4 @@
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { IS_REFLECTION, reflectionDate } from './reflections.ts'
 import { inScope, type SearchHit, type SearchRequest } from './request.ts'
 
@@ -8,7 +8,7 @@ export function findRecent(kind: SearchHit['kind'], request: SearchRequest): Sea
   const [direction, isBehind] = request.sort === 'oldest' ? ['asc', '>'] : ['desc', '<']
   const after = behind(request, kind)
   const readsOn = after ? `and (date ${isBehind} @afterDate or (date = @afterDate and id > @afterId))` : ''
-  return db()
+  return getDatabase()
     .prepare<object, { id: string; date: string }>(`
       select id, date from (select id, ${date} as date from ${table} where ${live})
       where date is not null and ${inScope('date', request)} ${readsOn}

@@ -1,4 +1,4 @@
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { buildFtsMatchQuery, queryTokens } from '../db-ops/moment-search.ts'
 import { inScope, RANK, type SearchHit, type SearchRequest } from './request.ts'
 
@@ -17,7 +17,7 @@ export const reflectionDate = (request: SearchRequest) =>
   request.fromDate || request.toDate ? latestMessage('updated_at', request) : 'chats.updated_at'
 
 export function findReflectionsByTitle(request: SearchRequest): SearchHit[] {
-  return db()
+  return getDatabase()
     .prepare<object, { id: string; date: string | null; score: number }>(`
       select chats.id, ${reflectionDate(request)} as date, bm25(chats_fts, 8.0) as score
       from chats_fts join chats on chats.rowid = chats_fts.rowid where chats_fts match @match and ${IS_REFLECTION}`)
@@ -33,7 +33,7 @@ const FEW = 2500
 /** By the message that matches best. A reflection whose title matches is found by that alone. */
 export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
   const scores = new Map(
-    db()
+    getDatabase()
       .prepare<object, [rowId: number, score: number]>(`
         select rowid, bm25(chat_messages_fts, 1.0) from chat_messages_fts where chat_messages_fts match @match`)
       .raw()
@@ -41,7 +41,7 @@ export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
   )
   const isFew = scores.size <= FEW
   // In the order of an index, each conversation from its beginning: of matches that are equally good the last one stays.
-  const messages = db()
+  const messages = getDatabase()
     .prepare<object, [rowId: number, chatId: string, date: string]>(`
       select rowid, chat_id, updated_at from chat_messages
       where ${IS_MESSAGE} and ${inScope('updated_at', request)}
@@ -55,7 +55,7 @@ export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
     if (score !== undefined && score <= (best.get(chatId)?.score ?? 0)) best.set(chatId, { rowId, date, score })
   }
   for (const { id } of findReflectionsByTitle(request)) best.delete(id)
-  const live = db()
+  const live = getDatabase()
     .prepare<[string], string>(`select id from chats where id in (select value from json_each(?)) and ${IS_REFLECTION}`)
     .pluck()
     .all(JSON.stringify([...best.keys()]))

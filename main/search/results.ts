@@ -8,7 +8,7 @@ import { contentToText, parseEntryBlocks, walkBlocks } from '#shared/entry-docum
 import { removeEscapes } from '#shared/markdown/escapes.ts'
 import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SearchResult } from '#shared/search.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { compactSearchExcerpt } from './excerpt.ts'
 import { IS_MESSAGE, latestMessage } from './reflections.ts'
 import type { SearchHit, SearchRequest } from './request.ts'
@@ -27,7 +27,7 @@ type Details = Pick<SearchResult, 'name' | 'updated_at'> & Partial<SearchResult>
 
 const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest) => Details | null> = {
   entry({ id, date }) {
-    const entry = db()
+    const entry = getDatabase()
       .prepare<[string], Pick<EntryRow, 'content' | 'updated_at'> & { is_finished: 0 | 1 }>(`
         select content, is_finished, updated_at from entries where id = ? and deleted_at is null`)
       .get(id)
@@ -38,7 +38,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
   },
 
   moment({ id }) {
-    const moment = db()
+    const moment = getDatabase()
       .prepare<[string], Pick<MomentRow, 'name' | 'summary' | 'content' | 'updated_at'> & { type: string | null }>(`
         select name, type, summary, content, updated_at from moments where id = ? and deleted_at is null`)
       .get(id)
@@ -48,7 +48,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
   },
 
   thread({ id }) {
-    const thread = db()
+    const thread = getDatabase()
       .prepare<[string], Pick<ThreadRow, 'name' | 'type' | 'updated_at'>>(`
         select name, type, updated_at from threads where id = ? and deleted_at is null`)
       .get(id)
@@ -60,7 +60,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
   },
 
   reflection({ id, messageRowId }, request) {
-    const chat = db()
+    const chat = getDatabase()
       .prepare<object, Pick<ChatRow, 'name' | 'updated_at'> & { shown: number | null; replyId: string | null }>(`
         select name, updated_at, coalesce(@found, ${latestMessage('rowid', request)}) as shown, (
           select id from chat_messages
@@ -69,7 +69,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
         from chats where id = @id and deleted_at is null`)
       .get({ ...request, id, found: messageRowId ?? null })
     if (!chat) return null
-    const message = db()
+    const message = getDatabase()
       .prepare<[number | null], Pick<ChatMessageRow, 'id' | 'role' | 'content' | 'updated_at'>>(
         'select id, role, content, updated_at from chat_messages where rowid = ?',
       )

@@ -3,12 +3,14 @@
 import type { SyncStateRow } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { GC_META_KEY, type SyncCursor } from '#services/sync/worker-messages.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { requireSyncTable } from './sync-store.ts'
 
 export function getSyncCursor(table: SyncedTable | typeof GC_META_KEY): SyncCursor {
   if (table !== GC_META_KEY) requireSyncTable(table)
-  const state = db().prepare<[string], SyncStateRow>('select * from sync_state where table_name = ?').get(table)
+  const state = getDatabase()
+    .prepare<[string], SyncStateRow>('select * from sync_state where table_name = ?')
+    .get(table)
   const cursor = {
     lastRemoteUpdatedAt: state?.last_remote_updated_at ?? null,
     lastRemoteId: state?.last_remote_id ?? null,
@@ -21,7 +23,7 @@ export function updateSyncCursor(table: SyncedTable, lastRemoteUpdatedAt: string
   if (lastRemoteId !== undefined && !lastRemoteId) {
     throw new Error('Sync cursor id must be a non-empty string when provided')
   }
-  db()
+  getDatabase()
     .prepare(`
       insert into sync_state (table_name, last_remote_updated_at, last_remote_id) values (?, ?, ?)
       on conflict (table_name) do update set
@@ -30,7 +32,7 @@ export function updateSyncCursor(table: SyncedTable, lastRemoteUpdatedAt: string
 }
 
 export function setGcEpoch(gcEpoch: string): void {
-  db()
+  getDatabase()
     .prepare(`
       insert into sync_state (table_name, gc_epoch) values (?, ?)
       on conflict (table_name) do update set gc_epoch = excluded.gc_epoch`)

@@ -6,7 +6,7 @@
 
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { OTHER_KEYS } from '#shared/sync-tables.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { nextWriteTime } from '../db-ops/records.ts'
 import { getForeignKeysTo } from './foreign-keys.ts'
@@ -19,7 +19,7 @@ export function findDuplicateId(table: SyncedTable, row: Record<string, unknown>
   const conditions = ['id <> @id', ...key.columns.map((column) => `${column} is @${column}`)]
   if (!key.alsoDeleted) conditions.push('deleted_at is null')
   const values = Object.fromEntries(['id', ...key.columns].map((column) => [column, row[column] ?? null]))
-  const id = db()
+  const id = getDatabase()
     .prepare<[object], string>(`select id from ${table} where ${conditions.join(' and ')}`)
     .pluck()
     .get(values)
@@ -31,20 +31,22 @@ export function findDuplicateId(table: SyncedTable, row: Record<string, unknown>
  * backend gets the new one. Call this inside a transaction.
  */
 export function changeRowId(table: SyncedTable, from: string, to: string): void {
-  db().pragma('defer_foreign_keys = on') // until the end of the transaction
-  db().prepare(`update ${table} set id = ? where id = ?`).run(to, from)
+  getDatabase().pragma('defer_foreign_keys = on') // until the end of the transaction
+  getDatabase().prepare(`update ${table} set id = ? where id = ?`).run(to, from)
   if (table === 'entries') logNewEntryId(from, to)
   const now = nextWriteTime()
   for (const { table: child, column, cascadesIdChange, isSynced } of getForeignKeysTo(table)) {
     if (cascadesIdChange) continue
     const markAsDirty = isSynced ? `, sync_status = 'dirty', updated_at = @now` : ''
-    db().prepare(`update ${child} set ${column} = @to${markAsDirty} where ${column} = @from`).run({ from, to, now })
+    getDatabase()
+      .prepare(`update ${child} set ${column} = @to${markAsDirty} where ${column} = @from`)
+      .run({ from, to, now })
   }
 }
 
 /** Tells the windows that a day has another id now. The change feed has no trigger for that. */
 function logNewEntryId(from: string, to: string) {
-  db()
+  getDatabase()
     .prepare(`
       insert into change_logs (table_name, entity_id, entry_id, entry_date, action)
       select 'entries', id, id, entry_date, 'status_change' from entries where id = @to
@@ -57,11 +59,11 @@ function logNewEntryId(from: string, to: string) {
  * a deleted row with that id, since the deletion has to reach the backend first.
  */
 export function adoptRemoteId(table: SyncedTable, id: string, remoteId: string): void {
-  db().transaction(() => {
-    const selectRow = db().prepare(`select 1 from ${requireSyncTable(table)} where id = ?`)
+  getDatabase().transaction(() => {
+    const selectRow = getDatabase().prepare(`select 1 from ${requireSyncTable(table)} where id = ?`)
     if (selectRow.get(remoteId)) return
     changeRowId(table, id, remoteId)
-    db().prepare(`update ${table} set sync_status = 'dirty' where id = ?`).run(remoteId)
+    getDatabase().prepare(`update ${table} set sync_status = 'dirty' where id = ?`).run(remoteId)
   })()
   notifyChangeLogsWritten()
 }

@@ -6,7 +6,7 @@
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { TablePullResult } from '#services/sync/worker-messages.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten, notifyFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import { getPendingAutoAnalysisEntries } from '../db-ops/entry-analysis.ts'
 import { nextWriteTime } from '../db-ops/records.ts'
@@ -21,10 +21,10 @@ const arrivedEntryIds = new Set<string>()
 export function rememberArrivedRows(table: SyncedTable, ids: string[]): void {
   if (table === 'entries') for (const id of ids) arrivedEntryIds.add(id)
   if (table === 'threads')
-    db().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
+    getDatabase().prepare('insert or ignore into sync_state (table_name) values (?)').run(RELATIONS_AWAITED)
   // Chapters have no trigger that writes into the change feed.
   if (table === 'syntheses' || table === 'monthly_syntheses') {
-    db().prepare(`insert into change_logs (table_name, action) values (?, 'upsert')`).run(table)
+    getDatabase().prepare(`insert into change_logs (table_name, action) values (?, 'upsert')`).run(table)
   }
 }
 
@@ -42,10 +42,10 @@ export async function finishPull(results: TablePullResult[]): Promise<void> {
  * were kept, since the backend could have more moments for them.
  */
 function deleteOrphanedThreadsAfterPull() {
-  const deleted = db().transaction(() => {
-    const { changes } = db().prepare('delete from sync_state where table_name = ?').run(RELATIONS_AWAITED)
+  const deleted = getDatabase().transaction(() => {
+    const { changes } = getDatabase().prepare('delete from sync_state where table_name = ?').run(RELATIONS_AWAITED)
     if (changes === 0) return 0
-    const threadIds = db()
+    const threadIds = getDatabase()
       .prepare<[], string>(`
         select distinct thread_id from relations where sync_status = 'dirty' and deleted_at is not null`)
       .pluck()

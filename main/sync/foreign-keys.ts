@@ -2,7 +2,7 @@
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import type { LocalSyncRecord, MissingRow } from '#services/sync/worker-messages.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 
 export interface ForeignKey {
   /** The table with the foreign key, and its column. */
@@ -19,7 +19,7 @@ let foreignKeys: ForeignKey[] | null = null
 
 /** Read only once, since every journal that the program opens has the same schema. */
 function getForeignKeys(): ForeignKey[] {
-  foreignKeys ??= db()
+  foreignKeys ??= getDatabase()
     .prepare<[], { table: string; column: string; parent: SyncedTable; on_update: string }>(`
       select tables.name as "table", keys."from" as "column", keys."table" as parent, on_update
       from sqlite_schema as tables, pragma_foreign_key_list(tables.name) as keys where tables.type = 'table'`)
@@ -39,7 +39,7 @@ export const getForeignKeysTo = (parent: SyncedTable) => getForeignKeys().filter
 export function findMissingParents(table: SyncedTable, row: LocalSyncRecord): MissingRow[] {
   return getForeignKeysOf(table).flatMap(({ column, parent }) => {
     const id = row[column]
-    const isPresent = !id || db().prepare(`select 1 from ${parent} where id = ?`).get(id)
+    const isPresent = !id || getDatabase().prepare(`select 1 from ${parent} where id = ?`).get(id)
     return isPresent ? [] : [{ table: parent, id: String(id) }]
   })
 }

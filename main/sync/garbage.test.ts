@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { garbageCollectLocal, listSyncedRows, resolveMissingRows } from './garbage.ts'
 
 useTestJournal()
 
 const EPOCH = '2026-03-01T00:00:00.000000+00:00'
 const BEFORE = '2026-02-28T00:00:00.000000+00:00'
-const getIds = (table: string) => db().prepare(`select id from ${table} order by id`).pluck().all()
+const getIds = (table: string) => getDatabase().prepare(`select id from ${table} order by id`).pluck().all()
 
 test('removes synced deletions from before the epoch, unless another row refers to them', () => {
   const gone = { deleted_at: BEFORE }
@@ -50,6 +50,6 @@ test('removes old rows that the backend lacks, and pushes recent and referenced 
   }
   expect([getIds('entries'), getIds('moments')]).toEqual([[needed, young].toSorted(), [written]])
   expect(getIds('moments')).not.toContain(forgottenToo)
-  expect(db().prepare('select distinct sync_status from entries').pluck().all()).toEqual(['dirty'])
-  expect(db().prepare('select * from unsynced_days').all()).toEqual([])
+  expect(getDatabase().prepare('select distinct sync_status from entries').pluck().all()).toEqual(['dirty'])
+  expect(getDatabase().prepare('select * from unsynced_days').all()).toEqual([])
 })

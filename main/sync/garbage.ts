@@ -9,7 +9,7 @@
 
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, NO_GC_EPOCH } from '#services/sync/worker-messages.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { nextWriteTime, tombstone } from '../db-ops/records.ts'
 import { requireGcEpoch } from './cursors.ts'
@@ -37,10 +37,10 @@ function isReferencedSql(table: SyncedTable): string {
 export function garbageCollectLocal(gcEpoch: string): boolean {
   requireGcEpoch(gcEpoch)
   let remaining = GC_BATCH_SIZE
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     for (const table of SYNCED_TABLES.toReversed()) {
       if (remaining === 0) return
-      remaining -= db()
+      remaining -= getDatabase()
         .prepare(`
           delete from ${table} where id in (
             select id from ${table} where ${IS_SYNCED_SQL} and deleted_at < ? and not (${isReferencedSql(table)}) limit ?
@@ -58,7 +58,7 @@ export function listSyncedRows(
   afterId: string | null,
   limit: number,
 ): Pick<LocalSyncRecord, 'id' | 'deleted_at'>[] {
-  return db()
+  return getDatabase()
     .prepare<[string, number], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(`
       select id, deleted_at from ${requireSyncTable(table)} where ${IS_SYNCED_SQL} and id > ? order by id limit ?`)
     .all(afterId ?? '', limit)
@@ -72,13 +72,13 @@ export function listSyncedRows(
 export function resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: string): void {
   const missing = `${IS_SYNCED_SQL} and id in (select value from json_each(@ids))`
   const values = { ids: JSON.stringify(ids), gcEpoch: requireGcEpoch(gcEpoch) }
-  db().transaction(() => {
-    db()
+  getDatabase().transaction(() => {
+    getDatabase()
       .prepare(`
         delete from ${requireSyncTable(table)} where ${missing} and updated_at < @gcEpoch and not (${isReferencedSql(table)})`)
       .run(values)
     const now = nextWriteTime()
-    const lostIds = db()
+    const lostIds = getDatabase()
       .prepare<[object], string>(
         `update ${table} set sync_status = 'dirty', updated_at = @now where ${missing} returning id`,
       )
@@ -87,7 +87,7 @@ export function resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: s
     // A trigger has just noted the texts of these days as what the backend has. That is no longer true: when such a day
     // is joined with a version of another device, its words would look as if that device had deleted them.
     if (table === 'entries') {
-      db()
+      getDatabase()
         .prepare('delete from unsynced_days where entry_id in (select value from json_each(?))')
         .run(JSON.stringify(lostIds))
     }
@@ -102,9 +102,9 @@ export function resolveMissingRows(table: SyncedTable, ids: string[], gcEpoch: s
  */
 export function resolveMissingParent(table: SyncedTable, id: string): boolean {
   let hasParent = false
-  db().transaction(() => {
+  getDatabase().transaction(() => {
     for (const { column, parent } of getForeignKeysOf(requireSyncTable(table))) {
-      const found = db()
+      const found = getDatabase()
         .prepare<[string], Pick<LocalSyncRecord, 'id' | 'deleted_at'>>(
           `select id, deleted_at from ${parent} where id = (select ${column} from ${table} where id = ?)`,
         )

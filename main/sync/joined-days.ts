@@ -11,7 +11,7 @@ import { type EntryBlock, parseEntryBlocks } from '#shared/entry-document.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
 import { mergeTexts } from '#shared/merge-texts.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { getEntryById } from '../db-ops/entries.ts'
 import { type AnalysisEntry, forgetAnalyses } from '../db-ops/entry-analysis.ts'
 import { countWords, isContentEmpty } from '../db-ops/entry-content.ts'
@@ -67,10 +67,10 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
   }
   updateRow('entries', local.id, joinedColumns, now)
   if (isSameAsJoined(local, localText)) recordTimestampChange(local.id, local.updated_at, now)
-  db()
+  getDatabase()
     .prepare('insert or replace into unsynced_days (entry_id, common_text) values (?, ?)')
     .run(local.id, pulledText && JSON.stringify(pulledText))
-  db().prepare('insert or ignore into joined_days values (?)').run(local.id)
+  getDatabase().prepare('insert or ignore into joined_days values (?)').run(local.id)
   return true
 }
 
@@ -79,7 +79,9 @@ export function joinDay(local: EntryRow, pulled: EntryRow): boolean {
  * pushed last, that push has arrived although its confirmation was lost, and the pulled text is the common one.
  */
 function getCommonText(entryId: string, pulledText: EntryBlock[]): EntryBlock[] | null {
-  const day = db().prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?').get(entryId)
+  const day = getDatabase()
+    .prepare<[string], UnsyncedDayRow>('select * from unsynced_days where entry_id = ?')
+    .get(entryId)
   const pushed = day?.pushed_text ? parseEntryBlocks(day.pushed_text) : null
   if (pushed && isSameText(pushed, pulledText)) return pulledText
   return day ? parseEntryBlocks(day.common_text) : null
@@ -91,12 +93,12 @@ function getCommonText(entryId: string, pulledText: EntryBlock[]): EntryBlock[] 
  */
 export async function finishJoinedDays(): Promise<void> {
   const staleMonths: SynthesisPeriod[] = []
-  const joinedDays = db()
+  const joinedDays = getDatabase()
     .prepare<[], AnalysisEntry>(`
       select entry_id as entryId, entry_date as entryDate from joined_days join entries on entries.id = entry_id`)
     .all()
   for (const { entryId, entryDate } of joinedDays) {
-    db().transaction(() => {
+    getDatabase().transaction(() => {
       const day = getEntryById(entryId)
       const now = nextWriteTime()
       if (day)
@@ -106,7 +108,7 @@ export async function finishJoinedDays(): Promise<void> {
         clearReservations([entryId])
         staleMonths.push(...forgetAnalyses([{ entryId, entryDate }], now).staleMonths)
       }
-      db().prepare('delete from joined_days where entry_id = ?').run(entryId)
+      getDatabase().prepare('delete from joined_days where entry_id = ?').run(entryId)
     })()
     await nextTurn()
   }
@@ -118,7 +120,7 @@ export async function finishJoinedDays(): Promise<void> {
  * yet, and belongs to the current text.
  */
 function hasPulledAnalysis(entryId: string): boolean {
-  const pulled = db().prepare(`
+  const pulled = getDatabase().prepare(`
     select 1 from entry_analysis where entry_id = ? and sync_status = 'synced' and deleted_at is null`)
   return pulled.get(entryId) !== undefined
 }
@@ -128,7 +130,7 @@ function hasPulledAnalysis(entryId: string): boolean {
  * it knew, but another device may have found more before it heard of the deletion.
  */
 function hasAnalysisOrMoments(entryId: string): boolean {
-  const found = db().prepare(`
+  const found = getDatabase().prepare(`
     select 1 from entry_analysis where entry_id = @entryId and deleted_at is null
     union all select 1 from moments where entry_id = @entryId and deleted_at is null`)
   return found.get({ entryId }) !== undefined

@@ -11,7 +11,7 @@ import { SYNC_STATUS } from '#db/records/sync-columns.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type PulledRecord, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { DEFAULT_SETTINGS } from '#shared/settings.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { forgetAnalyses, forgetUnsyncedMoments, getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { invalidateMomentEmbedding, softDeleteMomentEmbeddings } from '../db-ops/invalidation.ts'
 import {
@@ -78,7 +78,7 @@ export function mergeRecord(table: SyncedTable, { row, unreadable = [] }: Pulled
  * known all of them. Those of a day are deleted in `finishJoinedDays`, once the pull is complete.
  */
 function deleteDependentRows(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
-  if (table === 'entries') db().prepare('insert or ignore into joined_days values (?)').run(id)
+  if (table === 'entries') getDatabase().prepare('insert or ignore into joined_days values (?)').run(id)
   if (table === 'threads') tombstoneRowsBy('relations', 'thread_id', [id], updated_at)
   if (table === 'moments') tombstoneRowsBy('relations', 'moment_id', [id], updated_at)
 }
@@ -92,7 +92,9 @@ function deleteDependentRows(table: SyncedTable, { id, updated_at }: LocalSyncRe
 function cleanUpAfterPulledAnalysis({ entry_id, deleted_at }: LocalSyncRecord, local?: LocalSyncRecord) {
   const entryId = String(entry_id)
   if (!deleted_at)
-    db().prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?').run(entryId)
+    getDatabase()
+      .prepare('insert or ignore into joined_days select entry_id from unsynced_days where entry_id = ?')
+      .run(entryId)
   else if (local && !local.deleted_at) forgetUnsyncedMoments(entryId, nextWriteTime())
 }
 
@@ -113,7 +115,7 @@ function leaveAnalysisToOtherDevice(table: SyncedTable, row: LocalSyncRecord) {
 }
 
 function findRow(table: SyncedTable, id: string): LocalSyncRecord | undefined {
-  const stored = db().prepare<[string], Stored<LocalSyncRecord>>(`select * from ${table} where id = ?`).get(id)
+  const stored = getDatabase().prepare<[string], Stored<LocalSyncRecord>>(`select * from ${table} where id = ?`).get(id)
   return stored && fromStored<LocalSyncRecord>(stored)
 }
 
@@ -140,7 +142,7 @@ function replaceDefaultSettings(row: LocalSyncRecord) {
   for (const [column, value] of Object.entries(DEFAULT_SETTINGS)) {
     const isDefault = local?.[column] === (Array.isArray(value) ? JSON.stringify(value) : value)
     if (isDefault && row[column])
-      db().prepare(`update settings set ${column} = ? where id = ?`).run(row[column], row.id)
+      getDatabase().prepare(`update settings set ${column} = ? where id = ?`).run(row[column], row.id)
   }
 }
 
@@ -175,13 +177,13 @@ function storePulledRow(table: SyncedTable, row: LocalSyncRecord, { except = [] 
   const stored = toStored({ ...row, sync_status: SYNC_STATUS.SYNCED })
   const columns = Object.keys(stored).filter((column) => column !== 'id' && !except.includes(column))
   const assignments = columns.map((column) => `${column} = @${column}`)
-  db()
+  getDatabase()
     .prepare(`update ${table} set ${assignments.join(', ')} where id = @id`)
     .run(stored)
 }
 
 function markDirty(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
-  db()
+  getDatabase()
     .prepare(`update ${table} set sync_status = 'dirty', updated_at = ? where id = ?`)
     .run(nextWriteTime(updated_at), id)
 }
@@ -191,8 +193,8 @@ function markDirty(table: SyncedTable, { id, updated_at }: LocalSyncRecord) {
  * the backend, until the user gives them a new value on this device.
  */
 function rememberUnreadableFields(table: SyncedTable, id: string, fields: string[]) {
-  db().prepare('delete from unreadable_fields where table_name = ? and row_id = ?').run(table, id)
-  const insert = db().prepare('insert into unreadable_fields values (?, ?, ?)')
+  getDatabase().prepare('delete from unreadable_fields where table_name = ? and row_id = ?').run(table, id)
+  const insert = getDatabase().prepare('insert into unreadable_fields values (?, ?, ?)')
   for (const field of fields) insert.run(table, id, field)
 }
 

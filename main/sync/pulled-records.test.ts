@@ -6,7 +6,7 @@ import type { Tables } from '#db/records/tables.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { findRunningAttempt, markAnalysisRunning } from '../db-ops/analysis-status.ts'
 import { onFinishedEntriesArrived } from '../db-ops/change-notices.ts'
 import {
@@ -66,7 +66,7 @@ const finishCompletePull = () =>
       return { table: name, status: 'success', pulled: 0, conflicts: 0, waiting: 0 }
     }),
   )
-const findRow = (table: SyncedTable, id: string) => db().prepare(`select * from ${table} where id = ?`).get(id)
+const findRow = (table: SyncedTable, id: string) => getDatabase().prepare(`select * from ${table} where id = ?`).get(id)
 /** Pushes the day as a sync cycle does. The backend answers with this time. */
 function pushDay(serverUpdatedAt: string) {
   const [day] = claimDirtyRowsForPush('entries', 100)
@@ -82,7 +82,7 @@ test.each([
   'keeps every new sentence of a day that was %s, whichever version is later',
   async (_case, common, mine, theirs, sentences) => {
     for (const updated_at of [LONG_AGO, FAR_FUTURE]) {
-      db().prepare('delete from entries').run()
+      getDatabase().prepare('delete from entries').run()
       if (common) writeDay(common)
       const id = common ? pushDay('2026-02-01T00:00:00.000001+00:00') : randomUUID()
       writeDay(mine)
@@ -168,7 +168,7 @@ test.each(['here', 'elsewhere'])(
     if (where === 'here') await pullRow('moments', { entry_id: id, date: DAY, name: 'Up' })
     await finishCompletePull()
     expect(getEntryByDate(DAY)).toBeNull()
-    expect(db().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
+    expect(getDatabase().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
     expect(findRow('syntheses', chapter)).toMatchObject({ is_stale: 1 })
   },
 )
@@ -222,7 +222,7 @@ test('gives a local row the id of its duplicate on the backend, and updates the 
 
   addRow('settings', { first_day_of_week: 'monday', sync_status: 'dirty' })
   await pullRow('settings', { id, first_day_of_week: 'sunday' })
-  expect(db().prepare('select id, first_day_of_week from settings').all()).toEqual([
+  expect(getDatabase().prepare('select id, first_day_of_week from settings').all()).toEqual([
     { id, first_day_of_week: 'sunday' },
   ])
 })
@@ -255,7 +255,7 @@ test('creates no duplicate moments when a laptop slept during an analysis that a
   expect(readAnalysisCheckpoint(entry_id)).toBeNull()
 
   // Now the laptop wakes up, and its model has answered after all.
-  db().exec('delete from entries')
+  getDatabase().exec('delete from entries')
   addRow('entries', { ...day, id: entry_id })
   const id = addRow('entry_analysis', { ...shut, sync_status: 'synced' })
   const late = addRow('moments', { entry_id, name: 'found late', sync_status: 'dirty' })
@@ -266,7 +266,7 @@ test('creates no duplicate moments when a laptop slept during an analysis that a
   expect(findRow('threads', thread_id)).toMatchObject({ summary: null, deleted_at: null })
   await pullRow('entry_analysis', { ...shut, status: 'done' })
   await pullRow('moments', { entry_id, date: DAY, name: 'found' })
-  expect(db().prepare('select name from moments where deleted_at is null').pluck().all()).toEqual(['found'])
+  expect(getDatabase().prepare('select name from moments where deleted_at is null').pluck().all()).toEqual(['found'])
 })
 
 test.each(['unknown', 'known to have begun'])(
@@ -284,7 +284,7 @@ test.each(['unknown', 'known to have begun'])(
     await pullRow('moments', { entry_id: id, date: DAY, name: 'Up' })
     await finishCompletePull()
     expect(getPendingAutoAnalysisEntries()).toEqual([{ entryId: id, entryDate: DAY }])
-    expect(db().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
+    expect(getDatabase().prepare('select 1 from moments where deleted_at is null').all()).toEqual([])
   },
 )
 
@@ -336,7 +336,7 @@ test('leaves a day to the device on which it was finished, but only for a while'
   await pullRow('entry_analysis', { ...analysis, status: 'done', updated_at: LONG_AGO, deleted_at: LONG_AGO })
   expect(waiting(), 'finished again on the other device').toEqual([])
 
-  db().exec('update left_to_others set until = until - 300')
+  getDatabase().exec('update left_to_others set until = until - 300')
   expect(waiting(), 'when the other device has not analysed it in time').toEqual([id])
 })
 
@@ -369,7 +369,7 @@ test('prefers an embedding that has a vector, whether it is the local or the pul
   const common = { model: 'test-model', dimensions: 768 }
   await pullRow('moment_embeddings', { ...common, id: ready, moment_id: here, status: 'stale', vector: null })
   await pullRow('moment_embeddings', { ...common, moment_id: there, status: 'ready', vector, updated_at: LONG_AGO })
-  const rows = db().prepare('select moment_id, status, sync_status from moment_embeddings').all()
+  const rows = getDatabase().prepare('select moment_id, status, sync_status from moment_embeddings').all()
   expect(rows).toEqual([
     { moment_id: here, status: 'ready', sync_status: 'dirty' },
     { moment_id: there, status: 'ready', sync_status: 'synced' },
@@ -402,7 +402,7 @@ test('stores a relation only after its thread, and remembers meanwhile that rela
     missing: [{ table: 'threads', id: thread_id }],
   })
   await pullRow('threads', { id: thread_id, name: 'Sailing' })
-  const awaited = () => db().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED)
+  const awaited = () => getDatabase().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED)
   expect(awaited()).toBeDefined()
   expect(await pullRow('relations', relation)).toMatchObject({ applied: 1 })
   await finishCompletePull()
@@ -419,7 +419,8 @@ test('deletes a thread without moments only after all relations have been pulled
   const [told, lost] = [thread('told on'), thread('lost')]
   await pullRow('threads', { name: 'made elsewhere' }) // then the connection was lost
   for (const { moment_id } of [told, lost]) softDeleteMoment(moment_id)
-  const names = () => db().prepare('select name from threads where deleted_at is null order by name').pluck().all()
+  const names = () =>
+    getDatabase().prepare('select name from threads where deleted_at is null order by name').pluck().all()
   expect(names()).toEqual(['lost', 'made elsewhere', 'told on'])
 
   const { entry_id, thread_id } = told
@@ -442,7 +443,7 @@ test.each(['threads', 'moments'] as const)(
 test('stores pulled rows without waiting for the disk, but never the saves of the user in between', async () => {
   const row = { updated_at: FAR_FUTURE, deleted_at: null, type: null, summary: null }
   const page = Array.from({ length: 2000 }, () => ({ row: { ...row, id: randomUUID(), name: 'Sailing' } }))
-  const journal = db()
+  const journal = getDatabase()
   const isWaitingForDisk = () => journal.pragma('synchronous', { simple: true }) === 2
   const turns: boolean[] = []
   const { transaction } = journal
@@ -468,10 +469,10 @@ test('keeps the local text when the pulled one is unreadable, and never overwrit
 
   const thread = randomUUID()
   await pullRow('threads', { id: thread, name: null, summary: 'By boat' }, ['name'])
-  const setDirty = db().prepare(`update threads set sync_status = 'dirty', summary = null where id = ?`)
+  const setDirty = getDatabase().prepare(`update threads set sync_status = 'dirty', summary = null where id = ?`)
   setDirty.run(thread)
   expect(claimDirtyRowsForPush('threads', 10)).toEqual([expect.not.objectContaining({ name: null })])
-  db().prepare(`update threads set name = 'Boats', sync_status = 'dirty' where id = ?`).run(thread)
+  getDatabase().prepare(`update threads set name = 'Boats', sync_status = 'dirty' where id = ?`).run(thread)
   resetSyncingToDirty()
   expect(claimDirtyRowsForPush('threads', 10)).toMatchObject([{ name: 'Boats', summary: null }])
 

@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { LocalSyncRecord, PulledApplyResult, PulledRecord } from '#services/sync/worker-messages.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { db, getCurrentUserId } from '../db/connection.ts'
+import { getCurrentUserId, getDatabase } from '../db/connection.ts'
 import { notifyChangeLogsWritten } from '../db-ops/change-notices.ts'
 import { getEntryDateById } from '../db-ops/entry-analysis.ts'
 import { migratePulledMomentContent } from '../db-ops/moment-content.ts'
@@ -31,7 +31,7 @@ export async function applyPulledRecords(table: SyncedTable, records: PulledReco
   const remaining = [...records]
   while (remaining.length > 0) {
     if (!getCurrentUserId()) throw new Error('Cannot apply synced records without an active user')
-    const store = db().transaction(() => applyNextRecords(table, remaining, result))
+    const store = getDatabase().transaction(() => applyNextRecords(table, remaining, result))
     const { applied, months } = withoutWaitingForDisk(store)
     if (months.length > 0) notifySynthesisWorkAvailable(months)
     if (applied.length > 0) notifyChangeLogsWritten()
@@ -80,7 +80,7 @@ function findDaysWithStaleChapters(table: SyncedTable, row: LocalSyncRecord): Da
   if (table === 'entries') return [String(row.entry_date)]
   if (table === 'moments') return [String(row.date)]
   if (table !== 'threads') return []
-  return db()
+  return getDatabase()
     .prepare<[string], DayKey>(`
       select distinct date from moments where deleted_at is null
         and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`)

@@ -6,7 +6,7 @@
 import { fromStored } from '#db/records/stored.ts'
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
 import { type LocalSyncRecord, type SyncAcknowledgement, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import { keepMessageOrder } from '../db-ops/chat-messages.ts'
 import { millisecondAfter } from '../db-ops/records.ts'
 import { recordTimestampChange } from '../db-ops/row-versions.ts'
@@ -40,7 +40,7 @@ export function hasSameValues({ updated_at: _, ...pulled }: LocalSyncRecord, row
 export function resetSyncingToDirty(): void {
   idsBeingPushed.clear()
   for (const table of SYNCED_TABLES) {
-    db().prepare(`update ${table} set sync_status = 'dirty' where sync_status = 'syncing'`).run()
+    getDatabase().prepare(`update ${table} set sync_status = 'dirty' where sync_status = 'syncing'`).run()
   }
 }
 
@@ -54,15 +54,17 @@ export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalS
     table === 'entry_attachments'
       ? '(select entry_date from entries where entries.id = entry_id) desc, updated_at'
       : 'updated_at'
-  return db().transaction(() => {
-    const rows = db()
+  return getDatabase().transaction(() => {
+    const rows = getDatabase()
       .prepare<[string, number], LocalSyncRecord>(`
         select * from ${table} where sync_status = 'dirty' and id not in (select value from json_each(?))
         order by ${order} limit ?`)
       .all(JSON.stringify([...idsBeingPushed]), limit)
     for (const { id } of rows) idsBeingPushed.add(id)
     const ids = JSON.stringify(rows.map(({ id }) => id))
-    db().prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`).run(ids)
+    getDatabase()
+      .prepare(`update ${table} set sync_status = 'syncing' where id in (select value from json_each(?))`)
+      .run(ids)
     if (table === 'entries') rememberPushedTexts(ids)
     const unreadable = getUnreadableFields(table, ids)
     const claimed = rows.map((row) => omitUnreadableFields(fromStored(row), unreadable.get(row.id) ?? []))
@@ -76,7 +78,7 @@ export function claimDirtyRowsForPush(table: SyncedTable, limit: number): LocalS
  * next pull brings the text back, and it is recognised as this device's own.
  */
 function rememberPushedTexts(ids: string) {
-  db()
+  getDatabase()
     .prepare(`
       insert into unsynced_days (entry_id, pushed_text)
       select id, coalesce(iif(deleted_at is null, content, null), '[]') from entries
@@ -86,7 +88,7 @@ function rememberPushedTexts(ids: string) {
 }
 
 function getUnreadableFields(table: SyncedTable, ids: string): Map<string, string[]> {
-  const fields = db()
+  const fields = getDatabase()
     .prepare<[string, string], { row_id: string; fields: string }>(`
       select row_id, json_group_array(field) as fields from unreadable_fields
       where table_name = ? and row_id in (select value from json_each(?)) group by row_id`)
@@ -108,11 +110,11 @@ function omitUnreadableFields({ sync_status: _, ...row }: LocalSyncRecord, unrea
 const VERSIONED_TABLES: SyncedTable[] = ['entries', 'syntheses']
 
 export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[]): void {
-  const find = db().prepare<[string], { updated_at: string; sync_status: string }>(
+  const find = getDatabase().prepare<[string], { updated_at: string; sync_status: string }>(
     `select updated_at, sync_status from ${requireSyncTable(table)} where id = ?`,
   )
-  const update = db().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
-  db().transaction(() => {
+  const update = getDatabase().prepare(`update ${table} set updated_at = ?, sync_status = ? where id = ?`)
+  getDatabase().transaction(() => {
     for (const { id, serverUpdatedAt } of rows) {
       idsBeingPushed.delete(id)
       unconfirmedVersions.delete(id)
@@ -129,7 +131,7 @@ export function markSyncedBatch(table: SyncedTable, rows: SyncAcknowledgement[])
 }
 
 function getChatIds(messageIds: string[]): string[] {
-  return db()
+  return getDatabase()
     .prepare<[string], string>(`
       select distinct chat_id from chat_messages where id in (select value from json_each(?))`)
     .pluck()
@@ -146,12 +148,14 @@ function moveTimeAfter(localTime: string, serverTime: string): string {
 }
 
 function confirmPushedText(entryId: string) {
-  db().prepare('update unsynced_days set common_text = pushed_text, pushed_text = null where entry_id = ?').run(entryId)
+  getDatabase()
+    .prepare('update unsynced_days set common_text = pushed_text, pushed_text = null where entry_id = ?')
+    .run(entryId)
 }
 
 export function resetToDirtyBatch(table: SyncedTable, ids: string[]): void {
   for (const id of ids) idsBeingPushed.delete(id)
-  db()
+  getDatabase()
     .prepare(`
       update ${requireSyncTable(table)} set sync_status = 'dirty'
       where sync_status = 'syncing' and id in (select value from json_each(?))`)

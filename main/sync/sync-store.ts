@@ -1,5 +1,5 @@
 import { SYNCED_TABLES, type SyncedTable } from '#db/records/synced-tables.ts'
-import { db } from '../db/connection.ts'
+import { getDatabase } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
 import { columnExists, tableExists } from '../db/schema.ts'
 
@@ -25,11 +25,11 @@ export function requireSyncTable(table: SyncedTable): SyncedTable {
 
 /** Counts the rows with changes that the backend hasn't confirmed. */
 export function countUnsyncedByTable(): UnsyncedCounts {
-  return countEach((table) => countUnsynced(db(), table))
+  return countEach((table) => countUnsynced(getDatabase(), table))
 }
 
 /** Does the same for a journal whose migrations may have failed half-way, so that tables can be missing. */
-export function countUnsyncedByTableRaw(connection: Connection = db()): UnsyncedCounts {
+export function countUnsyncedByTableRaw(connection: Connection = getDatabase()): UnsyncedCounts {
   return countEach((table) => {
     try {
       if (!tableExists(connection, table)) return 0
@@ -59,7 +59,7 @@ function countUnsynced(connection: Connection, table: SyncedTable): number {
  * since the user may save in between, and has to be able to rely on the disk.
  */
 export function withoutWaitingForDisk<Result>(work: () => Result): Result {
-  const connection = db()
+  const connection = getDatabase()
   connection.pragma('synchronous = normal')
   try {
     return work()

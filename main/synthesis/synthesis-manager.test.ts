@@ -9,7 +9,7 @@ import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
 import { aiWorkCoordinator } from '../ai/work-coordinator.ts'
 import { notifyAnalysisCompleted } from '../analysis/analysis-notices.ts'
 import { setServiceStatus } from '../app-state/app-state.ts'
-import { db, getCurrentUserId } from '../db/connection.ts'
+import { getCurrentUserId, getDatabase } from '../db/connection.ts'
 import { applyImageAnalysis, getImageSource } from '../db-ops/analysis-jobs.ts'
 import { getSynthesisState } from '../db-ops/chapters.ts'
 import { softDeleteEntry } from '../db-ops/entries.ts'
@@ -222,6 +222,6 @@ test('days come first, and a chapter that is called off leaves nothing', async (
   await until(() => service.log.length === 1)
   await manager.stop()
   await sleep(150)
-  expect(db().prepare('select count(*) from syntheses').pluck().get()).toBe(0)
+  expect(getDatabase().prepare('select count(*) from syntheses').pluck().get()).toBe(0)
   expect([manager.getIsGenerating(), manager.getQueueState()]).toEqual([false, { kind: 'idle' }])
 })

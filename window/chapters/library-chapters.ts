@@ -1,7 +1,7 @@
 /** What the library lists, and how it is found there. */
 
 import type { MonthKey } from '#shared/day-key.ts'
-import { foldText } from '#shared/highlight.ts'
+import { foldForSearch } from '#shared/highlight.ts'
 import { type SynthesisPeriod, type SynthesisState, synthesisPeriodJobKey } from '#shared/synthesis.ts'
 import { formatMonthKeyLong } from '../ui/day-format.ts'
 
@@ -52,9 +52,9 @@ const compare = (a: string, b: string) => (a < b ? -1 : 1)
 export function filterChapters(chapters: LibraryChapter[], filter: ChapterFilter, query: string): LibraryChapter[] {
   const ofKind = chapters.filter(({ kind }) => filter === 'all' || (filter === 'thread') === (kind === 'thread'))
   if (!query.trim()) return ofKind
-  const words = foldText(query).trim().split(/\s+/)
+  const words = foldForSearch(query).trim().split(/\s+/)
   return ofKind.filter(({ kind, title, periodLabel }) => {
-    const text = foldText(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
+    const text = foldForSearch(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
     return words.every((word) => text.includes(word))
   })
 }

@@ -1,5 +1,5 @@
 import { type ReactNode, useMemo, useState } from 'react'
-import { foldText } from '#shared/highlight.ts'
+import { foldForSearch } from '#shared/highlight.ts'
 import type { ThreadType } from '#shared/memory-vocabulary.ts'
 import { sortThreadBrowseRows, type ThreadBrowseRow, threadDisplayName, useThreadBrowseList } from '../data/threads.ts'
 import { PageContainer } from '../frame/page/page-container.tsx'
@@ -57,9 +57,9 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
   const [search, setSearch] = useState('')
   const [shownCount, setShownCount] = useState(PAGE_SIZE)
   const sorted = useMemo(() => sortThreadBrowseRows(threads), [threads])
-  const words = foldText(search.trim())
+  const words = foldForSearch(search.trim())
   const found = sorted.filter((thread) => {
-    return (filter === 'ALL' || thread.type === filter) && foldText(threadDisplayName(thread)).includes(words)
+    return (filter === 'ALL' || thread.type === filter) && foldForSearch(threadDisplayName(thread)).includes(words)
   })
 
   return (

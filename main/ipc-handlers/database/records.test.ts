@@ -5,7 +5,7 @@ import type { ShellWindow } from '#shell/shell.ts'
 import { type AnalysisManager, initAnalysisManager } from '../../analysis/analysis-manager.ts'
 import { getReflectionTurnManager } from '../../chat/turn-manager.ts'
 import { clearDEK } from '../../crypto/unlocked-key.ts'
-import { closeDatabase, db, NO_OPEN_JOURNAL } from '../../db/connection.ts'
+import { closeDatabase, getDatabase, NO_OPEN_JOURNAL } from '../../db/connection.ts'
 import { answerRequest } from '../../ipc/requests.ts'
 import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { registerAnalysisHandlers } from '../analysis.ts'
@@ -127,7 +127,7 @@ test('only chosen languages reach the spelling, and refused settings change noth
   await ask('db:settings:update', { spellchecker_languages: ['de'] })
   expect(applySpellcheckerLanguages).toHaveBeenCalledWith(['de'])
   await expect(ask('db:settings:update', { spellchecker_languages: ['xx'] })).rejects.toThrow('Invalid payload')
-  expect(db().prepare('select spellchecker_languages from settings').pluck().get()).toBe('["de"]')
+  expect(getDatabase().prepare('select spellchecker_languages from settings').pluck().get()).toBe('["de"]')
 })
 
 test('until there is sync, the window learns what waits for it and that it can not run', async () => {
