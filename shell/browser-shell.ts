@@ -205,6 +205,7 @@ export class BrowserShell extends EventEmitter<ShellEvents> implements Shell {
       try {
         await window.prepare(this.#pageScript(), pending.fullscreen)
       } catch (error) {
+        window.destroy()
         pending.fail(error as Error)
         return
       }

@@ -37,6 +37,14 @@ test.runIf(hasStore)('decrypts a text after a restart, but not with another cred
   expect(runInSession(mkdtempSync(join(tmpdir(), 'home-')), UNLOCK, decrypt)).toEqual(['refused', 'refused', 'refused'])
 })
 
+test.runIf(hasStore)('uses the same key for texts that are encrypted simultaneously at the first use', () => {
+  const script = `
+    const encrypted = await Promise.all(['a', 'b', 'c'].map(credentials.encryptText))
+    const decrypted = await Promise.all(encrypted.map((bytes) => credentials.decryptText(bytes).catch(() => 'refused')))
+    console.log(JSON.stringify(decrypted))`
+  expect(runInSession(mkdtempSync(join(tmpdir(), 'home-')), UNLOCK, script)).toEqual(['a', 'b', 'c'])
+})
+
 test.runIf(hasStore)('offers no encryption without a credential store', () => {
   const attempt = `
     const encrypted = await credentials.encryptText('password').catch(() => 'refused')

@@ -29,7 +29,7 @@ export async function isEncryptionAvailable(): Promise<boolean> {
 
 /** Rejects when the credential store is missing or refuses to keep a key. */
 export async function encryptText(text: string): Promise<Buffer> {
-  const key = (await readKey()) ?? (await createKey())
+  const key = await getOrCreateKey()
   const nonce = randomBytes(NONCE_BYTES)
   const cipher = createCipheriv(ALGORITHM, key, nonce)
   const encrypted = [cipher.update(text, 'utf8'), cipher.final()]
@@ -65,6 +65,21 @@ function readKey(): Promise<Uint8Array | null> {
 async function readStoredKey(): Promise<Uint8Array | null> {
   const secret = await keyEntry().getSecret()
   return secret && Uint8Array.from(secret)
+}
+
+let pendingKey: Promise<Uint8Array> | null = null
+
+/**
+ * Simultaneous calls share one key. Otherwise each of them could create a key of its own, and only what was encrypted
+ * with the last one could be decrypted again.
+ */
+function getOrCreateKey(): Promise<Uint8Array> {
+  pendingKey ??= readKey()
+    .then((key) => key ?? createKey())
+    .finally(() => {
+      pendingKey = null
+    })
+  return pendingKey
 }
 
 async function createKey(): Promise<Uint8Array> {

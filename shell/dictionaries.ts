@@ -46,11 +46,14 @@ function findSystemDictionaries(): Map<string, string> {
     const file = join(SYSTEM_FOLDER, name)
     if (!existsSync(`${file}.aff`)) continue
     if (country) paths.set(`${language}-${country}`, file)
-    // For a code without a country, such as "de", prefer "de_DE" to "de_AT".
-    if (!paths.has(language) || !country || country === language.toUpperCase()) paths.set(language, file)
+    if (!paths.has(language) || !country || isMainCountry(language, country)) paths.set(language, file)
   }
   return paths
 }
+
+/** Whether a code without a country stands for the language of this country: "de" for "de_DE", and "sv" for "sv_SE". */
+const isMainCountry = (language: string, country: string) =>
+  country === language.toUpperCase() || country === new Intl.Locale(language).maximize().region
 
 /** Converts a dictionary to UTF-8, the encoding of the words to check. Many older dictionaries use another one. */
 function convertToUtf8(aff: Buffer, dic: Buffer): Dictionary {

@@ -44,7 +44,9 @@ test('starts again after a crash, and ignores malformed messages', async () => {
 
   const next = start(folder)
   expect(await next.next()).toEqual({ first: true })
-  await once(connect(join(folder, 'instance.sock')).end('["cut o'), 'close')
+  for (const message of ['["cut o', '{}\n', 'null\n', '[1]\n']) {
+    await once(connect(join(folder, 'instance.sock')).end(message), 'close')
+  }
   expect(await start(folder, 'later').next()).toEqual({ first: false })
   expect(await next.next()).toEqual({ laterArgs: ['later'] })
 })

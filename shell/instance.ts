@@ -91,10 +91,11 @@ function listenForLaterStarts(socketPath: string, onLaterStart: (args: string[])
   return tryToListen(server, socketPath)
 }
 
-/** Returns the sent arguments, or null if the text isn't valid JSON. */
+/** Returns the sent arguments, or null if the message isn't a JSON list of strings. */
 function parseArguments(message: string): string[] | null {
   try {
-    return JSON.parse(message)
+    const args: unknown = JSON.parse(message)
+    return Array.isArray(args) && args.every((argument) => typeof argument === 'string') ? args : null
   } catch {
     return null
   }

@@ -9,6 +9,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { PageError, ShellWindow, WindowEvents } from './shell.ts'
 import { ORIGIN, startTestShell } from './test-shell.ts'
+import { AppWindow } from './window.ts'
 
 /** The global that the test pages get from `startTestShell`. */
 declare const ipc: {
@@ -328,6 +329,13 @@ test.runIf(process.platform === 'linux')('keeps the temporary files of pages in 
 })
 
 const openFiles = (id: number) => readdirSync(`/proc/${id}/fd`).map((file) => `/proc/${id}/fd/${file}`)
+
+test('closes a window that could not be prepared', async () => {
+  const windowCount = shell.windows.size
+  vi.spyOn(AppWindow.prototype, 'prepare').mockRejectedValueOnce(new Error('No room'))
+  await expect(shell.createWindow('/')).rejects.toThrow('No room')
+  await expect.poll(() => shell.windows.size).toBe(windowCount)
+})
 
 test('opens a new window after the browser was killed', async () => {
   const { window, page } = await openWindow()

@@ -78,7 +78,10 @@ export function connectToMain(write: (text: string) => void): MainConnection {
           const id = ++lastId
           const sent = sendMessage('request', id, channel, args)
           pendingRequests.set(id, { resolve, reject })
-          sent?.catch(reject)
+          sent?.catch((error) => {
+            pendingRequests.delete(id)
+            reject(error)
+          })
         }),
       send: (channel, ...args) => void sendMessage('send', 0, channel, args),
       on: (channel, listener) => addListener(listeners, channel, listener),
