@@ -1,6 +1,6 @@
 /**
- * The journal no longer says what a model was shown, so nothing of its answer was stored. That is no failure: the day is
- * looked at again as it is now.
+ * Thrown when the journal has changed while a model was working on it, so that its reply no longer fits. Nothing of the
+ * reply is stored. This isn't a failure: the day is analysed again with its current text.
  */
 export class AnalysisInputChangedError extends Error {
   override name = 'AnalysisInputChangedError'

@@ -6,12 +6,12 @@ import { invalidateMomentRelations } from './invalidation.ts'
 
 useTestJournal()
 
-test('a link to a thread stays when links are made anew, whatever signs its name has', () => {
+test('keeps the link to a thread whose name contains Markdown syntax when the moment is enriched again', () => {
   const entry_id = addRow('entries', { is_finished: true })
   const id = addRow('moments', { entry_id, content: 'We tried my_app.' })
   const thread_id = addRow('threads', { name: 'my_app' })
   addRow('relations', { entry_id, moment_id: id, thread_id })
-  for (const _time of ['first', 'second']) {
+  for (const _round of ['first', 'second']) {
     const source = getEnrichmentSource(id)
     if (!source) throw new Error('The moment is not due')
     applyEnrichment(source, {

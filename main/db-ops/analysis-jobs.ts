@@ -1,6 +1,11 @@
 /**
- * What refines a finished analysis, one moment and one image at a time: which are due, what a model is shown of them, and
- * how its answer is written, provided that the journal still says what it was shown.
+ * The jobs that add details to a finished analysis:
+ *
+ * - An enrichment job adds quotes, emotions, scores and links to threads to one moment.
+ * - An image job finds the moment and the threads that one image belongs to.
+ *
+ * This file finds the next job, reads what a model needs for it, and stores the result if the journal hasn't changed
+ * since.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -29,30 +34,33 @@ export type DerivedJobKind = 'enrichment' | 'image'
 
 export interface DerivedJob {
   id: string
-  /** Rises whenever the job has to be done anew. */
+  /** Increases each time the job has to be done again. */
   revision: number
 }
 
-const IS_ENTRY_OURS = `entries.deleted_at is null and is_finished and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
+const IS_ENTRY_FOR_THIS_DEVICE = `entries.deleted_at is null and is_finished and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
 const IS_ENTRY_ANALYSED = `exists (
   select 1 from entry_analysis where entry_id = entries.id and status = 'done' and deleted_at is null)`
 
 const DUE_ENRICHMENTS = `
   from moments join entries on entries.id = entry_id
   where moments.deleted_at is null and enrichment_status = 'not_enriched' and moments.content is not null
-    and discovery_status = 'done' and linking_status = 'done' and ${IS_ENTRY_OURS}`
+    and discovery_status = 'done' and linking_status = 'done' and ${IS_ENTRY_FOR_THIS_DEVICE}`
 
 const DUE_IMAGES = `
   from entry_attachments join entries on entries.id = entry_id
   where entry_attachments.deleted_at is null and analysis_status = 'not_analyzed' and attachment_type = 'image'
-    and ${IS_ENTRY_OURS} and ${IS_ENTRY_ANALYSED}`
+    and ${IS_ENTRY_FOR_THIS_DEVICE} and ${IS_ENTRY_ANALYSED}`
 
-/** The first job that may run now, oldest day first. After a save there is usually none, and this must not be felt. */
+/**
+ * Returns the first job that may run now, oldest day first. This is called after every save, when there usually is no
+ * job, so it must be fast.
+ */
 export function findDerivedJob(kind: DerivedJobKind, mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
-  return kind === 'enrichment' ? findEnrichment(mayRun) : findImage(mayRun)
+  return kind === 'enrichment' ? findEnrichmentJob(mayRun) : findImageJob(mayRun)
 }
 
-function findEnrichment(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
+function findEnrichmentJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
   const due = getDatabase()
     .prepare<[], DerivedJob>(`
       select moments.id, enrichment_revision as revision ${DUE_ENRICHMENTS} order by moments.date, moments.id`)
@@ -61,22 +69,27 @@ function findEnrichment(mayRun: (job: DerivedJob) => boolean): DerivedJob | null
   return null
 }
 
-/** The profiles that these wait for come, or are given up, before long. So no more of the images behind them are looked at. */
-const MAX_WAITING_IMAGES = 100
+/**
+ * How many due images are checked. If all of these wait for the profile of a thread, the images after them have to
+ * wait, too. Missing profiles are soon written or given up.
+ */
+const MAX_CHECKED_IMAGES = 100
 
-function findImage(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
+function findImageJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
   const due = getDatabase()
     .prepare<[], DerivedJob & { entryId: string }>(`
       select entry_attachments.id, analysis_revision as revision, entry_id as entryId ${DUE_IMAGES}
       order by entry_date, entry_attachments.id`)
     .all()
     .filter(mayRun)
-  const ready = due.slice(0, MAX_WAITING_IMAGES).find(({ entryId }) => !waitsForProfile(entryId))
+  const ready = due.slice(0, MAX_CHECKED_IMAGES).find(({ entryId }) => !isWaitingForProfile(entryId))
   return ready ? { id: ready.id, revision: ready.revision } : null
 }
 
-/** An image is only matched when all threads that its entry is about have their profiles. */
-function waitsForProfile(entryId: string): boolean {
+/**
+ * Returns whether a thread of this entry still needs a profile. The images of the entry are matched only after that.
+ */
+function isWaitingForProfile(entryId: string): boolean {
   const waiting = getDatabase().prepare(`
     select 1 from relations cross join threads on threads.id = thread_id and threads.deleted_at is null
     where entry_id = ? and relations.deleted_at is null and ${HAS_NO_PROFILE}
@@ -84,9 +97,9 @@ function waitsForProfile(entryId: string): boolean {
   return waiting.get(entryId, getRefusedProfiles()) !== undefined
 }
 
-const ROWS_A_TURN = 1000
+const ROWS_PER_BATCH = 1000
 
-/** By the version of the analysis that found them. */
+/** SQL that finds the results of older program versions, and marks them as done. */
 const OLDER_RESULTS = {
   enrichment: {
     table: 'moments',
@@ -102,17 +115,17 @@ const OLDER_RESULTS = {
 } as const
 
 /**
- * Older versions found quotes and images in the analysis itself. What they found is kept, and not looked for again. A long
- * journal is gone through in short steps.
+ * Marks the moments and images as done that an older version of the program has already handled. Their quotes and links
+ * are kept, and no model is asked again. Works in batches, so that a long journal doesn't block the main process.
  */
 export async function keepOlderResults(kind: DerivedJobKind): Promise<void> {
   const { table, done, isOlder } = OLDER_RESULTS[kind]
-  const keep = getDatabase().prepare<[string]>(`
+  const markAsDone = getDatabase().prepare<[string]>(`
     update ${table} set ${done}, updated_at = ?, sync_status = 'dirty' where id in (
       select ${table}.id from entry_analysis join ${table} on ${table}.entry_id = entry_analysis.entry_id
       where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlder}
-      limit ${ROWS_A_TURN})`)
-  while (keep.run(nextWriteTime()).changes > 0) {
+      limit ${ROWS_PER_BATCH})`)
+  while (markAsDone.run(nextWriteTime()).changes > 0) {
     notifyLocalWrite('older analysis results')
     await nextTurn()
   }
@@ -124,18 +137,18 @@ type ShownMoment = Pick<MomentRow, 'id' | 'name' | 'summary' | 'content'>
 export interface EnrichmentSource
   extends ShownMoment,
     Pick<MomentRow, 'entry_id' | 'enrichment_revision' | 'enrichment_scope'> {
-  /** With the ids of the relations that tie the moment to them. */
+  /** `relation_snapshot` lists the relations between the moment and the thread: a JSON array of their ids. */
   threads: (ShownThread & { relation_snapshot: string })[]
 }
 
 export interface ImageSource extends Pick<EntryAttachmentRow, 'id' | 'entry_id' | 'analysis_revision' | 'metadata'> {
   analysis_id: string
-  /** Without links to threads. */
+  /** The `content` of these moments contains no links to threads. */
   moments: ShownMoment[]
   threads: ShownThread[]
 }
 
-/** Null when the moment is not due any more. */
+/** Returns what a model needs to enrich a moment, or null if the moment no longer needs it. */
 export function getEnrichmentSource(id: string): EnrichmentSource | null {
   const moment = getDatabase()
     .prepare<[string], Omit<EnrichmentSource, 'threads'>>(`
@@ -153,7 +166,7 @@ export function getEnrichmentSource(id: string): EnrichmentSource | null {
   return { ...moment, threads }
 }
 
-/** Null when the image is not due any more, or has to wait. */
+/** Returns what a model needs to match an image, or null if the image no longer needs it or has to wait. */
 export function getImageSource(id: string): ImageSource | null {
   const image = getDatabase()
     .prepare<[string], Omit<ImageSource, 'moments' | 'threads'>>(`
@@ -161,7 +174,7 @@ export function getImageSource(id: string): ImageSource | null {
         select id from entry_analysis where entry_id = entries.id and deleted_at is null) as analysis_id
       ${DUE_IMAGES} and entry_attachments.id = ?`)
     .get(id)
-  if (!image || waitsForProfile(image.entry_id)) return null
+  if (!image || isWaitingForProfile(image.entry_id)) return null
   const moments = getDatabase()
     .prepare<[string], ShownMoment>(`
       select id, name, summary, content from moments where entry_id = ? and deleted_at is null order by id`)
@@ -173,16 +186,16 @@ export function getImageSource(id: string): ImageSource | null {
           and moment_id in (select id from moments where entry_id = ? and deleted_at is null))
       order by id`)
     .all(image.entry_id)
-  const plain = moments.map((moment) => ({
+  const momentsWithoutLinks = moments.map((moment) => ({
     ...moment,
     content: stripMomentThreadLinksFromMarkdown(moment.content ?? ''),
   }))
-  return { ...image, moments: plain, threads }
+  return { ...image, moments: momentsWithoutLinks, threads }
 }
 
 /**
- * Whether a source still says what it did. A thread stays itself when its profile is written anew, which happens at the
- * same time, and a text when it gains links.
+ * Returns whether a source is still the same. Ignores the summaries of threads and the links in the moment's text,
+ * because other jobs may rewrite them at the same time.
  */
 function isSameSource<Source extends EnrichmentSource | ImageSource>(one: Source, other: Source | null): boolean {
   const describe = (source: Source) =>
@@ -196,29 +209,34 @@ function isSameSource<Source extends EnrichmentSource | ImageSource>(one: Source
 
 export interface RelationAssessment {
   thread_key: string
-  /** 0 to 1. */
+  /** From 0 to 1. */
   significance_score: number
   tags: string[]
 }
 
 export interface Enrichment {
-  /** 0 to 1. This and the feelings come only with the first enrichment of a moment. */
+  /** From 0 to 1. Only the first enrichment of a moment has a `score` and `emotion_tags`. */
   score?: number
   emotion_tags?: string[]
   quotes: string[]
   annotations: EnrichmentAnchor[]
-  /** One for each thread of the moment, "T1" being the first. */
+  /**
+   * One for each thread of the moment. The `thread_key` is "T1" for the first thread, "T2" for the second, and so on.
+   */
   relations: RelationAssessment[]
 }
 
-/** Answers false, and writes nothing, when the moment has changed since. */
+/**
+ * Stores the result of an enrichment. Returns false and stores nothing if the moment or its threads have changed since
+ * `source` was read.
+ */
 export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment): boolean {
   const now = nextWriteTime()
   const isWritten = getDatabase().transaction(() => {
     if (!isSameSource(source, getEnrichmentSource(source.id))) return false
     const text = undoMomentThreadLinks(source.content ?? '')
-    const content = linkThreads(text, source, enrichment.annotations)
-    writeRelations(source, enrichment.relations, now)
+    const content = addThreadLinks(text, source, enrichment.annotations)
+    saveRelationAssessments(source, enrichment.relations, now)
     const assessed = source.enrichment_scope === 'all' ? writeAssessment(source.id, text, enrichment, now) : {}
     updateRow('moments', source.id, { ...assessed, content, enrichment_status: 'enriched' }, now)
     return true
@@ -227,7 +245,7 @@ export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment
   return isWritten
 }
 
-function linkThreads(text: string, { threads }: EnrichmentSource, annotations: EnrichmentAnchor[]): string {
+function addThreadLinks(text: string, { threads }: EnrichmentSource, annotations: EnrichmentAnchor[]): string {
   const candidates = constrainEnrichmentAnchors(text, threads, annotations).flatMap(({ thread_key, anchor_text }) => {
     const thread = threads[Number(thread_key.slice(1)) - 1]
     return thread ? [{ threadId: thread.id, anchorText: anchor_text }] : []
@@ -235,18 +253,18 @@ function linkThreads(text: string, { threads }: EnrichmentSource, annotations: E
   return applyMaterializedMomentThreadAnnotationCandidates(text, candidates).content
 }
 
-function writeRelations({ id, threads }: EnrichmentSource, relations: RelationAssessment[], now: string) {
-  const byKey = new Map(relations.map((relation) => [relation.thread_key, relation]))
-  if (relations.length !== threads.length || byKey.size !== threads.length) {
+function saveRelationAssessments({ id, threads }: EnrichmentSource, relations: RelationAssessment[], now: string) {
+  const assessmentByThreadKey = new Map(relations.map((relation) => [relation.thread_key, relation]))
+  if (relations.length !== threads.length || assessmentByThreadKey.size !== threads.length) {
     throw new Error('Incomplete relation enrichment')
   }
-  const write = getDatabase().prepare(`
+  const updateRelation = getDatabase().prepare(`
     update relations set significance_score = ?, tags = ?, updated_at = ?, sync_status = 'dirty'
     where moment_id = ? and thread_id = ? and deleted_at is null`)
   threads.forEach((thread, index) => {
-    const { significance_score, tags } = byKey.get(`T${index + 1}`) ?? {}
+    const { significance_score, tags } = assessmentByThreadKey.get(`T${index + 1}`) ?? {}
     if (!isScore(significance_score)) throw new Error('Invalid relation enrichment')
-    write.run(significance_score, JSON.stringify(RelationTagsSchema.parse(tags)), now, id, thread.id)
+    updateRelation.run(significance_score, JSON.stringify(RelationTagsSchema.parse(tags)), now, id, thread.id)
   })
 }
 
@@ -269,7 +287,10 @@ export interface ImageMatch {
   threadIds: string[]
 }
 
-/** Answers false, and writes nothing, when the image, its entry's moments or their threads have changed since. */
+/**
+ * Links an image to its moment and its threads. Returns false and stores nothing if the image, or the moments and
+ * threads of its entry, have changed since `source` was read.
+ */
 export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }: ImageMatch): boolean {
   const now = nextWriteTime()
   const staleMonths = getDatabase().transaction(() => {
@@ -283,7 +304,7 @@ export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }:
     if (momentId !== null) insertRow('moment_attachments', { moment_id: momentId, attachment_id }, now)
     for (const thread_id of new Set(threadIds)) insertRow('thread_attachments', { thread_id, attachment_id }, now)
     updateRow('entry_attachments', attachment_id, { analysis_status: 'analyzed' }, now)
-    // The chapter did not wait for an image that had failed, and is told again with it.
+    // If matching this image failed before, the month's chapter was written without it. Now the chapter is outdated.
     const day = forgetFailedImage(attachment_id) && getEntryDateById(source.entry_id)
     return markSynthesesStaleForEntryDatesInTransaction(day ? [day] : [], now)
   })()

@@ -1,9 +1,10 @@
 /**
- * Writes what was extracted from one entry, in place of all that an earlier analysis made of it, and only while the entry
- * still says what the models read. Moments then wait for their threads, see `staged-analysis.ts`.
+ * Stores the moments that a model found in an entry. They replace everything that an earlier analysis made from this
+ * entry. Nothing is stored if the entry has changed since the model read it. The new moments are linked to threads
+ * later, see `staged-analysis.ts`.
  *
- * A payload may also bring threads with their profiles, quotes and images. No request uses that yet: today
- * `staged-analysis.ts`, `thread-profiles.ts` and `analysis-jobs.ts` write them.
+ * The payload may also contain threads with their profiles, quotes and images. No request uses that yet: today,
+ * `staged-analysis.ts`, `thread-profiles.ts` and `analysis-jobs.ts` store them.
  */
 
 import type { EntryRow } from '#db/records/journal.ts'
@@ -33,43 +34,46 @@ import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 const MAX_QUOTES_PER_MOMENT = 3
 
-/** The entry as the extraction read it, and the attempt that it belongs to. */
+/** An entry as the model read it, and the id of the analysis attempt. */
 export interface AnalysisAttempt {
   content: string
   entryDate: DayKey
   attemptId: string
 }
 
-export interface Materialized {
+export interface MaterializationResult {
   touchedThreadIds: string[]
-  /** The moments of other entries that each thread gained. */
+  /** For each thread, the moments of other entries that were newly linked to it. */
   momentIdsByThread: Map<string, Set<string>>
 }
 
-/** Without an attempt, or without any moment, the entry's analysis is done with this. */
+/**
+ * Replaces the moments of an entry with those of the payload. With an `attempt`, the moments then wait to be linked to
+ * threads. Without an `attempt`, or without any moments, the analysis of the entry is complete.
+ */
 export function applyAnalysisMaterialization(
   entryId: string,
   payload: PreparedMaterialization,
   attempt?: AnalysisAttempt,
-): Materialized {
+): MaterializationResult {
   validatePreparedMaterialization(payload)
   const now = nextWriteTime()
   const { staleMonths, ...materialized } = getDatabase().transaction(() => {
-    const entryDate = requireUnchanged(entryId, payload, attempt)
+    const entryDate = requireUnchangedInput(entryId, payload, attempt)
     tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleteMomentsByEntryId(entryId, now)
 
     const threadIdByRef = createThreads(payload, now)
-    if (payload.core) writeProfiles(payload.core.summaryUpdates, threadIdByRef, now)
+    if (payload.core) saveThreadSummaries(payload.core.summaryUpdates, threadIdByRef, now)
     if (payload.core) invalidateEntryImages([entryId], now)
     const affectedDates = new Set([entryDate])
     const renamed = applyRenames(payload, affectedDates, now)
 
     const isStaged = attempt !== undefined && payload.moments.length > 0
     const place = { entryId, entryDate, threadIdByRef, stage: isStaged ? ('pending' as const) : ('done' as const) }
-    const moments = payload.moments.map((moment) => createMoment(moment, place, now))
+    const moments = payload.moments.map((moment) => createMomentInTransaction(moment, place, now))
     const momentIds = moments.map(({ id }) => id)
-    linkImages(payload.attachmentAssignments ?? [], { entryId, momentIds, threadIdByRef }, now)
+    createAttachmentLinksInTransaction(payload.attachmentAssignments ?? [], { entryId, momentIds, threadIdByRef }, now)
 
     const allowedRefs = new Set(payload.newThreads.map(({ ref }) => ref))
     const historical = { allowedRefs, threadIdByRef, currentEntryId: entryId, affectedDates }
@@ -89,8 +93,8 @@ export function applyAnalysisMaterialization(
   return materialized
 }
 
-/** Answers the entry's day. */
-function requireUnchanged(entryId: string, { core }: PreparedMaterialization, attempt?: AnalysisAttempt): DayKey {
+/** Returns the day of the entry. Throws if the journal has changed since the model read it. */
+function requireUnchangedInput(entryId: string, { core }: PreparedMaterialization, attempt?: AnalysisAttempt): DayKey {
   const stored = getDatabase()
     .prepare<[string], Stored<EntryRow>>('select * from entries where id = ? and is_finished and deleted_at is null')
     .get(entryId)
@@ -102,7 +106,7 @@ function requireUnchanged(entryId: string, { core }: PreparedMaterialization, at
   if (core && content !== core.entryContent) {
     throw new AnalysisInputChangedError('Entry content changed during analysis')
   }
-  if (core?.threadSnapshot && !isCurrentCatalog(core.threadSnapshot)) {
+  if (core?.threadSnapshot && !isThreadCatalogUnchanged(core.threadSnapshot)) {
     throw new AnalysisInputChangedError('Thread catalog changed during analysis')
   }
   for (const attemptId of [attempt?.attemptId, core?.attemptId]) {
@@ -113,8 +117,11 @@ function requireUnchanged(entryId: string, { core }: PreparedMaterialization, at
   return entry_date
 }
 
-/** By what the model was shown. When a thread was last written says nothing: a push gives it another time. */
-function isCurrentCatalog(snapshot: ThreadSnapshot[]): boolean {
+/**
+ * Returns whether the threads are still as the model saw them. Doesn't compare `updated_at`, because sync changes it
+ * even if the thread stays the same.
+ */
+function isThreadCatalogUnchanged(snapshot: ThreadSnapshot[]): boolean {
   const threads = getDatabase()
     .prepare<[], ThreadSnapshot>('select id, name, type, summary from threads where deleted_at is null')
     .all()
@@ -138,7 +145,7 @@ function createThreads({ newThreads }: PreparedMaterialization, now: string): Ma
   return threadIdByRef
 }
 
-function writeProfiles(
+function saveThreadSummaries(
   updates: { threadRef: string; summary: string | null }[],
   threadIdByRef: Map<string, string>,
   now: string,
@@ -155,7 +162,7 @@ function writeProfiles(
   }
 }
 
-/** Answers the threads that got another name. */
+/** Renames threads and returns their ids. Adds the days of their moments to `affectedDates`. */
 function applyRenames({ newThreads, curation }: PreparedMaterialization, affectedDates: Set<DayKey>, now: string) {
   validateFinalThreadNames(newThreads, curation.renames)
   const readDates = getDatabase()
@@ -172,7 +179,10 @@ function applyRenames({ newThreads, curation }: PreparedMaterialization, affecte
   return curation.renames.map(({ threadId }) => threadId)
 }
 
-/** Only what this payload names is looked at: two older threads of one name must not stop every later analysis. */
+/**
+ * Throws if a new or renamed thread would have the same name as another thread. The names of all other threads aren't
+ * checked: two older threads with the same name must not block every later analysis.
+ */
 function validateFinalThreadNames(newThreads: { name: string }[], renames: ThreadRename[]) {
   if (newThreads.length + renames.length === 0) return
   const newNames = new Map(renames.map(({ threadId, name }) => [threadId, name]))
@@ -188,7 +198,7 @@ function validateFinalThreadNames(newThreads: { name: string }[], renames: Threa
 
 const normalizeName = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
-function createMoment(
+function createMomentInTransaction(
   moment: PreparedMoment,
   place: { entryId: string; entryDate: DayKey; threadIdByRef: Map<string, string>; stage: 'pending' | 'done' },
   now: string,
@@ -206,7 +216,7 @@ function createMoment(
       date: place.entryDate,
       name: capitalized(moment.name),
       summary: moment.summary,
-      // Without threads to mark, what looks like a marker is the writer's own.
+      // Without threads, text that looks like a thread marker was written by the user, so it stays as it is.
       content:
         threadIdByKey.size > 0 ? materializeMomentThreadAnnotations(moment.content, threadIdByKey) : moment.content,
       description: moment.legacyDescription,
@@ -225,7 +235,7 @@ function createMoment(
   return { id, threadIds }
 }
 
-function linkImages(
+function createAttachmentLinksInTransaction(
   assignments: AttachmentAssignment[],
   place: { entryId: string; momentIds: string[]; threadIdByRef: Map<string, string> },
   now: string,

@@ -1,4 +1,7 @@
-/** How far the analysis of an entry is. Its row also names the attempt, so that a result of an earlier one is known. */
+/**
+ * The status of each entry's analysis, stored in the table `entry_analysis`. Each new attempt to analyse an entry gets
+ * a new row. Its id tells whether a result belongs to the current attempt or to an earlier one.
+ */
 
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
 import type { DayKey } from '#shared/day-key.ts'
@@ -10,21 +13,22 @@ import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records
 
 type Status = EntryAnalysisRow['status']
 
-/** The id of the attempt that is under way, if there is one. */
+/** Returns the id of the analysis attempt that is running for this entry, or null if there is none. */
 export function findRunningAttempt(entryId: string): string | null {
   const attempt = findAnalysis(entryId)
   return attempt?.status === 'running' ? attempt.id : null
 }
 
 /**
- * This device goes on with the moments that it has found. Everything else begins anew, also what another device broke off: a
- * laptop that was shut over a day may still end it tomorrow, and only by their ids are two attempts told apart.
+ * Marks the analysis of an entry as running. If this device has already found the entry's moments, the earlier attempt
+ * continues. Otherwise a new attempt begins, even if another device has started one. That device may have been closed
+ * in the middle of its attempt, and may still finish it tomorrow. The two attempts can only be told apart by their ids.
  */
 export function markAnalysisRunning(entryId: string): void {
-  changeStatus(entryId, ['idle', 'running', 'failed'], 'running')
+  mutateLiveFinishedAnalysis(entryId, ['idle', 'running', 'failed'], 'running')
 }
 
-/** Whatever was under way among these entries waits again. */
+/** Sets the running analyses of these entries back to idle, so that they are started again later. */
 export function markAnalysesIdle(entryIds: string[]): void {
   const { changes } = getDatabase()
     .prepare(`
@@ -35,17 +39,19 @@ export function markAnalysesIdle(entryIds: string[]): void {
   if (changes > 0) notifyLocalWrite('analysis status')
 }
 
-/** The stage may travel to other devices in the clear, so nothing else is told of the failure. */
+/**
+ * Stores the stage at which the analysis failed, but no other details of the error: this text is synced unencrypted.
+ */
 export function markAnalysisFailed(entryId: string, stage: string): void {
-  changeStatus(entryId, ['running'], 'failed', stage)
+  mutateLiveFinishedAnalysis(entryId, ['running'], 'failed', stage)
 }
 
-/** The user wants it tried again. */
+/** Allows a failed analysis to start again. Called when the user asks for it. */
 export function forgetAnalysisFailure(entryId: string): void {
-  changeStatus(entryId, ['failed'], 'idle')
+  mutateLiveFinishedAnalysis(entryId, ['failed'], 'idle')
 }
 
-/** Runs inside the transaction that writes the last of it. */
+/** Marks the analysis of an entry as done. Call this inside the transaction that stores the last of its results. */
 export function completeAnalysis(entryId: string, now: string): void {
   const done = { status: 'done', error: null, version: CURRENT_ENTRY_ANALYSIS_VERSION } as const
   const analysis = findAnalysis(entryId)
@@ -54,8 +60,11 @@ export function completeAnalysis(entryId: string, now: string): void {
   getDatabase().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
 }
 
-/** Only of an entry that is still finished. A change from any other status than these does nothing. */
-function changeStatus(entryId: string, from: Status[], status: Status, error: string | null = null) {
+/**
+ * Changes the status of an entry's analysis. Does nothing if the entry is deleted or not finished, or if the current
+ * status isn't listed in `from`.
+ */
+function mutateLiveFinishedAnalysis(entryId: string, from: Status[], status: Status, error: string | null = null) {
   const staleMonths = getDatabase().transaction(() => {
     const entryDate = getDatabase()
       .prepare<[string], DayKey>('select entry_date from entries where id = ? and is_finished and deleted_at is null')
@@ -66,7 +75,7 @@ function changeStatus(entryId: string, from: Status[], status: Status, error: st
     if (analysis && !from.includes(analysis.status)) return null
     if (!analysis && status !== 'running') return null
     const now = nextWriteTime()
-    if (analysis && (status !== 'running' || canGoOn(entryId))) {
+    if (analysis && (status !== 'running' || canContinueAttempt(entryId))) {
       updateRow('entry_analysis', analysis.id, { status, error }, now)
       return []
     }
@@ -78,11 +87,11 @@ function changeStatus(entryId: string, from: Status[], status: Status, error: st
   if (staleMonths) notifyLocalWrite('analysis status', staleMonths)
 }
 
-function canGoOn(entryId: string): boolean {
-  const waiting = getDatabase().prepare(`
+function canContinueAttempt(entryId: string): boolean {
+  const findWaitingMoment = getDatabase().prepare(`
     select 1 from moments
     where entry_id = ? and deleted_at is null and (discovery_status <> 'done' or linking_status <> 'done')`)
-  return waiting.get(entryId) !== undefined && !wasReservedForOtherDevice(entryId)
+  return findWaitingMoment.get(entryId) !== undefined && !wasReservedForOtherDevice(entryId)
 }
 
 function findAnalysis(entryId: string): Pick<EntryAnalysisRow, 'id' | 'status'> | undefined {

@@ -1,4 +1,7 @@
-/** How the analysis makes new threads and ties moments to them. All of it runs inside the caller's transaction. */
+/**
+ * Creates threads and links moments to them, as part of the analysis. Call the functions that write inside a
+ * transaction.
+ */
 
 import type { MomentRow } from '#db/records/memory.ts'
 import type { HistoricalRelation, NewThread } from '#services/analysis/prepared-materialization.ts'
@@ -13,13 +16,13 @@ import { insertRow, updateRow } from './records.ts'
 const log = createLogger('DB:Analysis')
 
 export interface RelationsAdded {
-  /** Every thread that was named, also where the relation was there before. */
+  /** All threads of the given relations, even if the moment was already linked to the thread. */
   touchedThreadIds: Set<string>
-  /** The moments that each thread gained. */
+  /** For each thread, the moments that were newly linked to it. */
   momentIdsByThread: Map<string, Set<string>>
 }
 
-/** Answers the new thread's id. Its profile is written later. */
+/** Creates a thread and returns its id. The thread's profile (`summary`) is written later. */
 export function createThreadInTransaction({ name, type }: Omit<NewThread, 'ref'>, now: string): string {
   return insertRow('threads', { name: capitalized(name), type, summary: '' }, now)
 }
@@ -29,8 +32,9 @@ export function capitalized(name: string): string {
 }
 
 /**
- * Ties moments to threads, which are named as `threadIdByRef` knows them. The days of all these moments join
- * `affectedDates`. Moments of `currentEntryId` have had their threads already.
+ * Links moments to threads. `threadIdByRef` translates the refs by which a model named the threads into their ids. Adds
+ * the days of all these moments to `affectedDates`. Throws for a moment of `currentEntryId`, because that entry's
+ * moments have already been linked.
  */
 export function applyHistoricalRelations(
   relations: HistoricalRelation[],
@@ -70,13 +74,13 @@ export function applyHistoricalRelations(
   }
   const gaining = [...added.momentIdsByThread.values()].flatMap((momentIds) => [...momentIds])
   if (gaining.length > 0) invalidateMomentRelations(gaining, now)
-  for (const [momentId, candidates] of anchors) linkWords(momentId, candidates, now)
+  for (const [momentId, candidates] of anchors) addThreadLinks(momentId, candidates, now)
   return added
 }
 
 export type FinishedMoment = Pick<MomentRow, 'id' | 'entry_id' | 'date' | 'name' | 'summary' | 'content'>
 
-/** Only such moments can be tied to a thread. */
+/** Returns a moment, or null if its entry isn't finished. Only moments of finished entries can be linked to threads. */
 export function findMomentOfFinishedEntry(momentId: string): FinishedMoment | null {
   const moment = getDatabase()
     .prepare<[string], FinishedMoment>(`
@@ -86,7 +90,7 @@ export function findMomentOfFinishedEntry(momentId: string): FinishedMoment | nu
   return moment ?? null
 }
 
-/** Whether other finished entries have moments too. */
+/** Returns whether any other finished entry has moments. */
 export function hasMomentsBesides(entryIds: string[]): boolean {
   const moment = getDatabase().prepare(`
     select 1 from moments join entries on entries.id = entry_id
@@ -102,14 +106,14 @@ function hasRelation(momentId: string, threadId: string): boolean {
   return relation.get(momentId, threadId) !== undefined
 }
 
-function linkWords(momentId: string, candidates: { threadId: string; anchorText: string }[], now: string) {
+function addThreadLinks(momentId: string, candidates: { threadId: string; anchorText: string }[], now: string) {
   const before = getDatabase()
     .prepare<[string], string | null>('select content from moments where id = ?')
     .pluck()
     .get(momentId)
-  const { content, ...passedOver } = applyMaterializedMomentThreadAnnotationCandidates(before ?? '', candidates)
-  if (passedOver.invalidAnnotationCount + passedOver.duplicateThreadIdCount > 0) {
-    log.warn('Historical annotations contained stale or conflicting anchors', { momentId, ...passedOver })
+  const { content, ...skipped } = applyMaterializedMomentThreadAnnotationCandidates(before ?? '', candidates)
+  if (skipped.invalidAnnotationCount + skipped.duplicateThreadIdCount > 0) {
+    log.warn('Historical annotations contained stale or conflicting anchors', { momentId, ...skipped })
   }
   if (content !== (before ?? '')) updateRow('moments', momentId, { content }, now)
 }

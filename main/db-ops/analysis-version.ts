@@ -1,2 +1,5 @@
-/** Stamped on every completed analysis. One with a lower version counts as outdated, and the user may have it redone. */
+/**
+ * The version of the analysis, stored with each completed analysis. An analysis with a lower version is outdated, and
+ * the user can have it done again.
+ */
 export const CURRENT_ENTRY_ANALYSIS_VERSION = 7

@@ -1,9 +1,15 @@
-/** The feed that triggers write: what changed in the journal, for the window to refresh exactly that. */
+/**
+ * Reads and cleans up the change feed, the table `change_logs`. Database triggers add a row to it for each change in
+ * the journal. The window reads these rows to refresh only what has changed.
+ */
 
 import type { ChangeLogRecord } from '#shared/change-log.ts'
 import { getDatabase } from '../db/connection.ts'
 
-/** The oldest changes that nobody has taken yet. Each is handed out once. */
+/**
+ * Returns the oldest unread changes, and marks them as read. "Change moments" is an old name for these changes. They
+ * have nothing to do with the moments of the journal.
+ */
 export function consumeChangeMoments(limit = 500): ChangeLogRecord[] {
   return getDatabase().transaction(() => {
     const changes = getDatabase()
@@ -21,16 +27,22 @@ export function consumeChangeMoments(limit = 500): ChangeLogRecord[] {
   })()
 }
 
-/** A first sync, or a new analysis of ten years, leaves a hundred thousand. To delete them at once would take half a second. */
-const FORGOTTEN_AT_ONCE = 5000
+/**
+ * How many changes are deleted in one call. A first sync, or a new analysis of ten years, leaves about 100,000 changes.
+ * Deleting all of them at once would block the main process for half a second.
+ */
+const MAX_DELETED_AT_ONCE = 5000
 
-/** Forgets the oldest changes among those that were taken longer ago than this. Answers how many. */
+/**
+ * Deletes changes that were read more than `olderThanMinutes` ago, the oldest first. Returns the number of deleted
+ * changes.
+ */
 export function pruneProcessedChangeMoments(olderThanMinutes = 1440): number {
   const before = new Date(Date.now() - olderThanMinutes * 60_000).toISOString()
   return getDatabase()
     .prepare(`
       delete from change_logs where id in (
-        select id from change_logs where processed_at < ? order by processed_at limit ${FORGOTTEN_AT_ONCE}
+        select id from change_logs where processed_at < ? order by processed_at limit ${MAX_DELETED_AT_ONCE}
       )`)
     .run(before).changes
 }

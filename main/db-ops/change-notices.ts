@@ -1,4 +1,7 @@
-/** Who hears that something was committed. Everyone reads the journal itself to learn what. */
+/**
+ * Notifies the main process and the windows after changes in the journal. A notice doesn't contain the changed data;
+ * its receiver reads that from the journal.
+ */
 
 import { createEvent } from '#services/in-process-event.ts'
 import { notifyWindows } from '../ipc/notices.ts'
@@ -6,26 +9,29 @@ import { notifyWindows } from '../ipc/notices.ts'
 const databaseChanged = createEvent<void>('database-changed')
 const finishedEntriesArrived = createEvent<string[]>('finished-entries-arrived')
 
-/** For work inside the main process that follows the journal. */
+/** Adds a listener in the main process that is called after every change in the journal. */
 export const onDatabaseChanged = databaseChanged.on
 
-/** Finished entries that other devices wrote. */
+/** Adds a listener that gets the ids of finished entries after they were pulled from another device. */
 export const onFinishedEntriesArrived = finishedEntriesArrived.on
 
 let scheduled = false
 
-/** However many writes one pass of the event loop makes, all hear of them once, when they are committed. */
+/**
+ * Tells all listeners and windows that the journal has changed. They are notified only once if this is called several
+ * times in the same turn of the event loop. Open transactions are committed by then.
+ */
 export function notifyChangeLogsWritten(): void {
   if (scheduled) return
   scheduled = true
   queueMicrotask(() => {
-    scheduled = false // first, since a listener may write again
+    scheduled = false // reset this first, because a listener may write to the journal again
     databaseChanged.emit()
     notifyWindows('db:changeLogs:written')
   })
 }
 
-/** After the commit of a page that sync pulled. */
+/** Call this after committing pulled rows. */
 export function notifyFinishedEntriesArrived(entryIds: string[]): void {
   if (entryIds.length > 0) finishedEntriesArrived.emit(entryIds)
 }

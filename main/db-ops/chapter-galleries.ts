@@ -1,4 +1,7 @@
-/** The images that the user chooses for a section of a chapter, in place of those that it was written with. */
+/**
+ * Lets the user choose the images for a section of a chapter. They replace the images that were chosen automatically
+ * when the chapter was written.
+ */
 
 import { randomUUID } from 'node:crypto'
 import {
@@ -17,20 +20,23 @@ import type {
 import { getDatabase } from '../db/connection.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
 import { getSynthesis, type StoredChapter } from './chapters.ts'
-import { MAX_ANCHORS } from './gallery-carry-over.ts'
+import { MAX_SOURCE_MOMENTS } from './gallery-carry-over.ts'
 import { isUnchangedSince, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
-const MAX_EDITS = 100
+const MAX_GALLERY_EDITS = 100
 
-/** A section of a chapter: a scene, a gallery that was saved for it, or one that no scene shows any more. */
+/**
+ * The section of a chapter whose images the user is choosing. It is either a scene, or a saved gallery whose scene no
+ * longer exists.
+ */
 interface ChapterGalleryTarget {
   row: StoredChapter
   document: ChapterDocument
   scene: ChapterNarrativeScene | undefined
   edit: ChapterGalleryEdit | undefined
   sourceIds: string[]
-  /** What can be chosen. */
+  /** The images that the user can choose from. */
   images: ChapterImageCandidate[]
 }
 
@@ -60,7 +66,8 @@ export function saveChapterGallery({ period, targetId, expectedUpdatedAt, galler
       throw new Error('This chapter changed while editing. Close and reopen the image editor.')
     }
     const others = (document.galleryEdits ?? []).filter((edit) => edit !== target.edit)
-    const saved = gallery && chooseImages(target, others, { ...gallery, images: uniqueChapterImages(gallery.images) })
+    const saved =
+      gallery && createGalleryEdit(target, others, { ...gallery, images: uniqueChapterImages(gallery.images) })
     const changed: ChapterDocument = {
       ...document,
       scenes: document.scenes.map((other) => (other === scene ? { ...other, galleryEditId: saved?.id } : other)),
@@ -72,7 +79,7 @@ export function saveChapterGallery({ period, targetId, expectedUpdatedAt, galler
   notifyLocalWrite('chapter gallery')
 }
 
-function chooseImages(
+function createGalleryEdit(
   { scene, edit, sourceIds, images }: ChapterGalleryTarget,
   others: ChapterGalleryEdit[],
   gallery: ChapterGalleryEdit['gallery'],
@@ -88,17 +95,17 @@ function chooseImages(
       throw new Error('An image is already selected in another section. Remove it there first.')
     }
   }
-  if (others.length >= MAX_EDITS) throw new Error('Remove an unused saved gallery before adding another.')
+  if (others.length >= MAX_GALLERY_EDITS) throw new Error('Remove an unused saved gallery before adding another.')
   const anchors = new Set([...gallery.images.map(({ momentId }) => momentId), ...sourceIds])
   return {
     id: edit?.id ?? randomUUID(),
     title: scene?.title ?? edit?.title ?? '',
-    sourceMomentIds: [...anchors].slice(0, MAX_ANCHORS),
+    sourceMomentIds: [...anchors].slice(0, MAX_SOURCE_MOMENTS),
     gallery,
   }
 }
 
-/** An image is shown once, by the moment that it was chosen for first. */
+/** Removes repeated images. An image that was chosen for several moments stays with the first of them. */
 export function uniqueChapterImages(images: ChapterImage[]): ChapterImage[] {
   const byAttachment = new Map<string, ChapterImage>()
   for (const image of images) if (!byAttachment.has(image.attachmentId)) byAttachment.set(image.attachmentId, image)

@@ -3,7 +3,10 @@ import type { DayKey, MonthKey } from '#shared/day-key.ts'
 import type { ChapterImageCandidate } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 
-/** The images of these moments that a chapter of this month can show. One that belongs to two of them is there twice. */
+/**
+ * Returns the images of these moments that the chapter of this month can show. An image that belongs to two moments is
+ * returned twice.
+ */
 export function getChapterImagesForMoments(momentIds: string[], month: MonthKey): ChapterImageCandidate[] {
   return getDatabase()
     .prepare<object, { id: string; metadata: string; momentId: string; name: string | null; date: DayKey }>(`

@@ -1,28 +1,37 @@
-/** Which months are ready to be told, and which is told next. The conditions are those of a statement with a `month.key`. */
+/**
+ * Decides which months can have a chapter, and which chapter is written next. The SQL conditions are for queries in
+ * which `month.key` is the month, such as "2026-03".
+ */
 
 import type { MonthKey } from '#shared/day-key.ts'
 import { getLocalMonthKey } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
-import { getFailedImages } from './failed-images.ts'
+import { getFailedImageIdsAsJson } from './failed-images.ts'
 
 const IN_MONTH = "between month.key || '-01' and month.key || '-31'"
 
-export const HAS_MOMENTS = `exists (
+export const MONTH_HAS_MOMENTS = `exists (
   select 1 from moments
   join entries on entries.id = moments.entry_id and entries.deleted_at is null and is_finished
   join entry_analysis on entry_analysis.entry_id = entries.id and entry_analysis.deleted_at is null and status = 'done'
   where date ${IN_MONTH} and moments.deleted_at is null)`
 
-/** A day whose analysis failed holds up nothing. One that was emptied is no day any more, though its row stays. */
-export const HAS_OPEN_DAYS = `exists (
+/**
+ * Whether the month still has a day that isn't finished, or isn't analysed. Days whose analysis failed don't count, and
+ * neither do days without text: after the user has deleted all text of a day, its row remains.
+ */
+export const MONTH_HAS_OPEN_DAYS = `exists (
   select 1 from entries
   left join entry_analysis on entry_analysis.entry_id = entries.id and entry_analysis.deleted_at is null
   where entry_date ${IN_MONTH} and entries.deleted_at is null
     and case when is_finished and status in ('done', 'failed') then 0 else content is not null end)`
 
-/** One that could not be matched for now, or a thread's profile that it waited for, holds up nothing. */
-const HAS_UNMATCHED_IMAGES = `exists (
+/**
+ * Whether the month has an image that isn't matched with a moment yet. Images whose matching failed don't count, so
+ * that they don't delay the chapter.
+ */
+const MONTH_HAS_UNMATCHED_IMAGES = `exists (
   select 1 from entries
   join entry_analysis on entry_analysis.entry_id = entries.id and entry_analysis.deleted_at is null and status = 'done'
   join entry_attachments as image on image.entry_id = entries.id and image.deleted_at is null
@@ -31,8 +40,9 @@ const HAS_UNMATCHED_IMAGES = `exists (
     and image.id not in (select value from json_each(@failedImages)))`
 
 /**
- * The month whose chapter is written next: of those that have changed since they were told, or else of those that were not, the
- * newest. It has to be over, and ready to be told with its photographs.
+ * Returns the month whose chapter is written next, or null if there is none. Outdated chapters come first, then missing
+ * ones, and the newest month comes first in both groups. The month must be over, and all its days and images must be
+ * analysed.
  */
 export function findMonthToWrite(except: MonthKey[], unreadable: string[]): SynthesisPeriod | null {
   const wanted = getDatabase()
@@ -50,9 +60,9 @@ export function findMonthToWrite(except: MonthKey[], unreadable: string[]): Synt
     .all({ thisMonth: getLocalMonthKey(), except: JSON.stringify(except), unreadable: JSON.stringify(unreadable) })
   const isReady = getDatabase()
     .prepare<object, 0 | 1>(`
-      select ${HAS_MOMENTS} and not ${HAS_OPEN_DAYS} and not ${HAS_UNMATCHED_IMAGES} from (select @key as key) as month`)
+      select ${MONTH_HAS_MOMENTS} and not ${MONTH_HAS_OPEN_DAYS} and not ${MONTH_HAS_UNMATCHED_IMAGES} from (select @key as key) as month`)
     .pluck()
-  const failedImages = getFailedImages()
+  const failedImages = getFailedImageIdsAsJson()
   const key = wanted.find((key) => isReady.get({ key, failedImages }) === 1)
   return key ? { kind: 'month', key } : null
 }

@@ -5,13 +5,13 @@ import type { ChapterImageCandidate, SynthesisPeriod } from '#shared/synthesis.t
 import { getDatabase } from '../db/connection.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
 
-/** A moment as a chapter is written from it. */
+/** What the model is told about a moment when it writes a chapter. */
 export interface SynthesisMomentSource {
   id: string
   entryId: string
   name: string | null
   summary: string | null
-  /** Markdown, without links to threads. */
+  /** Markdown without links to threads. */
   content: string | null
   date: DayKey
   updatedAt: string
@@ -26,7 +26,7 @@ export interface SynthesisThreadSource {
   updatedAt: string
 }
 
-/** Everything that a month's analysed days tell, in the order of the days. */
+/** Returns all moments of the month's analysed days, in the order of the days. */
 export function getSynthesisMomentSources({ key }: SynthesisPeriod): SynthesisMomentSource[] {
   const { fromDate, toDate } = getMonthDateBounds(key)
   const moments = getDatabase()
@@ -42,7 +42,7 @@ export function getSynthesisMomentSources({ key }: SynthesisPeriod): SynthesisMo
     .all(fromDate, toDate)
   const ids = moments.map(({ id }) => id)
   const images = getChapterImagesForMoments(ids, key)
-  const threads = getThreads(ids)
+  const threads = getThreadsOfMoments(ids)
   return moments.map((moment) => ({
     ...moment,
     content: moment.content && stripMomentThreadLinksFromMarkdown(moment.content),
@@ -51,7 +51,7 @@ export function getSynthesisMomentSources({ key }: SynthesisPeriod): SynthesisMo
   }))
 }
 
-function getThreads(momentIds: string[]): (SynthesisThreadSource & { momentId: string })[] {
+function getThreadsOfMoments(momentIds: string[]): (SynthesisThreadSource & { momentId: string })[] {
   return getDatabase()
     .prepare<[string], SynthesisThreadSource & { momentId: string }>(`
       select distinct moment_id as momentId, threads.id, name, summary, threads.updated_at as updatedAt from relations

@@ -1,4 +1,4 @@
-/** What makes the stored chapters ready to be told on: which of them are out of date, and which are none. */
+/** Finds stored chapters that must be written again, because they are outdated or can't be read. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { MonthlySynthesisRow } from '#db/records/chapters.ts'
@@ -12,8 +12,8 @@ import { nextWriteTime, notifyLocalWrite } from './records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 /**
- * Chapters of the earlier format become the month's chapter, to be written anew. They are no chapters that can be read, but the
- * month keeps its place. Answers how many there were.
+ * Copies chapters of an earlier format into the table of the current chapters. They are marked as outdated, because the
+ * window can't show them before they are written again. Returns the number of copied chapters.
  */
 export function backfillLegacyMonthlySyntheses(userId: string): number {
   const legacy = getDatabase()
@@ -36,10 +36,13 @@ export function backfillLegacyMonthlySyntheses(userId: string): number {
   return legacy.length
 }
 
-/** Of chapters that were looked at, the version and whether it can be read. */
-const looked = new Map<string, { updatedAt: string; isReadable: boolean }>()
+/** By chapter id: whether the version with this `updated_at` can be read. */
+const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean }>()
 
-/** Stored chapters that are none, or none that this version knows: their months count as missing. */
+/**
+ * Returns the ids of chapters that this version of the program can't read. Their months are treated as if they had no
+ * chapter.
+ */
 export async function findUnreadableChapters(): Promise<string[]> {
   const chapters = getDatabase()
     .prepare<[], { id: string; key: MonthKey; updatedAt: string }>(`
@@ -47,25 +50,28 @@ export async function findUnreadableChapters(): Promise<string[]> {
       where period_kind = 'month' and is_stale in (0, 1) and deleted_at is null`)
     .all()
   for (const { id, key, updatedAt } of chapters) {
-    if (looked.get(id)?.updatedAt === updatedAt) continue
-    await nextTurn() // there may be a hundred of them, after each start
+    if (checkedChapters.get(id)?.updatedAt === updatedAt) continue
+    await nextTurn() // let other work run in between: after a start, about a hundred chapters may have to be checked
     if (!isDatabaseOpen()) return []
     const period = { kind: 'month', key } as const
     const chapter = getSynthesis(period)
-    if (chapter?.id !== id || chapter.updated_at !== updatedAt) continue // it has changed in that turn
-    looked.set(id, { updatedAt, isReadable: parseStoredChapterDocument(chapter.content, period) !== null })
+    if (chapter?.id !== id || chapter.updated_at !== updatedAt) continue // the chapter has changed in the meantime
+    checkedChapters.set(id, { updatedAt, isReadable: parseStoredChapterDocument(chapter.content, period) !== null })
   }
-  return chapters.filter(({ id }) => looked.get(id)?.isReadable === false).map(({ id }) => id)
+  return chapters.filter(({ id }) => checkedChapters.get(id)?.isReadable === false).map(({ id }) => id)
 }
 
-/** For a month that changed while its chapter was written. */
+/**
+ * Marks the chapter of this month as outdated, if there is one. Called when the month has changed while its chapter was
+ * being written.
+ */
 export function markSynthesisStaleIfExists({ key }: SynthesisPeriod): void {
   const now = nextWriteTime()
   const months = getDatabase().transaction(() => markSynthesesStaleForEntryDatesInTransaction([`${key}-01`], now))()
   notifyLocalWrite('stale chapter', months)
 }
 
-/** Answers how many were written for an older prompt. */
+/** Marks the chapters as outdated that were written with an older version of the prompt. Returns their number. */
 export async function markSynthesesStaleForPromptVersion(version: number): Promise<number> {
   const keys = getDatabase()
     .prepare<[number], MonthKey>(`
@@ -76,7 +82,7 @@ export async function markSynthesesStaleForPromptVersion(version: number): Promi
   for (const key of keys) {
     if (!isDatabaseOpen()) break
     markSynthesisStaleIfExists({ kind: 'month', key })
-    await nextTurn() // each is written anew with all that it was made from
+    await nextTurn() // let other work run in between, because updating a chapter's row rewrites all its source data
   }
   return keys.length
 }

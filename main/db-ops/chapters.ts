@@ -1,4 +1,4 @@
-/** The chapters of the journal: one for each month, under an id that every device of the user derives alike. */
+/** Reads and writes the chapters of the journal. Each month has one chapter, which the code calls a synthesis. */
 
 import { createHash } from 'node:crypto'
 import type { SynthesisRow } from '#db/records/chapters.ts'
@@ -15,12 +15,15 @@ import {
   synthesisPeriodJobKey,
 } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
-import { HAS_MOMENTS, HAS_OPEN_DAYS } from './chapter-months.ts'
+import { MONTH_HAS_MOMENTS, MONTH_HAS_OPEN_DAYS } from './chapter-months.ts'
 import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
 import { insertRow, millisecondAfter, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
-/** The same on every device of the user: a name-based UUID (version 5). */
+/**
+ * Returns the id of a month's chapter. It is a name-based UUID (version 5), so that all devices of the user give the
+ * chapter the same id.
+ */
 export function getSynthesisId(userId: string, period: SynthesisPeriod): string {
   const hash = createHash('sha1')
     .update(Buffer.from(SYNTHESIS_NAMESPACE.replaceAll('-', ''), 'hex'))
@@ -31,7 +34,7 @@ export function getSynthesisId(userId: string, period: SynthesisPeriod): string 
   return hash.toString('hex', 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
-/** Without what it was written from, which is most of it. */
+/** A chapter without its source data, which is the largest part of the row. */
 export type StoredChapter = Omit<SynthesisRow, 'source_data'>
 
 export function getSynthesis({ kind, key }: SynthesisPeriod): StoredChapter | null {
@@ -44,12 +47,15 @@ export function getSynthesis({ kind, key }: SynthesisPeriod): StoredChapter | nu
   return stored ? fromStored(stored) : null
 }
 
-/** Whether a month can have a chapter, and the one that it has. A month with an open day shows none. */
+/**
+ * Returns the chapter of a month, or the reason why the month can't have one. A month with days that aren't analysed
+ * yet shows no chapter, even if one is stored.
+ */
 export function getSynthesisState(period: SynthesisPeriod, now = new Date()): SynthesisState {
   if (!isCompletedMonth(period.key, now)) return { kind: 'unavailable', reason: 'current_or_future_month' }
   const month = getDatabase()
     .prepare<[string], { hasMoments: 0 | 1; hasOpenDays: 0 | 1 }>(`
-      select ${HAS_MOMENTS} as hasMoments, ${HAS_OPEN_DAYS} as hasOpenDays from (select ? as key) as month`)
+      select ${MONTH_HAS_MOMENTS} as hasMoments, ${MONTH_HAS_OPEN_DAYS} as hasOpenDays from (select ? as key) as month`)
     .get(period.key)
   if (!month?.hasMoments) return { kind: 'unavailable', reason: 'no_moments' }
   if (month.hasOpenDays) return { kind: 'unavailable', reason: 'no_analyzed_entries' }
@@ -59,7 +65,7 @@ export function getSynthesisState(period: SynthesisPeriod, now = new Date()): Sy
   return { kind: synthesis.isStale ? 'stale' : 'ready', synthesis }
 }
 
-/** Null when it is no chapter that can be read. */
+/** Returns null if the stored chapter can't be read. */
 function toSynthesis(row: StoredChapter, period: SynthesisPeriod): Synthesis | null {
   const document = parseStoredChapterDocument(row.content, period)
   if (!document) return null
@@ -80,7 +86,6 @@ function toSynthesis(row: StoredChapter, period: SynthesisPeriod): Synthesis | n
   }
 }
 
-/** What a chapter write stores. */
 export interface SynthesisWriteData {
   document: ChapterDocument
   sourceData: SynthesisSourceData
@@ -89,30 +94,35 @@ export interface SynthesisWriteData {
   model: string
 }
 
-/** When the writing of a chapter began, and the month's former one as it was then. */
-export interface SynthesisBeginning {
+/** When the writing of a chapter began (`at`), and the month's previous chapter at that time (`former`). */
+export interface SynthesisStart {
   at: Date
   former: Pick<SynthesisRow, 'generated_at'> | null
 }
 
 /**
- * Stores a written chapter in place of the month's former one, with the galleries that the user has chosen until this moment.
- * It counts from when its writing began, so that a gallery which another device saves meanwhile is the newer one. False when
- * another device has written the month meanwhile: that chapter stays, since somebody may have read it.
+ * Stores a new chapter in place of the month's previous one. Images that the user has chosen in the previous chapter
+ * are kept.
+ *
+ * `updated_at` becomes the time when the writing began. If the user chooses images on another device in the meantime,
+ * that change is then the newer one, and sync keeps it.
+ *
+ * Returns false and stores nothing if another device has written this chapter in the meantime, because the user may
+ * have read it already.
  */
 export function upsertSynthesis(
   userId: string,
   period: SynthesisPeriod,
   written: SynthesisWriteData,
-  begun: SynthesisBeginning,
+  start: SynthesisStart,
 ): boolean {
   const { fromDate, toDate } = getMonthDateBounds(period.key)
   const { document, sourceData, citations, promptVersion, model } = written
   const isStored = getDatabase().transaction(() => {
     const former = getSynthesis(period)
-    if (former && !former.is_stale && former.generated_at !== begun.former?.generated_at) return false
+    if (former && !former.is_stale && former.generated_at !== start.former?.generated_at) return false
     const formerDocument = former && parseStoredChapterDocument(former.content, period)
-    const now = new Date(Math.max(begun.at.getTime(), millisecondAfter(former?.updated_at))).toISOString()
+    const now = new Date(Math.max(start.at.getTime(), millisecondAfter(former?.updated_at))).toISOString()
     const chapter = {
       content: JSON.stringify(preserveChapterGalleryEdits(document, formerDocument)),
       source_data: JSON.stringify(sourceData),
@@ -131,10 +141,13 @@ export function upsertSynthesis(
   return isStored
 }
 
-type Chapter = Omit<SynthesisRow, 'id' | 'period_kind' | 'period_key' | 'updated_at' | 'deleted_at' | 'sync_status'>
+type ChapterColumns = Omit<
+  SynthesisRow,
+  'id' | 'period_kind' | 'period_key' | 'updated_at' | 'deleted_at' | 'sync_status'
+>
 
-/** One row for each month: a deleted one comes back. */
-export function storeChapter(userId: string, period: SynthesisPeriod, chapter: Chapter, now: string) {
+/** Stores the chapter of a month. Each month has only one row, so a deleted chapter is restored. */
+export function storeChapter(userId: string, period: SynthesisPeriod, chapter: ChapterColumns, now: string) {
   const id = getSynthesis(period)?.id ?? getSynthesisId(userId, period)
   const isKnown = getDatabase().prepare('select 1 from syntheses where id = ?').get(id) !== undefined
   if (isKnown) updateRow('syntheses', id, { ...chapter, deleted_at: null }, now)

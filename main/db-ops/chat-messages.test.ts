@@ -14,7 +14,7 @@ useTestJournal()
 
 const contents = (chatId: string) => getMessagesByChatId(chatId).map(({ content }) => content)
 
-test('what is said stands in its order, wherever the clock of this device is', () => {
+test('keeps messages in the order in which they were added, even if the clock is behind', () => {
   const chatId = addRow('chats', {})
   const future = new Date(Date.now() + 60_000).toISOString()
   addRow('chat_messages', { chat_id: chatId, content: 'from another device', updated_at: future })
@@ -22,7 +22,7 @@ test('what is said stands in its order, wherever the clock of this device is', (
   expect(contents(chatId)).toEqual(['from another device', 'one', 'two', 'three'])
 })
 
-test('a long reflection can be read in parts from its end', () => {
+test('reads a long reflection in parts, starting from its end', () => {
   const chatId = addRow('chats', {})
   for (const content of ['one', 'two', 'three', 'four', 'five']) appendMessage({ chatId, role: 'user', content })
   const last = getMessagesByChatId(chatId, { limit: 2 })
@@ -33,7 +33,7 @@ test('a long reflection can be read in parts from its end', () => {
   ])
 })
 
-test('an answer stays below its question when the backend gives that a later time', () => {
+test('keeps a reply below its question when the backend gives the question a later time', () => {
   const chat_id = addRow('chats', {})
   const at = (ms: number) => new Date(Date.UTC(2026, 0, 1) + ms).toISOString()
   for (const [content, ms] of [
@@ -48,7 +48,7 @@ test('an answer stays below its question when the backend gives that a later tim
     "update chat_messages set updated_at = ?, sync_status = 'synced' where content = 'question'",
   )
   push.run(at(100))
-  // What was kept in order stays as it is.
+  // The second call must not change anything.
   for (const _ of [1, 2]) keepMessageOrder([chat_id, chat_id])
   const times = getMessagesByChatId(chat_id).map(({ content, updated_at }) => [content, updated_at])
   expect(times).toEqual([
@@ -59,7 +59,7 @@ test('an answer stays below its question when the backend gives that a later tim
   ])
 })
 
-test('nothing is said in a deleted reflection', () => {
+test('adds no message to a deleted reflection', () => {
   const chatId = addRow('chats', { deleted_at: '2026-01-01T00:00:00.000Z' })
   const message = { chatId, role: 'user', content: 'late' } as const
   expect(appendMessageToLiveChat(message)).toBeNull()
@@ -67,7 +67,7 @@ test('nothing is said in a deleted reflection', () => {
   expect(contents(chatId)).toEqual([])
 })
 
-test('a conversation is cut from one message on, and its summary goes', () => {
+test('deletes a message with all later ones, and the summary', () => {
   const chat_id = addRow('chats', {})
   const updated_at = '2026-01-01T10:00:00.000Z'
   const excerpt = '<focused_writing>"a"</focused_writing><full_entry_background>"b"</full_entry_background>'

@@ -1,6 +1,6 @@
 /**
- * What was said in a reflection. Nobody edits a message: its `updated_at` is when it was said, and with `id` the order of the
- * conversation.
+ * The messages of the reflections, which are conversations with the AI. Messages are never edited, so `updated_at` is
+ * the time when a message was sent. Messages are sorted by `updated_at`, then by `id`.
  */
 
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
@@ -12,15 +12,18 @@ import { insertRow, millisecondAfter, nextWriteTime, notifyLocalWrite, tombstone
 
 const log = createLogger('DB:ChatMessages')
 
-const CHAT_GONE = 'Chat is no longer available'
+const CHAT_UNAVAILABLE = 'Chat is no longer available'
 
-const MESSAGE = 'id, chat_id, role, message_kind, content, citations, work_log, model, updated_at'
+const MESSAGE_COLUMNS = 'id, chat_id, role, message_kind, content, citations, work_log, model, updated_at'
 
-/** All of them, or the last ones, perhaps of those before a certain message. */
+/**
+ * Returns the messages of a reflection, the oldest first. With `limit`, returns only the last ones; with `before`, only
+ * those before the message with this id.
+ */
 export function getMessagesByChatId(chatId: string, { before, limit = -1 }: MessagePage = {}): ChatMessageRecord[] {
   return getDatabase()
     .prepare<{ chatId: string; before: string | null; limit: number }, ChatMessageRecord>(`
-      select ${MESSAGE} from chat_messages
+      select ${MESSAGE_COLUMNS} from chat_messages
       where chat_id = @chatId and deleted_at is null and (
         @before is null or (updated_at, id) < (select updated_at, id from chat_messages where id = @before)
       )
@@ -32,16 +35,16 @@ export function getMessagesByChatId(chatId: string, { before, limit = -1 }: Mess
 export function getMessage(chatId: string, messageId: string): ChatMessageRecord | null {
   const message = getDatabase()
     .prepare<[string, string], ChatMessageRecord>(`
-      select ${MESSAGE} from chat_messages where id = ? and chat_id = ? and deleted_at is null`)
+      select ${MESSAGE_COLUMNS} from chat_messages where id = ? and chat_id = ? and deleted_at is null`)
     .get(messageId, chatId)
   return message ?? null
 }
 
-/** This message and all later ones; none when it is not there any more. */
+/** Returns this message and all later ones, or nothing if the message was deleted. */
 export function getMessagesFrom(chatId: string, messageId: string): ChatMessageRecord[] {
   return getDatabase()
     .prepare<{ chatId: string; messageId: string }, ChatMessageRecord>(`
-      select ${MESSAGE} from chat_messages
+      select ${MESSAGE_COLUMNS} from chat_messages
       where chat_id = @chatId and deleted_at is null and (updated_at, id) >= (
         select updated_at, id from chat_messages where id = @messageId and chat_id = @chatId and deleted_at is null
       )
@@ -49,7 +52,7 @@ export function getMessagesFrom(chatId: string, messageId: string): ChatMessageR
     .all({ chatId, messageId })
 }
 
-/** The user's last message. */
+/** Returns the id of the user's last message. */
 export function findLatestPromptId(chatId: string): string | undefined {
   return getDatabase()
     .prepare<[string], string>(`
@@ -69,7 +72,10 @@ interface NewMessage {
   model?: string | null
 }
 
-/** The message, and the reflection as it was before. Null when that was deleted meanwhile: then nothing is written. */
+/**
+ * Adds a message to a reflection. Returns the new message, and the reflection as it was before. Returns null and stores
+ * nothing if the reflection has been deleted.
+ */
 export function appendMessageToLiveChat(
   message: NewMessage,
 ): { message: ChatMessageRow; chat: Pick<ChatRow, 'id' | 'name'> } | null {
@@ -87,11 +93,11 @@ export function appendMessageToLiveChat(
 
 export function appendMessage(message: NewMessage): ChatMessageRow {
   const appended = appendMessageToLiveChat(message)
-  if (!appended) throw new Error(CHAT_GONE)
+  if (!appended) throw new Error(CHAT_UNAVAILABLE)
   return appended.message
 }
 
-/** A step of a write: the newest message of its reflection, which moves to the top of the list. */
+/** Adds a message, and moves its reflection to the top of the list. Call this inside a transaction. */
 export function insertMessage(message: NewMessage, now: string): ChatMessageRow {
   const { chatId, role, content, messageKind = 'message', citations, workLog, model } = message
   const row = { chat_id: chatId, role, message_kind: messageKind, content, citations, work_log: workLog, model }
@@ -109,10 +115,13 @@ function findLiveChat(id: string): Pick<ChatRow, 'id' | 'name'> | undefined {
 }
 
 export function requireLiveChat(id: string): void {
-  if (!findLiveChat(id)) throw new Error(CHAT_GONE)
+  if (!findLiveChat(id)) throw new Error(CHAT_UNAVAILABLE)
 }
 
-/** Deletes this message and all later ones; the excerpt of an entry that opens a reflection can be kept. */
+/**
+ * Deletes this message and all later ones. With `preserveEntryExcerpt`, the message itself is kept. It must then be the
+ * excerpt of an entry with which the reflection began.
+ */
 export function deleteMessagesFrom(
   chatId: string,
   messageId: string,
@@ -135,7 +144,10 @@ export function deleteMessagesFrom(
 const isEntryExcerpt = ({ role, message_kind, content }: ChatMessageRecord) =>
   role === 'user' && message_kind === 'trigger' && parseEntryReflectionTriggerContent(content) !== null
 
-/** A step of a rewind. The summary goes too: it may speak of what is deleted. */
+/**
+ * Deletes messages and the reflection's summary, which may mention them. Returns the number of deleted messages. Call
+ * this inside a transaction.
+ */
 export function deleteMessages(chatId: string, messages: { id: string }[], now: string): number {
   getDatabase()
     .prepare(`
@@ -146,25 +158,25 @@ export function deleteMessages(chatId: string, messages: { id: string }[], now: 
 }
 
 /**
- * A step of sync, for the reflections of messages that the backend has just confirmed. Those carry the backend's time now,
- * which can pass that of an answer stored meanwhile, and the answer would stand above its question. So what the backend
- * doesn't have yet keeps its order and stays behind what it has.
+ * Moves messages that aren't on the backend yet behind those that are, and keeps their order. Sync calls this after a
+ * push, because the backend gives pushed messages new times. Otherwise, a question could get a later time than its
+ * reply, and would be shown below it.
  */
 export function keepMessageOrder(chatIds: string[]): void {
-  const newestSynced = getDatabase()
+  const findNewestSyncedTime = getDatabase()
     .prepare<[string], string | null>(`
       select max(updated_at) from chat_messages where chat_id = ? and deleted_at is null and sync_status = 'synced'`)
     .pluck()
-  const unsynced = getDatabase().prepare<[string], Pick<ChatMessageRow, 'id' | 'updated_at'>>(`
+  const findUnsyncedMessages = getDatabase().prepare<[string], Pick<ChatMessageRow, 'id' | 'updated_at'>>(`
     select id, updated_at from chat_messages where chat_id = ? and deleted_at is null and sync_status <> 'synced'
     order by updated_at, id`)
-  const move = getDatabase().prepare<[string, string]>('update chat_messages set updated_at = ? where id = ?')
+  const setTime = getDatabase().prepare<[string, string]>('update chat_messages set updated_at = ? where id = ?')
   for (const chatId of new Set(chatIds)) {
-    let next = millisecondAfter(newestSynced.get(chatId))
-    for (const { id, updated_at } of unsynced.all(chatId)) {
+    let earliestFreeTime = millisecondAfter(findNewestSyncedTime.get(chatId))
+    for (const { id, updated_at } of findUnsyncedMessages.all(chatId)) {
       const time = Date.parse(updated_at)
-      if (time < next) move.run(new Date(next++).toISOString(), id)
-      else next = time + 1
+      if (time < earliestFreeTime) setTime.run(new Date(earliestFreeTime++).toISOString(), id)
+      else earliestFreeTime = time + 1
     }
   }
 }

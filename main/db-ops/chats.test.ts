@@ -16,20 +16,20 @@ useTestJournal()
 
 const at = (second: number) => `2026-01-01T10:00:0${second}.000Z`
 
-test('the list shows the last thing said in each reflection, and the answer that is not seen yet', () => {
+test('lists each reflection with its last message and its unread reply', () => {
   const [talk, excerpt, empty] = [1, 2, 3].map((second) => addRow('chats', { updated_at: at(second) })) as [
     string,
     string,
     string,
   ]
   addRow('chats', { deleted_at: at(9) })
-  const say = (chat_id: string, id: string, content: string, more = {}) =>
+  const addMessage = (chat_id: string, id: string, content: string, more = {}) =>
     addRow('chat_messages', { chat_id, id, content, updated_at: at(1), ...more })
-  say(talk, 'a', 'smaller id')
-  say(talk, 'b', `${'🙂'.repeat(240)} and more`)
-  say(talk, 'c', '  ')
-  say(talk, 'd', 'deleted', { deleted_at: at(2) })
-  say(excerpt, 'e', 'an entry', { message_kind: 'trigger' })
+  addMessage(talk, 'a', 'smaller id')
+  addMessage(talk, 'b', `${'🙂'.repeat(240)} and more`)
+  addMessage(talk, 'c', '  ')
+  addMessage(talk, 'd', 'deleted', { deleted_at: at(2) })
+  addMessage(excerpt, 'e', 'an entry', { message_kind: 'trigger' })
   markReflectionAnswerUnseen({ reflectionId: talk, assistantMessageId: 'a', createdAt: at(1) })
   markReflectionAnswerUnseen({ reflectionId: talk, assistantMessageId: 'b', createdAt: at(2) })
   expect(
@@ -41,7 +41,7 @@ test('the list shows the last thing said in each reflection, and the answer that
   ])
 })
 
-test('a reflection begins with its first question, which is no longer what is yet to be asked', () => {
+test('creates a reflection with its first question, and clears the draft of that question', () => {
   saveNewChatDraft('Why?')
   expect(() => createChat({ model: 'm', prompt: ' ' })).toThrow('A chat prompt is required')
   expect([readNewChatDraft(), listChats()]).toEqual(['Why?', []])
@@ -51,14 +51,14 @@ test('a reflection begins with its first question, which is no longer what is ye
   expect([readNewChatDraft(), listChats().length]).toEqual(['', 1])
 })
 
-test('a title that was thought of never replaces the one that the user gave', () => {
+test('never replaces a name that the user has given with a suggested one', () => {
   const id = addRow('chats', { name: null })
   updateChatName(id, ' \n')
   expect([nameUnnamedChat(id, 'The lake'), nameUnnamedChat(id, 'Another')]).toEqual([true, false])
   expect(getChatById(id)?.name).toBe('The lake')
 })
 
-test('a deleted reflection takes everything with it, once', () => {
+test('deletes a reflection with everything that belongs to it, once', () => {
   const chat_id = addRow('chats', {})
   const assistantMessageId = addRow('chat_messages', { chat_id, role: 'assistant' })
   addRow('pinned_items', { item_type: 'reflection', chat_id })
@@ -74,7 +74,7 @@ test('a deleted reflection takes everything with it, once', () => {
   expect(() => updateChatName(chat_id, 'Late')).toThrow('Chat not found')
 })
 
-test('reflections go on with the default persona when theirs is deleted or says nothing', () => {
+test('reflections use the default persona when their own is deleted or has no instructions', () => {
   const [beta] = ['beta', 'Alpha', 'alpha'].map((name) => createReflectionPersona({ name, instructions: 'Rhyme.' }).id)
   expect(listReflectionPersonas().map(({ name }) => name)).toEqual(['Alpha', 'alpha', 'beta'])
   const persona_id = beta as string

@@ -1,4 +1,7 @@
-/** The reflections of the journal: what they are called, who answers in them, and how they begin and end. */
+/**
+ * The reflections of the journal, which are conversations with the AI: their names and settings, and how they are
+ * created and deleted. The code calls them chats.
+ */
 
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import { fromStored, type Stored, toStored } from '#db/records/stored.ts'
@@ -13,24 +16,24 @@ import { saveNewChatDraft } from './unsent-messages.ts'
 
 const log = createLogger('DB:Chats')
 
-const CHAT = `
+const CHAT_COLUMNS = `
   id, name, model, kind, persona_id, journal_memory_enabled, entry_id, created_at, anchor_context, updated_at, deleted_at,
   sync_status`
 
 export function getChatById(id: string): ChatRecord | null {
   const stored = getDatabase()
-    .prepare<[string], Stored<ChatRecord>>(`select ${CHAT} from chats where id = ? and deleted_at is null`)
+    .prepare<[string], Stored<ChatRecord>>(`select ${CHAT_COLUMNS} from chats where id = ? and deleted_at is null`)
     .get(id)
   return stored ? fromStored(stored) : null
 }
 
-/** How much of a message a list shows. */
+/** How many characters of a message are shown in a list. */
 export const PREVIEW_LENGTH = 240
 
-/** For SQLite's `trim`, which otherwise takes spaces only. */
+/** Characters for SQLite's `trim`, which only removes spaces by default. */
 export const WHITE_SPACE = 'char(9, 10, 11, 12, 13, 32)'
 
-/** The last used first, each with the beginning of what was said last. */
+/** Returns all reflections, the last used first. Each has a preview of its last message. */
 export function listChats(): ChatListItem[] {
   return getDatabase()
     .prepare<[], ChatListItem>(`
@@ -51,28 +54,28 @@ export interface NewChat {
   name?: string | null
   personaId?: string
   journalMemoryEnabled?: boolean
-  /** The entry that it is begun from. */
+  /** The id of the entry that the reflection is about. */
   entryId?: string
-  /** What it begins with. */
+  /** The user's first message. */
   prompt: string
 }
 
-/** Begins a reflection with what was typed for a new one. */
+/** Creates a reflection with its first message. Also clears the saved draft of that message. */
 export function createChat(chat: NewChat): { chat: ChatRow; prompt: ChatMessageRow } {
   const prompt = getDatabase().transaction(() => {
     saveNewChatDraft('')
-    return beginChat(chat, nextWriteTime())
+    return insertChatWithPrompt(chat, nextWriteTime())
   })()
   const { chat_id: id } = prompt
   log.debug('Chat created', { chatId: id, model: chat.model })
   notifyLocalWrite('chat creation')
-  return { chat: getRow(id), prompt }
+  return { chat: getChatRow(id), prompt }
 }
 
-/** A step of a write: a reflection comes into being together with its first question. Answers that question. */
-export function beginChat(start: NewChat, now: string): ChatMessageRow {
-  const { model, name, personaId, journalMemoryEnabled, entryId } = start
-  const content = start.prompt.trim()
+/** Creates a reflection with its first message, and returns that message. Call this inside a transaction. */
+export function insertChatWithPrompt(newChat: NewChat, now: string): ChatMessageRow {
+  const { model, name, personaId, journalMemoryEnabled, entryId } = newChat
+  const content = newChat.prompt.trim()
   if (!content) throw new Error('A chat prompt is required')
   const chat = {
     model,
@@ -86,7 +89,7 @@ export function beginChat(start: NewChat, now: string): ChatMessageRow {
   return insertMessage({ chatId: insertRow('chats', chat, now), role: 'user', content, model }, now)
 }
 
-type Change = Partial<Pick<ChatRow, 'name' | 'model' | 'persona_id' | 'journal_memory_enabled'>>
+type ChatChange = Partial<Pick<ChatRow, 'name' | 'model' | 'persona_id' | 'journal_memory_enabled'>>
 
 export const updateChatName = (id: string, name: string) => updateChat(id, { name }, 'chat rename')
 export const updateChatModel = (id: string, model: string) => updateChat(id, { model }, 'chat model update')
@@ -95,64 +98,73 @@ export const updateChatPersona = (id: string, persona_id: string) =>
 export const updateChatJournalMemory = (id: string, journal_memory_enabled: boolean) =>
   updateChat(id, { journal_memory_enabled }, 'chat journal memory update')
 
-function updateChat(id: string, change: Change, write: string): ChatRow {
-  if (!changeLiveChat(id, change, write)) throw new Error('Chat not found')
-  return getRow(id)
+function updateChat(id: string, change: ChatChange, operation: string): ChatRow {
+  if (!updateLiveChat(id, change, operation)) throw new Error('Chat not found')
+  return getChatRow(id)
 }
 
-/** Moves it to the top of the list. */
+/** Moves the reflection to the top of the list. */
 export function bumpChatUpdatedAt(id: string): void {
-  changeLiveChat(id, {}, 'chat timestamp update')
+  updateLiveChat(id, {}, 'chat timestamp update')
 }
 
-/** A title that nobody gave: while it was being thought of, the user may have found a better one. */
+/**
+ * Gives a reflection the name that a model has suggested. Returns false and changes nothing if the user has named it in
+ * the meantime.
+ */
 export function nameUnnamedChat(id: string, name: string): boolean {
-  return changeLiveChat(id, { name }, 'chat title', `and trim(coalesce(name, ''), ${WHITE_SPACE}) = ''`)
+  return updateLiveChat(id, { name }, 'chat title', `and trim(coalesce(name, ''), ${WHITE_SPACE}) = ''`)
 }
 
-type Summary = Pick<ChatRow, 'summary' | 'summary_up_to_message_id'>
+type ChatSummary = Pick<ChatRow, 'summary' | 'summary_up_to_message_id'>
 
-export function getChatSummary(id: string): Summary | null {
+export function getChatSummary(id: string): ChatSummary | null {
   const summary = getDatabase()
-    .prepare<[string], Summary>(`
+    .prepare<[string], ChatSummary>(`
       select summary, summary_up_to_message_id from chats where id = ? and deleted_at is null`)
     .get(id)
   return summary ?? null
 }
 
-/** The rolling summary of a long reflection, and the last message that went into it. */
+/** Stores the summary of a long reflection, and the id of the last message that it covers. */
 export function setChatSummary(id: string, summary: string, lastMessageId: string): void {
-  changeLiveChat(id, { summary, summary_up_to_message_id: lastMessageId }, 'chat summary update')
+  updateLiveChat(id, { summary, summary_up_to_message_id: lastMessageId }, 'chat summary update')
 }
 
-function changeLiveChat(id: string, change: Change | Summary, write: string, condition = ''): boolean {
+function updateLiveChat(id: string, change: ChatChange | ChatSummary, operation: string, condition = ''): boolean {
   const assignments = Object.keys(change).map((column) => `${column} = @${column}, `)
   const { changes } = getDatabase()
     .prepare(`
       update chats set ${assignments.join('')} updated_at = @now, sync_status = 'dirty'
       where id = @id and deleted_at is null ${condition}`)
     .run({ ...toStored(change), id, now: nextWriteTime() })
-  if (changes > 0) notifyLocalWrite(write)
+  if (changes > 0) notifyLocalWrite(operation)
   return changes > 0
 }
 
-const getRow = (id: string) =>
+const getChatRow = (id: string) =>
   fromStored<ChatRow>(
     getDatabase().prepare<[string], Stored<ChatRow>>('select * from chats where id = ?').get(id) as Stored<ChatRow>,
   )
 
-/** Tells whether there was one. Its caller also ends the reply that is still being written. */
+/**
+ * Deletes a reflection. Returns false if there is none with this id. The caller must also stop a reply that is still
+ * being written.
+ */
 export function softDeleteChat(id: string): boolean {
   const now = nextWriteTime()
-  const isDeleted = getDatabase().transaction(() => deleteChats([id], now) > 0)()
+  const isDeleted = getDatabase().transaction(() => softDeleteChats([id], now) > 0)()
   if (!isDeleted) return false
   log.debug('Chat soft-deleted', { chatId: id })
   notifyLocalWrite('chat deletion')
   return true
 }
 
-/** A step of a deletion: the live ones among these, with all that hangs on them. Answers how many it were. */
-export function deleteChats(ids: string[], now: string): number {
+/**
+ * Deletes reflections with their messages, pins, drafts and unread marks. Returns how many were deleted. Call this inside a
+ * transaction.
+ */
+export function softDeleteChats(ids: string[], now: string): number {
   const count = tombstone('chats', ids, now)
   if (count === 0) return 0
   for (const table of ['reflection_attention_state', 'unsent_messages']) {

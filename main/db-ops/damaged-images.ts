@@ -1,11 +1,14 @@
-/** Images whose files on this device can't be opened. In memory only: whoever meets one again says so again. */
-const damaged = new Set<string>()
+/**
+ * Ids of images whose files on this device can't be decrypted. They are only kept in memory: after a restart, an image
+ * is added again when it is next opened.
+ */
+const damagedImageIds = new Set<string>()
 
-export const noteDamagedImage = (id: string) => void damaged.add(id)
+export const noteDamagedImage = (id: string) => void damagedImageIds.add(id)
 
-/** For sync, which fetches them anew. */
+/** Returns the ids and clears the list. Sync then downloads these files again. */
 export function takeDamagedImageIds(): string[] {
-  const ids = [...damaged]
-  damaged.clear()
+  const ids = [...damagedImageIds]
+  damagedImageIds.clear()
   return ids
 }

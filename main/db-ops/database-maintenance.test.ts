@@ -1,18 +1,18 @@
 import { expect, test } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
 import { getDatabase } from '../db/connection.ts'
-import { checkpointLongLog, mergeSomeSegments } from './database-maintenance.ts'
+import { checkpointLongLog, mergeIndexSegments } from './database-maintenance.ts'
 
 useTestJournal()
 
-test('many small writes end in few segments, and every word is found', () => {
+test('merges the segments of many small writes, and still finds every word', () => {
   const words = Array.from({ length: 200 }, (_, number) => `word${number}`)
   const entry_id = addRow('entries', {})
   for (const word of words) addRow('moments', { entry_id, name: word })
   const countSegments = getDatabase().prepare<[], number>('select count(distinct segid) from moments_fts_idx').pluck()
   expect(countSegments.get()).toBeGreaterThan(100)
 
-  for (let steps = 0; mergeSomeSegments(); steps++) expect(steps).toBeLessThan(1000)
+  for (let steps = 0; mergeIndexSegments(); steps++) expect(steps).toBeLessThan(1000)
 
   expect(countSegments.get()).toBeLessThan(32)
   const find = getDatabase()
@@ -22,8 +22,8 @@ test('many small writes end in few segments, and every word is found', () => {
   getDatabase().exec("insert into moments_fts (moments_fts) values ('integrity-check')")
 })
 
-test('the log is copied before a write would have to wait for it', () => {
-  const pagesToCopy = () => {
+test('copies a long write-ahead log into the database, but not a short one', () => {
+  const countPagesToCopy = () => {
     const [{ log, checkpointed }] = getDatabase().pragma('wal_checkpoint(noop)') as [
       { log: number; checkpointed: number },
     ]
@@ -32,10 +32,10 @@ test('the log is copied before a write would have to wait for it', () => {
   checkpointLongLog()
   addRow('entries', {})
   checkpointLongLog()
-  expect(pagesToCopy()).toBeGreaterThan(0)
+  expect(countPagesToCopy()).toBeGreaterThan(0)
 
   addRow('entries', { entry_date: '2026-01-02', content: 'A long day. '.repeat(50_000) })
-  expect(pagesToCopy()).toBeGreaterThan(100)
+  expect(countPagesToCopy()).toBeGreaterThan(100)
   checkpointLongLog()
-  expect(pagesToCopy()).toBe(0)
+  expect(countPagesToCopy()).toBe(0)
 })

@@ -1,4 +1,6 @@
-/** Which images of an entry illustrate its moments and threads. The analysis finds them; here they go with either end. */
+/**
+ * Deletes the links between images and the moments or threads that they illustrate. The analysis creates these links.
+ */
 
 import { getDatabase } from '../db/connection.ts'
 import { tombstoneRowsBy } from './records.ts'
@@ -18,7 +20,7 @@ export function softDeleteAttachmentLinksByAttachmentIds(attachmentIds: string[]
   )
 }
 
-/** Links of images that are already deleted go too. */
+/** Deletes the links of all images of an entry, even of images that are already deleted. */
 export function softDeleteAttachmentLinksByEntryId(entryId: string, now: string): number {
   const attachments = getDatabase()
     .prepare<[string], string>('select id from entry_attachments where entry_id = ?')

@@ -37,18 +37,18 @@ const EARLIER = '2026-01-01T00:00:00.000Z'
 
 useTestJournal()
 
-const written = (...texts: string[]) =>
+const toContent = (...texts: string[]) =>
   JSON.stringify(texts.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] })))
-const live = (table: string) =>
+const countLiveRows = (table: string) =>
   getDatabase().prepare(`select count(*) from ${table} where deleted_at is null`).pluck().get()
 
-test('an empty text makes no day, and empties one that is there', () => {
-  for (const content of ['[]', null, ' ', written(), undefined]) {
+test('an empty text creates no entry, and clears the text of an existing one', () => {
+  for (const content of ['[]', null, ' ', toContent(), undefined]) {
     expect(upsertEntry({ entry_date: DAY, content })).toBeNull()
   }
   expect(getDatabase().prepare('select count(*) from entries').pluck().get()).toBe(0)
 
-  const first = upsertEntry({ entry_date: DAY, content: written('Two words', 'more') })
+  const first = upsertEntry({ entry_date: DAY, content: toContent('Two words', 'more') })
   expect(first).toMatchObject({ word_count: 3, is_finished: false, sync_status: 'dirty' })
   const again = upsertEntry({ entry_date: DAY })
   expect(again).toMatchObject({ id: first?.id, content: first?.content })
@@ -56,26 +56,26 @@ test('an empty text makes no day, and empties one that is there', () => {
   expect(upsertEntry({ entry_date: DAY, content: '[]' })).toMatchObject({ id: first?.id, content: null, word_count: 0 })
 })
 
-test('a finished day takes no other text', () => {
-  const content = written('Done')
+test('the text of a finished day cannot be changed', () => {
+  const content = toContent('Done')
   const id = String(upsertEntry({ entry_date: DAY, content })?.id)
   markEntryFinished(id)
   const finished = getEntryById(id)
   expect(upsertEntry({ entry_date: DAY, content })).toEqual(finished)
   expect(upsertEntry({ entry_date: DAY })).toEqual(finished)
-  expect(() => upsertEntry({ entry_date: DAY, content: written('Other') })).toThrow(
+  expect(() => upsertEntry({ entry_date: DAY, content: toContent('Other') })).toThrow(
     'Reopen this entry before editing it',
   )
   expect(getEntryById(id)).toEqual(finished)
 })
 
-test('a deleted day comes back as itself, with the images that its text still shows', () => {
+test('restores the row of a deleted day that is written again, with the images in its text', () => {
   const image = addRow('entry_attachments', { entry_id: addRow('entries', { entry_date: DAY }), storage_key: 'k' })
   const url = `orvale-attachment:${image}`
   const content = JSON.stringify([{ id: 'b', type: 'image', props: { url, name: 'Sea' } }])
   const id = upsertEntry({ entry_date: DAY, content })?.id as string
   softDeleteEntry(id)
-  expect([getEntryByDate(DAY), live('entry_attachments')]).toEqual([null, 0])
+  expect([getEntryByDate(DAY), countLiveRows('entry_attachments')]).toEqual([null, 0])
   expect(upsertEntry({ entry_date: DAY, content: '[]' })).toBeNull()
   expect(upsertEntry({ entry_date: DAY, content })).toMatchObject({ id, is_finished: false, deleted_at: null })
   expect(getEntriesImagePreviewsInRange(DAY, DAY)).toEqual([
@@ -89,12 +89,12 @@ test('a deleted day comes back as itself, with the images that its text still sh
   expect(() => upsertEntry({ entry_date: DAY, content: fromTheWeb })).toThrow(
     'Images must be added through the encrypted upload flow',
   )
-  expect(live('entries')).toBe(1)
+  expect(countLiveRows('entries')).toBe(1)
 })
 
-/** A finished day with one moment of each thread, and all that can hang on a day. */
+/** Adds a finished day with one moment for each thread, and with everything else that can belong to a day. */
 function addAnalysedDay(entry_date: string, threads: string[]) {
-  const entry_id = addRow('entries', { entry_date, content: written('Text'), is_finished: true })
+  const entry_id = addRow('entries', { entry_date, content: toContent('Text'), is_finished: true })
   addRow('entry_analysis', { entry_id, status: 'done', version: 1 })
   const attachment_id = addRow('entry_attachments', { entry_id, storage_key: entry_id, analysis_status: 'analyzed' })
   const chat_id = addRow('chats', { entry_id })
@@ -110,7 +110,7 @@ function addAnalysedDay(entry_date: string, threads: string[]) {
   return entry_id
 }
 
-const EVERYTHING = [
+const TABLES_OF_A_DAY = [
   'entries',
   'moments',
   'relations',
@@ -123,9 +123,9 @@ const EVERYTHING = [
   'pinned_items',
   'threads',
 ]
-const counts = () => Object.fromEntries(EVERYTHING.map((table) => [table, live(table)]))
+const counts = () => Object.fromEntries(TABLES_OF_A_DAY.map((table) => [table, countLiveRows(table)]))
 
-test('a deleted day takes along all that hangs on it, and the threads that it alone had', () => {
+test('deletes a day with everything that belongs to it, and with threads that no other day has', () => {
   const [own, shared] = ['Own', 'Shared'].map((name) => addRow('threads', { name, summary: 'What it is' })) as [
     string,
     string,
@@ -148,7 +148,7 @@ test('a deleted day takes along all that hangs on it, and the threads that it al
   expect(() => softDeleteEntry(id)).toThrow('Entry not found')
 })
 
-test('a reopened day keeps its text, images, pin and reflections, and is analysed afresh', () => {
+test('a reopened day keeps its text, images, pin and reflections, but not its analysis', () => {
   const id = addAnalysedDay(DAY, [addRow('threads', {})])
   resetEntryAnalysis(id)
   expect(counts()).toEqual({
@@ -164,7 +164,7 @@ test('a reopened day keeps its text, images, pin and reflections, and is analyse
     moment_attachments: 0,
     threads: 0,
   })
-  expect(getEntryById(id)).toMatchObject({ is_finished: false, content: written('Text') })
+  expect(getEntryById(id)).toMatchObject({ is_finished: false, content: toContent('Text') })
   expect(getDatabase().prepare('select analysis_status from entry_attachments').pluck().get()).toBe('not_analyzed')
 })
 
@@ -176,12 +176,12 @@ test('a deletion that fails leaves everything as it was', () => {
   expect(counts()).toEqual(before)
 })
 
-test('analyses of an older kind are taken back, and their entries can be analysed again', async () => {
+test('deletes outdated analyses, so that their entries can be analysed again', async () => {
   const thread = addRow('threads', {})
   const [first, second] = [addAnalysedDay(DAY, [thread]), addAnalysedDay('2026-03-02', [thread])]
   addRow('entry_analysis', { entry_id: addRow('entries', { entry_date: '2026-03-03' }), status: 'done', version: 1 })
   expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ analysisStatus: 'done', pendingCountBefore: 0 })
-  reserveForOtherDevice(first) // as after a first sync
+  reserveForOtherDevice(first) // as after the first sync of a new device
   expect(await resetOutdatedAnalyses()).toMatchObject({
     entryIds: [first, second],
     momentsDeleted: 2,
@@ -198,15 +198,15 @@ test('analyses of an older kind are taken back, and their entries can be analyse
   expect(getEntrySchedulingInfo('2026-03-02')).toMatchObject({ isFinished: false, pendingCountBefore: 0 })
 })
 
-test('a reset stops when the journal is locked, and what it has not reached stays whole', async () => {
+test('stops a reset when the journal is locked, and keeps the remaining analyses', async () => {
   for (let day = 10; day < 30; day++) addAnalysedDay(`2026-03-${day}`, [])
   const reset = resetOutdatedAnalyses()
   clearDEK()
   await expect(reset).rejects.toThrow(NO_OPEN_JOURNAL)
-  expect([live('entry_analysis'), getOutdatedAnalysisRows().length]).toEqual([15, 15])
+  expect([countLiveRows('entry_analysis'), getOutdatedAnalysisRows().length]).toEqual([15, 15])
 })
 
-test('many days are finished at once, and those that can not be are named', () => {
+test('finishes several days at once, and returns those that could not be finished', () => {
   const [draft, finished] = [false, true].map((is_finished, index) =>
     addRow('entries', { entry_date: `2026-03-0${index + 1}`, is_finished }),
   ) as [string, string]
@@ -222,7 +222,7 @@ test('many days are finished at once, and those that can not be are named', () =
   expect(finishOldestUnfinishedEntries(9)).toEqual({ success: true, count: 1, finishedEntryIds: [late] })
 })
 
-test('the lists of days know which are there', () => {
+test('the lists of days leave out deleted days, and the list of old drafts also recent and finished ones', () => {
   const add = (entry_date: string, row = {}) =>
     addRow('entries', { entry_date, content: '[]', updated_at: EARLIER, is_finished: false, ...row })
   add('2026-01-01', { deleted_at: EARLIER })
@@ -240,7 +240,7 @@ test('the lists of days know which are there', () => {
   expect([pickRandomEntryDate('2026-01-02'), pickRandomEntryDate('2026-01-03')]).toEqual(['2026-01-03', '2026-01-02'])
 })
 
-test('a process that is killed while it saves loses no save that it answered', async () => {
+test('a process that is killed while saving loses no save that it has confirmed', async () => {
   closeDatabase()
   const program = await bundleProgram(join(import.meta.dirname, 'saves.test-program.ts'))
   let saves = 0
@@ -248,18 +248,18 @@ test('a process that is killed while it saves loses no save that it answered', a
     const child = spawn(process.execPath, [program, testDek().toString('hex'), String(saves)], {
       stdio: ['ignore', 'pipe', 'inherit'],
     })
-    let answered = ''
+    let output = ''
     child.stdout.on('data', (lines) => {
-      answered += lines
+      output += lines
     })
-    await vi.waitUntil(() => answered.length > 0, { interval: 1 })
+    await vi.waitUntil(() => output.length > 0, { interval: 1 })
     await new Promise((resolve) => setTimeout(resolve, 100 + Math.random() * 400))
     child.kill('SIGKILL')
     await once(child, 'close')
 
     initDatabase()
     expect(getDatabase().pragma('integrity_check', { simple: true })).toBe('ok')
-    const lines = answered.trim().split('\n')
+    const lines = output.trim().split('\n')
     for (const line of lines) {
       const [day = '', text] = line.split(/ (.*)/)
       expect(getEntryByDate(day)?.content).toContain(`"${text}"`)
@@ -269,9 +269,9 @@ test('a process that is killed while it saves loses no save that it answered', a
   }
 }, 300_000)
 
-test('a draft that grew from another text than the stored one changes nothing', () => {
-  const first = upsertEntry({ entry_date: DAY, content: written('One'), updated_at: null })
-  const draft = { entry_date: DAY, content: written('Two') }
+test('refuses a draft that is based on another version than the stored one', () => {
+  const first = upsertEntry({ entry_date: DAY, content: toContent('One'), updated_at: null })
+  const draft = { entry_date: DAY, content: toContent('Two') }
   for (const updated_at of [null, '2026-01-01T00:00:00.000Z']) {
     expect(() => upsertEntry({ ...draft, updated_at })).toThrow(ENTRY_CHANGED)
   }

@@ -1,4 +1,7 @@
-/** The days of the journal. One day has one row for good: a deleted day that is written again comes back as itself. */
+/**
+ * The entries of the journal. Each day has one row, which is never replaced: when the user writes a deleted day again,
+ * its old row is restored.
+ */
 
 import { randomUUID } from 'node:crypto'
 import type { EntryRow } from '#db/records/journal.ts'
@@ -17,7 +20,7 @@ import {
 import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
-import { type AnalysisEntry, type Forgotten, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
+import { type AnalysisEntry, type DeletedAnalysisResults, forgetAnalyses, getEntryDateById } from './entry-analysis.ts'
 import { countWords, isContentEmpty } from './entry-content.ts'
 import {
   reconcileEntryAttachmentsInTransaction,
@@ -56,7 +59,7 @@ export function getEntriesMetadataInRange(from: DayKey, to: DayKey): EntryMetada
     .map(fromStored)
 }
 
-/** Of each day the images that its text shows and that are still there. */
+/** Returns the images that the text of each day shows, except deleted ones. */
 export function getEntriesImagePreviewsInRange(from: DayKey, to: DayKey): EntryImagePreview[] {
   const entries = getDatabase()
     .prepare<[string, string], { id: string; entry_date: DayKey; content: string | null; images: string }>(`
@@ -66,9 +69,9 @@ export function getEntriesImagePreviewsInRange(from: DayKey, to: DayKey): EntryI
       group by entry_date order by entry_date desc`)
     .all(from, to)
   return entries.flatMap(({ id: entry_id, entry_date, content, images }) => {
-    const live = new Set<string>(JSON.parse(images))
-    const shown = getEntryAttachmentReferences(content).filter(({ id }) => live.has(id))
-    return shown.length > 0 ? [{ entry_id, entry_date, images: shown }] : []
+    const liveImageIds = new Set<string>(JSON.parse(images))
+    const shownImages = getEntryAttachmentReferences(content).filter(({ id }) => liveImageIds.has(id))
+    return shownImages.length > 0 ? [{ entry_id, entry_date, images: shownImages }] : []
   })
 }
 
@@ -88,7 +91,10 @@ export function pickRandomEntryDate(except?: DayKey | null): DayKey | null {
   return day ?? null
 }
 
-/** The days that there are now, each read only when its turn comes: ten years of text at once would hold up a save. */
+/**
+ * Returns all days with text, the oldest first. Each day is read only when the caller asks for it, because reading ten
+ * years of text at once would delay a save.
+ */
 export function* getEntriesForMarkdownExport(): Generator<{ entry_date: DayKey; content: string }> {
   const ids = getDatabase()
     .prepare<[], string>('select id from entries where deleted_at is null order by entry_date')
@@ -100,7 +106,7 @@ export function* getEntriesForMarkdownExport(): Generator<{ entry_date: DayKey; 
   }
 }
 
-/** Drafts of earlier days that nobody has touched lately. */
+/** Returns unfinished entries of earlier days that haven't been changed lately. */
 export function getStaleDraftEntries(beforeDay: DayKey, updatedBefore: string): StaleDraft[] {
   return getDatabase()
     .prepare<[string, string], StaleDraft>(`
@@ -113,9 +119,12 @@ export function getStaleDraftEntries(beforeDay: DayKey, updatedBefore: string): 
 type Draft = Omit<EntryDraft, 'updated_at'> & Partial<EntryDraft>
 
 /**
- * Saves a day's text. An empty one makes no new row and brings none back, and a finished day takes no other text than the
- * one it has. Without `content` the text stays as it is. A draft that says which version it grew from never replaces what
- * others have written since.
+ * Saves the text of a day, and returns its entry. Without `content`, the text stays as it is.
+ *
+ * - An empty text doesn't create a new entry, and doesn't restore a deleted one.
+ * - The text of a finished day can't be changed.
+ * - `updated_at` is the version on which the text is based. Throws if the entry has been changed since then. Null means
+ *   that the day had no entry.
  */
 export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRow | null {
   const existing = findEntry('entry_date = ?', entry_date)
@@ -129,17 +138,17 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
     throw new Error('Reopen this entry before editing it')
   }
 
-  const kept = existing?.content ?? null
-  const text = content === undefined ? kept : isContentEmpty(content) ? null : content
+  const storedText = existing?.content ?? null
+  const text = content === undefined ? storedText : isContentEmpty(content) ? null : content
   if (!isLive && (content === undefined || text === null)) return null
 
   const id = existing?.id ?? randomUUID()
-  const images = validateEntryAttachmentReferences(id, text, isLive ? kept : null)
+  const images = validateEntryAttachmentReferences(id, text, isLive ? storedText : null)
   const now = nextWriteTime()
-  const written = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
+  const columns = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
   getDatabase().transaction(() => {
-    if (existing) updateRow('entries', id, written, now)
-    else insertRow('entries', { id, entry_date, ...written }, now)
+    if (existing) updateRow('entries', id, columns, now)
+    else insertRow('entries', { id, entry_date, ...columns }, now)
     reconcileEntryAttachmentsInTransaction(id, images, now)
   })()
   if (!existing) log.debug('Entry created', { entryId: id, date: entry_date })
@@ -147,14 +156,15 @@ export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRo
   return getEntryById(id)
 }
 
-/** The day with all that hangs on it: pins, images, reflections, and what the analysis made of it. */
+/** Deletes a day with its pins, images and reflections, and with everything that the analysis has made from it. */
 export function softDeleteEntry(id: string): EntryDeletion {
   const now = nextWriteTime()
   const { staleMonths, ...deleted } = getDatabase().transaction(() => {
-    const entryDate = requireDay(id)
+    const entryDate = getEntryDateOrThrow(id)
     deletePinsByEntryId(id, now)
     updateRow('entries', id, { is_finished: false, deleted_at: now }, now)
-    // Before the images go: they come back with a rewritten day, and then have to be matched again.
+    // Delete these before the images. This also marks the images as not analysed, which they must be when a restored
+    // day brings them back.
     const forgotten = forgetAnalyses([{ entryId: id, entryDate }], now)
     const entryReflectionsDeleted = softDeleteEntryReflectionsByEntryId(id, now)
     deleteUnsentQuestions(entryDate)
@@ -166,11 +176,14 @@ export function softDeleteEntry(id: string): EntryDeletion {
   return { success: true, ...deleted }
 }
 
-/** Opens a finished day for writing again. It keeps its text, images, pin and reflections. */
-export function resetEntryAnalysis(id: string): Omit<Forgotten, 'staleMonths'> {
+/**
+ * Reopens a finished day for writing. Deletes what the analysis has made from it, but keeps its text, images, pin and
+ * reflections.
+ */
+export function resetEntryAnalysis(id: string): Omit<DeletedAnalysisResults, 'staleMonths'> {
   const now = nextWriteTime()
   const { staleMonths, ...deleted } = getDatabase().transaction(() => {
-    const forgotten = forgetAnalyses([{ entryId: id, entryDate: requireDay(id) }], now)
+    const forgotten = forgetAnalyses([{ entryId: id, entryDate: getEntryDateOrThrow(id) }], now)
     updateRow('entries', id, { is_finished: false }, now)
     return forgotten
   })()
@@ -179,19 +192,22 @@ export function resetEntryAnalysis(id: string): Omit<Forgotten, 'staleMonths'> {
   return deleted
 }
 
-function requireDay(id: string): DayKey {
+function getEntryDateOrThrow(id: string): DayKey {
   const day = getEntryDateById(id)
   if (!day) throw new Error('Entry not found')
   return day
 }
 
-/** Refuses a day that others have written since that version: nobody has finished their words. */
+/**
+ * Marks a day as finished. Throws if the day has been changed since the version `updatedAt`, because the user hasn't
+ * seen that change.
+ */
 export function markEntryFinished(id: string, updatedAt?: string): { success: true } {
   const staleMonths = getDatabase().transaction(() => {
-    requireDay(id)
+    getEntryDateOrThrow(id)
     if (updatedAt !== undefined && !isUnchangedSince('entries', id, updatedAt)) throw new Error(ENTRY_CHANGED)
     const now = nextWriteTime()
-    const staleMonths = forgetAnalysesOfDrafts([id], now)
+    const staleMonths = deleteAnalysesOfDrafts([id], now)
     updateRow('entries', id, { is_finished: true }, now)
     return staleMonths
   })()
@@ -200,31 +216,34 @@ export function markEntryFinished(id: string, updatedAt?: string): { success: tr
   return { success: true }
 }
 
-/** Finishes the drafts among these. The others are conflicts: deleted, finished or unknown by now. */
+/** Marks several days as finished. Days that are already finished, deleted or unknown are returned as conflicts. */
 export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   if (ids.some((id) => typeof id !== 'string' || !id)) throw new Error('Entry ids must be non-empty strings')
-  const asked = [...new Set(ids)]
+  const requestedIds = [...new Set(ids)]
   const { finished, staleMonths } = getDatabase().transaction(() => {
     const now = nextWriteTime()
-    const staleMonths = forgetAnalysesOfDrafts(asked, now)
+    const staleMonths = deleteAnalysesOfDrafts(requestedIds, now)
     const finished = getDatabase()
       .prepare<[string, string], string>(`
         update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty'
         where id in (select value from json_each(?)) and not is_finished and deleted_at is null
         returning id`)
       .pluck()
-      .all(now, JSON.stringify(asked))
+      .all(now, JSON.stringify(requestedIds))
     return { finished: new Set(finished), staleMonths }
   })()
-  const finishedEntryIds = asked.filter((id) => finished.has(id))
-  const conflictIds = asked.filter((id) => !finished.has(id))
+  const finishedEntryIds = requestedIds.filter((id) => finished.has(id))
+  const conflictIds = requestedIds.filter((id) => !finished.has(id))
   log.debug('Entries finished flag updated (batch)', { count: finished.size, conflicts: conflictIds.length })
   if (finished.size > 0) notifyLocalWrite('batch entry finish', staleMonths)
   return { success: conflictIds.length === 0, count: finished.size, finishedEntryIds, conflictIds }
 }
 
-/** A draft only has an analysis, or moments, when sync brought them, of a text that was finished elsewhere. */
-function forgetAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
+/**
+ * Deletes the analyses and moments of drafts. A draft only has them if sync has brought them from another device, where
+ * the day was finished with another text.
+ */
+function deleteAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
   clearReservations(ids)
   const analysed = getDatabase()
     .prepare<[string], AnalysisEntry>(`

@@ -1,4 +1,4 @@
-/** How far the analysis of each entry is, and how everything that it made is taken back. */
+/** Finds the entries that have to be analysed, and deletes what an earlier analysis has made from them. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
@@ -23,31 +23,34 @@ export interface AnalysisEntry {
   entryDate: DayKey
 }
 
-/** What this device can't read, another one may: it would lose its moments to an analysis of nothing. */
-const HAS_TEXT = `content is not null
+/**
+ * Entries whose text this device can't decrypt are left out. Another device may be able to read them, and an analysis
+ * without text would delete the moments that it has found.
+ */
+const HAS_READABLE_TEXT = `content is not null
   and entries.id not in (select row_id from unreadable_fields where table_name = 'entries' and field = 'content')`
 
 /**
- * Finished entries that wait for their analysis, oldest day first. One whose analysis broke off waits again; one whose
- * analysis failed does only when the user asks for it.
+ * Returns the finished entries that have to be analysed, the oldest day first. This includes entries whose analysis was
+ * interrupted, but not those whose analysis failed: they wait until the user starts them again.
  */
 export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
   const isWaiting = `coalesce(status, 'idle') in ('idle', 'running') and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
   return selectEntries(`is_finished and ${isWaiting}`, { withText: true })
 }
 
-/** Analyses of an older kind, which the user may have redone. */
+/** Returns the entries that were analysed by an older version. The user can have them analysed again. */
 export function getOutdatedAnalysisRows(among?: string[]): AnalysisEntry[] {
   const condition = `status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`
   return selectEntries(`is_finished and ${condition}`, { among, withText: true })
 }
 
-/** Everything that a reset to drafts changes. */
+/** Returns the entries that change when all days are reset to drafts. */
 export function getAnalysisResetEntries(among?: string[]): AnalysisEntry[] {
   return selectEntries('is_finished or entry_analysis.id is not null', { among })
 }
 
-/** Whether a day has a text is the last thing to ask, since its row is as long as that text. */
+/** Checks last whether an entry has text, because SQLite has to read past the whole text for that. */
 function selectEntries(condition: string, { among, withText = false }: { among?: string[]; withText?: boolean } = {}) {
   return getDatabase()
     .prepare<{ among: string }, AnalysisEntry>(`
@@ -56,35 +59,43 @@ function selectEntries(condition: string, { among, withText = false }: { among?:
         left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
         where entries.deleted_at is null and (${condition})
           ${among ? 'and entries.id in (select value from json_each(@among))' : ''})
-      select chosen.* from chosen ${withText ? `join entries on entries.id = entryId where ${HAS_TEXT}` : ''}
+      select chosen.* from chosen ${withText ? `join entries on entries.id = entryId where ${HAS_READABLE_TEXT}` : ''}
       order by entryDate`)
     .all({ among: JSON.stringify(among ?? []) })
 }
 
 export interface EntrySchedulingInfo {
-  /** Null for a day without text. */
+  /** Null if the day has no text. */
   entryId: string | null
   isFinished: boolean
   analysisStatus: EntryAnalysisRow['status'] | null
-  /** How many entries come first; 0 when it does not wait. */
+  /** Number of entries that are analysed before this one. 0 if this entry isn't waiting. */
   pendingCountBefore: number
 }
 
-const NO_ENTRY: EntrySchedulingInfo = { entryId: null, isFinished: false, analysisStatus: null, pendingCountBefore: 0 }
+const NO_ENTRY_INFO: EntrySchedulingInfo = {
+  entryId: null,
+  isFinished: false,
+  analysisStatus: null,
+  pendingCountBefore: 0,
+}
 
 export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
   return getEntrySchedulingInfos([day])(day)
 }
 
-/** Of many days at once. All that wait are read once for all of them. */
+/**
+ * Returns a function that looks up the info of one of these days. The list of waiting entries is read only once for all
+ * of them.
+ */
 export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
   const entries = getDatabase()
     .prepare<[string], { id: string; day: DayKey; isFinished: 0 | 1; status: EntryAnalysisRow['status'] | null }>(`
       select entries.id, entry_date as day, is_finished as isFinished, status from entries
       left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
-      where entry_date in (select value from json_each(?)) and ${HAS_TEXT} and entries.deleted_at is null`)
+      where entry_date in (select value from json_each(?)) and ${HAS_READABLE_TEXT} and entries.deleted_at is null`)
     .all(JSON.stringify(days))
-  // A draft waits for nothing, and the window asks about it after each save.
+  // Drafts never wait for an analysis. Skip the list for them, because the window asks for this info after each save.
   const mayWait = entries.some(({ isFinished, status }) => isFinished === 1 && status !== 'done')
   const places = new Map((mayWait ? getPendingAutoAnalysisEntries() : []).map(({ entryId }, place) => [entryId, place]))
   const byDay = new Map(
@@ -93,7 +104,7 @@ export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntryS
       return [day, { entryId: id, isFinished: isFinished === 1, analysisStatus: status, pendingCountBefore }]
     }),
   )
-  return (day) => byDay.get(day) ?? NO_ENTRY
+  return (day) => byDay.get(day) ?? NO_ENTRY_INFO
 }
 
 export function getEntryDateById(entryId: string): DayKey | null {
@@ -119,25 +130,26 @@ export function getActiveAnalysisJobCount(): number {
     .get() as number
 }
 
-export interface Forgotten {
+export interface DeletedAnalysisResults {
   analysisDeleted: number
   relationsDeleted: number
   momentsDeleted: number
   threadsDeleted: number
-  /** For `notifyLocalWrite`. */
+  /** The months whose chapters are now outdated. Pass them to `notifyLocalWrite`. */
   staleMonths: SynthesisPeriod[]
 }
 
 /**
- * Takes back what the analysis made of these entries, and the threads that then lead nowhere. Runs inside the caller's
- * transaction. The moments go with their relations, so none of them is queued again.
+ * Deletes everything that the analysis has made from these entries, and threads that have no moments left. Call this
+ * inside a transaction.
  */
-export function forgetAnalyses(entries: AnalysisEntry[], now: string): Forgotten {
+export function forgetAnalyses(entries: AnalysisEntry[], now: string): DeletedAnalysisResults {
   const threadIds = new Set<string>()
   const forgotten = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0 }
   for (const { entryId } of entries) {
     for (const threadId of getThreadIdsWhere('entry_id', entryId)) threadIds.add(threadId)
     invalidateEntryThreadSummaries(entryId, now)
+    // A moment that only loses relations must be enriched again. These moments are deleted, too, so nothing is queued.
     forgotten.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     forgotten.momentsDeleted += deleteMomentsByEntryId(entryId, now)
     forgotten.analysisDeleted += deleteByEntryId(entryId, now)
@@ -148,8 +160,8 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): Forgotten
 }
 
 /**
- * A step of sync: another device has taken back the analysis, or begun it anew. It could only delete what it knew of, and not
- * what has been found here since.
+ * Deletes the moments of an entry that aren't synced yet. Sync calls this when another device has deleted the entry's
+ * analysis. That device could only delete the moments that it knew.
  */
 export function forgetUnsyncedMoments(entryId: string, now: string): void {
   const ids = getDatabase()
@@ -165,54 +177,56 @@ export function forgetUnsyncedMoments(entryId: string, now: string): void {
   deleteOrphanedThreads(threadIds, now)
 }
 
-/** An attempt that is still running finds its row gone and stores nothing. */
+/** Deletes the analysis row of an entry. An attempt that is still running then can't store its results any more. */
 function deleteByEntryId(entryId: string, now: string): number {
   getDatabase().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
   return tombstoneRowsBy('entry_analysis', 'entry_id', [entryId], now)
 }
 
-export interface AnalysisResetResult extends Omit<Forgotten, 'staleMonths'> {
+export interface AnalysisResetResult extends Omit<DeletedAnalysisResults, 'staleMonths'> {
   entryIds: string[]
 }
 
-/** The entries stay finished, so that they can be analysed again at once. */
+/** Deletes all outdated analyses. Their entries stay finished, so that they are analysed again at once. */
 export async function resetOutdatedAnalyses(): Promise<AnalysisResetResult> {
-  const { entryIds, ...deleted } = await resetAnalyses(getOutdatedAnalysisRows)
+  const { entryIds, ...deleted } = await resetAnalysisRows(getOutdatedAnalysisRows)
   const counts = { count: entryIds.length, currentVersion: CURRENT_ENTRY_ANALYSIS_VERSION, ...deleted }
   log.info('Former-version analyses reset for manual rebuild', counts)
   return { entryIds, ...deleted }
 }
 
 export async function resetAllAnalysesToDrafts(): Promise<AnalysisResetResult> {
-  const { entryIds, ...deleted } = await resetAnalyses(getAnalysisResetEntries, { toDrafts: true })
+  const { entryIds, ...deleted } = await resetAnalysisRows(getAnalysisResetEntries, { toDrafts: true })
   log.info('All analyzed entries reset to drafts for development', { count: entryIds.length, ...deleted })
   return { entryIds, ...deleted }
 }
 
-/** Ten years take many seconds, and the window is served in between. */
-const ENTRIES_AT_ONCE = 5
+/** A reset of ten years takes many seconds. The window is served after each batch. */
+const ENTRIES_PER_BATCH = 5
 
 /**
- * A few entries in each transaction. One that has changed since they were listed stays as it is, and so does the rest when
- * the journal is locked meanwhile.
+ * Deletes the analyses of all entries that `select` returns, a few in each transaction. Entries that no longer match
+ * when their turn comes are skipped. Throws if the journal is locked in the meantime; the remaining entries then keep
+ * their analyses.
  */
-async function resetAnalyses(
+async function resetAnalysisRows(
   select: (among?: string[]) => AnalysisEntry[],
   { toDrafts = false } = {},
 ): Promise<AnalysisResetResult> {
   const userId = getActiveUserId()
-  const waiting = select().map(({ entryId }) => entryId)
+  const remainingIds = select().map(({ entryId }) => entryId)
   const entryIds: string[] = []
   const months: SynthesisPeriod[] = []
   const sums = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0, threadsDeleted: 0 }
   try {
-    while (waiting.length > 0) {
+    while (remainingIds.length > 0) {
       if (getActiveUserId() !== userId) throw new Error(NO_OPEN_JOURNAL)
-      const entries = select(waiting.splice(0, ENTRIES_AT_ONCE))
+      const entries = select(remainingIds.splice(0, ENTRIES_PER_BATCH))
       const now = nextWriteTime()
       const { staleMonths, ...deleted } = getDatabase().transaction(() => {
         if (toDrafts) for (const { entryId } of entries) updateRow('entries', entryId, { is_finished: false }, now)
-        clearReservations(entries.map(({ entryId }) => entryId)) // who analysed them before will not do it again
+        // the device that has analysed them before won't do it again
+        clearReservations(entries.map(({ entryId }) => entryId))
         return forgetAnalyses(entries, now)
       })()
       entryIds.push(...entries.map(({ entryId }) => entryId))

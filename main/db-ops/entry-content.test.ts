@@ -8,37 +8,37 @@ const paragraph = (content: unknown, children: unknown[] = []) => ({ type: 'para
 test.each([
   ['no document', null, true],
   ['white space', ' \n', true],
-  ['no block', '[]', true],
-  ['an object', '{}', true],
-  ['empty paragraphs, one inside the other', [paragraph([], [paragraph([])]), null], true],
-  ['a word in a child', [paragraph([], [paragraph(text('Hm'))])], false],
+  ['no blocks', '[]', true],
+  ['an object instead of blocks', '{}', true],
+  ['nested empty paragraphs', [paragraph([], [paragraph([])]), null], true],
+  ['a word in a nested paragraph', [paragraph([], [paragraph(text('Hm'))])], false],
   ['an empty heading', [{ type: 'heading', content: [] }], false],
   ['an image', [{ type: 'image' }], false],
-])('%s: nothing to keep', (_case, content, empty) => {
+])('whether the content is empty: %s', (_case, content, empty) => {
   expect(isContentEmpty(typeof content === 'object' && content ? JSON.stringify(content) : content)).toBe(empty)
 })
 
-test('a text that is no document is refused, and not quoted', () => {
+test('refuses text that is not JSON, without quoting it', () => {
   expect(() => isContentEmpty('Dear diary')).toThrow(/^Entry content must be valid block JSON$/)
 })
 
 test.each([
-  ['quotation marks are no end', 6, [paragraph(text('He said "hi there" and left'))]],
-  ['a word that is half bold is one', 2, [paragraph(text('half', 'bold word'))]],
+  ['quotation marks are part of the words', 6, [paragraph(text('He said "hi there" and left'))]],
+  ['a partly bold word counts once', 2, [paragraph(text('half', 'bold word'))]],
   [
-    'line breaks and blocks part words',
+    'line breaks and blocks separate words',
     4,
     [paragraph(text('one\ntwo')), paragraph(text('three'), [paragraph(text('four'))])],
   ],
   [
-    'Chinese and Japanese count by their signs',
+    'each Chinese or Japanese character counts as a word',
     12,
     [paragraph(text('我和小明去湖边，“很冷”…… with Ana'), [paragraph(text('海'))])],
   ],
-  ['marks that stand alone count', 5, [paragraph(text('Ana & I – swimming'))]],
-  ['links count', 3, [paragraph([...text('see '), { type: 'link', href: 'x', content: text('this page') }])]],
+  ['symbols between spaces count as words', 5, [paragraph(text('Ana & I – swimming'))]],
+  ['words of links count', 3, [paragraph([...text('see '), { type: 'link', href: 'x', content: text('this page') }])]],
   [
-    'cells count apart',
+    'table cells separate words',
     3,
     [
       {
@@ -47,11 +47,11 @@ test.each([
       },
     ],
   ],
-])('words: %s', (_case, words, blocks) => {
+])('counts words: %s', (_case, words, blocks) => {
   expect(countWords(JSON.stringify(blocks))).toBe(words)
 })
 
-test('the images of a document come in its order, each once', () => {
+test('returns each image of an entry once, in the order of the page', () => {
   const [a, b] = ['a', 'b'].map((digit) => `${digit.repeat(8)}-0000-4000-8000-${digit.repeat(12)}`)
   const image = (url: string, name?: string) => ({ type: 'image', props: { url, name } })
   const blocks = [

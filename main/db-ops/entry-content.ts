@@ -1,25 +1,28 @@
-/** What counts as text in an entry, and how much of it there is. */
+/** Counts the words of an entry, and tells whether it is empty. */
 
 import { areBlocksEmpty, contentToText, walkBlocks } from '#shared/entry-document.ts'
 
-/** Whether nothing of it is worth keeping: no blocks, or only empty paragraphs. Any other block keeps the day. */
+/** Returns whether an entry has no blocks, or only empty paragraphs. Any other block counts as content. */
 export function isContentEmpty(content: string | null): boolean {
   if (!content?.trim()) return true
   const blocks = parseBlocks(content)
   return !Array.isArray(blocks) || areBlocksEmpty(blocks)
 }
 
-/** Chinese and Japanese put no blanks between words, so each of their signs counts, with the punctuation around it. */
+/**
+ * Chinese and Japanese have no spaces between words. Each character counts as a word, together with the punctuation
+ * around it.
+ */
 const WORD = /\p{P}*[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]\p{P}*|[^\s\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]+/gu
 
-/** Counted as a reader would: a word that is half bold is one, and a line break ends it. */
+/** Counts words as a reader would: a word that is only partly bold counts once, and a line break ends a word. */
 export function countWords(content: string | null): number {
   if (!content) return 0
   const texts = [...walkBlocks(parseBlocks(content))].map((block) => contentToText(block.content))
   return texts.join(' ').match(WORD)?.length ?? 0
 }
 
-/** The parser's own message quotes what it could not read, and that is the journal. */
+/** Throws an error with a fixed text, because the parser's own message would quote the journal. */
 function parseBlocks(content: string): unknown {
   try {
     return JSON.parse(content)

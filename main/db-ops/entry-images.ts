@@ -1,6 +1,6 @@
 /**
- * Which images an entry has. Its text is the only source of that: an image is there while an image block shows it, and
- * goes and comes back with the block.
+ * Keeps the images of an entry in line with its text. An image belongs to the entry as long as an image block shows it.
+ * It is deleted with its block, and restored when the block comes back, for example after an undo.
  */
 
 import type { EntryAttachmentRow } from '#db/records/journal.ts'
@@ -11,9 +11,11 @@ import { softDeleteAttachmentLinksByAttachmentIds, softDeleteAttachmentLinksByEn
 import { tombstone, tombstoneRowsBy, updateRow } from './records.ts'
 
 /**
- * The ids of the images that a text shows, or a refusal: only images that were imported into the entry can be added to it.
- * Asked before anything is written. What the stored text shows already was taken once, here or on another device, and its
- * row may still be on the way.
+ * Returns the ids of the images in a text. Throws if the text contains an image that wasn't imported into this entry.
+ * Call this before anything is written.
+ *
+ * Images that the stored text already contains aren't checked again: they may come from another device, and their rows
+ * may not have been pulled yet.
  */
 export function validateEntryAttachmentReferences(
   entryId: string,
@@ -21,15 +23,15 @@ export function validateEntryAttachmentReferences(
   stored: string | null,
 ): Set<string> {
   const blocks = parseEntryContent(content)
-  const known = collectImageAddresses(parseEntryContent(stored))
-  const find = getDatabase().prepare<[string], Pick<EntryAttachmentRow, 'entry_id' | 'attachment_type'>>(
+  const imagesOfStoredText = collectImageAddresses(parseEntryContent(stored))
+  const findAttachment = getDatabase().prepare<[string], Pick<EntryAttachmentRow, 'entry_id' | 'attachment_type'>>(
     'select entry_id, attachment_type from entry_attachments where id = ?',
   )
   for (const address of collectImageAddresses(blocks)) {
-    if (known.has(address)) continue
+    if (imagesOfStoredText.has(address)) continue
     const id = parseAttachmentUrl(address)
     if (!id) throw new Error(IMAGE_REFUSALS.foreign)
-    const attachment = find.get(id)
+    const attachment = findAttachment.get(id)
     if (!attachment) throw new Error(IMAGE_REFUSALS.unavailable)
     if (attachment.entry_id !== entryId || attachment.attachment_type !== 'image') {
       throw new Error(IMAGE_REFUSALS.copied)
@@ -38,7 +40,10 @@ export function validateEntryAttachmentReferences(
   return collectAttachmentIds(blocks)
 }
 
-/** Makes the entry's images follow its new text. What the analysis tied to an image does not come back with it. */
+/**
+ * Deletes the images that an entry no longer shows, and restores those that it shows again. Restored images don't get
+ * back their links to moments and threads.
+ */
 export function reconcileEntryAttachmentsInTransaction(entryId: string, shown: ReadonlySet<string>, now: string): void {
   const attachments = getDatabase()
     .prepare<[string], Pick<EntryAttachmentRow, 'id' | 'deleted_at'>>(
@@ -46,15 +51,18 @@ export function reconcileEntryAttachmentsInTransaction(entryId: string, shown: R
     )
     .all(entryId)
   const idsOf = (some: typeof attachments) => some.map(({ id }) => id)
-  const returning = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at !== null && shown.has(id)))
-  const leaving = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at === null && !shown.has(id)))
+  const restoredIds = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at !== null && shown.has(id)))
+  const removedIds = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at === null && !shown.has(id)))
 
-  for (const id of returning) updateRow('entry_attachments', id, { deleted_at: null }, now)
-  softDeleteAttachmentLinksByAttachmentIds(leaving, now)
-  tombstone('entry_attachments', leaving, now)
+  for (const id of restoredIds) updateRow('entry_attachments', id, { deleted_at: null }, now)
+  softDeleteAttachmentLinksByAttachmentIds(removedIds, now)
+  tombstone('entry_attachments', removedIds, now)
 }
 
-/** A step of deleting the entry. The encrypted files stay until sync clears away what no row names any more. */
+/**
+ * Deletes the images of an entry. Call this inside the transaction that deletes the entry. The encrypted files are
+ * deleted later, by sync.
+ */
 export function softDeleteAttachmentsByEntryId(entryId: string, now: string): number {
   softDeleteAttachmentLinksByEntryId(entryId, now)
   return tombstoneRowsBy('entry_attachments', 'entry_id', [entryId], now)

@@ -1,14 +1,17 @@
-/** What ties reflections to the entries that they were begun from. The conversation itself is the chat's business. */
+/**
+ * The reflections that the user began from an entry. Reflections are conversations with the AI, which `chats.ts`
+ * stores.
+ */
 
 import type { ChatRow } from '#db/records/reflections.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import type { EntryReflectionAnchorContext, EntryReflectionListItem } from '#shared/chats.ts'
 import { normalizeEntryReflectionAnchorContext } from '#shared/entry-reflections.ts'
 import { getDatabase } from '../db/connection.ts'
-import { beginChat, deleteChats, type NewChat } from './chats.ts'
+import { insertChatWithPrompt, type NewChat, softDeleteChats } from './chats.ts'
 import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
-const ITEM_COLUMNS =
+const LIST_ITEM_COLUMNS =
   'id, entry_id, name, model, persona_id, journal_memory_enabled, created_at, updated_at, anchor_context'
 
 type ItemRow = Omit<EntryReflectionListItem, 'anchor_context'> & Pick<ChatRow, 'anchor_context'>
@@ -16,7 +19,7 @@ type ItemRow = Omit<EntryReflectionListItem, 'anchor_context'> & Pick<ChatRow, '
 export function listEntryReflections(entryId: string): EntryReflectionListItem[] {
   return getDatabase()
     .prepare<[string], Stored<ItemRow>>(`
-      select ${ITEM_COLUMNS} from chats where entry_id = ? and deleted_at is null order by created_at desc, id desc`)
+      select ${LIST_ITEM_COLUMNS} from chats where entry_id = ? and deleted_at is null order by created_at desc, id desc`)
     .all(entryId)
     .map(toListItem)
 }
@@ -49,28 +52,31 @@ export function createEntryReflection(start: Omit<NewChat, 'name'> & { entryId: 
   const prompt = getDatabase().transaction(() => {
     const entry = getDatabase().prepare('select 1 from entries where id = ? and deleted_at is null').get(start.entryId)
     if (!entry) throw new Error('Journal entry not found')
-    return beginChat(start, nextWriteTime())
+    return insertChatWithPrompt(start, nextWriteTime())
   })()
   notifyLocalWrite('entry reflection created')
 
-  const stored = getDatabase().prepare<[string], Stored<ItemRow>>(`select ${ITEM_COLUMNS} from chats where id = ?`)
+  const stored = getDatabase().prepare<[string], Stored<ItemRow>>(`select ${LIST_ITEM_COLUMNS} from chats where id = ?`)
   return { reflection: toListItem(stored.get(prompt.chat_id) as Stored<ItemRow>), promptMessageId: prompt.id }
 }
 
-/** Tells whether there was one. A reflection without an entry is never deleted here. */
+/** Deletes a reflection that belongs to an entry. Returns false if there is none with this id. */
 export function softDeleteEntryReflection(chatId: string): boolean {
   const now = nextWriteTime()
   const isDeleted = getDatabase().transaction(() => {
-    const isThere = getDatabase().prepare(
+    const findLiveEntryReflection = getDatabase().prepare(
       'select 1 from chats where id = ? and entry_id is not null and deleted_at is null',
     )
-    return isThere.get(chatId) !== undefined && deleteChats([chatId], now) > 0
+    return findLiveEntryReflection.get(chatId) !== undefined && softDeleteChats([chatId], now) > 0
   })()
   if (isDeleted) notifyLocalWrite('entry reflection deletion')
   return isDeleted
 }
 
-/** A step of the entry's deletion, whose caller also ends the replies that are still being written. */
+/**
+ * Deletes all reflections of an entry. Call this inside the transaction that deletes the entry. The caller must also
+ * stop replies that are still being written.
+ */
 export function softDeleteEntryReflectionsByEntryId(entryId: string, now: string): number {
-  return deleteChats(listLiveEntryReflectionIds(entryId), now)
+  return softDeleteChats(listLiveEntryReflectionIds(entryId), now)
 }

@@ -1,12 +1,12 @@
 /**
- * Images that could not be matched with their day, if only for want of the file. In memory only: they are tried again, but
- * meanwhile no chapter waits for them.
+ * Ids of images that couldn't be matched with a moment, for example because their file is missing. Matching is tried
+ * again later, but chapters don't wait for these images. The ids are only kept in memory.
  */
-const failed = new Set<string>()
+const failedImageIds = new Set<string>()
 
-export const noteFailedImage = (id: string) => void failed.add(id)
-/** Answers whether it was one. */
-export const forgetFailedImage = (id: string) => failed.delete(id)
+export const noteFailedImage = (id: string) => void failedImageIds.add(id)
+/** Returns whether matching this image had failed before. */
+export const forgetFailedImage = (id: string) => failedImageIds.delete(id)
 
-/** Their ids as JSON, for a statement. */
-export const getFailedImages = () => JSON.stringify([...failed])
+/** Returns a JSON array, which SQL queries read with `json_each`. */
+export const getFailedImageIdsAsJson = () => JSON.stringify([...failedImageIds])

@@ -1,4 +1,4 @@
-/** The images that illustrate a moment or a thread. */
+/** Finds the images of moments, threads and entries. */
 
 import { parseAttachmentMetadata } from '#services/attachments/metadata.ts'
 import type { AttachmentFileRecord } from '#services/sync/worker-messages.ts'
@@ -7,7 +7,7 @@ import type { DayKey } from '#shared/day-key.ts'
 import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
 import { getDatabase } from '../db/connection.ts'
 
-/** In the order in which the entry shows them. */
+/** Returns the images of a moment, in the order in which its entry shows them. */
 export function getActiveImageAttachmentsForMoment(momentId: string): AttachmentImageItem[] {
   const rows = getDatabase()
     .prepare<[string], { id: string; metadata: string; content: string | null }>(`
@@ -21,10 +21,10 @@ export function getActiveImageAttachmentsForMoment(momentId: string): Attachment
     .all(momentId)
   const shown = [...collectAttachmentIds(parseEntryContent(rows[0]?.content ?? null))]
   const place = (id: string) => (shown.includes(id) ? shown.indexOf(id) : shown.length)
-  return rows.sort((a, b) => place(a.id) - place(b.id)).flatMap(({ id, metadata }) => describe(id, metadata))
+  return rows.sort((a, b) => place(a.id) - place(b.id)).flatMap(({ id, metadata }) => toImageItems(id, metadata))
 }
 
-/** The latest day first. */
+/** Returns the images of a thread, the latest day first. */
 export function getActiveImageAttachmentsForThread(threadId: string): DatedAttachmentImageItem[] {
   return getDatabase()
     .prepare<[string], { id: string; metadata: string; date: DayKey }>(`
@@ -35,18 +35,21 @@ export function getActiveImageAttachmentsForThread(threadId: string): DatedAttac
       where link.thread_id = ? and link.deleted_at is null and image.attachment_type = 'image'
       order by date desc, image.id`)
     .all(threadId)
-    .flatMap(({ id, metadata, date }) => describe(id, metadata).map((item) => ({ ...item, date })))
+    .flatMap(({ id, metadata, date }) => toImageItems(id, metadata).map((item) => ({ ...item, date })))
 }
 
-/** Nothing for an image that can't be described; the others are shown all the same. */
-function describe(id: string, stored: string): AttachmentImageItem[] {
+/**
+ * Returns a list with one item, or an empty list if the image's metadata can't be read. The other images are then still
+ * shown.
+ */
+function toImageItems(id: string, stored: string): AttachmentImageItem[] {
   const metadata = parseAttachmentMetadata(stored)
   if (!metadata) return []
   const { originalName: name, mimeType, width, height } = metadata
   return [{ id, name, mimeType, width, height }]
 }
 
-/** What sync needs to fetch missing files, newest day first. */
+/** Returns what sync needs to download missing image files, the newest day first. */
 export function getAllActiveAttachmentFileRecords(): AttachmentFileRecord[] {
   return getDatabase()
     .prepare<[], AttachmentFileRecord>(`
@@ -56,11 +59,14 @@ export function getAllActiveAttachmentFileRecords(): AttachmentFileRecord[] {
     .all()
 }
 
-const UNDO_TIME_MS = 24 * 60 * 60 * 1000
+const UNDO_PERIOD_MS = 24 * 60 * 60 * 1000
 
-/** Images whose files must stay: those that are there, and those that an undo can bring back. */
+/**
+ * Returns the ids of images whose files must be kept: all images that aren't deleted, and those that an undo can still
+ * restore.
+ */
 export function getKeptAttachmentIds(): string[] {
-  const deletedAfter = new Date(Date.now() - UNDO_TIME_MS).toISOString()
+  const deletedAfter = new Date(Date.now() - UNDO_PERIOD_MS).toISOString()
   return getDatabase()
     .prepare<[string], string>('select id from entry_attachments where deleted_at is null or deleted_at > ?')
     .pluck()
@@ -68,8 +74,8 @@ export function getKeptAttachmentIds(): string[] {
 }
 
 /**
- * Those among these images that a text still shows. Another device can have deleted such a row before it had the text, and
- * brings it back once it reads that.
+ * Returns those of the given images that an entry still shows, even if the image is deleted. Another device may have
+ * deleted the image before it got the entry's latest text. It restores the image after reading that text.
  */
 export function getShownAttachmentIds(ids: string[]): string[] {
   return getDatabase()

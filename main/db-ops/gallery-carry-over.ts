@@ -1,17 +1,20 @@
 import type { ChapterDocument, ChapterGalleryEdit } from '#shared/chapter-document.ts'
 import { getDatabase } from '../db/connection.ts'
 
-/** How many moments a choice can name, by which it finds its scene again. */
-export const MAX_ANCHORS = 256
+/**
+ * The maximum number of moments stored with the images that the user has chosen for a scene. These moments are used to
+ * find the matching scene when the chapter is written again.
+ */
+export const MAX_SOURCE_MOMENTS = 256
 
 /**
- * A rewritten chapter keeps the galleries that the user chose. Each goes to the scene that tells most of its moments; one
- * that fits none stays in the chapter by itself.
+ * Copies the images that the user has chosen from the previous version of a chapter to the new one. Each choice goes to
+ * the scene that has most moments in common with it. A choice that fits no scene is kept, but no scene shows it.
  */
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
-  const edits = (previous?.galleryEdits ?? []).map(followImages)
+  const edits = (previous?.galleryEdits ?? []).map(relinkImages)
   const pairs = edits
-    .flatMap((edit) => next.scenes.map((scene, position) => ({ edit, position, ...compare(edit, scene) })))
+    .flatMap((edit) => next.scenes.map((scene, position) => ({ edit, position, ...measureOverlap(edit, scene) })))
     .filter(({ overlap }) => overlap > 0)
     .sort(
       (a, b) =>
@@ -21,11 +24,11 @@ export function preserveChapterGalleryEdits(next: ChapterDocument, previous: Cha
         a.position - b.position,
     )
   const editOfScene = new Map<number, string>()
-  const placed = new Set<string>()
+  const placedEditIds = new Set<string>()
   for (const { edit, position } of pairs) {
-    if (editOfScene.has(position) || placed.has(edit.id)) continue
+    if (editOfScene.has(position) || placedEditIds.has(edit.id)) continue
     editOfScene.set(position, edit.id)
-    placed.add(edit.id)
+    placedEditIds.add(edit.id)
   }
   const { galleryEdits: _, ...document } = next
   const scenes = next.scenes.map(({ galleryEditId: _, ...scene }, position) => {
@@ -35,15 +38,18 @@ export function preserveChapterGalleryEdits(next: ChapterDocument, previous: Cha
   return { ...document, scenes, ...(edits.length > 0 && { galleryEdits: edits }) }
 }
 
-/** A day that is analysed anew has other moments, but the same images. What was chosen of them goes on with these. */
-function followImages(edit: ChapterGalleryEdit): ChapterGalleryEdit {
+/**
+ * Removes deleted images from the user's choice, and links the others to their current moments. After a day is analysed
+ * again, its images belong to new moments.
+ */
+function relinkImages(edit: ChapterGalleryEdit): ChapterGalleryEdit {
   const present = edit.gallery.images.filter(({ attachmentId }) => !isDeleted(attachmentId))
   const images = present.map(({ attachmentId, momentId }) => {
     const momentIds = findMomentsWithImage(attachmentId)
     return { attachmentId, momentId: momentIds.includes(momentId) ? momentId : (momentIds[0] ?? momentId) }
   })
   const anchors = new Set([...images.map(({ momentId }) => momentId), ...edit.sourceMomentIds])
-  return { ...edit, sourceMomentIds: [...anchors].slice(0, MAX_ANCHORS), gallery: { ...edit.gallery, images } }
+  return { ...edit, sourceMomentIds: [...anchors].slice(0, MAX_SOURCE_MOMENTS), gallery: { ...edit.gallery, images } }
 }
 
 const isDeleted = (attachmentId: string) =>
@@ -60,11 +66,11 @@ function findMomentsWithImage(attachmentId: string): string[] {
     .all(attachmentId)
 }
 
-interface AboutMoments {
+interface WithSourceMoments {
   sourceMomentIds?: string[]
 }
 
-function compare(edit: AboutMoments, scene: AboutMoments): { overlap: number; score: number } {
+function measureOverlap(edit: WithSourceMoments, scene: WithSourceMoments): { overlap: number; score: number } {
   const anchors = new Set(edit.sourceMomentIds)
   const sources = new Set(scene.sourceMomentIds)
   const overlap = [...anchors].filter((id) => sources.has(id)).length

@@ -11,7 +11,7 @@ const NOW = '2030-01-01T00:00:00.000Z'
 
 useTestJournal()
 
-test('what was made from a changed moment is made anew, and nothing else', () => {
+test('marks everything that was made from a changed moment as outdated, and nothing else', () => {
   const entry_id = addRow('entries', { entry_date: '2026-03-01' })
   const [enriched, fresh] = [
     addRow('moments', { entry_id, enrichment_status: 'enriched', enrichment_scope: 'all' }),
@@ -28,18 +28,18 @@ test('what was made from a changed moment is made anew, and nothing else', () =>
   invalidateEntryThreadSummaries(entry_id, NOW)
   softDeleteMomentEmbeddings([enriched], NOW)
 
-  const dirty = (table: string, columns: string) =>
+  const readDirtyRows = (table: string, columns: string) =>
     getDatabase()
       .prepare(`select ${columns} from ${table} where sync_status = 'dirty' and updated_at = ?`)
       .raw()
       .all(NOW)
-  expect(dirty('moments', 'id, enrichment_status, enrichment_scope, enrichment_revision').sort()).toEqual(
+  expect(readDirtyRows('moments', 'id, enrichment_status, enrichment_scope, enrichment_revision').sort()).toEqual(
     [
       [enriched, 'not_enriched', 'anchors', 1],
       [fresh, 'not_enriched', 'all', 1],
     ].sort(),
   )
-  expect(dirty('entry_attachments', 'analysis_status, analysis_revision')).toEqual([['not_analyzed', 1]])
-  expect(dirty('threads', 'id, summary')).toEqual([[near, null]])
-  expect(dirty('moment_embeddings', 'status, vector, deleted_at')).toEqual([['stale', null, NOW]])
+  expect(readDirtyRows('entry_attachments', 'analysis_status, analysis_revision')).toEqual([['not_analyzed', 1]])
+  expect(readDirtyRows('threads', 'id, summary')).toEqual([[near, null]])
+  expect(readDirtyRows('moment_embeddings', 'status, vector, deleted_at')).toEqual([['stale', null, NOW]])
 })

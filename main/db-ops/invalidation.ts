@@ -1,16 +1,19 @@
 /**
- * Sends derived work back to the start when what it was made from changes. Everything here runs inside the caller's
- * transaction and tells nobody.
+ * Marks results of the AI as outdated when the data that they were made from changes. Call these functions inside a
+ * transaction. They notify nobody.
  */
 
 import { getDatabase } from '../db/connection.ts'
 
-/** Clears the summaries of an entry's threads, so that they are written again. Call this before deleting its relations. */
+/**
+ * Deletes the summaries of an entry's threads, so that they are written again. Call this before deleting the entry's
+ * relations.
+ */
 export function invalidateEntryThreadSummaries(entryId: string, now: string): void {
   invalidateThreadSummariesWhere('entry_id', entryId, now)
 }
 
-/** The same for the threads of a moment. */
+/** Deletes the summaries of a moment's threads, so that they are written again. */
 export function invalidateMomentThreadSummaries(momentId: string, now: string): void {
   invalidateThreadSummariesWhere('moment_id', momentId, now)
 }
@@ -23,7 +26,10 @@ function invalidateThreadSummariesWhere(column: 'entry_id' | 'moment_id', id: st
     .run(now, id)
 }
 
-/** Moments that were enriched before only get their thread links and relation scores anew. */
+/**
+ * Lets moments be enriched again after their relations to threads have changed. Moments that were already enriched only
+ * get new thread links and relation scores (the scope "anchors").
+ */
 export function invalidateMomentRelations(momentIds: string[], now: string): void {
   const ids = JSON.stringify(momentIds)
   getDatabase()
@@ -60,8 +66,8 @@ export function softDeleteMomentEmbeddings(momentIds: string[], now: string): vo
 }
 
 /**
- * Sync has brought another name or summary. The vector that belongs to it may follow a moment later, so the empty place
- * does not count as a change of this device.
+ * Marks a moment's search vector as outdated, after sync has changed the moment's name or summary. The row isn't marked
+ * as changed on this device, because the new vector may arrive from the other device a moment later.
  */
 export function invalidateMomentEmbedding(momentId: string): void {
   getDatabase()
