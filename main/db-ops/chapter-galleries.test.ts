@@ -5,8 +5,8 @@ import type { ChapterImage } from '#shared/chapter-gallery.ts'
 import type { SynthesisSourceData } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 import { getChapterGalleryOptions, saveChapterGallery } from './chapter-galleries.ts'
+import { preserveChapterGalleryEdits } from './chapter-gallery-edits.ts'
 import { getSynthesis, upsertSynthesis } from './chapters.ts'
-import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
 import { recordTimestampChange } from './row-versions.ts'
 
 useTestJournal()

@@ -18,9 +18,9 @@ import type {
   SynthesisPeriod,
 } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
+import { MAX_SOURCE_MOMENTS } from './chapter-gallery-edits.ts'
 import { getChapterImagesForMoments } from './chapter-images.ts'
 import { getSynthesis, type StoredChapter } from './chapters.ts'
-import { MAX_SOURCE_MOMENTS } from './gallery-carry-over.ts'
 import { isUnchangedSince, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 

@@ -15,8 +15,8 @@ import {
   synthesisPeriodJobKey,
 } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
+import { preserveChapterGalleryEdits } from './chapter-gallery-edits.ts'
 import { MONTH_HAS_MOMENTS, MONTH_HAS_OPEN_DAYS } from './chapter-months.ts'
-import { preserveChapterGalleryEdits } from './gallery-carry-over.ts'
 import { insertRow, millisecondAfter, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
