@@ -1,11 +1,13 @@
-/** What a model may ask of each tool. Stricter than what it is told, and read anew for every call. */
+/**
+ * Validates the arguments of each journal tool. The checks are stricter than the descriptions that the model is given.
+ */
 
 import { z } from 'zod'
 import { DAY_KEY_PATTERN } from '#shared/day-key.ts'
 import { MONTH_KEY_PATTERN } from '#shared/month-key.ts'
 import { FIND_MOMENTS_LIMITS, FIND_THREADS_LIMITS } from './definitions.ts'
 
-/** Arguments that are sound, but not allowed to this caller. */
+/** Thrown when arguments are valid, but this caller may not use them. */
 export class ToolArgumentError extends Error {
   override readonly name = 'ToolArgumentError'
 }

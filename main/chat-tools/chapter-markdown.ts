@@ -1,7 +1,7 @@
 import type { ChapterDocument, ChapterFigure, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import { citationContentToPlainText as plain } from '#shared/citation-markers.ts'
 
-/** A chapter as a model reads it: its words and numbers, without images and without the places that cite. */
+/** Returns the chapter as Markdown for a model to read: its text and numbers, without images and citations. */
 export function chapterDocumentToMarkdown({ title, summary, scenes }: ChapterDocument): string {
   return [`# ${plain(title)}`, plain(summary), ...scenes.flatMap(sceneToMarkdown)].join('\n\n').trim()
 }

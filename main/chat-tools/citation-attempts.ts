@@ -1,4 +1,4 @@
-/** How well a model cited, for the log: counts and keys only, never its words. */
+/** Counts the mistakes in a model's citations, for the log. The report contains only numbers and keys, and no text. */
 
 import {
   CITATION_LINK_PATTERN,
@@ -20,7 +20,7 @@ export interface CitationAttemptReport {
   unknownKeys: string[]
 }
 
-/** Anything that looks like a marker, closed or not. */
+/** Matches everything that looks like a citation, even if the closing bracket is missing. */
 const LINK_ATTEMPT = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]*?\]\(citation:[^)\r\n]*(?:\)|$)`, 'g')
 const LEGACY_ATTEMPT = /\[\[S.*?(?:\]\]|$)/g
 const LINK_WITHOUT_ANCHOR = /^\[\]\(citation:S\d+\)$/
@@ -36,26 +36,26 @@ export function inspectReflectionCitationAttempts(
   const unknown = new Set<string>()
   const issueCounts = { unknown_key: 0, multiple_keys: 0, missing_anchor: 0, malformed: 0, duplicate_key: 0 }
 
-  const judge = (attempt: string): CitationIssue | null => {
-    const link = whole(attempt, CITATION_LINK_PATTERN)
-    const legacy = whole(attempt, LEGACY_CITATION_ANCHOR_PATTERN)
-    const bareKey = whole(attempt, LEGACY_CITATION_MARKER_PATTERN)?.[1]
-    if (link?.[1]) return judgeMarker(link[2] as string, link[1])
-    if (legacy) return judgeMarker(legacy[1] as string, legacy[2] as string, '[[')
-    if (bareKey) return judgeKey(bareKey) ?? 'missing_anchor'
-    if (MULTIPLE_KEYS.some((pattern) => whole(attempt, pattern))) return 'multiple_keys'
+  const classifyAttempt = (attempt: string): CitationIssue | null => {
+    const link = matchWholeText(attempt, CITATION_LINK_PATTERN)
+    const legacy = matchWholeText(attempt, LEGACY_CITATION_ANCHOR_PATTERN)
+    const bareKey = matchWholeText(attempt, LEGACY_CITATION_MARKER_PATTERN)?.[1]
+    if (link?.[1]) return classifyMarker(link[2] as string, link[1])
+    if (legacy) return classifyMarker(legacy[1] as string, legacy[2] as string, '[[')
+    if (bareKey) return findKeyIssue(bareKey) ?? 'missing_anchor'
+    if (MULTIPLE_KEYS.some((pattern) => matchWholeText(attempt, pattern))) return 'multiple_keys'
     return LINK_WITHOUT_ANCHOR.test(attempt) ? 'missing_anchor' : 'malformed'
   }
-  const judgeMarker = (key: string, written: string, forbidden?: string): CitationIssue | null => {
+  const classifyMarker = (key: string, written: string, forbidden?: string): CitationIssue | null => {
     const anchor = written.trim()
     if (!anchor || anchor.length > MAX_CITATION_ANCHOR_LENGTH) return 'missing_anchor'
     if (forbidden && anchor.includes(forbidden)) return 'malformed'
-    if (judgeKey(key)) return 'unknown_key'
+    if (findKeyIssue(key)) return 'unknown_key'
     if (accepted.has(key)) return 'duplicate_key'
     accepted.add(key)
     return null
   }
-  const judgeKey = (key: string): CitationIssue | null => {
+  const findKeyIssue = (key: string): CitationIssue | null => {
     if (listed.has(key)) return null
     unknown.add(key)
     return 'unknown_key'
@@ -63,7 +63,7 @@ export function inspectReflectionCitationAttempts(
 
   const attempts = [...text.matchAll(LINK_ATTEMPT), ...text.matchAll(LEGACY_ATTEMPT)]
   for (const [attempt] of attempts.sort((a, b) => a.index - b.index)) {
-    const issue = judge(attempt)
+    const issue = classifyAttempt(attempt)
     if (issue) issueCounts[issue]++
   }
   return {
@@ -80,4 +80,4 @@ const MULTIPLE_KEYS = [
   LEGACY_MULTI_CITATION_MARKER_PATTERN,
 ]
 
-const whole = (text: string, pattern: RegExp) => text.match(new RegExp(`^${pattern.source}$`))
+const matchWholeText = (text: string, pattern: RegExp) => text.match(new RegExp(`^${pattern.source}$`))

@@ -4,7 +4,7 @@ import { CitationRegistry } from './citation-registry.ts'
 
 const walk = { id: 'm1', entry_id: 'e1', name: 'A walk', date: '2026-03-01' }
 
-test('a source keeps its key and what was first known of it', () => {
+test('a source that is registered again keeps its key and its first details', () => {
   const sources = new CitationRegistry()
   expect(sources.registerThread({ id: 't1', name: ' ', type: 'WORK' })).toMatchObject({ key: 'S1', label: 'WORK' })
   expect(sources.registerMoment(walk).key).toBe('S2')
@@ -16,7 +16,7 @@ test('a source keeps its key and what was first known of it', () => {
   expect(sources.finalize('No marker at all')).toEqual([])
 })
 
-describe('an anchor is a quote when its words stand in the source', () => {
+describe('a citation is an exact quote if the source contains its text', () => {
   const sources = new CitationRegistry()
   const moment = sources.registerMoment(walk)
   sources.addEvidence(moment, 'moment_summary', 'We saw the old boat – twice')
@@ -38,7 +38,7 @@ describe('an anchor is a quote when its words stand in the source', () => {
   })
 })
 
-describe('the first mention of a thread is linked where it stands as a word of its own', () => {
+describe('links the first mention of a thread if it is a separate word', () => {
   const sources = new CitationRegistry()
   sources.registerThread({ id: 't1', name: 'Work', type: 'WORK' })
   sources.registerThread({ id: 't2', name: 'Ana [old]', type: null })
@@ -51,7 +51,7 @@ describe('the first mention of a thread is linked where it stands as a word of i
   ])('%s', (text, linked) => expect(sources.ensureFirstThreadNameLinks(text)).toBe(linked))
 })
 
-test('the log hears how a model cited', () => {
+test('counts the mistakes in citations', () => {
   const text = '[a](citation:S1) [b](citation:S1) [](citation:S1) [[S9]] [x](citation:S1, S2) [[note]] [z](citation:S1'
   expect(inspectReflectionCitationAttempts(text, [{ key: 'S1' }])).toEqual({
     attemptedCount: 6,

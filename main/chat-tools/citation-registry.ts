@@ -15,8 +15,9 @@ export type CitableMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'date'>
 export type CitableThread = Pick<ThreadRow, 'id' | 'name' | 'type'> & { updated_at?: string }
 
 /**
- * The sources that a model was shown while it wrote one answer or chapter, each under the key by which the text may cite
- * it, with the words that the model saw. It only grows: a source keeps the key and the details that it got first.
+ * The sources that a model was given while it wrote one answer or chapter, with the text that it saw of each. The model
+ * cites a source by its key: "S1", "S2" and so on. A source keeps its first key and its first details when it is
+ * registered again.
  */
 export class CitationRegistry {
   readonly #citations = new Map<string, ReflectionCitation>()
@@ -51,7 +52,7 @@ export class CitationRegistry {
     })
   }
 
-  /** Words of a source that the model is shown. */
+  /** Adds text of a source that the model was given. Quotes in the answer are later compared with this text. */
   addEvidence({ key }: Pick<ReflectionCitation, 'key'>, origin: EvidenceOrigin, shown: string | null): void {
     const text = shown?.trim()
     const known = this.#evidence.get(key) ?? []
@@ -59,12 +60,12 @@ export class CitationRegistry {
     this.#evidence.set(key, [...known, { origin, text }])
   }
 
-  /** All sources so far, in the order of their keys. */
+  /** Returns copies of all sources, ordered by key. */
   snapshot(): ReflectionCitation[] {
     return structuredClone([...this.#citations.values()])
   }
 
-  /** Links the first mention of each registered thread that the text does not cite yet. */
+  /** Turns the first mention of each thread into a citation link, unless the text already cites the thread. */
   ensureFirstThreadNameLinks(text: string): string {
     const cited = getCitationMarkerKeys(text)
     let linked = text
@@ -77,7 +78,10 @@ export class CitationRegistry {
     return linked
   }
 
-  /** The sources that a text cites, as they are stored beside it. Changes nothing, so half a text can be asked about too. */
+  /**
+   * Returns the sources that the text cites, in the form in which they are stored with it. The text may be incomplete:
+   * while an answer is being written, this is called several times.
+   */
   finalize(text: string): ReflectionCitation[] {
     const anchors = new Map<string, Set<string>>()
     for (const { key, anchor } of getCitationAnchorMarkers(text)) {

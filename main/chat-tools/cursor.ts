@@ -1,4 +1,4 @@
-/** Where the next page of a moment search begins. It belongs to one search and is refused with any other. */
+/** The arguments of a moment search. A cursor contains them, so that it can't be used for a different search. */
 interface MomentSearchRequest {
   query: string | null
   from: string | null
@@ -11,22 +11,23 @@ interface MomentSearchRequest {
 
 const VERSION = 3
 
-const write = (request: MomentSearchRequest, offset: number) => JSON.stringify({ version: VERSION, ...request, offset })
+const serializeCursor = (request: MomentSearchRequest, offset: number) =>
+  JSON.stringify({ version: VERSION, ...request, offset })
 
 export function encodeMomentCursor(request: MomentSearchRequest, offset: number): string {
-  return Buffer.from(write(request, offset)).toString('base64url')
+  return Buffer.from(serializeCursor(request, offset)).toString('base64url')
 }
 
 export function decodeMomentCursor(cursor: string, request: MomentSearchRequest): number {
-  const written = Buffer.from(cursor, 'base64url').toString()
-  const offset = readOffset(written)
-  if (offset >= 0 && written === write(request, offset)) return offset
+  const cursorJson = Buffer.from(cursor, 'base64url').toString()
+  const offset = parseOffset(cursorJson)
+  if (offset >= 0 && cursorJson === serializeCursor(request, offset)) return offset
   throw new Error('find_moments cursor does not match the query, scope, retrieval, ordering, and mode')
 }
 
-function readOffset(written: string): number {
+function parseOffset(cursorJson: string): number {
   try {
-    return Number(JSON.parse(written)?.offset)
+    return Number(JSON.parse(cursorJson)?.offset)
   } catch {
     throw new Error('Invalid find_moments cursor')
   }

@@ -1,6 +1,6 @@
 /**
- * The six tools by which an AI model reads the journal, as they are declared to it. All of them only read. What a call may
- * really hold is decided where it runs.
+ * Declares the six tools with which a model can read the journal. None of them changes anything. `arguments.ts`
+ * validates what a model passes to them.
  */
 
 interface Parameter {
@@ -32,19 +32,19 @@ export interface ToolDefinition {
 export type JournalToolName =
   'get_entry_by_date' | 'get_thread' | 'get_moment' | 'find_moments' | 'find_threads' | 'get_synthesis'
 
-/** How many moments one call may bring, in each of its modes. */
+/** How many moments one call of `find_moments` returns, by its `mode`. */
 export const FIND_MOMENTS_LIMITS = {
   focused: { default: 20, max: 30 },
   exhaustive: { default: 50, max: 50 },
 } as const
 
-/** What the result of a search says of how complete it is. */
+/** Numbers in the result of `find_moments` that tell the model how complete the result is. */
 export type MomentSearchCounter =
   'candidate_count' | 'scope_count' | 'embedding_searchable_count' | 'lexical_match_count'
 
 export const FIND_THREADS_LIMITS = { default: 12, max: 30 } as const
 
-/** Whoever looks for new threads in a batch of entries asks for less, and only for what the moments say. */
+/** Lower limits for the curator, the analysis step that looks for new threads. */
 export const CURATOR_TOOL_POLICY = {
   findMomentsDefaultLimit: 8,
   findMomentsMaxLimit: 15,
@@ -160,7 +160,10 @@ const MEMORY_READ_TOOL_NAMES: ReadonlySet<string> = new Set<JournalToolName>([
   'find_threads',
 ])
 
-/** The tools that look into memory, with the limits of `CURATOR_TOOL_POLICY`. */
+/**
+ * Returns the tools that the curator may use, with the limits of `CURATOR_TOOL_POLICY`. It can read moments and
+ * threads, but no entries or chapters.
+ */
 export function getCuratorMemoryTools(): ToolDefinition[] {
   return JOURNAL_TOOLS.filter((tool) => MEMORY_READ_TOOL_NAMES.has(tool.function.name)).map((tool) => {
     const { mode, cursor, ...properties } = tool.function.parameters.properties

@@ -1,4 +1,4 @@
-/** Whether the words of a citation stand in what the model was shown of its source. */
+/** Checks whether the text of a citation is a literal quote from its source. */
 
 import {
   type EvidenceOrigin,
@@ -10,11 +10,14 @@ import { truncate } from '#shared/cut-text.ts'
 export interface EvidenceCandidate {
   origin: EvidenceOrigin
   text: string
-  /** Kept once it was needed: while an answer streams, its sources are compared again with each new citation. */
-  comparable?: string
+  /**
+   * `text` in the form in which it is compared. It is calculated once and then kept, because all sources are compared
+   * again with each new citation of a growing answer.
+   */
+  normalizedText?: string
 }
 
-/** The writer's own words are asked before what was made from them. */
+/** The source texts with the lowest number are searched first: the user's own text before a summary of it. */
 const EVIDENCE_PRIORITY: Record<EvidenceOrigin, number> = {
   entry_content: 0,
   moment_description: 0,
@@ -26,14 +29,14 @@ const QUOTE_MARKS = ['""', "''", '“”', '‘’']
 
 export function buildReference(anchor: string, candidates: EvidenceCandidate[]): ReflectionCitationReference {
   const quote = stripWrappingQuotes(anchor)
-  const wanted = normalizeEvidenceText(quote)
+  const normalizedQuote = normalizeEvidenceText(quote)
   const source =
-    wanted &&
+    normalizedQuote &&
     candidates
       .toSorted((a, b) => EVIDENCE_PRIORITY[a.origin] - EVIDENCE_PRIORITY[b.origin])
       .find((candidate) => {
-        candidate.comparable ??= normalizeEvidenceText(candidate.text)
-        return candidate.comparable.includes(wanted)
+        candidate.normalizedText ??= normalizeEvidenceText(candidate.text)
+        return candidate.normalizedText.includes(normalizedQuote)
       })
   if (!source) return { anchor, kind: 'reference' }
   const excerpt = truncate(quote.replace(/\s+/g, ' ').trim(), MAX_CITATION_EXCERPT_LENGTH)
@@ -47,7 +50,10 @@ function stripWrappingQuotes(text: string): string {
   return QUOTE_MARKS.some(isWrapped) ? quoted.slice(1, -1).trim() : quoted
 }
 
-/** The form in which two texts are compared: without Markdown, and with one kind of quote mark, dash and blank. */
+/**
+ * Prepares a text for comparison: removes Markdown syntax, and uses the same quotation marks, dashes and spaces
+ * everywhere.
+ */
 export function normalizeEvidenceText(text: string): string {
   return markdownToPlainText(text)
     .normalize('NFKC')
@@ -58,7 +64,10 @@ export function normalizeEvidenceText(text: string): string {
     .trim()
 }
 
-/** By rule rather than by grammar, so that a passage reads the same alone as in the middle of its text. */
+/**
+ * Uses regular expressions instead of a Markdown parser, so that a short quote is converted exactly like the same words
+ * in the middle of a long text.
+ */
 function markdownToPlainText(markdown: string): string {
   return markdown
     .replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1')

@@ -1,4 +1,7 @@
-/** The tools that search. Their results are compact; a model fetches what it wants to read in full. */
+/**
+ * The tools that search for moments and threads. They return short summaries. With the tools in `get-tools.ts`, a model
+ * can then read a record in full.
+ */
 
 import { createLogger } from '#services/logging/logger.ts'
 import { truncate } from '#shared/cut-text.ts'
@@ -36,7 +39,7 @@ export async function findMomentsTool(
   const startedAt = performance.now()
   const asked = findMomentsArguments.parse(given)
   const isCurator = context?.retrievalProfile === 'curator'
-  if (isCurator) refuseToCurator(asked)
+  if (isCurator) checkCuratorLimits(asked)
 
   const query = asked.query?.trim() || null
   const { from = null, to = null, thread_id: threadId = null } = asked
@@ -63,7 +66,7 @@ export async function findMomentsTool(
   })
   const found =
     threadId && !thread
-      ? nothingFound(retrieval)
+      ? emptyMomentResult(retrieval)
       : query && retrieval
         ? await findByQuery(query, scope, retrieval, { limit, offset }, context)
         : listTimeline(scope, order, { limit, offset })
@@ -82,9 +85,9 @@ export async function findMomentsTool(
   log.sensitive('find_moments returned', {
     ...coverage,
     retrieval: found.retrieval,
-    moments: numbered(moments.map(({ date, name }) => `${date} — ${name?.trim() || 'Untitled'}`)),
+    moments: toNumberedMap(moments.map(({ date, name }) => `${date} — ${name?.trim() || 'Untitled'}`)),
   })
-  observe(context, {
+  reportRetrieval(context, {
     tool: 'find_moments',
     retrieval: found.retrieval,
     returnedCount: moments.length,
@@ -109,7 +112,7 @@ export async function findMomentsTool(
   }
 }
 
-function refuseToCurator({ mode, cursor, limit = 0 }: FindMomentsArguments) {
+function checkCuratorLimits({ mode, cursor, limit = 0 }: FindMomentsArguments) {
   if (mode === 'exhaustive') {
     throw new ToolArgumentError('exhaustive find_moments retrieval is unavailable to the curator')
   }
@@ -146,7 +149,7 @@ function listTimeline(scope: MomentSearchScope, order: 'recent' | 'chronological
   return { ...found, retrieval: 'timeline' as const, total, counts: { matching_count: total } }
 }
 
-function nothingFound(retrieval: Retrieval | null) {
+function emptyMomentResult(retrieval: Retrieval | null) {
   const counts = retrieval
     ? { candidate_count: 0, scope_count: 0, embedding_searchable_count: 0, lexical_match_count: 0 }
     : { matching_count: 0 }
@@ -167,9 +170,9 @@ export function findThreadsTool(given: unknown, sources: CitationRegistry, conte
   const threads = findThreads({ query: asked.query, limit })
   log.sensitive('find_threads returned', {
     returned_count: threads.length,
-    threads: numbered(threads.map(({ name }) => name?.trim() || 'Untitled')),
+    threads: toNumberedMap(threads.map(({ name }) => name?.trim() || 'Untitled')),
   })
-  observe(context, {
+  reportRetrieval(context, {
     tool: 'find_threads',
     returnedCount: threads.length,
     candidateCount: threads.length,
@@ -186,10 +189,10 @@ export function findThreadsTool(given: unknown, sources: CitationRegistry, conte
   }
 }
 
-const numbered = (lines: string[]) => Object.fromEntries(lines.map((line, index) => [index + 1, line]))
+const toNumberedMap = (lines: string[]) => Object.fromEntries(lines.map((line, index) => [index + 1, line]))
 
-/** An observer that fails changes nothing. */
-function observe(context: JournalToolContext | undefined, event: RetrievalTelemetryEvent) {
+/** Calls the caller's `onRetrieval` callback. An error in the callback must not make the tool fail. */
+function reportRetrieval(context: JournalToolContext | undefined, event: RetrievalTelemetryEvent) {
   try {
     context?.onRetrieval?.(event)
   } catch {

@@ -1,4 +1,4 @@
-/** The tools that fetch one record. */
+/** The tools that return a single record of the journal. */
 
 import { parseStoredChapterDocument } from '#shared/chapter-document.ts'
 import { getSynthesis, getSynthesisState } from '../db-ops/chapters.ts'
@@ -10,18 +10,18 @@ import { chapterDocumentToMarkdown } from './chapter-markdown.ts'
 import type { CitationRegistry } from './citation-registry.ts'
 import { formatEntryFull, formatMomentFull } from './records.ts'
 
-export function getEntryByDateTool(given: unknown, sources: CitationRegistry): object {
-  const { date } = entryByDateArguments.parse(given)
+export function getEntryByDateTool(rawArguments: unknown, sources: CitationRegistry): object {
+  const { date } = entryByDateArguments.parse(rawArguments)
   const entry = getEntryByDate(date)
   if (!entry) return { found: false, date }
   const citation = sources.registerEntry(entry)
-  const shown = formatEntryFull(entry)
-  sources.addEvidence(citation, 'entry_content', shown.content)
-  return { ...shown, citation_key: citation.key }
+  const formatted = formatEntryFull(entry)
+  sources.addEvidence(citation, 'entry_content', formatted.content)
+  return { ...formatted, citation_key: citation.key }
 }
 
-export function getThreadTool(given: unknown, sources: CitationRegistry): object {
-  const { id } = recordArguments.parse(given)
+export function getThreadTool(rawArguments: unknown, sources: CitationRegistry): object {
+  const { id } = recordArguments.parse(rawArguments)
   const thread = getThreadById(id)
   if (!thread) return { found: false, id }
   const citation = sources.registerThread(thread)
@@ -30,23 +30,26 @@ export function getThreadTool(given: unknown, sources: CitationRegistry): object
   return { id, name, type, summary, updated_at, citation_key: citation.key }
 }
 
-export async function getMomentTool(given: unknown, sources: CitationRegistry): Promise<object> {
-  const { id } = recordArguments.parse(given)
+export async function getMomentTool(rawArguments: unknown, sources: CitationRegistry): Promise<object> {
+  const { id } = recordArguments.parse(rawArguments)
   const moment = await getMomentByIdForRead(id)
   if (!moment) return { found: false, id }
   const citation = sources.registerMoment(moment)
-  const shown = formatMomentFull(moment)
-  sources.addEvidence(citation, 'moment_description', shown.content)
-  sources.addEvidence(citation, 'moment_summary', shown.summary)
-  return { ...shown, citation_key: citation.key }
+  const formatted = formatMomentFull(moment)
+  sources.addEvidence(citation, 'moment_description', formatted.content)
+  sources.addEvidence(citation, 'moment_summary', formatted.summary)
+  return { ...formatted, citation_key: citation.key }
 }
 
-/** A chapter is read as text and can't be cited: its own sources can. */
-export function getSynthesisTool(given: unknown): string | object {
-  const { period: kind, key } = synthesisArguments.parse(given)
+/**
+ * Returns the chapter of a month as Markdown. It has no citation key: the model should cite the moments that a chapter
+ * was written from.
+ */
+export function getSynthesisTool(rawArguments: unknown): string | object {
+  const { period: kind, key } = synthesisArguments.parse(rawArguments)
   const chapter = getSynthesis({ kind, key })
   const state = getSynthesisState({ kind, key })
-  // When all moments of a month have been deleted, its last chapter stays stored and still contains them.
+  // The chapter of a month stays stored after all its moments were deleted. Don't show that old text to the model.
   const hasNoMoments = state.kind === 'unavailable' && state.reason === 'no_moments'
   if (!chapter || hasNoMoments) return { error: 'No synthesis found for month' }
   const document = parseStoredChapterDocument(chapter.content, { kind, key })

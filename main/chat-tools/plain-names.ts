@@ -1,4 +1,4 @@
-/** Where a name stands in a text as a word of its own, outside code, links and citation markers. */
+/** Finds a name in a Markdown text where it is a separate word, outside of code, links and citations. */
 
 import { OPEN_BRACKET } from '#shared/citation-markers.ts'
 
@@ -7,11 +7,11 @@ const PROTECTED_MARKDOWN = [/```[\s\S]*?```/g, /`[^`\r\n]*`/g, /\[\[S\d.*?\]\]/g
 
 export function findFirstPlainName(text: string, name: string): number | null {
   let ranges: [number, number][] | undefined
-  for (let at = text.indexOf(name); at !== -1; at = text.indexOf(name, at + name.length)) {
-    const end = at + name.length
+  for (let start = text.indexOf(name); start !== -1; start = text.indexOf(name, start + name.length)) {
+    const end = start + name.length
     ranges ??= getProtectedMarkdownRanges(text)
-    const isProtected = ranges.some(([from, to]) => at < to && end > from)
-    if (!isProtected && !continuesWord(text, at) && !continuesWord(text, end)) return at
+    const isProtected = ranges.some(([from, to]) => start < to && end > from)
+    if (!isProtected && !isInsideWord(text, start) && !isInsideWord(text, end)) return start
   }
   return null
 }
@@ -22,7 +22,10 @@ function getProtectedMarkdownRanges(text: string): [number, number][] {
   )
 }
 
-/** Whether the characters on both sides of a place belong to one word. */
-function continuesWord(text: string, at: number): boolean {
-  return /[\p{L}\p{N}_]$/u.test(text.slice(Math.max(0, at - 2), at)) && /^[\p{L}\p{N}_]/u.test(text.slice(at, at + 2))
+/** Returns whether the characters before and after this position belong to the same word. */
+function isInsideWord(text: string, index: number): boolean {
+  return (
+    /[\p{L}\p{N}_]$/u.test(text.slice(Math.max(0, index - 2), index)) &&
+    /^[\p{L}\p{N}_]/u.test(text.slice(index, index + 2))
+  )
 }

@@ -1,4 +1,4 @@
-/** Single records of the journal as a model reads them. */
+/** Formats single records of the journal for a model. */
 
 import type { EntryRow } from '#db/records/journal.ts'
 import { truncate } from '#shared/cut-text.ts'

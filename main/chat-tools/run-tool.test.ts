@@ -23,14 +23,14 @@ afterEach(() => service.reset())
 
 type Options = Partial<JournalToolContext> & { sources?: CitationRegistry }
 
-const call = async (name: string, given: unknown, { sources, ...more }: Options = {}) => {
+const callTool = async (name: string, given: unknown, { sources, ...more }: Options = {}) => {
   const text = typeof given === 'string' ? given : JSON.stringify(given)
   return JSON.parse(await runTool({ function: { name, arguments: text } }, sources, { ...context, ...more }))
 }
 
 const ID = '7d9b3c52-0f4e-4a61-9d5b-6a3f0c8e2b17'
 
-describe('a call that can not be carried out is answered with what is wrong', () => {
+describe('returns an error message for an invalid call', () => {
   test.each<[string, unknown, string, Partial<JournalToolContext>?]>([
     ['search', {}, 'Unknown tool: search'],
     ['constructor', {}, 'Unknown tool: constructor'],
@@ -57,7 +57,7 @@ describe('a call that can not be carried out is answered with what is wrong', ()
       { retrievalProfile: 'curator' },
     ],
   ])('%s %j', async (name, given, error, more) => {
-    expect((await call(name, given, more)).error).toContain(error)
+    expect((await callTool(name, given, more)).error).toContain(error)
   })
 })
 
@@ -68,7 +68,7 @@ const addMoment = (moment: Parameters<typeof addRow<'moments'>>[1]) => {
   return id
 }
 
-test('records are read in full, and each source keeps its key', async () => {
+test('reads single records, and gives each source one citation key', async () => {
   const paragraph = { type: 'paragraph', content: [{ type: 'text', text: 'Rain 🌧'.repeat(1000), styles: {} }] }
   const entry_id = addRow('entries', { entry_date: '2026-03-01', content: JSON.stringify([paragraph]) })
   const thread = addRow('threads', { name: 'Ana', type: 'RELATIONSHIP', summary: 'A friend' })
@@ -76,25 +76,25 @@ test('records are read in full, and each source keeps its key', async () => {
   const moment = addMoment({ entry_id, date: '2026-03-01', name: 'Rain', content, summary: 'Wet' })
   const sources = new CitationRegistry()
 
-  const day = await call('get_entry_by_date', { date: '2026-03-01' }, { sources })
+  const day = await callTool('get_entry_by_date', { date: '2026-03-01' }, { sources })
   expect(day).toMatchObject({ id: entry_id, content_truncated: true, total_chars: 7000, citation_key: 'S1' })
   expect(day.content.length).toBeLessThanOrEqual(6000)
   expect(day.content.isWellFormed()).toBe(true)
-  expect(await call('get_moment', { id: moment }, { sources })).toMatchObject({
+  expect(await callTool('get_moment', { id: moment }, { sources })).toMatchObject({
     content: 'With Ana in the rain',
     citation_key: 'S2',
   })
-  expect(await call('get_thread', { id: thread }, { sources })).toMatchObject({
+  expect(await callTool('get_thread', { id: thread }, { sources })).toMatchObject({
     summary: 'A friend',
     citation_key: 'S3',
   })
-  expect((await call('find_moments', { query: 'rain' }, { sources })).moments[0].citation_key).toBe('S2')
+  expect((await callTool('find_moments', { query: 'rain' }, { sources })).moments[0].citation_key).toBe('S2')
   expect(sources.finalize('It was [in the rain](citation:S2)')[0]?.references[0]?.kind).toBe('exact_quote')
-  expect(await call('get_moment', { id: ID })).toEqual({ found: false, id: ID })
-  expect(await call('get_entry_by_date', { date: '2026-03-02' })).toEqual({ found: false, date: '2026-03-02' })
+  expect(await callTool('get_moment', { id: ID })).toEqual({ found: false, id: ID })
+  expect(await callTool('get_entry_by_date', { date: '2026-03-02' })).toEqual({ found: false, date: '2026-03-02' })
 })
 
-test('a chapter is read as Markdown, while its month has moments', async () => {
+test('returns a chapter as Markdown, but only while its month has moments', async () => {
   const paragraphs = ['It [rained](citation:S1).']
   const figure = { kind: 'entry_count', value: '1', label: 'With Ana', sourceKey: 'S1', evidence: null }
   const scene = { type: 'narrative', title: 'Rain', paragraphs, pullQuote: null, timeline: null }
@@ -108,29 +108,29 @@ test('a chapter is read as Markdown, while its month has moments', async () => {
     addRow('moments', { entry_id, date })
     return entry_id
   })
-  const month = (key: string) => ({
+  const getSynthesisCall = (key: string) => ({
     function: { name: 'get_synthesis', arguments: JSON.stringify({ period: 'month', key }) },
   })
-  expect(await runTool(month('2026-03'))).toBe(
+  expect(await runTool(getSynthesisCall('2026-03'))).toBe(
     '# March\n\nWet.\n\n## Rain\n\nIt rained.\n\n### In numbers\n- **1 entry in this month**: With Ana',
   )
-  expect(await runTool(month('2026-02'))).toBe('{"error":"No structured synthesis found for month"}')
+  expect(await runTool(getSynthesisCall('2026-02'))).toBe('{"error":"No structured synthesis found for month"}')
   for (const id of days) softDeleteEntry(id)
-  expect(await runTool(month('2026-03'))).toBe('{"error":"No synthesis found for month"}')
+  expect(await runTool(getSynthesisCall('2026-03'))).toBe('{"error":"No synthesis found for month"}')
 })
 
-test('a timeline is read page by page, with a cursor that fits only its own search', async () => {
+test('lists the moments of a thread page by page, and rejects the cursor of another search', async () => {
   const entry_id = addRow('entries', {})
   const thread_id = addRow('threads', { name: 'Work' })
   for (let day = 10; day < 31; day++) {
     const moment_id = addRow('moments', { entry_id, date: `2026-03-${day}`, name: `Day ${day}` })
     addRow('relations', { entry_id, thread_id, moment_id })
   }
-  const first = await call('find_moments', { thread_id, order: 'chronological' })
+  const first = await callTool('find_moments', { thread_id, order: 'chronological' })
   expect(first).toMatchObject({ retrieval: 'timeline', moments: { length: 20, 0: { name: 'Day 10' } } })
   expect(first.moments[0].related_threads).toEqual([{ id: thread_id, name: 'Work', type: null }])
   const { next_cursor: cursor } = first.coverage
-  const rest = await call('find_moments', { thread_id, order: 'chronological', cursor })
+  const rest = await callTool('find_moments', { thread_id, order: 'chronological', cursor })
   expect(rest.coverage).toEqual({
     returned_count: 1,
     matching_count: 21,
@@ -138,18 +138,21 @@ test('a timeline is read page by page, with a cursor that fits only its own sear
     available_from: '2026-03-10',
     available_to: '2026-03-30',
   })
-  expect((await call('find_moments', { thread_id, cursor })).error).toContain('cursor does not match')
-  const curated = await call('find_moments', { thread_id }, { retrievalProfile: 'curator' })
+  expect((await callTool('find_moments', { thread_id, cursor })).error).toContain('cursor does not match')
+  const curated = await callTool('find_moments', { thread_id }, { retrievalProfile: 'curator' })
   expect(curated.coverage).not.toHaveProperty('next_cursor')
   expect(curated.moments).toHaveLength(8)
-  expect(await call('find_moments', { thread_id: ID })).toMatchObject({ found: false, coverage: { matching_count: 0 } })
+  expect(await callTool('find_moments', { thread_id: ID })).toMatchObject({
+    found: false,
+    coverage: { matching_count: 0 },
+  })
 })
 
-test('when the service can not be asked, the words alone answer, unless the search has to be complete', async () => {
+test('searches by keywords alone if the AI service fails, unless strictRetrieval is set', async () => {
   const entry_id = addRow('entries', {})
   addMoment({ entry_id, name: 'A piano lesson', summary: 'Scales' })
   addMoment({ entry_id, name: 'A walk', summary: 'By the lake' })
-  const find = (retrieval?: string, more = {}) => call('find_moments', { query: 'piano', retrieval }, more)
+  const find = (retrieval?: string, more = {}) => callTool('find_moments', { query: 'piano', retrieval }, more)
   const both = { candidate_count: 2, embedding_searchable_count: 2, lexical_match_count: 1, scope_count: 2 }
   expect(await find()).toMatchObject({ retrieval: 'hybrid', coverage: both, moments: [{ name: 'A piano lesson' }, {}] })
   service.disturb({ status: 500 })
@@ -159,7 +162,7 @@ test('when the service can not be asked, the words alone answer, unless the sear
   expect((await find('hybrid', { strictRetrieval: true })).error).toContain('Tool failed: ')
 })
 
-test('whoever looks for new threads is offered less', () => {
+test('offers the curator fewer tools and lower limits', () => {
   const [full, curated] = [JOURNAL_TOOLS, getCuratorMemoryTools()].map((tools) => {
     return tools.find((tool) => tool.function.name === 'find_moments')?.function.parameters.properties
   })

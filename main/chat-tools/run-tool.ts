@@ -24,22 +24,27 @@ export interface RetrievalTelemetryEvent {
   durationMs: number
 }
 
-/** What a caller gives its tools. Without any, moments are found by their words only. */
+/**
+ * The caller's settings for the tools. Without them, moments are searched by keywords only, because a search by meaning
+ * has to ask the AI service.
+ */
 export interface JournalToolContext {
   accessToken: AccessToken
   proxyUrl: string
   signal?: AbortSignal
-  /** Of the request that embeds a query, in milliseconds. */
+  /** Milliseconds until the request for the embedding of a search query times out. */
   timeout?: number
-  /** A search method that fails ends the call, where otherwise the other method answers alone. */
+  /**
+   * If true, the tool fails when one of its search methods fails. Otherwise it returns the results of the other method.
+   */
   strictRetrieval?: boolean
-  /** The lower limits of whoever looks for new threads. */
+  /** Applies the limits of `CURATOR_TOOL_POLICY`. */
   retrievalProfile?: 'curator'
   onRetrieval?: (event: RetrievalTelemetryEvent) => void
 }
 
 type Tool = (
-  given: unknown,
+  rawArguments: unknown,
   sources: CitationRegistry,
   context?: JournalToolContext,
 ) => string | object | Promise<string | object>
@@ -53,12 +58,14 @@ const TOOLS: Record<JournalToolName, Tool> = {
   get_synthesis: getSynthesisTool,
 }
 
-/** How the answer to a call begins that the model can mend by itself. */
+/** Error results begin with this text if the model can correct its call and try again. */
 export const INVALID_ARGUMENTS = 'Invalid arguments: '
 
 /**
- * Carries out one call of a model and answers the text for it. What goes wrong becomes an `error` that the model reads; only
- * what must stop all work with the service, or this one, is thrown.
+ * Runs the tool that a model has called. Returns the text that the model receives as the result.
+ *
+ * If the tool fails, this text contains the error message, and the model can try something else. Only errors that end
+ * the caller's work are thrown: a rate limit of the AI service, and `AiTextFailedError`.
  */
 export async function runTool(
   call: ToolCall,
@@ -66,29 +73,29 @@ export async function runTool(
   context?: JournalToolContext,
 ): Promise<string> {
   const { name } = call.function
-  const run = Object.hasOwn(TOOLS, name) && TOOLS[name as JournalToolName]
-  if (!run) return refuse(`Unknown tool: ${name}`)
-  const given = parseArguments(call.function.arguments)
-  if ('error' in given) return refuse(`Could not parse arguments: ${given.error}`)
+  const tool = Object.hasOwn(TOOLS, name) && TOOLS[name as JournalToolName]
+  if (!tool) return errorResult(`Unknown tool: ${name}`)
+  const parsed = parseArgs(call.function.arguments)
+  if ('error' in parsed) return errorResult(`Could not parse arguments: ${parsed.error}`)
 
   const startedAt = performance.now()
   try {
-    const result = await run(given.value, sources, context)
+    const result = await tool(parsed.value, sources, context)
     return typeof result === 'string' ? result : JSON.stringify(result)
   } catch (error) {
     if (isAiBatchBlockingError(error) || error instanceof AiTextFailedError) throw error
-    if (error instanceof z.ZodError) return refuse(INVALID_ARGUMENTS + error.issues.map(issueText).join('; '))
-    if (error instanceof ToolArgumentError) return refuse(INVALID_ARGUMENTS + error.message)
+    if (error instanceof z.ZodError) return errorResult(INVALID_ARGUMENTS + error.issues.map(formatIssue).join('; '))
+    if (error instanceof ToolArgumentError) return errorResult(INVALID_ARGUMENTS + error.message)
     const durationMs = Math.round(performance.now() - startedAt)
     const details = { tool: name, durationMs, ...getAiErrorDiagnostics(error) }
     log.warn('AI memory tool failed; the model will receive an error result', details)
-    return refuse(`Tool failed: ${errorText(error, 'unknown error')}`)
+    return errorResult(`Tool failed: ${errorText(error, 'unknown error')}`)
   }
 }
 
-const refuse = (error: string) => JSON.stringify({ error })
+const errorResult = (error: string) => JSON.stringify({ error })
 
-function parseArguments(text: string | null | undefined): { value: object } | { error: string } {
+function parseArgs(text: string | null | undefined): { value: object } | { error: string } {
   try {
     const value: unknown = text?.trim() ? JSON.parse(text) : {}
     const isObject = typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -98,4 +105,4 @@ function parseArguments(text: string | null | undefined): { value: object } | { 
   }
 }
 
-const issueText = ({ path, message }: z.core.$ZodIssue) => `${path.join('.') || '<root>'}: ${message}`
+const formatIssue = ({ path, message }: z.core.$ZodIssue) => `${path.join('.') || '<root>'}: ${message}`

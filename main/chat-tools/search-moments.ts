@@ -1,4 +1,4 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { createEmbeddings, formatMomentEmbeddingQuery } from '#services/ai/embeddings.ts'
 import { isAiBatchBlockingError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -20,7 +20,7 @@ const log = createLogger('ChatTools')
 export type Retrieval = 'fts' | 'semantic' | 'hybrid'
 
 export interface MomentSearchPage {
-  /** The method that answered, which may be less than was asked for. */
+  /** The search method that was used. It can differ from the requested one if that failed. */
   retrieval: Retrieval
   moments: FoundMoment[]
   candidateCount: number
@@ -31,14 +31,19 @@ export interface MomentSearchPage {
   availableTo: DayKey | null
 }
 
-/** Call it when a model is offered `find_moments`: what the search needs is then there before the model asks. */
+/**
+ * Starts loading the data for `find_moments`. Call this when a model is given the tool, so that its first search is
+ * fast.
+ */
 export function prepareMomentSearch(): void {
   loadMomentVectors().catch(() => log.debug('Moment vectors are not loaded yet; the first search will try again'))
 }
 
 /**
- * By words, by meaning, or by both. When one of the two fails the other answers alone, unless the context is strict. Each
- * step has a turn of the event loop to itself, since some of them take as long as one may.
+ * Searches for moments by keywords ("fts"), by meaning ("semantic") or by both ("hybrid"). If one of the two methods
+ * fails, the results come from the other one, unless `strictRetrieval` is set.
+ *
+ * The steps of a search can each block the event loop for as long as is acceptable, so there is a pause between them.
  */
 export async function searchMomentsByQuery(
   query: string,
@@ -47,7 +52,7 @@ export async function searchMomentsByQuery(
   { limit, offset }: { limit: number; offset: number },
   context?: JournalToolContext,
 ): Promise<MomentSearchPage> {
-  const attempt = async <Result>(method: Retrieval, run: () => Result | Promise<Result>): Promise<Result | null> => {
+  const tryMethod = async <Result>(method: Retrieval, run: () => Result | Promise<Result>): Promise<Result | null> => {
     if (requested !== method && requested !== 'hybrid') return null
     try {
       return await run()
@@ -58,17 +63,17 @@ export async function searchMomentsByQuery(
     }
   }
 
-  // The service is asked first, so that all that is ranked below is the journal as it is at one moment.
-  const vector = context && (await attempt('semantic', () => embedQuery(query, context)))
-  // Right after an answer from the network, this turn still comes before all other events. The later ones let them in.
-  await nextTurn()
+  // Ask the AI service before reading the database. Otherwise the journal could change between the steps below.
+  const vector = context && (await tryMethod('semantic', () => embedQuery(query, context)))
+  // The first pause after a network response ends before other events are handled. The later pauses let them run.
+  await yieldToEventLoop()
   const { totalCount: scopeCount, ...available } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)
-  await nextTurn()
-  const semantic = vector && (await attempt('semantic', () => rankMomentsByEmbedding(vector, moments)))
-  await nextTurn()
-  const lexical = await attempt('fts', () => rankMomentsByFts(query, moments))
-  await nextTurn()
+  await yieldToEventLoop()
+  const semantic = vector && (await tryMethod('semantic', () => rankMomentsByEmbedding(vector, moments)))
+  await yieldToEventLoop()
+  const lexical = await tryMethod('fts', () => rankMomentsByFts(query, moments))
+  await yieldToEventLoop()
   const ranking = lexical && semantic ? fuseMomentRankings(semantic, lexical) : (lexical ?? semantic)
   if (!ranking) throw new Error('Moment search is temporarily unavailable')
 

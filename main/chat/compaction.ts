@@ -1,7 +1,7 @@
 /**
- * Keeps a long conversation within what its model reads at once. The oldest exchanges are told again by a summary, which the
- * reflection keeps and which rolls forward; the newest ones and the question itself stay word for word. Stored messages
- * never change: only what the model sees gets shorter.
+ * Shortens a long conversation so that it fits into the model's input limit. The oldest exchanges are replaced by a
+ * summary; the newest ones and the user's current message stay unchanged. The summary is stored with the reflection and
+ * extended each time. The stored messages never change.
  */
 
 import type { AccessToken, ChatMessage, ChatTool } from '#services/ai/chat-types.ts'
@@ -16,19 +16,24 @@ import { stripReflectionContextLinks } from '#shared/reflection-context-links.ts
 import { getMessagesByChatId } from '../db-ops/chat-messages.ts'
 import { getChatSummary, setChatSummary } from '../db-ops/chats.ts'
 import { completeAiChat } from './completions.ts'
-import { countRequestTokens, countTokens, fits } from './request-size.ts'
+import { countRequestTokens, countTokens, fitsTokenLimit } from './request-size.ts'
 
 const log = createLogger('ChatCompaction')
 
 const SUMMARY_MAX_OUTPUT_TOKENS = 4096
 /**
- * Leaves room for thoughts, and for scripts that take more tokens. Notes that are cut off would end every further reply, so a
- * model that writes too much is asked once more, for fewer.
+ * The maximum number of words in a summary, for the first and the second attempt. The limits are low because
+ * `SUMMARY_MAX_OUTPUT_TOKENS` also includes the model's reasoning, and because some scripts need more tokens for each
+ * word. A second, shorter summary is requested if the first one was cut off.
  */
 const SUMMARY_MAX_WORDS = [1200, 400]
-/** A longer request loses its newest turns on the way, and they would count as summarised. The rest is for its other fields. */
+/**
+ * The maximum size of a request for a summary. A larger request would be shortened before it is sent. The newest
+ * messages would then be missing, although they count as summarised. 200 tokens are reserved for the other fields of
+ * the request.
+ */
 const SUMMARY_INPUT_TOKEN_LIMIT = getModelSafeContextTokens(getReflectionSummaryModel()) - 200
-/** What older exchanges may take that stay word for word. */
+/** The maximum number of tokens of older exchanges that are kept unchanged. */
 const RECENT_EXCHANGE_TOKENS = 8000
 
 export interface HistoryRequest {
@@ -37,18 +42,21 @@ export interface HistoryRequest {
   chatId: string
   model: string
   systemPrompt: string
-  /** What the user picked from the journal, in place of the message that links to it. */
+  /** The journal text that the user has selected. It is sent instead of the message that links to it. */
   selectedContext?: { messageId: string; text: string }
   signal: AbortSignal
   onCompactionStart?: () => void
   onCompactionDone?: () => void
 }
 
-/** What the model is sent of the conversation, after the system message and before what the reply adds. */
+/**
+ * Returns the stored conversation as the model receives it. Summarises the oldest exchanges first if the whole request
+ * would be too large.
+ */
 export async function summarizeIfNeeded(
   request: HistoryRequest,
   tools: ChatTool[],
-  /** What the reply has added so far. */
+  /** The tool calls and results of the current reply, which count towards the size of the request. */
   activeExchange: ChatMessage[] = [],
 ): Promise<{ messages: ChatMessage[]; didCompact: boolean }> {
   const { chatId, systemPrompt, signal } = request
@@ -63,28 +71,29 @@ export async function summarizeIfNeeded(
     tools,
   })
 
-  const unchanged = withSummary(summary, toPayload(history))
-  if (await fits(whole(unchanged), budget)) return { messages: unchanged, didCompact: false }
+  const unchanged = withSummary(summary, toModelMessages(history))
+  if (await fitsTokenLimit(whole(unchanged), budget)) return { messages: unchanged, didCompact: false }
 
-  // A summary that ended at a question goes on with the whole exchange, not with an answer to nothing.
+  // If the summary ends with a user message whose answer came later, include this message again. Otherwise the history
+  // would begin with an answer to nothing.
   const isCutOpen = boundary?.role === 'user' && history[0]?.role === 'assistant'
-  const exchanges = toExchanges(isCutOpen ? [boundary, ...history] : history)
+  const exchanges = splitIntoExchanges(isCutOpen ? [boundary, ...history] : history)
   const current = exchanges.pop() ?? []
-  const fixed = await countRequestTokens(whole(toPayload(current)), budget)
+  const fixed = await countRequestTokens(whole(toModelMessages(current)), budget)
   const room = budget - fixed - SUMMARY_MAX_OUTPUT_TOKENS
   if (room < 0 || exchanges.length === 0) {
-    throw tooLarge('because the current message, instructions, or journal evidence cannot fit')
+    throw compactionError('because the current message, instructions, or journal evidence cannot fit')
   }
-  const folded = await chooseFolded(exchanges, room)
+  const folded = await selectExchangesToSummarize(exchanges, room)
   const tail = [...exchanges.slice(folded.length), current].flat()
-  const last = folded.at(-1)?.at(-1) as Prepared
+  const last = folded.at(-1)?.at(-1) as PreparedMessage
 
   request.onCompactionStart?.()
   try {
-    const text = await fold(summary, folded, request)
-    const messages = withSummary(text, toPayload(tail))
+    const text = await summarizeExchanges(summary, folded, request)
+    const messages = withSummary(text, toModelMessages(tail))
     const requestTokens = await countRequestTokens(whole(messages), budget)
-    if (requestTokens > budget) throw tooLarge('because its remaining verbatim context exceeds the input budget')
+    if (requestTokens > budget) throw compactionError('because its remaining verbatim context exceeds the input budget')
     signal.throwIfAborted()
     setChatSummary(chatId, text, last.id)
     log.info('Compacted chat context', {
@@ -99,23 +108,26 @@ export async function summarizeIfNeeded(
   }
 }
 
-const tooLarge = (reason: string) =>
+const compactionError = (reason: string) =>
   new ReflectionContextLimitError(
     `This chat is too large to compact safely ${reason}. Rewind the oversized turn or start a new chat.`,
   )
 
-/** A message as the models read it: without the marks and links that mean something only beside the stored one. */
-interface Prepared {
+/** A stored message in the form that models read: without citation markers and links to the journal. */
+interface PreparedMessage {
   id: string
   role: ChatMessageRecord['role']
   text: string
   selectedContext?: string
 }
 
-/** What a stored summary covers is left out, but only while the message is there at which it ended. */
+/**
+ * Reads the stored summary and the messages after it. If the last message that was summarised has been deleted, the
+ * summary is ignored and all messages are returned.
+ */
 function readConversation({ chatId, selectedContext }: HistoryRequest) {
-  const messages = getMessagesByChatId(chatId).flatMap(withoutExcerptForm)
-  const prepare = ({ id, role, content }: ChatMessageRecord): Prepared => {
+  const messages = getMessagesByChatId(chatId).flatMap(convertTriggerMessage)
+  const prepare = ({ id, role, content }: ChatMessageRecord): PreparedMessage => {
     const text = citationContentToPlainText(content)
     if (role === 'assistant') return { id, role, text }
     const context = selectedContext?.messageId === id ? selectedContext.text : undefined
@@ -129,19 +141,24 @@ function readConversation({ chatId, selectedContext }: HistoryRequest) {
     : { summary: '', boundary: undefined, history: messages.map(prepare) }
 }
 
-/** Of an entry's excerpt only what was asked about is a part of the conversation. */
-function withoutExcerptForm(message: ChatMessageRecord): ChatMessageRecord[] {
+/**
+ * Older reflections begin with a message of the kind "trigger", which contains a whole entry. Returns only the part of
+ * the entry that the user asked about, or nothing if there is no such part.
+ */
+function convertTriggerMessage(message: ChatMessageRecord): ChatMessageRecord[] {
   if (message.message_kind !== 'trigger') return [message]
   const content = parseEntryReflectionTriggerContent(message.content)?.focusedMarkdown
   return content?.trim() ? [{ ...message, content }] : []
 }
 
-const toPayload = (messages: Prepared[]): ChatMessage[] =>
+const toModelMessages = (messages: PreparedMessage[]): ChatMessage[] =>
   messages.map(({ role, text, selectedContext }) => ({ role, content: selectedContext ?? text }))
 
-/** Each begins with a question, and only the first may not. */
-function toExchanges(messages: Prepared[]): Prepared[][] {
-  const exchanges: Prepared[][] = []
+/**
+ * Splits the conversation before each message of the user. Only the first exchange can begin with a message of the AI.
+ */
+function splitIntoExchanges(messages: PreparedMessage[]): PreparedMessage[][] {
+  const exchanges: PreparedMessage[][] = []
   for (const message of messages) {
     const last = exchanges.at(-1)
     if (last && message.role !== 'user') last.push(message)
@@ -151,22 +168,29 @@ function toExchanges(messages: Prepared[]): Prepared[][] {
 }
 
 /**
- * What the summary will tell: all but the newest exchanges, of which the last stays word for word whenever there is room, and
- * those before it up to a lower limit. The oldest always goes, or nothing would be gained.
+ * Returns the oldest exchanges, which will be replaced by the summary.
+ *
+ * - The newest exchange is kept whenever it fits into `room`.
+ * - Exchanges before it are kept up to a lower limit.
+ * - The oldest exchange is always summarised. Otherwise the request would not get shorter.
  */
-async function chooseFolded(exchanges: Prepared[][], room: number): Promise<Prepared[][]> {
+async function selectExchangesToSummarize(exchanges: PreparedMessage[][], room: number): Promise<PreparedMessage[][]> {
   const recent = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(room / 2))
   let kept = 0
   let tokens = 0
   for (const exchange of exchanges.slice(1).reverse()) {
-    tokens += await countRequestTokens({ messages: toPayload(exchange) }, room)
+    tokens += await countRequestTokens({ messages: toModelMessages(exchange) }, room)
     if (tokens > room || (kept > 0 && tokens > recent)) break
     kept += 1
   }
   return exchanges.slice(0, exchanges.length - kept)
 }
 
-async function fold(earlier: string, exchanges: Prepared[][], request: HistoryRequest): Promise<string> {
+async function summarizeExchanges(
+  earlier: string,
+  exchanges: PreparedMessage[][],
+  request: HistoryRequest,
+): Promise<string> {
   let summary = earlier
   let remaining = exchanges
   while (remaining.length > 0) {
@@ -174,20 +198,23 @@ async function fold(earlier: string, exchanges: Prepared[][], request: HistoryRe
     if (batch.length > 0) {
       summary = await summarizeTranscript(request, summary, serializeMessages(batch.flat()))
     } else {
-      for (const message of remaining[0] ?? []) summary = await foldInPieces(summary, message, request)
+      for (const message of remaining[0] ?? []) summary = await summarizeInPieces(summary, message, request)
     }
     remaining = remaining.slice(Math.max(1, batch.length))
   }
   return summary
 }
 
-const headingOf = ({ role }: Prepared) => `### ${role}\n`
-const serializeMessages = (messages: Prepared[]) =>
-  messages.map((message) => headingOf(message) + message.text.trim()).join('\n\n')
+const messageHeading = ({ role }: PreparedMessage) => `### ${role}\n`
+const serializeMessages = (messages: PreparedMessage[]) =>
+  messages.map((message) => messageHeading(message) + message.text.trim()).join('\n\n')
 
-/** As many of the oldest exchanges as one summary request can hold. None when the first alone is too long. */
-async function selectTurnsToFold(summary: string, exchanges: Prepared[][]): Promise<Prepared[][]> {
-  let estimate = await countSummaryRequest(summary, '')
+/**
+ * Returns as many of the oldest exchanges as fit into one request for a summary. Returns none if even the first one is
+ * too long.
+ */
+async function selectTurnsToFold(summary: string, exchanges: PreparedMessage[][]): Promise<PreparedMessage[][]> {
+  let estimate = await countSummaryRequestTokens(summary, '')
   let count = 0
   for (const exchange of exchanges) {
     estimate += await countTokens(`\n\n${serializeMessages(exchange)}`, SUMMARY_INPUT_TOKEN_LIMIT)
@@ -195,29 +222,29 @@ async function selectTurnsToFold(summary: string, exchanges: Prepared[][]): Prom
     count += 1
   }
   const transcript = () => serializeMessages(exchanges.slice(0, count).flat())
-  while (count > 0 && (await countSummaryRequest(summary, transcript())) > SUMMARY_INPUT_TOKEN_LIMIT) count -= 1
+  while (count > 0 && (await countSummaryRequestTokens(summary, transcript())) > SUMMARY_INPUT_TOKEN_LIMIT) count -= 1
   return exchanges.slice(0, count)
 }
 
-const countSummaryRequest = (summary: string, transcript: string) =>
+const countSummaryRequestTokens = (summary: string, transcript: string) =>
   countRequestTokens({ messages: buildSummaryMessages(summary, transcript) }, SUMMARY_INPUT_TOKEN_LIMIT)
 
-async function foldInPieces(earlier: string, message: Prepared, request: HistoryRequest): Promise<string> {
+async function summarizeInPieces(earlier: string, message: PreparedMessage, request: HistoryRequest): Promise<string> {
   let summary = earlier
   let rest = message.text
   do {
-    const piece = cutText(rest, await fittingSummaryLength(summary, headingOf(message), rest))
-    if (rest && !piece) throw tooLarge('because the summary input cannot fit')
-    summary = await summarizeTranscript(request, summary, headingOf(message) + piece)
+    const piece = cutText(rest, await fittingSummaryLength(summary, messageHeading(message), rest))
+    if (rest && !piece) throw compactionError('because the summary input cannot fit')
+    summary = await summarizeTranscript(request, summary, messageHeading(message) + piece)
     rest = rest.slice(piece.length)
   } while (rest)
   return summary
 }
 
-/** How much of a text one summary request can hold. */
+/** Returns how many characters of the text fit into one request for a summary. */
 async function fittingSummaryLength(summary: string, prefix: string, text: string): Promise<number> {
   const doesFit = async (length: number) =>
-    (await countSummaryRequest(summary, prefix + text.slice(0, length))) <= SUMMARY_INPUT_TOKEN_LIMIT
+    (await countSummaryRequestTokens(summary, prefix + text.slice(0, length))) <= SUMMARY_INPUT_TOKEN_LIMIT
   if (await doesFit(text.length)) return text.length
   let [fitting, tooLong] = [0, text.length]
   while (fitting + 1 < tooLong) {
@@ -274,10 +301,10 @@ function buildSummaryMessages(summary: string, transcript: string, maxWords?: nu
   ]
 }
 
-/** Puts the notes in front of the first question. */
+/** Adds the summary to the beginning of the first user message. */
 export function withSummary(summary: string, payload: ChatMessage[]): ChatMessage[] {
   if (!summary) return payload
-  // The notes quote the user, who may write of anything, and must not end their own block.
+  // The summary may quote any text of the user. A quoted "</conversation_summary>" must not end the block.
   const notes = summary.replace(/<(?=\/?conversation_summary)/gi, '&lt;')
   const block = `<conversation_summary>
 These notes summarise older turns of this conversation. Use them as its history, and check what they say about the journal against its sources when that matters.

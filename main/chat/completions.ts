@@ -1,4 +1,7 @@
-/** What a conversation asks the models: an answer that is shown while it grows, and short ones in one piece. */
+/**
+ * Sends chat requests to the AI service. Replies to the user are streamed. Titles and summaries are returned in one
+ * piece.
+ */
 
 import { callChatCompletion } from '#services/ai/chat-completion.ts'
 import { type ChatPostSettings, postChat } from '#services/ai/chat-post.ts'
@@ -11,22 +14,22 @@ import type {
 } from '#services/ai/chat-types.ts'
 import { type ChatStreamCallbacks, readOpenAiChatCompletionStream } from '#services/ai/event-stream.ts'
 
-interface Question extends ChatPostSettings, Pick<AiRequestOptions, 'onUsage'> {
+interface ChatRequest extends ChatPostSettings, Pick<AiRequestOptions, 'onUsage'> {
   messages: ChatMessage[]
 }
 
 export interface ChatAnswer {
   content: string
-  /** What the model thought, which it wants to see again together with the results of its tools. */
+  /** The model's reasoning. It must be sent back to the model together with the results of its tool calls. */
   reasoningContent?: string
   finishReason: string | null
   toolCalls: ChatToolCall[]
 }
 
 export async function streamAiChat(
-  question: Question & { tools?: ChatTool[]; callbacks?: ChatStreamCallbacks },
+  request: ChatRequest & { tools?: ChatTool[]; callbacks?: ChatStreamCallbacks },
 ): Promise<ChatAnswer> {
-  const { messages, tools, callbacks, onUsage, model, ...settings } = question
+  const { messages, tools, callbacks, onUsage, model, ...settings } = request
   const startedAt = Date.now()
   const { response, requestId } = await postChat({
     base: { ...settings, model },
@@ -42,20 +45,20 @@ export async function streamAiChat(
   return readFirstChoice(completion)
 }
 
-export async function completeAiChat(question: Question & { maxOutputTokens?: number }): Promise<ChatAnswer> {
-  const { messages, maxOutputTokens, reasoningEffort, ...options } = question
-  const request = { messages, stream: false, ...(maxOutputTokens && { max_tokens: maxOutputTokens }) }
+export async function completeAiChat(request: ChatRequest & { maxOutputTokens?: number }): Promise<ChatAnswer> {
+  const { messages, maxOutputTokens, reasoningEffort, ...options } = request
+  const body = { messages, stream: false, ...(maxOutputTokens && { max_tokens: maxOutputTokens }) }
   return readFirstChoice(
-    await callChatCompletion(request, { ...options, reasoning_effort: reasoningEffort, streaming: false }),
+    await callChatCompletion(body, { ...options, reasoning_effort: reasoningEffort, streaming: false }),
   )
 }
 
 function readFirstChoice({ choices = [] }: ChatCompletionResponse): ChatAnswer {
   const { message = {}, finish_reason } = choices.find(({ index }) => index === 0) ?? choices[0] ?? {}
-  const thought = message.reasoning_content ?? message.reasoning
+  const reasoning = message.reasoning_content ?? message.reasoning
   return {
     content: message.content ?? '',
-    ...(thought && { reasoningContent: thought }),
+    ...(reasoning && { reasoningContent: reasoning }),
     finishReason: finish_reason ?? null,
     toolCalls: message.tool_calls ?? [],
   }

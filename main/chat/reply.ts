@@ -1,6 +1,6 @@
 /**
- * One reply of a conversation. The model answers, or first asks for what it wants to see of the journal; then it is shown
- * that and asked again, until it answers.
+ * Generates one reply of the AI. The model either answers, or calls tools to read the journal. After tool calls it is
+ * asked again with their results, until it answers.
  */
 
 import type { AccessToken, ChatMessage, ChatTool, ChatToolCall } from '#services/ai/chat-types.ts'
@@ -16,12 +16,12 @@ import { runTool } from '../chat-tools/run-tool.ts'
 import { prepareMomentSearch } from '../chat-tools/search-moments.ts'
 import { type HistoryRequest, summarizeIfNeeded } from './compaction.ts'
 import { type ChatAnswer, streamAiChat } from './completions.ts'
-import { fits } from './request-size.ts'
+import { fitsTokenLimit } from './request-size.ts'
 import { buildJournalSystemPrompt } from './system-prompt.ts'
 
 const log = createLogger('ChatReply')
 
-/** Calls of the model that may ask for tools. The one after them has to answer. */
+/** How often the model is asked with tools. After that, it is asked one last time without tools, and has to answer. */
 const MAX_TOOL_ROUNDS = 16
 
 const CLEARED_TOOL_RESULT = 'Earlier tool result omitted to fit the context budget.'
@@ -35,16 +35,25 @@ export interface ReplyRequest {
   personaInstructions: string
   /** Whether the model may read the journal. */
   enableTools: boolean
-  /** What the user's message links to. Its sources get the first keys. */
+  /**
+   * Reads the journal records that the user's message links to. They are registered first, so they get the first
+   * citation keys.
+   */
   selectedContext: { messageId: string; resolve: (registry: CitationRegistry) => Promise<string | null> }
   signal: AbortSignal
 }
 
-/** What whoever shows the reply hears while it is made. A call's id is the same from its start to its end. */
-export interface ReplyProgress {
+/**
+ * Callbacks that report the progress of a reply. "Call" means one request to the model. Its id stays the same from
+ * start to end.
+ */
+export interface ProgressCallbacks {
   onCallStart(call: { id: string; index: number }): void
   onTextDelta(text: string, citations: ReflectionCitation[]): void
-  /** Only the last call is the answer; what the others say goes with the work. */
+  /**
+   * Called when the model has finished its text. The last call is the answer. Text of earlier calls is shown as part of
+   * the AI's work.
+   */
   onCallDone(call: { id: string; index: number; kind: 'answer' | 'activity'; content: string }): void
   onToolCallStart(call: { index: number; id: string; name: string }): void
   onToolCallDone(call: { id: string; name: string }): void
@@ -58,7 +67,7 @@ export interface Reply {
   citations: ReflectionCitation[]
 }
 
-export async function runChatTurn(request: ReplyRequest, progress: ReplyProgress): Promise<Reply> {
+export async function runChatTurn(request: ReplyRequest, progress: ProgressCallbacks): Promise<Reply> {
   const { enableTools, selectedContext, signal } = request
   const registry = new CitationRegistry()
   if (enableTools) prepareMomentSearch()
@@ -70,7 +79,7 @@ export async function runChatTurn(request: ReplyRequest, progress: ReplyProgress
     systemPrompt: context ? `${systemPrompt}\n\n${SELECTED_CONTEXT_GUIDANCE}` : systemPrompt,
     selectedContext: context ? { messageId: selectedContext.messageId, text: context } : undefined,
   }
-  let said: Said = { ...(await summarizeIfNeeded(conversation, offerTools(enableTools))), exchange: [] }
+  let said: ModelContext = { ...(await summarizeIfNeeded(conversation, offerTools(enableTools))), exchange: [] }
 
   for (let index = 0; ; index++) {
     signal.throwIfAborted()
@@ -80,17 +89,17 @@ export async function runChatTurn(request: ReplyRequest, progress: ReplyProgress
     if (index > 0) said = await fitIntoBudget(conversation, said, ending, tools)
     const call = { id: `llm-call-${index}`, index }
     progress.onCallStart(call)
-    const messages = assemble(conversation, said, ending)
-    const answer = await streamCall({ ...request, messages, tools }, registry, progress)
+    const messages = buildMessages(conversation, said, ending)
+    const answer = await callModel({ ...request, messages, tools }, registry, progress)
     const { content, finishReason, toolCalls } = answer
     if (toolCalls.length === 0) {
       progress.onCallDone({ ...call, kind: 'answer', content })
-      return { ...settleCitations(content, registry, request), finishReason }
+      return { ...cleanUpCitations(content, registry, request), finishReason }
     }
     if (!enableTools) throw new Error('Journal tools are disabled for this chat')
     if (isLast) throw new Error('Orvale could not finish the journal lookup.')
     progress.onCallDone({ ...call, kind: 'activity', content })
-    said.exchange.push(toHistory(answer, request), ...(await lookUp(toolCalls, registry, request, progress)))
+    said.exchange.push(toAssistantMessage(answer, request), ...(await runTools(toolCalls, registry, request, progress)))
   }
 }
 
@@ -105,33 +114,36 @@ const FINISH_INSTRUCTION =
   'Finish your reply now, with the evidence that you already have. No more lookups are possible. If the lookup was ' +
   'incomplete, say what you were able to cover.'
 
-/** All that the model is shown of the conversation. */
-interface Said {
-  /** From the stored messages. */
+/** The conversation as it is sent to the model, without the system prompt. */
+interface ModelContext {
+  /** The stored messages, or a summary and the newest of them. */
   messages: ChatMessage[]
   didCompact: boolean
-  /** What this reply has added: what the model asked for, and what it was shown. */
+  /** The tool calls of this reply, with their results. */
   exchange: ChatMessage[]
 }
 
-const assemble = ({ systemPrompt }: HistoryRequest, { messages, exchange }: Said, ending: ChatMessage[]) => [
-  { role: 'system', content: systemPrompt } as const,
-  ...messages,
-  ...exchange,
-  ...ending,
-]
+const buildMessages = (
+  { systemPrompt }: HistoryRequest,
+  { messages, exchange }: ModelContext,
+  ending: ChatMessage[],
+) => [{ role: 'system', content: systemPrompt } as const, ...messages, ...exchange, ...ending]
 
-/** Looking things up can outgrow the budget. First older thoughts and results go, which the model has used, then older turns. */
+/**
+ * Shortens the request if tool results have made it too large for the model. First removes older reasoning and tool
+ * results, which the model has already used, and then summarises older messages.
+ */
 async function fitIntoBudget(
   conversation: HistoryRequest,
-  said: Said,
+  said: ModelContext,
   ending: ChatMessage[],
   tools: ChatTool[],
-): Promise<Said> {
+): Promise<ModelContext> {
   const budget = getReflectInputBudget(conversation.model)
-  const doesFit = (some: Said) => fits({ messages: assemble(conversation, some, ending), tools }, budget)
+  const doesFit = (some: ModelContext) =>
+    fitsTokenLimit({ messages: buildMessages(conversation, some, ending), tools }, budget)
   if (await doesFit(said)) return said
-  const cleared = { ...said, exchange: clearUsedLookups(said.exchange) }
+  const cleared = { ...said, exchange: clearAnsweredResults(said.exchange) }
   if (await doesFit(cleared)) return cleared
   if (!said.didCompact) {
     const history = await summarizeIfNeeded(conversation, tools, [...cleared.exchange, ...ending])
@@ -143,8 +155,11 @@ async function fitIntoBudget(
   )
 }
 
-/** The latest results stay whole, with the thought that asked for them: the model has not seen them yet. */
-function clearUsedLookups(exchange: ChatMessage[]): ChatMessage[] {
+/**
+ * Removes the reasoning and the tool results of earlier calls. Those of the latest call are kept, because the model
+ * hasn't seen its results yet.
+ */
+function clearAnsweredResults(exchange: ChatMessage[]): ChatMessage[] {
   const latest = exchange.findLastIndex(({ role }) => role === 'assistant')
   return exchange.map((message, index) => {
     if (index >= latest) return message
@@ -157,10 +172,10 @@ function clearUsedLookups(exchange: ChatMessage[]): ChatMessage[] {
   })
 }
 
-async function streamCall(
+async function callModel(
   question: Parameters<typeof streamAiChat>[0],
   registry: CitationRegistry,
-  progress: ReplyProgress,
+  progress: ProgressCallbacks,
 ): Promise<ChatAnswer> {
   let text = ''
   let citations: ReflectionCitation[] = []
@@ -168,8 +183,8 @@ async function streamCall(
     ...question,
     callbacks: {
       onContentDelta(delta) {
-        // A marker can arrive in pieces, so the end of what came before is looked at again.
-        const isMarkerComplete = COMPLETE_MARKER.test(text.slice(-LOOK_BACK) + delta)
+        // A citation marker can arrive in several parts, so the end of the earlier text is checked again.
+        const isMarkerComplete = MARKER_END.test(text.slice(-MAX_MARKER_END_LENGTH) + delta)
         text += delta
         if (isMarkerComplete) citations = registry.finalize(text)
         progress.onTextDelta(delta, citations)
@@ -179,11 +194,17 @@ async function streamCall(
   })
 }
 
-const COMPLETE_MARKER = /\]\]|\]\(citation:S\d+\)/
-const LOOK_BACK = 40
+const MARKER_END = /\]\]|\]\(citation:S\d+\)/
+const MAX_MARKER_END_LENGTH = 40
 
-/** What the model asked for, as it is shown to it again. Some services refuse arguments that are no JSON object. */
-function toHistory({ content, reasoningContent, toolCalls }: ChatAnswer, { chatId }: ReplyRequest): ChatMessage {
+/**
+ * Returns the model's tool calls as a message for the next request. Some AI services reject tool calls whose arguments
+ * aren't a JSON object, so these are replaced by an empty object.
+ */
+function toAssistantMessage(
+  { content, reasoningContent, toolCalls }: ChatAnswer,
+  { chatId }: ReplyRequest,
+): ChatMessage {
   const calls = toolCalls.map((call) => {
     const { toolCall, argumentsWereNormalized } = normalizeToolCallForHistory(call)
     const details = { chatId, toolCallId: call.id, toolName: call.function.name }
@@ -216,12 +237,12 @@ function parseObject(json: string): object | null {
   }
 }
 
-/** One after the other, in the model's order. */
-async function lookUp(
+/** Runs the tool calls one after another, in the order that the model has chosen. */
+async function runTools(
   calls: ChatToolCall[],
   registry: CitationRegistry,
   { accessToken, proxyUrl, signal }: ReplyRequest,
-  progress: ReplyProgress,
+  progress: ProgressCallbacks,
 ): Promise<ChatMessage[]> {
   const results: ChatMessage[] = []
   for (const call of calls) {
@@ -233,8 +254,11 @@ async function lookUp(
   return results
 }
 
-/** Models cite with mistakes. What is kept leads to a source that this reply was shown. */
-function settleCitations(written: string, registry: CitationRegistry, { chatId, model }: ReplyRequest) {
+/**
+ * Repairs the citations in the answer, because models make mistakes in them. Only citations of sources that the model
+ * was given are kept.
+ */
+function cleanUpCitations(written: string, registry: CitationRegistry, { chatId, model }: ReplyRequest) {
   const registered = registry.snapshot()
   const attempts = inspectReflectionCitationAttempts(written, registered)
   if (Object.values(attempts.issueCounts).some((count) => count > 0)) {

@@ -6,7 +6,7 @@ test.each([
   ['sentences', 'On day 12 we swam (again!) in the cold lake,  "far"   out.\n\n'],
   ['no spaces', '我们又在冷湖里游泳了。'],
   ['emoji', '🙂👩‍👩‍👧'],
-])('a text of %s has as many tokens in pieces as in one', async (_case, words) => {
+])('counts nearly as many tokens in chunks as in the whole text: %s', async (_case, words) => {
   const text = words.repeat(3000)
   const whole = countTextTokens(text)
   expect(Math.abs((await countTokens(text, Number.POSITIVE_INFINITY)) - whole)).toBeLessThan(30)

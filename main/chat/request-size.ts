@@ -1,43 +1,52 @@
 /**
- * How much of its budget a request takes. Counting a full one takes some 40 ms, and a text without known words many times
- * that. The main process serves the window, so it counts in pieces and looks after everything else in between.
+ * Counts the tokens of a request to a model. For a large request this takes about 40 ms, and many times longer if the
+ * text contains no known words. The main process must stay responsive, so it counts in chunks and handles other events
+ * in between.
  */
 
 import type { ChatMessage, ChatTool } from '#services/ai/chat-types.ts'
 import { countTextTokens, yieldToEventLoop } from '#services/ai/token-count.ts'
 
-interface Request {
+interface ModelRequest {
   messages: ChatMessage[]
   tools?: ChatTool[]
 }
 
-/** A token is at least one byte, so most requests need no count. */
-export async function fits(request: Request, limit: number): Promise<boolean> {
-  return Buffer.byteLength(serialize(request)) <= limit || (await countRequestTokens(request, limit)) <= limit
+/**
+ * Returns whether the request has at most `limit` tokens. Each token has at least one byte, so a request with fewer
+ * bytes than `limit` doesn't have to be counted.
+ */
+export async function fitsTokenLimit(request: ModelRequest, limit: number): Promise<boolean> {
+  return Buffer.byteLength(serializeRequest(request)) <= limit || (await countRequestTokens(request, limit)) <= limit
 }
 
-/** Once there are more than `limit`, nobody wants to know how many, and the count ends. */
-export const countRequestTokens = (request: Request, limit: number) => countTokens(serialize(request), limit)
+/** Returns the number of tokens. Stops counting when it exceeds `limit`. */
+export const countRequestTokens = (request: ModelRequest, limit: number) =>
+  countTokens(serializeRequest(request), limit)
 
-/** In the form in which the models are sent it. */
-const serialize = ({ messages, tools }: Request) => JSON.stringify({ messages, ...(tools?.length && { tools }) })
+/** Returns the request as JSON, which is how it is sent to the model. */
+const serializeRequest = ({ messages, tools }: ModelRequest) =>
+  JSON.stringify({ messages, ...(tools?.length && { tools }) })
 
 export async function countTokens(text: string, limit: number): Promise<number> {
   let tokens = 0
   for (let start = 0; start < text.length && tokens <= limit; ) {
     await yieldToEventLoop()
-    const end = endOfPiece(text, start)
+    const end = findChunkEnd(text, start)
     tokens += countTextTokens(text.slice(start, end))
     start = end
   }
   return tokens
 }
 
-const PIECE_LENGTH = 8192
+const MAX_CHUNK_LENGTH = 8192
 
-/** No token goes on over a space, so that pieces have as many as the whole. */
-function endOfPiece(text: string, start: number): number {
-  const end = start + PIECE_LENGTH
+/**
+ * Ends the chunk before a space if possible. A token never continues across a space, so the chunks have as many tokens
+ * as the whole text.
+ */
+function findChunkEnd(text: string, start: number): number {
+  const end = start + MAX_CHUNK_LENGTH
   if (end >= text.length) return text.length
   const space = text.lastIndexOf(' ', end)
   return space > start ? space : end

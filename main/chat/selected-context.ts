@@ -1,4 +1,7 @@
-/** What the user picked from the journal for the AI to read, and what a link to it shows before it is opened. */
+/**
+ * Reads the journal records that the user has linked in a message. The model receives them with the message, and the
+ * window shows a preview of them.
+ */
 
 import { CHAT_KINDS, type ChatMessageRecord } from '#shared/chats.ts'
 import { citationContentToPlainText } from '#shared/citation-markers.ts'
@@ -20,17 +23,18 @@ import { getEntryByDate } from '../db-ops/entries.ts'
 import { getMomentByIdForRead } from '../db-ops/moments.ts'
 import { getThreadById } from '../db-ops/threads.ts'
 
-/** Of each side of an exchange. */
+/** The maximum length of the question, and of the answer, when an exchange of another reflection is linked. */
 const REFLECTION_EXCERPT_CHARS = 1800
 
 interface ReflectionContextSource extends ReflectionContextPreview {
-  /** By which an answer may cite it. */
+  /** The key with which the model can cite this source. */
   citation_key?: string
 }
 
 /**
- * The message with its sources, as the model reads it. Null when it links to none. A source that can't be read ends the
- * reply: an answer without it would pass for one that has seen it.
+ * Returns the user's message together with the records that it links to, or null if it links to none.
+ *
+ * Throws an error if a record can't be read. The user would otherwise believe that the model has seen it.
  */
 export async function resolveReflectionContext(
   markdown: string,
@@ -58,7 +62,7 @@ export async function resolveReflectionContext(
 export const isExchangeOf = (source: ReflectionContextLink, reflectionId: string | undefined) =>
   source.kind === 'reflection' && source.id === reflectionId
 
-/** Null when it is gone. With a registry it can be cited. */
+/** Returns null if the record was deleted. With a `registry`, the record gets a citation key. */
 export async function readReflectionContextSource(
   source: ReflectionContextLink,
   registry?: CitationRegistry,
@@ -75,16 +79,16 @@ export async function readReflectionContextSource(
   }
 }
 
-const keyOf = (citation: ReflectionCitation | undefined) => citation && { citation_key: citation.key }
+const citationKeyField = (citation: ReflectionCitation | undefined) => citation && { citation_key: citation.key }
 
-/** By its day: sync can give an entry another id. */
+/** Finds the entry by its day, because sync can change the id of an entry. */
 function readEntry(day: string, registry?: CitationRegistry): ReflectionContextSource | null {
   const entry = getEntryByDate(day)
   if (!entry) return null
   const { content, date, content_truncated: truncated = false } = formatEntryFull(entry)
   const citation = registry?.registerEntry(entry)
   if (citation) registry?.addEvidence(citation, 'entry_content', content)
-  return { content, date, truncated, ...keyOf(citation) }
+  return { content, date, truncated, ...citationKeyField(citation) }
 }
 
 async function readMoment(id: string, registry?: CitationRegistry): Promise<ReflectionContextSource | null> {
@@ -94,7 +98,7 @@ async function readMoment(id: string, registry?: CitationRegistry): Promise<Refl
   const citation = registry?.registerMoment(moment)
   if (citation) registry?.addEvidence(citation, 'moment_description', content)
   const truncated = (moment.content?.length ?? 0) > MAX_FULL_CONTENT_CHARS
-  return { content: content || summary || '', title: name ?? undefined, date, truncated, ...keyOf(citation) }
+  return { content: content || summary || '', title: name ?? undefined, date, truncated, ...citationKeyField(citation) }
 }
 
 function readThread(id: string, registry?: CitationRegistry): ReflectionContextSource | null {
@@ -104,10 +108,10 @@ function readThread(id: string, registry?: CitationRegistry): ReflectionContextS
   const citation = registry?.registerThread(thread)
   if (citation) registry?.addEvidence(citation, 'thread_summary', content)
   const truncated = content !== (thread.summary ?? '')
-  return { content, title: thread.name ?? undefined, truncated, ...keyOf(citation) }
+  return { content, title: thread.name ?? undefined, truncated, ...citationKeyField(citation) }
 }
 
-/** A question of another reflection with its answer, whichever of the two was picked. */
+/** Returns a question from another reflection with its answer. The link can lead to either of the two messages. */
 function readReflectionExcerpt(chatId: string, messageId: string): ReflectionContextPreview | null {
   const chat = getChatById(chatId)
   if (!chat || !CHAT_KINDS.includes(chat.kind)) return null
@@ -119,8 +123,8 @@ function readReflectionExcerpt(chatId: string, messageId: string): ReflectionCon
   const question = messages.slice(0, at + 1).findLast(({ role }) => role === 'user')
   const reply = anchor.role === 'assistant' ? anchor : messages[at + 1]
   const said = [
-    { speaker: 'You', text: readText(question) },
-    { speaker: 'Orvale', text: reply?.role === 'assistant' ? readText(reply) : '' },
+    { speaker: 'You', text: messageToPlainText(question) },
+    { speaker: 'Orvale', text: reply?.role === 'assistant' ? messageToPlainText(reply) : '' },
   ].filter(({ text }) => text)
   if (said.length === 0) return null
   return {
@@ -131,7 +135,7 @@ function readReflectionExcerpt(chatId: string, messageId: string): ReflectionCon
   }
 }
 
-function readText(message: ChatMessageRecord | undefined): string {
+function messageToPlainText(message: ChatMessageRecord | undefined): string {
   if (!message) return ''
   const { message_kind, content } = message
   const excerpt = message_kind === 'trigger' ? parseEntryReflectionTriggerContent(content) : null

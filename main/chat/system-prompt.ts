@@ -1,6 +1,6 @@
 /**
- * What every conversation tells the model before the first word: who it is, what the journal is made of, how to look things
- * up and cite them, and how to speak. The names and limits of the tools come from their definitions.
+ * Builds the system prompt for reflections: the role of the AI, the structure of the journal, how to use and cite it,
+ * and the tone of the answers. The names and limits of the tools come from `chat-tools/definitions.ts`.
  */
 
 import { toDayKey } from '#shared/day-key.ts'
@@ -13,16 +13,16 @@ export interface JournalPromptSections {
   voiceAndResponse: string
 }
 
-/** The parts that others write prompts with, too: a chapter speaks of the same journal. */
+/** Returns the sections that other prompts use as well, such as the prompt for chapters. */
 export function getJournalPromptSections(
   now = new Date(),
   { includeCurrentDate = true, includeJournalMemory = true } = {},
 ): JournalPromptSections {
   return {
-    introduction: includeCurrentDate ? `${INTRODUCTION}\n\n${currentDate(now)}` : INTRODUCTION,
+    introduction: includeCurrentDate ? `${INTRODUCTION}\n\n${formatCurrentDate(now)}` : INTRODUCTION,
     contentSafety: CONTENT_SAFETY,
     memoryModel: MEMORY_MODEL,
-    voiceAndResponse: voiceAndResponse(includeJournalMemory),
+    voiceAndResponse: buildVoiceAndResponse(includeJournalMemory),
   }
 }
 
@@ -42,13 +42,14 @@ export function buildJournalSystemPrompt(
   ].join('\n\n')
 }
 
-/** Weekday and date as the user's own calendar has them, like every day of the journal. */
-const currentDate = (now: Date) => `Today is ${now.toLocaleDateString('en-US', { weekday: 'long' })}, ${toDayKey(now)}.`
+/** Uses the time zone of this device, like the days of the journal. */
+const formatCurrentDate = (now: Date) =>
+  `Today is ${now.toLocaleDateString('en-US', { weekday: 'long' })}, ${toDayKey(now)}.`
 
-/** A part of a prompt: its heading and its rules. */
+/** Returns a section of a prompt: a heading with a list of rules. */
 export const promptList = (heading: string, rules: string[]) =>
   [heading, ...rules.map((rule) => `- ${rule}`)].join('\n')
-const numbered = (heading: string, rules: string[]) =>
+const numberedPromptSection = (heading: string, rules: string[]) =>
   [heading, ...rules.map((rule, index) => `${index + 1}. ${rule}`)].join('\n')
 
 const INTRODUCTION =
@@ -65,7 +66,7 @@ const MEMORY_MODEL = promptList('MEMORY MODEL', [
   'Relation: the link between a moment and a thread.',
 ])
 
-/** The compiler holds these to the tools that there are. */
+/** These constants have the type `JournalToolName`, so the compiler checks that each tool exists. */
 const findMoments: JournalToolName = 'find_moments'
 const findThreads: JournalToolName = 'find_threads'
 const getThread: JournalToolName = 'get_thread'
@@ -85,7 +86,7 @@ const meaningOfCounters = Object.entries(COUNTERS)
   .map(([name, meaning]) => `${name} says ${meaning}`)
   .join(', ')
 
-const TOOL_PRINCIPLES = numbered('TOOL PRINCIPLES', [
+const TOOL_PRINCIPLES = numberedPromptSection('TOOL PRINCIPLES', [
   'Start from the current message. When it holds all that a good answer needs, answer without any tool.',
   'Use tools only when memory would materially improve the answer.',
   'A message that was begun in the journal editor already carries the focused writing and the full entry behind it. Use those before you look for anything else.',
@@ -164,7 +165,7 @@ const JOURNAL_LOOKUP = [
 const NO_JOURNAL_ACCESS = `JOURNAL ACCESS
 Journal lookup is disabled for this chat. Answer from the current conversation and from what the user shares in it, and never claim to have searched the journal. When the user asks for something that you could only know from the journal, explain that journal memory is off for this chat and invite them to share the context.`
 
-function voiceAndResponse(hasJournalMemory: boolean): string {
+function buildVoiceAndResponse(hasJournalMemory: boolean): string {
   const allowance = hasJournalMemory
     ? 'bring in earlier journal context only when it is genuinely needed'
     : 'draw on the current conversation only'

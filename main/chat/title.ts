@@ -1,4 +1,4 @@
-/** A reflection that nobody named is called after its first question and answer. */
+/** Generates a title for a reflection without a name, from its first question and answer. */
 
 import type { AccessToken, ChatMessage } from '#services/ai/chat-types.ts'
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
@@ -13,11 +13,14 @@ import { completeAiChat } from './completions.ts'
 const log = createLogger('ChatTitle')
 
 const TITLE_MAX_CHARS = 60
-/** Of each side of the exchange. */
-const EXCERPT_CHARS = 800
+/** The maximum length of the question, and of the answer, in the request for a title. */
+const MAX_EXCERPT_CHARS = 800
 
-/** While the title was being thought of, the user may have found a better one, which stays. */
-export async function generateTitle(exchange: {
+/**
+ * Generates and stores the title. If the user has named the reflection in the meantime, the user's name is kept. If the
+ * request fails, the beginning of the question becomes the title.
+ */
+export async function generateTitleIfNeeded(exchange: {
   chatId: string
   prompt: string
   reply: string
@@ -26,7 +29,7 @@ export async function generateTitle(exchange: {
   signal: AbortSignal
 }): Promise<void> {
   const { chatId, prompt, reply, ...request } = exchange
-  const source = titleSource(prompt)
+  const source = reflectionTitleSource(prompt)
   const fallback = truncateReflectionTitle(source) || 'New chat'
   let title = ''
   try {
@@ -45,14 +48,17 @@ export async function generateTitle(exchange: {
   nameUnnamedChat(chatId, title || fallback)
 }
 
-/** Older reflections on an entry begin with a message that holds all of it. */
-function titleSource(prompt: string): string {
+/**
+ * Returns the text of the user's message. In older reflections, the first message contains a whole entry; then only the
+ * part that the user asked about is returned.
+ */
+function reflectionTitleSource(prompt: string): string {
   const focused = parseEntryReflectionTriggerContent(prompt)?.focusedMarkdown
   return beginningToPlainText(focused?.trim() ? focused : prompt)
 }
 
 function buildReflectionTitleMessages(prompt: string, reply: string): ChatMessage[] {
-  const exchange = `User: ${cutText(prompt, EXCERPT_CHARS)}\n\nAssistant: ${cutText(reply, EXCERPT_CHARS)}`
+  const exchange = `User: ${cutText(prompt, MAX_EXCERPT_CHARS)}\n\nAssistant: ${cutText(reply, MAX_EXCERPT_CHARS)}`
   return [
     {
       role: 'system',

@@ -1,6 +1,7 @@
 /**
- * The replies that are being written, at most one for each reflection. Whoever looks at one is sent all of it after every
- * change; the finished answer is stored before anybody hears that it is finished.
+ * Manages the replies of the AI. A "turn" is one reply, from the user's stored message to the stored answer. Each
+ * reflection has at most one turn. After each change, all windows receive the complete state of the turn. An answer is
+ * stored before the windows are notified that it is completed.
  */
 
 import { TINFOIL_PROXY_URL } from '#config/environment.ts'
@@ -31,23 +32,26 @@ import { notifyWindows } from '../ipc/notices.ts'
 import { requireActiveUser } from '../ipc/requests.ts'
 import { type Reply, type ReplyRequest, runChatTurn } from './reply.ts'
 import { resolveReflectionContext } from './selected-context.ts'
-import { generateTitle } from './title.ts'
-import { followReply } from './turn-progress.ts'
+import { generateTitleIfNeeded } from './title.ts'
+import { createProgressCallbacks } from './turn-progress.ts'
 
 const log = createLogger('ReflectionTurns')
 
-/** How long an ended reply can still be asked for. */
+/** Milliseconds for which the state of an ended turn can still be requested. */
 const TERMINAL_TURN_TTL_MS = 5 * 60_000
-/** A long answer grows some thousand times, and each time all of it would be sent. */
+/**
+ * Minimum number of milliseconds between two updates of a growing answer. A long answer arrives in thousands of pieces,
+ * and each update contains the whole text.
+ */
 const TEXT_INTERVAL_MS = 100
 
 interface Turn {
-  /** Replaced with every change, never altered: what was sent keeps its values. */
+  /** Each change replaces this object and never modifies it. State that was sent earlier therefore stays the same. */
   state: ReflectionTurnSnapshot
   controller: AbortController
-  sentAt: number
-  waitingText?: NodeJS.Timeout
-  cleanup?: NodeJS.Timeout
+  lastSentAt: number
+  textTimer?: NodeJS.Timeout
+  cleanupTimer?: NodeJS.Timeout
 }
 
 const isRunning = ({ state: { status } }: Turn) => status === 'submitted' || status === 'streaming'
@@ -60,7 +64,10 @@ export class ReflectionTurnManager {
     this.#proxyUrl = proxyUrl
   }
 
-  /** The reply itself is written in the background. A running one is answered as it is. */
+  /**
+   * Starts a reply in the background and returns its first state. If a reply is already running, returns the state of
+   * that one.
+   */
   startTurn(request: ReflectionTurnRequest): ReflectionTurnSnapshot {
     const { reflectionId, streamId, triggerUserMessageId } = request
     const current = this.#turns.get(reflectionId)
@@ -70,12 +77,12 @@ export class ReflectionTurnManager {
     }
     this.clearTerminalTurn(reflectionId)
 
-    const { chat, prompt } = requireQuestion(request)
+    const { chat, prompt } = requireChatAndPrompt(request)
     const model = resolveReflectModel(request.model)
     const reasoningEffort = normalizeReflectReasoningEffort(model, request.reasoningEffort)
     const controller = new AbortController()
     const reply: ReplyRequest = {
-      // A reply can outlast its token, so each of its requests asks for one that is still good.
+      // An access token can expire during a long reply. This function returns a valid token for each request.
       accessToken: aiAccessToken,
       proxyUrl: this.#proxyUrl,
       chatId: reflectionId,
@@ -109,14 +116,14 @@ export class ReflectionTurnManager {
       assistantMessage: null,
       updatedAt: startedAt,
     }
-    const turn: Turn = { state, controller, sentAt: 0 }
+    const turn: Turn = { state, controller, lastSentAt: 0 }
     this.#turns.set(reflectionId, turn)
-    this.#send(turn)
-    void this.#run(turn, reply, prompt.content)
+    this.#emit(turn)
+    void this.#runTurn(turn, reply, prompt.content)
     return turn.state
   }
 
-  /** Nothing while the journal is locked: what is said in it concerns no locked window. */
+  /** Returns null while the journal is locked, because the window must not show any of its text. */
   getTurn(reflectionId: string): ReflectionTurnSnapshot | null {
     return getActiveUserId() ? (this.#turns.get(reflectionId)?.state ?? null) : null
   }
@@ -130,37 +137,40 @@ export class ReflectionTurnManager {
     return [...this.#turns.values()].some(isRunning)
   }
 
-  /** The reply ends as soon as its present step notices. Tells whether there was one. */
+  /**
+   * Stops the running reply. It ends when the current request or tool call notices the signal. `success` is false if no
+   * reply was running.
+   */
   abortTurn(reflectionId: string): { success: boolean } {
     const success = this.isAnswering(reflectionId)
     if (success) this.#turns.get(reflectionId)?.controller.abort()
     return { success }
   }
 
-  /** For when the journal is about to be closed: nothing of a reply that still runs is stored or heard of. */
+  /** Stops all running replies without storing them or notifying the windows. Call this before closing the journal. */
   interruptActiveTurns(): void {
     for (const [reflectionId, turn] of this.#turns) {
       if (!isRunning(turn)) continue
       this.#turns.delete(reflectionId)
-      clearTimeout(turn.waitingText)
+      clearTimeout(turn.textTimer)
       turn.controller.abort()
     }
   }
 
-  /** Forgets an ended reply, whose question has been asked anew. Tells whether there was one. */
+  /** Removes the state of an ended turn. Returns false if there was none. */
   clearTerminalTurn(reflectionId: string): boolean {
     const turn = this.#turns.get(reflectionId)
     if (!turn || isRunning(turn)) return false
-    clearTimeout(turn.cleanup)
+    clearTimeout(turn.cleanupTimer)
     return this.#turns.delete(reflectionId)
   }
 
-  /** Whatever fails on the way, the reply ends. */
-  async #run(turn: Turn, request: ReplyRequest, prompt: string): Promise<void> {
+  /** Generates the reply. Errors are never thrown: they end the turn with the status "error". */
+  async #runTurn(turn: Turn, request: ReplyRequest, prompt: string): Promise<void> {
     const { signal } = request
-    const progress = followReply(
+    const progress = createProgressCallbacks(
       () => turn.state,
-      (change, isText) => this.#change(turn, change, isText),
+      (change, isText) => this.#updateTurn(turn, change, isText),
     )
     try {
       const reply = await runChatTurn(request, progress).catch((error) => {
@@ -168,19 +178,20 @@ export class ReflectionTurnManager {
         throw error
       })
       if (!this.#isCurrent(turn)) return
-      const isNameless = this.#finish(turn, reply)
-      if (isNameless) await this.#nameChat(turn, request, prompt)
+      const isNameless = this.#finishTurn(turn, reply)
+      if (isNameless) await this.#generateTitle(turn, request, prompt)
     } catch (error) {
-      this.#fail(turn, error)
+      this.#failTurn(turn, error)
     }
   }
 
-  /** Stores the answer and then says so. Tells whether the reflection still needs a title. */
-  #finish(turn: Turn, reply: Reply | null): boolean {
+  /** Stores the answer, and then notifies the windows. Returns whether the reflection still needs a title. */
+  #finishTurn(turn: Turn, reply: Reply | null): boolean {
     const status = turn.controller.signal.aborted ? 'aborted' : 'completed'
     const { citations = [], finishReason = null } = reply ?? {}
     const content = stripUnresolvedCitationMarkers((reply?.content || turn.state.content).trim(), citations)
-    // Some models only think, and a filter may take all words. The question must not stand there as if it were answered.
+    // A response can consist of reasoning only, or lose all its text to a content filter. Without this error, the
+    // question would look as if it had been answered.
     if (status === 'completed' && !content) throw new Error('The model answered nothing')
     const completedAt = new Date().toISOString()
     const ended: ReflectionTurnSnapshot = {
@@ -193,23 +204,27 @@ export class ReflectionTurnManager {
       completedAt,
     }
     const stored = content ? storeAnswer(ended) : null
-    if (stored && status === 'completed') markUnseen(stored.message, completedAt)
-    this.#end(turn, { ...ended, assistantMessage: stored?.message ?? null })
+    if (stored && status === 'completed') markAnswerUnseen(stored.message, completedAt)
+    this.#endTurn(turn, { ...ended, assistantMessage: stored?.message ?? null })
     return status === 'completed' && stored !== null && !stored.chatName?.trim()
   }
 
-  /** The reply has ended by now, and another may have taken its place: its reflection is named all the same. */
-  async #nameChat(turn: Turn, { accessToken, proxyUrl, chatId, signal }: ReplyRequest, prompt: string): Promise<void> {
+  /** Generates a title for the reflection. The turn has already ended, and a new one may have replaced it. */
+  async #generateTitle(
+    turn: Turn,
+    { accessToken, proxyUrl, chatId, signal }: ReplyRequest,
+    prompt: string,
+  ): Promise<void> {
     try {
       const reply = citationContentToPlainText(turn.state.content)
-      await generateTitle({ chatId, prompt, reply, accessToken, proxyUrl, signal })
-      this.#change(turn, {})
+      await generateTitleIfNeeded({ chatId, prompt, reply, accessToken, proxyUrl, signal })
+      this.#updateTurn(turn, {})
     } catch (error) {
-      log.warn('Reflection title update failed after turn completion', describe(error))
+      log.warn('Reflection title update failed after turn completion', errorLogDetails(error))
     }
   }
 
-  #fail(turn: Turn, error: unknown): void {
+  #failTurn(turn: Turn, error: unknown): void {
     if (!this.#isCurrent(turn)) return
     const { streamId, reflectionId, triggerUserMessageId: userMessageId } = turn.state
     const failure: ReflectionTurnError = {
@@ -218,41 +233,44 @@ export class ReflectionTurnManager {
       message: errorText(error, 'Streaming failed'),
       userMessageId,
     }
-    log.error('Reflection turn failed', { streamId, reflectionId, code: failure.code, ...describe(error) })
-    this.#end(turn, { status: 'error', activeTools: [], completedAt: new Date().toISOString(), error: failure })
+    log.error('Reflection turn failed', { streamId, reflectionId, code: failure.code, ...errorLogDetails(error) })
+    this.#endTurn(turn, { status: 'error', activeTools: [], completedAt: new Date().toISOString(), error: failure })
   }
 
-  #end(turn: Turn, change: Partial<ReflectionTurnSnapshot>): void {
+  #endTurn(turn: Turn, change: Partial<ReflectionTurnSnapshot>): void {
     const { reflectionId } = turn.state
     const forget = () => this.#isCurrent(turn) && this.#turns.delete(reflectionId)
-    turn.cleanup = setTimeout(forget, TERMINAL_TURN_TTL_MS)
-    turn.cleanup.unref()
-    this.#change(turn, change)
+    turn.cleanupTimer = setTimeout(forget, TERMINAL_TURN_TTL_MS)
+    turn.cleanupTimer.unref()
+    this.#updateTurn(turn, change)
   }
 
-  /** A reply that was interrupted or replaced changes nothing any more. */
+  /** Returns false if the turn was interrupted or replaced by a new one. It must then not change anything. */
   #isCurrent(turn: Turn): boolean {
     return this.#turns.get(turn.state.reflectionId) === turn
   }
 
-  #change(turn: Turn, change: Partial<ReflectionTurnSnapshot>, isText = false): void {
+  #updateTurn(turn: Turn, change: Partial<ReflectionTurnSnapshot>, isText = false): void {
     turn.state = { ...turn.state, ...change, updatedAt: new Date().toISOString() }
-    const wait = turn.sentAt + TEXT_INTERVAL_MS - performance.now()
-    if (!isText || wait <= 0) this.#send(turn)
-    else turn.waitingText ??= setTimeout(() => this.#send(turn), wait)
+    const wait = turn.lastSentAt + TEXT_INTERVAL_MS - performance.now()
+    if (!isText || wait <= 0) this.#emit(turn)
+    else turn.textTimer ??= setTimeout(() => this.#emit(turn), wait)
   }
 
-  /** Takes waiting text along, so that none follows the end. */
-  #send(turn: Turn): void {
-    clearTimeout(turn.waitingText)
-    turn.waitingText = undefined
-    turn.sentAt = performance.now()
+  /**
+   * Sends the state of the turn to all windows. Cancels a pending update, because it would arrive after this newer
+   * state.
+   */
+  #emit(turn: Turn): void {
+    clearTimeout(turn.textTimer)
+    turn.textTimer = undefined
+    turn.lastSentAt = performance.now()
     if (this.#isCurrent(turn) && getActiveUserId()) notifyWindows('chat:turn:update', turn.state)
   }
 }
 
-/** All that a reply needs to begin with. */
-function requireQuestion({ reflectionId, triggerUserMessageId }: ReflectionTurnRequest) {
+/** Returns the reflection and the user's message that the AI will answer. Throws an error if no reply can start now. */
+function requireChatAndPrompt({ reflectionId, triggerUserMessageId }: ReflectionTurnRequest) {
   requireActiveUser()
   if (hasSessionEnded()) throw new Error('No active session')
   const chat = getChatById(reflectionId)
@@ -263,7 +281,7 @@ function requireQuestion({ reflectionId, triggerUserMessageId }: ReflectionTurnR
   return { chat, prompt }
 }
 
-/** Null when the reflection was deleted meanwhile. */
+/** Returns null if the reflection was deleted during the reply. */
 function storeAnswer(
   turn: ReflectionTurnSnapshot,
 ): { message: PersistedAssistantMessage; chatName: string | null } | null {
@@ -283,26 +301,26 @@ function storeAnswer(
   return { message, chatName: stored.chat.name }
 }
 
-/** What the model wrote and used on its way to the answer. */
+/** Returns what the AI did before it answered: the tools that it used and the text that it wrote in between. */
 function buildPersistedWorkLog({ startedAt, completedAt, activity }: ReflectionTurnSnapshot): ReflectionWorkLog | null {
   return sanitizeReflectionWorkLog({
     version: REFLECTION_WORK_LOG_VERSION,
-    // The clock may have been set back meanwhile.
+    // The duration would be negative if the system clock was set back during the reply.
     duration_ms: Math.max(0, Date.parse(completedAt ?? startedAt) - Date.parse(startedAt)),
     items: activity,
   })
 }
 
-function markUnseen({ id, reflectionId }: PersistedAssistantMessage, createdAt: string): void {
+function markAnswerUnseen({ id, reflectionId }: PersistedAssistantMessage, createdAt: string): void {
   try {
     markReflectionAnswerUnseen({ reflectionId, assistantMessageId: id, createdAt })
   } catch (error) {
-    log.warn('Reflection attention update failed after turn completion', describe(error))
+    log.warn('Reflection attention update failed after turn completion', errorLogDetails(error))
   }
 }
 
-/** Never the message, which may quote the journal. */
-function describe(error: unknown) {
+/** Returns details of an error for the log. The error's message is left out, because it may quote the journal. */
+function errorLogDetails(error: unknown) {
   const { errorType, errorCode, requestId } = getAiErrorDiagnostics(error)
   return { errorType, errorCode, requestId }
 }

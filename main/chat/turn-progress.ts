@@ -1,18 +1,21 @@
-/** What a reply has done so far, as whoever waits for it is shown. */
+/** Updates the state of a turn while the AI is working on the reply. */
 
 import type { ReflectionActivityItem, ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
-import type { ReplyProgress } from './reply.ts'
+import type { ProgressCallbacks } from './reply.ts'
 
-/** The work of summing up older turns is shown like a tool. */
-const SUMMARY = { id: '__summary__', name: '__summary__' }
+/** Summarising older messages is shown to the user like a tool call. */
+const SUMMARY_TOOL = { id: '__summary__', name: '__summary__' }
 
 type Change = Partial<ReflectionTurnSnapshot>
 
-/** Turns each report of a reply into a change of its state. `isText` says that nothing but the text has grown. */
-export function followReply(
+/**
+ * Returns callbacks that change the state of the turn. `isText` is true if nothing has changed except that the text has
+ * grown.
+ */
+export function createProgressCallbacks(
   getState: () => ReflectionTurnSnapshot,
   change: (change: Change, isText?: boolean) => void,
-): ReplyProgress {
+): ProgressCallbacks {
   let currentCallId = ''
 
   const startTool = ({ id, name }: { id: string; name: string }) => {
@@ -27,7 +30,9 @@ export function followReply(
     const { activeTools, activity } = getState()
     change({
       activeTools: activeTools.filter((tool) => tool.id !== id),
-      activity: replaceNewest(activity, id, (item) => (item.type === 'tool' ? { ...item, status: 'completed' } : item)),
+      activity: replaceLatestItem(activity, id, (item) =>
+        item.type === 'tool' ? { ...item, status: 'completed' } : item,
+      ),
     })
   }
 
@@ -39,7 +44,7 @@ export function followReply(
     onTextDelta(text, citations) {
       const { status, activity, citations: before } = getState()
       const isText = status === 'streaming' && citations === before
-      const grown = replaceNewest(activity, currentCallId, (item) =>
+      const grown = replaceLatestItem(activity, currentCallId, (item) =>
         item.type === 'commentary' ? { ...item, content: item.content + text } : item,
       )
       change({ status: 'streaming', citations, activity: grown }, isText)
@@ -47,18 +52,21 @@ export function followReply(
     onCallDone({ id, kind, content }) {
       const { activity } = getState()
       const isShown = kind === 'activity' && content.trim() !== ''
-      const settled = replaceNewest(activity, id, () => (isShown ? { id, type: 'commentary', content } : null))
+      const settled = replaceLatestItem(activity, id, () => (isShown ? { id, type: 'commentary', content } : null))
       change({ activity: settled, ...(kind === 'answer' && { content }) })
     },
     onToolCallStart: startTool,
     onToolCallDone: endTool,
-    onCompactionStart: () => startTool(SUMMARY),
-    onCompactionDone: () => endTool(SUMMARY),
+    onCompactionStart: () => startTool(SUMMARY_TOOL),
+    onCompactionDone: () => endTool(SUMMARY_TOOL),
   }
 }
 
-/** Some models number their tool calls anew each time, so that an id can stand for several. The newest is meant. */
-function replaceNewest(
+/**
+ * Replaces the latest item with this id, or removes it if `replace` returns null. Some models number their tool calls
+ * from 0 in each response, so several items can have the same id.
+ */
+function replaceLatestItem(
   activity: ReflectionActivityItem[],
   id: string,
   replace: (item: ReflectionActivityItem) => ReflectionActivityItem | null,

@@ -1,4 +1,4 @@
-/** The end of a page, as the window holds it until it asks for the next one. */
+/** A cursor marks the last result of a page. The window sends it back to request the next page. */
 
 import { z } from 'zod'
 import type { SearchPosition, SearchSort } from './request.ts'
@@ -25,13 +25,13 @@ export function decodeSearchCursor(text: string | null | undefined, sort: Search
   if (!text) return null
   try {
     const {
-      sort: ordered,
+      sort: cursorSort,
       version,
       ...position
     } = cursorSchema.parse(JSON.parse(Buffer.from(text, 'base64url').toString()))
-    if (ordered === sort) return position
+    if (cursorSort === sort) return position
   } catch {
-    // Refused below, like one of another order.
+    // An invalid cursor is rejected below, like a cursor for another sort order.
   }
   throw new Error('Invalid search cursor')
 }

@@ -1,47 +1,59 @@
 /**
- * Texts that are too long to be folded for each search are looked through as they are stored, with a pattern that knows how
- * each letter may be written there.
+ * Searches long texts without regard to accents and upper case. `foldForSearch` would be too slow for them. Instead,
+ * the search term becomes a regular expression that matches every way to write each letter.
  */
 
 import { foldForSearch } from '#shared/highlight.ts'
 import { joinDots } from '../db-ops/moment-search.ts'
 
-/** Finds this text wherever `foldForSearch` would, whatever its accents and capitals. */
+/**
+ * Returns a pattern that matches wherever `foldForSearch` of a text would contain `foldForSearch` of the search term.
+ */
 export function foldedPattern(text: string): RegExp {
-  const accents = `[${spellings().get('')}]*` // such as come after their letter
+  const accents = `[${getLetterVariants().get('')}]*` // combining accents, which follow their letter
   const letters = [...joinDots(foldForSearch(text).normalize('NFC'))]
-  return new RegExp(letters.map((letter) => writtenAs(letter) + accents).join(''), 'giu')
+  return new RegExp(letters.map((letter) => letterPattern(letter) + accents).join(''), 'giu')
 }
 
-const writtenAs = (letter: string) => {
+const letterPattern = (letter: string) => {
   const parted = letter.normalize('NFC')
   if (parted !== letter) return `(?:${letter}|${parted})`
-  const others = spellings().get(letter)
+  const others = getLetterVariants().get(letter)
   return others ? `[${letter}${others}]` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
 }
 
-/** The alphabets with accents: from Latin and Greek to Hebrew and Arabic, and the rarer letters of Latin and Greek. */
-const ALPHABETS = [
+/**
+ * Unicode ranges with accented letters: Latin, Greek, Cyrillic, Hebrew and Arabic, and the rarer letters of Latin and
+ * Greek.
+ */
+const ACCENTED_RANGES = [
   [0xa0, 0x6ff],
   [0x1e00, 0x1fff],
-  [0x2019, 0x2019], // the apostrophe of copied pages
+  [0x2019, 0x2019], // the curly apostrophe, which copied text often contains
 ] as const
 
-/** An accent of old Greek, whose capital is that of ι. Without regard to capitals it would stand for each ι as well. */
-const IOTA_BELOW = '\u0345'
+/**
+ * A combining accent of ancient Greek. Its upper case is the letter Ι, so a pattern that ignores case would match each
+ * ι as an accent.
+ */
+const COMBINING_IOTA = '\u0345'
 
-let known: Map<string, string> | undefined
+let letterVariants: Map<string, string> | undefined
 
-/** For a letter all others that are folded to it: ê, ë and many more for e. What is folded to nothing are the accents. */
-function spellings(): Map<string, string> {
-  if (known) return known
-  known = new Map()
-  for (const [first, last] of ALPHABETS) {
+/**
+ * Returns the letters that `foldForSearch` turns into each letter: ê, ë and many more for e. The combining accents are
+ * stored under the empty string, because `foldForSearch` removes them.
+ */
+function getLetterVariants(): Map<string, string> {
+  if (letterVariants) return letterVariants
+  letterVariants = new Map()
+  for (const [first, last] of ACCENTED_RANGES) {
     for (let code = first; code <= last; code++) {
       const letter = String.fromCharCode(code)
       const plain = foldForSearch(letter)
-      if (plain !== letter && letter !== IOTA_BELOW) known.set(plain, (known.get(plain) ?? '') + letter)
+      if (plain !== letter && letter !== COMBINING_IOTA)
+        letterVariants.set(plain, (letterVariants.get(plain) ?? '') + letter)
     }
   }
-  return known
+  return letterVariants
 }

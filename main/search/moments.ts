@@ -4,22 +4,25 @@ import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.
 import { getDatabase } from '../db/connection.ts'
 import { getSearchedMoments } from '../db-ops/moment-ranking.ts'
 import { buildMomentFtsMatchQuery, queryTokens } from '../db-ops/moment-search.ts'
-import { compareHits, nextHits, RANK, type SearchHit, type SearchRequest } from './request.ts'
+import { compareHits, RANK, type SearchHit, type SearchRequest, takeNextHits } from './request.ts'
 
-/** A common word is in tens of thousands of moments. They are put in order by numbers alone, and only the best are read. */
+/**
+ * Finds moments by their text. A common word can match tens of thousands of moments, so they are sorted by row id and
+ * score alone, and only the best ones are read.
+ */
 export function findMoments(request: SearchRequest): SearchHit[] {
   const { term, sort, after, count } = request
   const isByRelevance = sort === 'relevance'
-  const standsInText = lookOutsideLinks(term)
+  const isInVisibleText = createVisibleTextCheck(term)
   const hits: SearchHit[] = []
   for (const [rowId, score] of isByRelevance ? matchesByScore(request) : matchesByDate(request)) {
     const isTie = isByRelevance && score === hits.at(-1)?.relevanceScore
     if (hits.length >= count && !isTie) break
-    const { id, date } = readDay(rowId)
+    const { id, date } = readIdAndDate(rowId)
     const hit: SearchHit = { kind: 'moment', id, date, relevanceRank: RANK.moment, relevanceScore: score }
-    if (!(after && compareHits(hit, after, sort) <= 0) && standsInText(rowId)) hits.push(hit)
+    if (!(after && compareHits(hit, after, sort) <= 0) && isInVisibleText(rowId)) hits.push(hit)
   }
-  return nextHits(hits, request)
+  return takeNextHits(hits, request)
 }
 
 type Match = [rowId: number, score: number]
@@ -31,7 +34,7 @@ function* matchesByScore({ term, fromDate, toDate, after }: SearchRequest): Gene
       select rowid, bm25(moments_fts, 8.0, 4.0, 1.0) as score from moments_fts where moments_fts match ? order by score`)
     .raw()
     .iterate(buildMomentFtsMatchQuery(term))
-  let placeOf: Int32Array | undefined // only when there is a match
+  let placeOf: Int32Array | undefined // loaded only if there is a match
   for (const match of matches) {
     placeOf ??= getSearchedMoments({ fromDate, toDate }).placeOf
     if (match[1] >= shown && (placeOf[match[0]] ?? -1) >= 0) yield match
@@ -49,21 +52,22 @@ function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest):
     .pluck()
     .all(buildMomentFtsMatchQuery(term))
     .map((rowId) => placeOf[rowId] ?? -1)
-  // Plain numbers are sorted several times as fast as what has to be compared.
+  // Sorting a typed array of numbers is several times as fast as sorting with a comparison function.
   for (const place of Int32Array.from(places).sort()) if (place >= 0) yield [rowIds[place] as number, 0]
 }
 
-function readDay(rowId: number) {
+function readIdAndDate(rowId: number) {
   return getDatabase()
     .prepare<[number], Pick<MomentRow, 'id' | 'date'>>('select id, date from moments where rowid = ?')
     .get(rowId) as Pick<MomentRow, 'id' | 'date'>
 }
 
 /**
- * The links in a moment's text hold the ids of its threads, and what is made of the letters a to f and of digits, such as
- * "bed" or "12", begins many of these. Such a word has to stand in what a reader sees.
+ * Returns a function that checks whether the visible text of a moment contains the search term. The full-text index
+ * also contains the link targets, with the ids of threads. These consist of digits and the letters a to f, so words
+ * such as "bed" or "12" often match them. Other words need no check.
  */
-function lookOutsideLinks(term: string): (rowId: number) => boolean {
+function createVisibleTextCheck(term: string): (rowId: number) => boolean {
   const tokens = queryTokens(term)
   if (!tokens.some((token) => /^[0-9a-f]+$/.test(token))) return () => true
   const word = new RegExp(`(?<![\\p{L}\\p{N}])(?:${tokens.map(foldForSearch).join('|')})`, 'u')

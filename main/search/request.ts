@@ -1,11 +1,11 @@
-/** What is asked of every source of the search, and the order in which they all answer. */
+/** The request that each source of the search receives, and the order in which results are sorted. */
 
 import type { DayKey } from '#shared/day-key.ts'
 import type { SearchOptions, SearchResult } from '#shared/search.ts'
 
 export type SearchSort = NonNullable<SearchOptions['sort']>
 
-/** Everything that decides about a result's place. A lower rank or score is a better match. */
+/** The values by which results are sorted. A lower rank or score is a better match. */
 export interface SearchPosition {
   relevanceRank: number
   relevanceScore: number
@@ -15,27 +15,30 @@ export interface SearchPosition {
 }
 
 export interface SearchHit extends SearchPosition {
-  /** The message by which a reflection was found, unless its title matched. */
+  /** The message that matched. Missing if the title of the reflection matched. */
   messageRowId?: number
 }
 
 export interface SearchRequest {
-  /** Empty to browse by date. */
+  /** Empty if everything should be listed by date. */
   term: string
   sort: SearchSort
   fromDate: DayKey | null
   toDate: DayKey | null
-  /** Where the page before ended. */
+  /** The last result of the previous page. */
   after: SearchPosition | null
-  /** How many hits a source needs to bring. */
+  /** Maximum number of results that a source has to return. */
   count: number
-  /** So many hits are known already. Later ones than the last of them are not needed. */
+  /**
+   * Results of the sources that were searched before. If these already fill the page, a source can leave out results
+   * that would come later.
+   */
   known: SearchHit[]
 }
 
 /**
- * By how a source matches. Chats by their title stand before threads by a part of their name, since their scores are
- * negative.
+ * Ranks by the kind of match. Within the same rank, reflections whose title matches come before threads whose name
+ * contains the term, because their scores are negative.
  */
 export const RANK = { name: 0, moment: 1, message: 2, entry: 3, threadType: 4 } as const
 
@@ -48,14 +51,17 @@ export function compareHits(a: SearchPosition, b: SearchPosition, sort: SearchSo
   return byRelevance || byDate || compare(a.kind, b.kind) || compare(a.id, b.id)
 }
 
-/** The next hits of a source, for one that brings them all and in no order. */
-export function nextHits(hits: SearchHit[], { sort, after, count }: SearchRequest): SearchHit[] {
+/** Sorts the results and returns those of the next page. */
+export function takeNextHits(hits: SearchHit[], { sort, after, count }: SearchRequest): SearchHit[] {
   const following = after ? hits.filter((hit) => compareHits(hit, after, sort) > 0) : hits
   return following.sort((a, b) => compareHits(a, b, sort)).slice(0, count)
 }
 
-/** Days and the times of records alike, since a day is the beginning of all its times. */
-export function inScope(column: string, { fromDate, toDate }: SearchRequest): string {
+/**
+ * Returns an SQL condition for the requested dates. The column can contain days or timestamps, because each timestamp
+ * begins with its day.
+ */
+export function dateScopeSql(column: string, { fromDate, toDate }: SearchRequest): string {
   const conditions = []
   if (fromDate) conditions.push(`${column} >= @fromDate`)
   if (toDate) conditions.push(`substr(${column}, 1, 10) <= @toDate`)

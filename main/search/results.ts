@@ -1,4 +1,7 @@
-/** What the window shows of a hit. Read only for the page, since texts are long. */
+/**
+ * Reads what the window shows of each result. This is done only for the results of the current page, because the texts
+ * are long.
+ */
 
 import type { EntryRow } from '#db/records/journal.ts'
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
@@ -10,10 +13,10 @@ import { momentMarkdownToPlainText } from '#shared/moment-markdown.ts'
 import type { SearchResult } from '#shared/search.ts'
 import { getDatabase } from '../db/connection.ts'
 import { compactSearchExcerpt } from './excerpt.ts'
-import { IS_MESSAGE, latestMessage } from './reflections.ts'
+import { IS_MESSAGE, latestMessageSql } from './reflections.ts'
 import type { SearchHit, SearchRequest } from './request.ts'
 
-/** Null for what was deleted a moment ago. */
+/** Returns null if the record was deleted after it was found. */
 export function readResult(hit: SearchHit, request: SearchRequest): SearchResult | null {
   const details = READERS[hit.kind](hit, request)
   if (!details) return null
@@ -34,7 +37,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
     if (!entry) return null
     const { content, is_finished, updated_at } = entry
     const type = is_finished ? '' : 'draft'
-    return { name: date, type, updated_at, text: entryText(content), extra: { entry_date: date } }
+    return { name: date, type, updated_at, text: entryContentToPlainText(content), extra: { entry_date: date } }
   },
 
   moment({ id }) {
@@ -62,7 +65,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
   reflection({ id, messageRowId }, request) {
     const chat = getDatabase()
       .prepare<object, Pick<ChatRow, 'name' | 'updated_at'> & { shown: number | null; replyId: string | null }>(`
-        select name, updated_at, coalesce(@found, ${latestMessage('rowid', request)}) as shown, (
+        select name, updated_at, coalesce(@found, ${latestMessageSql('rowid', request)}) as shown, (
           select id from chat_messages
           where chat_id = chats.id and ${IS_MESSAGE} and role = 'assistant' and trim(content) <> ''
           order by updated_at desc, id desc limit 1) as replyId
@@ -77,7 +80,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
     return {
       name: chat.name ?? '',
       updated_at: chat.updated_at,
-      text: messageText(message?.content ?? ''),
+      text: messageToPlainText(message?.content ?? ''),
       matched_role: message?.role ?? null,
       matched_at: message?.updated_at ?? null,
       extra: { context_message_id: (messageRowId ? message?.id : chat.replyId) ?? null },
@@ -85,14 +88,14 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
   },
 }
 
-/** With the words under its images, which are looked through too. */
-function entryText(content: string | null): string {
+/** Returns the text of an entry with its image captions, which are also searched. */
+function entryContentToPlainText(content: string | null): string {
   return [...walkBlocks(parseEntryBlocks(content))]
     .map(({ content, props }) => `${contentToText(content)} ${props?.caption ?? ''}`)
     .join(' ')
 }
 
-/** Marks stay as they were written, but nobody reads the addresses of links. */
-function messageText(markdown: string): string {
+/** Removes citations, link targets and backslashes. Other Markdown syntax stays. */
+function messageToPlainText(markdown: string): string {
   return removeEscapes(citationContentToPlainText(markdown).replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1'))
 }

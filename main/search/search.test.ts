@@ -12,12 +12,12 @@ beforeEach(() => {
   entryId = addRow('entries', { entry_date: '2020-01-01', is_finished: true })
 })
 
-const find = async (term: string, options: Partial<SearchOptions> = {}) =>
+const search = async (term: string, options: Partial<SearchOptions> = {}) =>
   (await searchJournal({ term, ...options })).results
-const names = async (term: string, options: Partial<SearchOptions> = {}) =>
-  (await find(term, options)).map(({ kind, name }) => `${kind} ${name}`)
+const searchNames = async (term: string, options: Partial<SearchOptions> = {}) =>
+  (await search(term, options)).map(({ kind, name }) => `${kind} ${name}`)
 
-const addDay = (entry_date: string, text: string, caption = '') => {
+const addEntry = (entry_date: string, text: string, caption = '') => {
   const blocks = [
     {
       id: 'dad-block',
@@ -34,8 +34,8 @@ const addMoment = (name: string, moment = {}) =>
 const addMessage = (chat_id: string, content: string, message = {}) =>
   addRow('chat_messages', { chat_id, content, ...message })
 
-test('names come first, then moments, conversations and days; each once', async () => {
-  addDay('2026-03-01', 'By the lake')
+test('sorts matching names before moments, messages and entries, and returns each result once', async () => {
+  addEntry('2026-03-01', 'By the lake')
   addMoment('Swimming', { summary: 'In the lake' })
   addRow('threads', { name: 'The Lake House', type: 'INTEREST', updated_at: '2026-01-01T00:00:00.000Z' })
   const titled = addRow('chats', { name: 'About the lake' })
@@ -46,14 +46,14 @@ test('names come first, then moments, conversations and days; each once', async 
   addMessage(chat, 'Perhaps we could go to some lake or other in the summer')
   addMessage(chat, 'The lake', { message_kind: 'trigger' })
 
-  expect(await names('lake')).toEqual([
+  expect(await searchNames('lake')).toEqual([
     'reflection About the lake',
     'thread The Lake House',
     'moment Swimming',
     'reflection Plans',
     'entry 2026-03-01',
   ])
-  const [byTitle, thread, , byMessage, day] = await find('lake')
+  const [byTitle, thread, , byMessage, day] = await search('lake')
   expect(byTitle).toMatchObject({ excerpt: 'An answer', extra: { context_message_id: reply } })
   expect(thread).toMatchObject({ excerpt: 'Interest', type: 'INTEREST' })
   expect(byMessage).toMatchObject({
@@ -62,26 +62,28 @@ test('names come first, then moments, conversations and days; each once', async 
     extra: { context_message_id: best },
   })
   expect(day).toMatchObject({ type: 'draft', excerpt: 'By the lake', extra: { entry_date: '2026-03-01' } })
-  expect(await names('interest')).toEqual(['thread The Lake House'])
-  expect(await names('lake', { fromDate: '2026-01-02', toDate: '2026-01-02' })).toEqual(['reflection About the lake'])
+  expect(await searchNames('interest')).toEqual(['thread The Lake House'])
+  expect(await searchNames('lake', { fromDate: '2026-01-02', toDate: '2026-01-02' })).toEqual([
+    'reflection About the lake',
+  ])
 })
 
-test('who is called by their whole name comes first, however many reflections are about them', async () => {
+test('a thread with exactly the searched name comes before reflections about it', async () => {
   addRow('chats', { name: 'About Zoé' })
   addRow('threads', { name: 'Zoéline' })
   addRow('threads', { name: 'Zoé' })
-  expect(await names('zoé')).toEqual(['thread Zoé', 'reflection About Zoé', 'thread Zoéline'])
+  expect(await searchNames('zoé')).toEqual(['thread Zoé', 'reflection About Zoé', 'thread Zoéline'])
   const { results, nextCursor } = await searchJournal({ term: 'zoé', limit: 1 })
   expect(results).toMatchObject([{ name: 'Zoé' }])
-  expect(await names('zoé', { cursor: nextCursor ?? '' })).toEqual(['reflection About Zoé', 'thread Zoéline'])
+  expect(await searchNames('zoé', { cursor: nextCursor ?? '' })).toEqual(['reflection About Zoé', 'thread Zoéline'])
 })
 
-describe('markup is no text', () => {
+describe('searches visible text only, and no markup', () => {
   beforeEach(() => {
     const href = createMomentThreadHref(['bed00012-0f4e-4a61-9d5b-6a3f0c8e2b17'])
     addMoment('Linked', { content: `With [Ana](${href})` })
     addMoment('Plain', { content: 'In bed by 12 with a thread', summary: 'A bed' })
-    addDay('2026-03-01', 'Said "no\\way": 50% of it', 'Down by the sea')
+    addEntry('2026-03-01', 'Said "no\\way": 50% of it', 'Down by the sea')
   })
   test.each([
     ['text', []],
@@ -96,7 +98,7 @@ describe('markup is no text', () => {
     ['12', ['moment Plain']],
     ['thread', []],
     ['linked', ['moment Linked']],
-  ])('"%s"', async (term, found) => expect(await names(term)).toEqual(found))
+  ])('"%s"', async (term, found) => expect(await searchNames(term)).toEqual(found))
 })
 
 test.each([
@@ -125,53 +127,56 @@ test.each([
   ['\u09b8\u09ae\u09df', '\u09b8\u09ae\u09af\u09bc'],
   ['\u09b8\u09ae\u09af\u09bc', '\u09b8\u09ae\u09df'],
   ['Mr.\xa0O’Hara', "mr. o'hara"],
-])('"%s" is found by "%s" as a name, in a moment and in a day that has none', async (written, typed) => {
+])('finds "%s" by "%s" in the text of threads, moments and entries', async (written, typed) => {
   addRow('threads', { name: `1 ${written}` })
   addMoment('Found', { summary: `1 ${written}` })
-  addDay('2026-03-01', `1 ${written}`)
-  addDay('2026-03-02', 'दासता Cave Übel Москит μια')
-  expect(await names(typed)).toEqual([`thread 1 ${written}`, 'moment Found', 'entry 2026-03-01'])
+  addEntry('2026-03-01', `1 ${written}`)
+  addEntry('2026-03-02', 'दासता Cave Übel Москит μια')
+  expect(await searchNames(typed)).toEqual([`thread 1 ${written}`, 'moment Found', 'entry 2026-03-01'])
 })
 
-test.each(['relevance', 'newest', 'oldest'] as const)('every result comes once, page by page: %s', async (sort) => {
-  for (let day = 10; day < 16; day++) {
-    addDay(`2026-03-${day}`, 'Rain')
-    addMoment(`Rain ${day}`, { date: `2026-03-${day}` })
-    addMoment('Rain', { date: '2026-03-12' })
-    addRow('threads', { name: 'Rain', updated_at: `2026-03-${day}T12:00:00.000Z` })
-    addMessage(addRow('chats', { name: `Chat ${day}` }), 'Rain', { updated_at: `2026-03-${day}T12:00:00.000Z` })
-  }
-  for (const term of ['rain', '']) {
-    const all = await find(term, { sort, limit: 100 })
-    expect(all.length).toBe(term ? 30 : 31)
-    const paged = []
-    let cursor: string | null = null
-    do {
-      const page = await searchJournal({ term, sort, limit: 4, cursor })
-      paged.push(...page.results)
-      cursor = page.nextCursor
-    } while (cursor)
-    expect(paged).toEqual(all)
-    const dates = all.map(({ date }) => date)
-    if (sort !== 'relevance') expect(dates).toEqual(sort === 'oldest' ? dates.toSorted() : dates.toSorted().reverse())
-  }
-})
+test.each(['relevance', 'newest', 'oldest'] as const)(
+  'returns each result once, page by page, sorted by %s',
+  async (sort) => {
+    for (let day = 10; day < 16; day++) {
+      addEntry(`2026-03-${day}`, 'Rain')
+      addMoment(`Rain ${day}`, { date: `2026-03-${day}` })
+      addMoment('Rain', { date: '2026-03-12' })
+      addRow('threads', { name: 'Rain', updated_at: `2026-03-${day}T12:00:00.000Z` })
+      addMessage(addRow('chats', { name: `Chat ${day}` }), 'Rain', { updated_at: `2026-03-${day}T12:00:00.000Z` })
+    }
+    for (const term of ['rain', '']) {
+      const all = await search(term, { sort, limit: 100 })
+      expect(all.length).toBe(term ? 30 : 31)
+      const paged = []
+      let cursor: string | null = null
+      do {
+        const page = await searchJournal({ term, sort, limit: 4, cursor })
+        paged.push(...page.results)
+        cursor = page.nextCursor
+      } while (cursor)
+      expect(paged).toEqual(all)
+      const dates = all.map(({ date }) => date)
+      if (sort !== 'relevance') expect(dates).toEqual(sort === 'oldest' ? dates.toSorted() : dates.toSorted().reverse())
+    }
+  },
+)
 
-test('an excerpt shows the word and no half emoji', async () => {
+test('an excerpt shows the match and cuts no emoji in half', async () => {
   addMoment('Long', { summary: `${'가나 🌊 '.repeat(60)}café ${'다라 🌊 '.repeat(60)}` })
-  const [moment] = await find('cafe')
+  const [moment] = await search('cafe')
   expect(moment?.excerpt).toMatch(/^… .*café.* …$/)
   expect(moment?.excerpt?.isWellFormed()).toBe(true)
 })
 
-test('what asks for nothing finds nothing, and so does a locked journal', async () => {
+test('finds nothing if the term has no searchable word, or if the journal is locked', async () => {
   addMoment('A the b')
-  for (const term of [' a ', 'a b', '…!']) expect(await find(term)).toEqual([])
-  expect(await names('the')).toEqual(['moment A the b'])
-  expect(await find('word '.repeat(20_000))).toEqual([])
-  expect(await find('', { limit: 0 })).toHaveLength(1)
+  for (const term of [' a ', 'a b', '…!']) expect(await search(term)).toEqual([])
+  expect(await searchNames('the')).toEqual(['moment A the b'])
+  expect(await search('word '.repeat(20_000))).toEqual([])
+  expect(await search('', { limit: 0 })).toHaveLength(1)
   const { nextCursor } = await searchJournal({ term: '', limit: 1 })
   await expect(searchJournal({ term: '', sort: 'oldest', cursor: nextCursor })).rejects.toThrow('Invalid search cursor')
   clearDEK()
-  expect(await find('the')).toEqual([])
+  expect(await search('the')).toEqual([])
 })

@@ -1,9 +1,9 @@
 /**
- * Searches the whole journal: days, moments, threads and reflections in one list, page by page. Nothing is kept between the
- * pages, so what is written meanwhile may move them.
+ * Searches entries, moments, threads and reflections, and returns them in one list, page by page. Each page is searched
+ * again, so changes to the journal between two pages can move the results.
  */
 
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import { cutText } from '#shared/cut-text.ts'
 import type { SearchOptions, SearchPage } from '#shared/search.ts'
 import { getActiveUserId } from '../db/connection.ts'
@@ -13,14 +13,14 @@ import { findEntries } from './entries.ts'
 import { findMoments } from './moments.ts'
 import { findRecent } from './recent.ts'
 import { findReflectionsByMessage, findReflectionsByTitle } from './reflections.ts'
-import { nextHits, RANK, type SearchHit, type SearchRequest, type SearchSort } from './request.ts'
+import { RANK, type SearchHit, type SearchRequest, type SearchSort, takeNextHits } from './request.ts'
 import { readResult } from './results.ts'
 import { findThreads } from './threads.ts'
 
 const DEFAULT_PAGE_SIZE = 20
 const MAX_PAGE_SIZE = 100
 
-/** Of a pasted page the beginning counts. */
+/** Longer search terms, such as pasted text, are cut off. */
 const MAX_TERM_LENGTH = 200
 
 const KINDS: Record<string, SearchHit['kind'][]> = {
@@ -36,7 +36,7 @@ export const NOTHING_FOUND: SearchPage = { results: [], nextCursor: null }
 export async function searchJournal(options: SearchOptions): Promise<SearchPage> {
   const term = cutText(options.term.trim(), MAX_TERM_LENGTH).trim()
   if (term && (term.length < 2 || queryTokens(term).length === 0)) return NOTHING_FOUND
-  const sort = sortOf(options.sort ?? 'relevance', term)
+  const sort = resolveSort(options.sort ?? 'relevance', term)
   const size = Math.min(Math.max(Math.trunc(Number(options.limit ?? DEFAULT_PAGE_SIZE)) || 1, 1), MAX_PAGE_SIZE)
   const request: SearchRequest = {
     term,
@@ -48,7 +48,7 @@ export async function searchJournal(options: SearchOptions): Promise<SearchPage>
     known: [],
   }
   const hits = await findHits(request, KINDS[options.type ?? ''] ?? ALL_KINDS)
-  if (!getActiveUserId()) return NOTHING_FOUND // locked meanwhile
+  if (!getActiveUserId()) return NOTHING_FOUND // the journal was locked during the search
   const last = hits.length > size && hits[size - 1]
   return {
     results: hits
@@ -59,15 +59,18 @@ export async function searchJournal(options: SearchOptions): Promise<SearchPage>
   }
 }
 
-function sortOf(wanted: string, term: string): SearchSort {
+function resolveSort(wanted: string, term: string): SearchSort {
   if (wanted === 'relevance' && term) return 'relevance'
   return wanted === 'oldest' ? 'oldest' : 'newest'
 }
 
-type Find = (request: SearchRequest) => SearchHit[] | Promise<SearchHit[]>
+type FindHits = (request: SearchRequest) => SearchHit[] | Promise<SearchHit[]>
 
-/** The best matches first. `findThreads` answers two kinds of them. */
-const SOURCES: { kind: SearchHit['kind']; rank: number; find: Find }[] = [
+/**
+ * Sorted by rank, the best matches first. `findThreads` is listed twice, because it finds the best and the poorest
+ * matches.
+ */
+const SOURCES: { kind: SearchHit['kind']; rank: number; find: FindHits }[] = [
   { kind: 'thread', rank: RANK.name, find: (request) => findThreads(request, RANK.name) },
   { kind: 'reflection', rank: RANK.name, find: findReflectionsByTitle },
   { kind: 'moment', rank: RANK.moment, find: findMoments },
@@ -79,17 +82,18 @@ const SOURCES: { kind: SearchHit['kind']; rank: number; find: Find }[] = [
 async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Promise<SearchHit[]> {
   if (!request.term) {
     const recent = kinds.flatMap((kind) => findRecent(kind, request))
-    return nextHits(recent, request)
+    return takeNextHits(recent, request)
   }
   const { sort, after, count } = request
   const known: SearchHit[] = []
-  /** By relevance a source is read only when those that match better leave the page unfilled. */
-  const isFull = (rank: number) => nextHits(known, request).filter((hit) => hit.relevanceRank < rank).length >= count
+  /** Returns whether better matches than those of this rank already fill the page. */
+  const isFull = (rank: number) =>
+    takeNextHits(known, request).filter((hit) => hit.relevanceRank < rank).length >= count
   for (const { kind, rank, find } of SOURCES) {
     const isShown = sort === 'relevance' && (rank < (after?.relevanceRank ?? 0) || isFull(rank))
     if (isShown || !kinds.includes(kind)) continue
     known.push(...(await find({ ...request, known })))
-    await nextTurn()
+    await yieldToEventLoop()
   }
-  return nextHits(known, request)
+  return takeNextHits(known, request)
 }
