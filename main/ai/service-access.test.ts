@@ -12,38 +12,38 @@ import { aiAccessToken, mayAskAI } from './service-access.ts'
 
 await useTestAiWork()
 
-const expired = `h.${btoa(JSON.stringify({ exp: 1 }))}.s`
+const expiredToken = `h.${btoa(JSON.stringify({ exp: 1 }))}.s`
 
-test('without a connection the last token is used as it is, and none without a session', async () => {
-  setHasValidSession(true, expired)
+test('returns the expired token while offline, and null without a session', async () => {
+  setHasValidSession(true, expiredToken)
   const offline = { hasInternet: false, isSupabaseAvailable: false }
-  setTimeout(setServiceStatus, 100, offline) // it is noticed a moment later
-  expect(await aiAccessToken()).toBe(expired)
-  expect(await aiAccessToken()).toBe(expired)
+  setTimeout(setServiceStatus, 100, offline) // being offline is noticed a moment later
+  expect(await aiAccessToken()).toBe(expiredToken)
+  expect(await aiAccessToken()).toBe(expiredToken)
   setHasValidSession(false)
   expect(await aiAccessToken()).toBeNull()
 })
 
-test('after hours without a connection the window takes a moment to renew the token, which pauses nothing', async () => {
+test('requests wait until the window has renewed an expired token, instead of pausing background work', async () => {
   const service = await startAiProxy({ port: 0, readToken: (token) => (token === 'fresh' ? {} : 'expired') })
   onTestFinished(() => service.close())
-  const refuse = vi.fn((_channel: string, { requestId }: { requestId?: string }) => {
+  const failRefresh = vi.fn((_channel: string, { requestId }: { requestId?: string }) => {
     if (requestId) queueMicrotask(() => receiveMessage('session:refresh-response', [{ requestId, error: 'Offline' }]))
   })
-  onTestFinished(registerNoticeWindow({ isDestroyed: false, send: refuse as never }))
-  setHasValidSession(true, expired)
-  const asked = () =>
+  onTestFinished(registerNoticeWindow({ isDestroyed: false, send: failRefresh as never }))
+  setHasValidSession(true, expiredToken)
+  const requestEmbedding = () =>
     analysisRequestPolicy.run(undefined, (signal) =>
       createEmbeddings(['A walk'], { accessToken: aiAccessToken, proxyUrl: service.url, signal }),
     )
-  const [first, second] = [asked(), asked()]
-  await vi.waitFor(() => expect(refuse).toHaveBeenCalled())
+  const [first, second] = [requestEmbedding(), requestEmbedding()]
+  await vi.waitFor(() => expect(failRefresh).toHaveBeenCalled())
   setTimeout(() => updateAccessToken('fresh'), 300)
   expect([await first, await second]).toHaveLength(2)
   expect(analysisRequestPolicy.blocked).toBe(false)
 })
 
-test('background work asks only for whose journal is open, with the service within reach and nothing paused', () => {
+test('background work may use the AI only for the open journal, while the service is reachable and nothing is paused', () => {
   const userId = getCurrentUserId()
   expect([mayAskAI(userId), mayAskAI('another'), mayAskAI(null)]).toEqual([true, false, false])
   analysisRequestPolicy.pause('service_unavailable')

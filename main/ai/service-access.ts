@@ -4,46 +4,48 @@ import { getActiveUserId } from '../db/connection.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 
 /**
- * How long the window may need for a new token after hours without a connection: for a minute it leaves alone what has just
- * failed, and it tries twice a minute.
+ * Milliseconds to wait until the window has renewed the access token. This can take more than a minute: the window
+ * pauses for a minute after a failed attempt, and checks only every 30 seconds whether the token must be renewed.
  */
-const RENEWAL_PATIENCE_MS = 120_000
+const RENEWAL_TIMEOUT_MS = 120_000
 
 /**
- * A token for a request that follows at once. One that has run out is only given when there is no better to be had: a service
- * that refuses it twice counts as an outage, which pauses all background work. Null when nobody is signed in. Never rejects.
+ * Returns an access token for a request that is sent at once, or null if nobody is signed in. Never throws.
+ *
+ * An expired token is only returned if no new one arrives in time. If the AI service rejects a token twice, all
+ * background work is paused.
  */
 export async function aiAccessToken(): Promise<string | null> {
   const session = getSessionTokenService()
   const last = session.getStoredAccessToken()
   const fresh = await session.getFreshAccessToken()
-  if (fresh || !canBeRenewed() || (last && !session.isTokenExpired(last))) return fresh ?? last
-  return (await nextToken()) ?? last
+  if (fresh || !canRenewToken() || (last && !session.isTokenExpired(last))) return fresh ?? last
+  return (await waitForNewToken()) ?? last
 }
 
-const canBeRenewed = () => !hasSessionEnded() && getAppState().capabilities.canUseAI
+const canRenewToken = () => !hasSessionEnded() && getAppState().capabilities.canUseAI
 
-/** Null when none comes. */
-function nextToken(): Promise<string | null> {
+/** Waits until the window has renewed the access token. Returns null if that takes too long or becomes impossible. */
+function waitForNewToken(): Promise<string | null> {
   return new Promise((resolve) => {
     const settle = (token: string | null) => {
       clearTimeout(timer)
       for (const stop of subscriptions) stop()
       resolve(token)
     }
-    const timer = setTimeout(settle, RENEWAL_PATIENCE_MS, null).unref()
+    const timer = setTimeout(settle, RENEWAL_TIMEOUT_MS, null).unref()
     const subscriptions = [
       getSessionTokenService().onTokenChanged(({ accessToken }) => settle(accessToken)),
-      onAppStateChanged(() => canBeRenewed() || settle(null)),
+      onAppStateChanged(() => canRenewToken() || settle(null)),
     ]
   })
 }
 
-/** Whether this user's journal is open and the service within reach. */
+/** Returns whether this user's journal is unlocked and the AI service can be reached. */
 export function canReachAI(userId: string | null): boolean {
   const { appState, capabilities } = getAppState()
   return userId !== null && getActiveUserId() === userId && appState === 'APP_UNLOCKED' && capabilities.canUseAI
 }
 
-/** Whether work that nobody waits for may ask the service now, and store what it says. */
+/** Returns whether background work of this user may use the AI service now, and store the results. */
 export const mayAskAI = (userId: string | null) => !analysisRequestPolicy.blocked && canReachAI(userId)

@@ -1,8 +1,9 @@
 import { isAiBatchBlockingError } from '#services/ai/errors.ts'
 
 /**
- * Runs the task on every item, a few at a time, and answers how each ended. Only a rate limit ends it early: no further item
- * is begun, and the limit is thrown.
+ * Runs the task for every item, at most `concurrency` at a time, and returns the outcomes in the order of the items. A
+ * failed task doesn't stop the others, except for a rate limit: then no more tasks are started, and the rate limit
+ * error is thrown.
  */
 export async function settleWithConcurrency<Item, Result>(
   items: Item[],
@@ -10,17 +11,17 @@ export async function settleWithConcurrency<Item, Result>(
   task: (item: Item) => Promise<Result>,
 ): Promise<PromiseSettledResult<Result>[]> {
   const outcomes: PromiseSettledResult<Result>[] = []
-  const waiting = items.entries()
-  let blocking: { error: unknown } | undefined
-  const work = async () => {
-    for (const [index, item] of waiting) {
+  const remainingItems = items.entries()
+  let rateLimit: { error: unknown } | undefined
+  const runTasks = async () => {
+    for (const [index, item] of remainingItems) {
       const [outcome] = await Promise.allSettled([task(item)])
       outcomes[index] = outcome
-      if (outcome.status === 'rejected' && isAiBatchBlockingError(outcome.reason)) blocking = { error: outcome.reason }
-      if (blocking) return
+      if (outcome.status === 'rejected' && isAiBatchBlockingError(outcome.reason)) rateLimit = { error: outcome.reason }
+      if (rateLimit) return
     }
   }
-  await Promise.all(Array.from({ length: Math.min(concurrency, items.length) }, work))
-  if (blocking) throw blocking.error
+  await Promise.all(Array.from({ length: Math.min(concurrency, items.length) }, runTasks))
+  if (rateLimit) throw rateLimit.error
   return outcomes
 }

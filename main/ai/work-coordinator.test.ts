@@ -1,18 +1,18 @@
 import { expect, test } from 'vitest'
 import { AiWorkCoordinator } from './work-coordinator.ts'
 
-test('a waiting day keeps the next chapter from beginning, but not the last from ending', () => {
+test('while entries wait for their analysis, the current chapter is finished, but no new one is started', () => {
   const coordinator = new AiWorkCoordinator()
   expect(coordinator.tryAcquireSynthesis()).toBe(true)
   coordinator.setAnalysisDemand(true)
   expect(coordinator.tryAcquireAnalysis()).toBe(false)
 
-  let acquired = false
+  let hasStartedAnalysis = false
   coordinator.onChanged(() => {
-    acquired ||= coordinator.tryAcquireAnalysis()
+    hasStartedAnalysis ||= coordinator.tryAcquireAnalysis()
   })
   coordinator.releaseSynthesis()
-  expect(acquired).toBe(true)
+  expect(hasStartedAnalysis).toBe(true)
   expect(coordinator.tryAcquireSynthesis()).toBe(false)
 
   coordinator.releaseAnalysis()

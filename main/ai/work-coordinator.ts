@@ -1,48 +1,55 @@
 /**
- * Entry analysis and chapter writing never ask the AI at the same time. While days wait for their analysis, no chapter is
- * begun; one that is being written is finished first. The other background work needs no turn.
+ * Makes sure that entries are analysed and chapters written one after the other, and never at the same time. While
+ * entries are waiting for their analysis, no new chapter is started. A chapter that is being written is finished first.
+ * Other background work doesn't need to wait.
  */
 
 import { createEvent } from '#services/in-process-event.ts'
 
 export class AiWorkCoordinator {
   #analysisDemand = false
-  #holder: 'analysis' | 'synthesis' | null = null
+  #activeWork: 'analysis' | 'synthesis' | null = null
   readonly #changed = createEvent<void>('ai-work-changed')
 
-  /** A listener may take the turn, or give it back, while it hears. */
+  /**
+   * Notifies listeners that the AI work has started or ended, or that entries are waiting. A listener may call
+   * `tryAcquire…` and `release…`.
+   */
   readonly onChanged = this.#changed.on
 
-  /** Whether days wait, so that the next turn is the analysis's. */
+  /** Sets whether entries are waiting for their analysis. Until they are done, no chapter can start. */
   setAnalysisDemand(demand: boolean): void {
     if (demand === this.#analysisDemand) return
     this.#analysisDemand = demand
     this.#changed.emit()
   }
 
-  /** Also answers yes to an analysis that has the turn already. */
+  /** Returns whether analysis may run. This is also true if it is already running. */
   tryAcquireAnalysis(): boolean {
-    if (!this.#holder) this.#setHolder('analysis')
-    return this.#holder === 'analysis'
+    if (!this.#activeWork) this.#setActiveWork('analysis')
+    return this.#activeWork === 'analysis'
   }
 
   releaseAnalysis(): void {
-    if (this.#holder === 'analysis') this.#setHolder(null)
+    if (this.#activeWork === 'analysis') this.#setActiveWork(null)
   }
 
-  /** Answers yes only when the turn was given now. */
+  /**
+   * Returns whether a chapter may be written. Unlike `tryAcquireAnalysis`, this is false if one is already being
+   * written.
+   */
   tryAcquireSynthesis(): boolean {
-    if (this.#holder || this.#analysisDemand) return false
-    this.#setHolder('synthesis')
+    if (this.#activeWork || this.#analysisDemand) return false
+    this.#setActiveWork('synthesis')
     return true
   }
 
   releaseSynthesis(): void {
-    if (this.#holder === 'synthesis') this.#setHolder(null)
+    if (this.#activeWork === 'synthesis') this.#setActiveWork(null)
   }
 
-  #setHolder(holder: 'analysis' | 'synthesis' | null) {
-    this.#holder = holder
+  #setActiveWork(activeWork: 'analysis' | 'synthesis' | null) {
+    this.#activeWork = activeWork
     this.#changed.emit()
   }
 }

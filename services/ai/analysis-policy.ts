@@ -1,9 +1,12 @@
 /**
- * One calm behaviour for all AI work that nobody waits for: the analysis of entries, search vectors, chapters. Each request
- * is tried twice. When the service asks for patience, all of them hold back together; when a request fails for the second
- * time, all of them stop until somebody asks to go on, unless its text may be to blame. Conversations take no part in this.
+ * Controls the AI requests of all background work: analysing entries, creating search vectors and writing chapters.
  *
- * Work belongs to a generation. A pause ends everything that runs in the present one; going on begins the next.
+ * - A request that fails is tried once more.
+ * - After a rate limit, all background requests wait until the cooldown is over.
+ * - If the second attempt fails as well, all background work is paused until the user resumes it. Work whose text may
+ *   be the cause can be excepted: see `run`.
+ *
+ * Conversations with the user are not background work, and none of this applies to them.
  */
 
 import { AsyncLocalStorage } from 'node:async_hooks'
@@ -19,29 +22,29 @@ import {
 
 export type AnalysisPolicyPauseReason = 'service_unavailable'
 
-const SHORTEST_COOLDOWN_MS = 60_000
-/** When the service fails at more texts in a row, the fault is not theirs. */
-const MAX_FAILED_ALONE = 2
+const MIN_COOLDOWN_MS = 60_000
+/** If the AI service fails at more texts than this in a row, the service is the cause, and not the texts. */
+const MAX_ISOLATED_FAILURES = 2
 
-interface Scope {
+interface BackgroundWork {
   policy: AnalysisRequestPolicy
-  generation: AbortController
-  failsAlone: boolean
+  controller: AbortController
+  isolatesFailure: boolean
 }
 
-/** Follows background work through everything that it awaits. */
-const scope = new AsyncLocalStorage<Scope | undefined>()
+/** The background work that the running code belongs to. It is also known in everything that this work awaits. */
+const currentWork = new AsyncLocalStorage<BackgroundWork | undefined>()
 
-/** What others start when they hear of a change is no part of the work that caused it. */
-const outsideScope = <Result>(run: () => Result) => scope.run(undefined, run)
+/** Runs listeners. What they start doesn't belong to the background work that has caused the change. */
+const runOutsideBackgroundWork = <Result>(run: () => Result) => currentWork.run(undefined, run)
 
 export class AnalysisRequestPolicy {
-  #generation = new AbortController()
+  #controller = new AbortController()
   #userId: string | null = null
   #pauseReason: AnalysisPolicyPauseReason | null = null
   #retryAt = 0
   #cooldownTimer: NodeJS.Timeout | undefined
-  #failedAlone = 0
+  #isolatedFailures = 0
   #checkConnection: () => Promise<unknown> = async () => {}
   readonly #changed = createEvent<void>('analysis-policy-changed')
 
@@ -59,15 +62,19 @@ export class AnalysisRequestPolicy {
     return this.#retryAt > Date.now()
   }
 
-  /** Another user's work neither waits nor rests for what this one's met. */
+  /**
+   * Call this before starting a user's work. If the user has changed, it ends the previous user's work, pause and
+   * cooldown.
+   */
   setUser(userId: string): void {
     if (this.#userId !== null && this.#userId !== userId) this.resume()
     this.#userId = userId
   }
 
   /**
-   * A closed laptop is no outage. The check runs when a request got no answer; whoever watches the connection then ends the
-   * work through its signal, and nothing is paused.
+   * Sets a check that runs when a request got no response at all. The cause may be this computer's connection, for
+   * example after the laptop was closed. The check should then abort the work through its signal, so that background
+   * work isn't paused.
    */
   setConnectionCheck(check: () => Promise<unknown>): void {
     this.#checkConnection = check
@@ -76,135 +83,147 @@ export class AnalysisRequestPolicy {
   pause(reason: AnalysisPolicyPauseReason): void {
     if (this.blocked) return
     this.#pauseReason = reason
-    this.#failedAlone = 0
-    this.#endCooldown()
-    this.#tell(() => this.#generation.abort(new Error('Analysis paused')))
+    this.#isolatedFailures = 0
+    this.#clearCooldown()
+    this.#changeAndNotify(() => this.#controller.abort(new Error('Analysis paused')))
   }
 
   resume(): void {
-    const old = this.#generation
-    this.#generation = new AbortController()
+    const oldController = this.#controller
+    this.#controller = new AbortController()
     this.#pauseReason = null
-    this.#endCooldown()
-    this.#tell(() => old.abort(new Error('Analysis restarted')))
+    this.#clearCooldown()
+    this.#changeAndNotify(() => oldController.abort(new Error('Analysis restarted')))
   }
 
   /**
-   * The operation passes the signal that it is given on to its requests, so that a pause reaches them. Work that `failsAlone`
-   * pauses nothing by itself: the service may fail at one text for ever, and no other day would be analysed any more. Work that
-   * does so "perhaps" is the first to meet an outage, and pauses everything when others have just failed as well.
+   * Runs background work. The operation must pass the signal that it gets to its requests, so that a pause can abort
+   * them.
+   *
+   * `failsAlone` says what happens when a request of this work has failed twice:
+   *
+   * - false: All background work is paused.
+   * - true: Only this work fails, with an `AiTextFailedError`. Use it if the service has failed at the same text
+   *   before. Otherwise that text would pause all other work again and again.
+   * - "perhaps": Only this work fails, unless the service has just failed at several other texts as well. Then it is
+   *   probably down, and all background work is paused.
    */
   async run<Result>(
     signal: AbortSignal | undefined,
     operation: (signal: AbortSignal) => Promise<Result>,
     { failsAlone = false }: { failsAlone?: boolean | 'perhaps' } = {},
   ): Promise<Result> {
-    const generation = this.#generation
-    const joined = combineSignals([signal, generation.signal])
-    const isAlone = failsAlone === 'perhaps' ? this.#failedAlone < MAX_FAILED_ALONE : failsAlone
+    const controller = this.#controller
+    const combined = combineSignals([signal, controller.signal])
+    const isolatesFailure = failsAlone === 'perhaps' ? this.#isolatedFailures < MAX_ISOLATED_FAILURES : failsAlone
     try {
-      joined.signal.throwIfAborted()
-      const result = await scope.run({ policy: this, generation, failsAlone: isAlone }, () => operation(joined.signal))
-      joined.signal.throwIfAborted()
-      if (failsAlone) this.#failedAlone = 0
+      combined.signal.throwIfAborted()
+      const result = await currentWork.run({ policy: this, controller, isolatesFailure }, () =>
+        operation(combined.signal),
+      )
+      combined.signal.throwIfAborted()
+      if (failsAlone) this.#isolatedFailures = 0
       return result
     } catch (error) {
-      if (error instanceof AiTextFailedError && failsAlone === 'perhaps') this.#failedAlone++
+      if (error instanceof AiTextFailedError && failsAlone === 'perhaps') this.#isolatedFailures++
       throw error
     } finally {
-      joined.end()
+      combined.end()
     }
   }
 
-  /** Returns once no request has to hold back. */
+  /** Waits until no rate limit holds back background requests. */
   async wait(signal?: AbortSignal): Promise<void> {
-    const joined = combineSignals([this.#generationOfWork().signal, signal])
+    const combined = combineSignals([this.#getCallersController().signal, signal])
     try {
-      joined.signal.throwIfAborted()
-      while (this.rateLimited) await waitForRetry(this.#retryAt - Date.now(), joined.signal)
+      combined.signal.throwIfAborted()
+      while (this.rateLimited) await waitForRetry(this.#retryAt - Date.now(), combined.signal)
     } finally {
-      joined.end()
+      combined.end()
     }
   }
 
   async retry<Result>(operation: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
-    const generation = this.#generationOfWork()
-    const stopIfEnded = () => {
+    const controller = this.#getCallersController()
+    const throwIfAborted = () => {
       signal?.throwIfAborted()
-      generation.signal.throwIfAborted()
+      controller.signal.throwIfAborted()
     }
-    const attempt = async () => {
+    const tryOnce = async () => {
       await this.wait(signal)
       try {
         return { result: await operation() }
       } catch (error) {
-        stopIfEnded()
-        if (!wasAnswered(error)) {
-          await outsideScope(this.#checkConnection).catch(() => {})
-          stopIfEnded()
+        throwIfAborted()
+        if (!hasServiceResponded(error)) {
+          await runOutsideBackgroundWork(this.#checkConnection).catch(() => {})
+          throwIfAborted()
         }
         return { error }
       }
     }
 
-    const first = await attempt()
+    const first = await tryOnce()
     if ('result' in first) return first.result as Result
-    if (first.error instanceof AiRateLimitError) this.#coolDown(first.error.retryAfterMs)
+    if (first.error instanceof AiRateLimitError) this.#startCooldown(first.error.retryAfterMs)
 
-    const second = await attempt()
+    const second = await tryOnce()
     if ('result' in second) return second.result as Result
     if (isUnusableAnswer(second.error)) throw second.error
-    // A rate limit is never one text's fault.
-    const isAboutText = scope.getStore()?.failsAlone && !(second.error instanceof AiRateLimitError)
+    // A rate limit has nothing to do with the text of the request.
+    const isAboutText = currentWork.getStore()?.isolatesFailure && !(second.error instanceof AiRateLimitError)
     if (isAboutText) throw new AiTextFailedError(second.error)
     this.pause('service_unavailable')
     throw second.error
   }
 
-  /** Work from before a pause or a change of user is over, even where it has not noticed yet. */
-  #generationOfWork(): AbortController {
-    const work = scope.getStore()
-    return work?.policy === this ? work.generation : this.#generation
+  /**
+   * Returns the controller under which the calling work was started. After a pause or a restart, that controller is
+   * aborted, even if the work hasn't noticed it yet.
+   */
+  #getCallersController(): AbortController {
+    const work = currentWork.getStore()
+    return work?.policy === this ? work.controller : this.#controller
   }
 
-  #coolDown(retryAfterMs = 0): void {
-    this.#retryAt = Math.max(this.#retryAt, Date.now() + Math.max(SHORTEST_COOLDOWN_MS, retryAfterMs))
-    this.#tell(() => this.#startCooldownTimer())
+  #startCooldown(retryAfterMs = 0): void {
+    this.#retryAt = Math.max(this.#retryAt, Date.now() + Math.max(MIN_COOLDOWN_MS, retryAfterMs))
+    this.#changeAndNotify(() => this.#startCooldownTimer())
   }
 
   #startCooldownTimer(): void {
     clearTimeout(this.#cooldownTimer)
-    const left = this.#retryAt - Date.now()
-    if (left <= 0) this.#changed.emit()
-    else this.#cooldownTimer = setTimeout(() => this.#startCooldownTimer(), Math.min(left, MAX_TIMER_MS)).unref()
+    const remainingMs = this.#retryAt - Date.now()
+    if (remainingMs <= 0) this.#changed.emit()
+    else this.#cooldownTimer = setTimeout(() => this.#startCooldownTimer(), Math.min(remainingMs, MAX_TIMER_MS)).unref()
   }
 
-  #endCooldown(): void {
+  #clearCooldown(): void {
     clearTimeout(this.#cooldownTimer)
     this.#retryAt = 0
   }
 
-  #tell(change: () => void): void {
-    outsideScope(() => {
+  #changeAndNotify(change: () => void): void {
+    runOutsideBackgroundWork(() => {
       change()
       this.#changed.emit()
     })
   }
 }
 
-/** Whether the service said anything at all. */
-function wasAnswered(error: unknown): boolean {
-  const answers = [AiRateLimitError, AiProviderResponseError, TinfoilProxyPlaintextError]
-  return isUnusableAnswer(error) || answers.some((answer) => error instanceof answer)
+/** Returns whether the error shows that the AI service has responded to the request. */
+function hasServiceResponded(error: unknown): boolean {
+  const responseErrors = [AiRateLimitError, AiProviderResponseError, TinfoilProxyPlaintextError]
+  return isUnusableAnswer(error) || responseErrors.some((responseError) => error instanceof responseError)
 }
 
 export const analysisRequestPolicy = new AnalysisRequestPolicy()
 
-/** Whether the calling code runs as background work. */
-export const isAnalysisRequest = () => scope.getStore() !== undefined
+/** Returns whether the calling code belongs to background work. */
+export const isAnalysisRequest = () => currentWork.getStore() !== undefined
 
-/** Tries a request twice when it is part of background work, and once when somebody waits for it. */
+/** Runs a request. If it fails and belongs to background work, it is tried once more. */
 export function retryAnalysisRequest<Result>(operation: () => Promise<Result>, signal?: AbortSignal): Promise<Result> {
-  const policy = scope.getStore()?.policy
+  const policy = currentWork.getStore()?.policy
   return policy ? policy.retry(operation, signal) : operation()
 }

@@ -1,33 +1,39 @@
 /**
- * The sealed channel to the AI service. The hosted service proves what runs there before a word is sent, and only that can
- * open what was sealed. The service on one's own machine, in development, is sealed alike but proves nothing.
+ * Creates the clients that send encrypted requests to the AI service. The hosted service first proves which program it
+ * runs (attestation), and only that program can decrypt the requests. The local AI service, used in development, also
+ * receives encrypted requests, but has no attestation.
  */
 
 import { randomBytes } from 'node:crypto'
 import type { Transport } from 'ehbp'
-import { isDev, isLocalSupabaseUrl as isOnThisMachine } from '#config/environment.ts'
+import { isDev, isLocalSupabaseUrl as isLocalUrl } from '#config/environment.ts'
 import { rejectOnAbort } from '../abort.ts'
 
 export interface AttestedClient {
   ready(): Promise<void>
-  /** The path is relative to the address that the client was made for. */
+  /** The path is relative to the client's base URL. */
   fetch(path: string, init: RequestInit): Promise<Response>
-  /** What the window shows as proof. */
+  /** Returns the attestation, which the window shows to the user. */
   getVerificationDocument(): unknown
 }
 
-/** Proving takes seconds. A connection that died meanwhile must not keep everyone waiting for ever. */
-const READY_PATIENCE_MS = 60_000
+/**
+ * Limits how long a client may take to get ready. Without a limit, a lost connection would block all requests forever.
+ */
+const READY_TIMEOUT_MS = 60_000
 
 const clients = new Map<string, Promise<AttestedClient>>()
-let longAnswers: Promise<void> | undefined
+let disablingFetchTimeouts: Promise<void> | undefined
 
-/** One client and one proof for all requests to an address. After a failure the next request tries afresh. */
+/**
+ * Returns the client for a URL. All requests to this URL share it. If the client can't be created, the next request
+ * tries again.
+ */
 export async function getSecureClient(proxyUrl: string, signal: AbortSignal): Promise<AttestedClient> {
   const baseUrl = getTinfoilProxyBaseUrl(proxyUrl)
   let ready = clients.get(baseUrl)
   if (!ready) {
-    ready = prepareClient(baseUrl)
+    ready = createReadyClient(baseUrl)
     clients.set(baseUrl, ready)
     ready.catch(() => clients.delete(baseUrl))
   }
@@ -39,26 +45,29 @@ export function getTinfoilProxyBaseUrl(proxyUrl: string): string {
   return `${proxyUrl.replace(/\/+$/, '')}/`
 }
 
-async function prepareClient(baseUrl: string): Promise<AttestedClient> {
-  longAnswers ??= allowLongAnswers()
-  await longAnswers
-  const client = isDev && isOnThisMachine(baseUrl) ? localClient(baseUrl) : await provingClient(baseUrl)
-  await rejectOnAbort(client.ready(), AbortSignal.timeout(READY_PATIENCE_MS))
+async function createReadyClient(baseUrl: string): Promise<AttestedClient> {
+  disablingFetchTimeouts ??= disableFetchTimeouts()
+  await disablingFetchTimeouts
+  const client = isDev && isLocalUrl(baseUrl) ? createLocalClient(baseUrl) : await createAttestedClient(baseUrl)
+  await rejectOnAbort(client.ready(), AbortSignal.timeout(READY_TIMEOUT_MS))
   return client
 }
 
-async function provingClient(baseURL: string): Promise<AttestedClient> {
+async function createAttestedClient(baseURL: string): Promise<AttestedClient> {
   const { SecureClient } = await import('tinfoil')
-  // Left alone, the library keeps a secret in the home folder and shares it with other programs.
+  // Without a secret of ours, the library would store one in the home folder and share it with other programs.
   return new SecureClient({ baseURL, userCacheSecret: randomBytes(32).toString('hex') })
 }
 
-/** The service makes new keys at each start, so a request that it can't open is sealed again with the present one. */
-function localClient(baseUrl: string): AttestedClient {
+/**
+ * Creates a client for the local AI service. That service has a new key after each start. If it can't decrypt a
+ * request, the client fetches the new key and sends the request again.
+ */
+function createLocalClient(baseUrl: string): AttestedClient {
   let transport: Transport
   const fetchKey = async () => {
     const { Transport } = await import('ehbp')
-    transport = await Transport.create(baseUrl, { signal: AbortSignal.timeout(READY_PATIENCE_MS) })
+    transport = await Transport.create(baseUrl, { signal: AbortSignal.timeout(READY_TIMEOUT_MS) })
   }
   return {
     ready: fetchKey,
@@ -80,18 +89,19 @@ function localClient(baseUrl: string): AttestedClient {
 }
 
 /**
- * Node.js gives up a request after five minutes without a word, and a model may think for ten. It offers no setting, but its
- * connections are made by an object that can be replaced, once a first `fetch` has put it there. So every request of this
- * program has a time limit of its own.
+ * Removes the time limits of `fetch` in this process. Node.js ends a request after five minutes without data, but a
+ * model may think for ten. There is no setting for this, so we replace the dispatcher, which opens the connections for
+ * `fetch` and exists after its first call. Every request in this program therefore needs a timeout of its own.
  */
-async function allowLongAnswers(): Promise<void> {
+async function disableFetchTimeouts(): Promise<void> {
   await fetch('data:,')
-  const connections = globalThis as { [place: symbol]: object | undefined }
-  // Which place counts depends on the version. One that only leads to the other takes no such options.
-  for (const place of [Symbol.for('undici.globalDispatcher.1'), Symbol.for('undici.globalDispatcher.2')]) {
-    const Dispatcher = connections[place]?.constructor as (new (options: object) => object) | undefined
+  const dispatchers = globalThis as { [key: symbol]: object | undefined }
+  // Node.js 26 uses the second dispatcher. The first one then only forwards to it, and its constructor throws an error
+  // for these options.
+  for (const key of [Symbol.for('undici.globalDispatcher.1'), Symbol.for('undici.globalDispatcher.2')]) {
+    const Dispatcher = dispatchers[key]?.constructor as (new (options: object) => object) | undefined
     try {
-      if (Dispatcher) connections[place] = new Dispatcher({ headersTimeout: 0, bodyTimeout: 0 })
+      if (Dispatcher) dispatchers[key] = new Dispatcher({ headersTimeout: 0, bodyTimeout: 0 })
     } catch {}
   }
 }

@@ -1,8 +1,7 @@
-/** One question to a chat model and its whole answer, whether that came in one piece or as a stream. */
+/** Sends a request to a chat model and returns its complete response, whether it was streamed or not. */
 
 import { randomUUID } from 'node:crypto'
 import { createLogger } from '../logging/logger.ts'
-import { parseAnswer, readAnswer } from './answers.ts'
 import type { AiRequestOptions, ChatCompletionRequest, ChatCompletionResponse } from './chat-types.ts'
 import {
   type AiRequestDiagnostics,
@@ -12,9 +11,10 @@ import {
   getAiResponseDiagnostics,
   normalizeAiProviderTransportError,
 } from './diagnostics.ts'
-import { markRefusedText } from './errors.ts'
+import { markRefusalAsTextSpecific } from './errors.ts'
 import { parseOpenAiUsage, readOpenAiChatCompletionStream } from './event-stream.ts'
 import { getAiProviderAdapter } from './provider-adapter.ts'
+import { markErrorsAsTextSpecific, parseResponseJson } from './response-parsing.ts'
 
 export const CHAT_STREAMING_ENV_VAR = 'CONFIDENTIAL_AI_CHAT_STREAMING_ENABLED'
 
@@ -44,7 +44,7 @@ export async function callChatCompletion(
     streaming,
     timeoutMs: options.timeout,
   }
-  let known = context
+  let diagnostics = context
   let phase = 'transport'
 
   try {
@@ -55,31 +55,31 @@ export async function callChatCompletion(
       model,
       requestId,
     })
-    known = { ...context, ...getAiResponseDiagnostics(response) }
+    diagnostics = { ...context, ...getAiResponseDiagnostics(response) }
     phase = 'http_status'
     await ensureAiProviderResponseOk({ provider: adapter.provider, response, requestId })
     phase = streaming ? 'stream' : 'response_body'
     const completion = streaming
       ? await readOpenAiChatCompletionStream({ response, requestId, requestModel: model })
-      : await readCompletion(response)
-    attachAiRequestDiagnostics(completion, known)
+      : await readJsonCompletion(response)
+    attachAiRequestDiagnostics(completion, diagnostics)
     options.onUsage?.({ requestId, model, durationMs: Date.now() - startedAt, usage: completion.usage ?? null })
     return completion
   } catch (thrown) {
-    const error = markRefusedText(normalizeAiProviderTransportError(adapter.provider, thrown))
-    const failure = getAiErrorDiagnostics(error)
-    // The transport has logged its own failures.
-    if (!options.signal?.aborted && !failure.phase) {
+    const error = markRefusalAsTextSpecific(normalizeAiProviderTransportError(adapter.provider, thrown))
+    const errorDiagnostics = getAiErrorDiagnostics(error)
+    // An error with a phase comes from the transport, which has already logged it.
+    if (!options.signal?.aborted && !errorDiagnostics.phase) {
       const durationMs = Date.now() - startedAt
-      log.error('ai.chat.failed', { ...known, ...failure, phase, durationMs, cancelled: false })
+      log.error('ai.chat.failed', { ...diagnostics, ...errorDiagnostics, phase, durationMs, cancelled: false })
     }
     throw error
   }
 }
 
-async function readCompletion(response: Response): Promise<ChatCompletionResponse> {
+async function readJsonCompletion(response: Response): Promise<ChatCompletionResponse> {
   const body = await response.text()
-  return readAnswer(() => normalizeCompletionResponse(parseAnswer(body)))
+  return markErrorsAsTextSpecific(() => normalizeCompletionResponse(parseResponseJson(body)))
 }
 
 export function normalizeCompletionResponse(value: unknown): ChatCompletionResponse {

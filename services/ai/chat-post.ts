@@ -14,7 +14,10 @@ export interface ChatPostSettings {
   timeout?: number
 }
 
-/** Sends what a chat asks and hands back the answer unread, so that the chat can show it while it grows. */
+/**
+ * Sends a chat request and returns the response with its body unread, so that the chat can show the reply while it
+ * arrives.
+ */
 export async function postChat(post: {
   base: ChatPostSettings
   request: ChatCompletionRequest

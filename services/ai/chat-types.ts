@@ -1,25 +1,25 @@
-/** Requests and answers of the AI service, in the common form of chat completions. */
+/** Types for requests to the AI service and its responses. They follow the OpenAI format for chat completions. */
 
 import type { ReflectReasoningEffort } from '#shared/models.ts'
 
 /**
- * Who asks. Work that may outlast a token gives the function, which is asked before every attempt; null means that nobody is
- * signed in any more.
+ * The user's access token for the AI service. Work that may take longer than a token is valid passes a function
+ * instead, which is called before every attempt. It returns null if nobody is signed in.
  */
 export type AccessToken = string | (() => string | null | Promise<string | null>)
 
-/** Who answers. There is one service so far. */
+/** The name of the AI service. There is only one so far. */
 export type AiProvider = 'tinfoil'
 
 export type ChatContentPart =
   | { type: 'text'; text: string }
-  /** The image itself, as a "data:" address. */
+  /** `url` contains the image itself, as a "data:" URL. */
   | { type: 'image_url'; image_url: { url: string } }
 
 export interface ChatToolCall {
   id: string
   type: 'function'
-  /** `arguments` is JSON as the model wrote it, which may be none. */
+  /** `arguments` is JSON text written by the model, and may be invalid. */
   function: { name: string; arguments: string }
 }
 
@@ -61,7 +61,7 @@ export interface AiUsage {
   prompt_tokens_details?: { cached_tokens: number }
 }
 
-/** An answer comes from outside: of a choice only what the reader checked is certain. */
+/** A choice in a response. All fields are optional, because the AI service may leave them out. */
 export interface ChatCompletionChoice {
   index?: number
   message?: {
@@ -88,7 +88,7 @@ export interface AiUsageEvent {
   requestId: string
   model: string
   durationMs: number
-  /** Null when the service didn't say. */
+  /** Null if the response didn't contain the token counts. */
   usage: AiUsage | null
 }
 
@@ -96,12 +96,12 @@ export interface AiRequestOptions {
   accessToken: AccessToken
   proxyUrl: string
   provider?: AiProvider
-  /** Where the request itself names none. */
+  /** The model to use if the request doesn't name one. */
   model?: string
   reasoning_effort?: ReflectReasoningEffort | null
-  /** Milliseconds; ten minutes when absent. */
+  /** Milliseconds. The default is ten minutes. */
   timeout?: number
-  /** Left open, CONFIDENTIAL_AI_CHAT_STREAMING_ENABLED decides. */
+  /** If this is undefined, the environment variable CONFIDENTIAL_AI_CHAT_STREAMING_ENABLED decides. */
   streaming?: boolean
   signal?: AbortSignal
   onUsage?: (event: AiUsageEvent) => void

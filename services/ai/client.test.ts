@@ -1,4 +1,4 @@
-/** The client as analysis and chats use it, against the local AI service and with a real account of the local backend. */
+/** Tests all requests to the AI service with the local AI service and a real account on the local backend. */
 
 import { connect, createServer } from 'node:net'
 import { setFlagsFromString } from 'node:v8'
@@ -24,14 +24,14 @@ import { getTinfoilVerificationDocument } from './transport.ts'
 let backend: Backend
 let service: AiProxy
 let account: TestAccount
-const written: string[] = []
+const loggedErrors: string[] = []
 
 const startService = (options: AiProxyOptions = {}) =>
   startAiProxy({ port: 0, readToken: backend.readToken, keepsLog: true, ...options })
 
 beforeAll(async () => {
   configureLogger({ consoleLevel: 'warn', fileLogging: false })
-  vi.spyOn(console, 'error').mockImplementation((line) => void written.push(String(line)))
+  vi.spyOn(console, 'error').mockImplementation((line) => void loggedErrors.push(String(line)))
   backend = await startBackend({ port: 0 })
   service = await startService()
   account = await signUp(backend)
@@ -39,7 +39,7 @@ beforeAll(async () => {
 
 afterEach(() => {
   service.reset()
-  written.length = 0
+  loggedErrors.length = 0
   Object.assign(backend.switches, DEFAULT_SWITCHES)
 })
 
@@ -49,121 +49,122 @@ afterAll(async () => {
 })
 
 const connection = () => ({ accessToken: account.accessToken as AccessToken, proxyUrl: service.url })
-const isEligible = (text: string, options: object = {}) =>
+const getEligibility = (text: string, options: object = {}) =>
   decidePredicate(text, 'Is there anything to remember?', { ...connection(), model: 'decision-small', ...options })
 
-const PAGE = [
+const ENTRY = [
   'It rained all morning and the kitchen roof dripped again.',
   'In the afternoon I had my first piano lesson with Clara.',
   'She let me play with both hands, and I laughed at every wrong note.',
 ]
-const numbered = PAGE.map((text, index) => JSON.stringify({ id: index + 1, text }))
-const pageToCut = { journal_entry: `${numbered[0]}\n\n${numbered[1]}\n${numbered[2]}` }
+const numberedLines = ENTRY.map((text, index) => JSON.stringify({ id: index + 1, text }))
+const promptVariables = { journal_entry: `${numberedLines[0]}\n\n${numberedLines[1]}\n${numberedLines[2]}` }
 
-const cutIntoMoments = async (options: object = {}) => {
-  const { messages } = await new PromptService().getPrompt('entry_extraction', pageToCut)
+const extractMoments = async (options: object = {}) => {
+  const { messages } = await new PromptService().getPrompt('entry_extraction', promptVariables)
   const llm = { ...connection(), model: 'deepseek-v4-1-flash', ...options }
   return (await generateObject(messages, ExtractionDraftOutputSchema, 'entry_extraction', llm)).moments
 }
 
-test('a page becomes moments, and nobody on the way can read it', async () => {
+test('extracts moments from an entry, and sends and receives only encrypted text', async () => {
   const traffic: Buffer[] = []
-  const relay = createServer((near) => {
-    const far = connect(Number(new URL(service.url).port), '127.0.0.1')
-    for (const side of [near, far]) side.on('data', (bytes) => traffic.push(bytes)).on('error', () => {})
-    near.pipe(far).pipe(near)
+  const relay = createServer((clientSocket) => {
+    const serviceSocket = connect(Number(new URL(service.url).port), '127.0.0.1')
+    for (const socket of [clientSocket, serviceSocket])
+      socket.on('data', (bytes) => traffic.push(bytes)).on('error', () => {})
+    clientSocket.pipe(serviceSocket).pipe(clientSocket)
   })
   const { url: proxyUrl } = await listen(relay as never, 0)
 
-  expect(await isEligible(PAGE.join('\n'), { proxyUrl })).toBeGreaterThan(0.5)
+  expect(await getEligibility(ENTRY.join('\n'), { proxyUrl })).toBeGreaterThan(0.5)
   for (const streaming of [false, true]) {
-    const moments = await cutIntoMoments({ proxyUrl, streaming })
+    const moments = await extractMoments({ proxyUrl, streaming })
     expect(moments.map(({ name }) => name).join()).toMatch(/piano lesson/i)
-    const owned = moments.flatMap(({ source_ranges }) =>
+    const assignedLines = moments.flatMap(({ source_ranges }) =>
       source_ranges.flatMap(({ first, last }) => Array.from({ length: last - first + 1 }, (_, index) => first + index)),
     )
-    expect(owned.sort()).toEqual([1, 2, 3])
+    expect(assignedLines.sort()).toEqual([1, 2, 3])
   }
-  const seen = Buffer.concat(traffic).toString('latin1')
-  expect(seen).toContain('/v1/chat/completions')
-  for (const word of ['piano', 'Clara', 'kitchen', 'moments']) expect(seen).not.toContain(word)
+  const sentText = Buffer.concat(traffic).toString('latin1')
+  expect(sentText).toContain('/v1/chat/completions')
+  for (const word of ['piano', 'Clara', 'kitchen', 'moments']) expect(sentText).not.toContain(word)
   relay.close()
 })
 
-test('a token that runs out ends the work, unless the client may ask for the next', async () => {
+test('a request with an expired token fails, unless the client can get a new token', async () => {
   backend.switches.tokenSeconds = 2
   const accessToken = await account.signIn()
   backend.switches.clockOffsetSeconds = 3
-  await expect(isEligible('A day.', { accessToken })).rejects.toMatchObject({
+  await expect(getEligibility('A day.', { accessToken })).rejects.toMatchObject({
     name: 'TinfoilProxyPlaintextError',
     status: 401,
   })
-  expect(await isEligible('A long day.', { accessToken: account.signIn })).toBeGreaterThan(0.5)
-  await expect(isEligible('A day.', { accessToken: () => null })).rejects.toThrow('There is no session')
+  expect(await getEligibility('A long day.', { accessToken: account.signIn })).toBeGreaterThan(0.5)
+  await expect(getEligibility('A day.', { accessToken: () => null })).rejects.toThrow('There is no session')
 })
 
-test('a service that was started again is asked with its new key', async () => {
-  expect(await isEligible('A long day.')).toBeGreaterThan(0.5)
+test('uses the new key after the AI service was restarted', async () => {
+  expect(await getEligibility('A long day.')).toBeGreaterThan(0.5)
   const port = Number(new URL(service.url).port)
   await service.close()
-  await expect(isEligible('A long day.')).rejects.toThrow()
+  await expect(getEligibility('A long day.')).rejects.toThrow()
   service = await startService({ port })
-  expect(await isEligible('A long day.')).toBeGreaterThan(0.5)
+  expect(await getEligibility('A long day.')).toBeGreaterThan(0.5)
 })
 
 test.each([
-  ['is silent', 0],
-  ['falls silent after its first words', 2],
-])('a service that %s is left when the time is over', async (_case, silentAfter) => {
+  ['sends nothing', 0],
+  ['stops sending in the middle of a response', 2],
+])('a request ends after its timeout if the AI service %s', async (_case, silentAfter) => {
   setFlagsFromString('--expose-gc')
   const collectGarbage = runInNewContext('gc') as () => void
   const collecting = setInterval(collectGarbage, 20)
   try {
     service.disturb({ silentAfter })
     const startedAt = performance.now()
-    await expect(cutIntoMoments({ streaming: true, timeout: 2000 })).rejects.toMatchObject({ name: 'TimeoutError' })
+    await expect(extractMoments({ streaming: true, timeout: 2000 })).rejects.toMatchObject({ name: 'TimeoutError' })
     expect(performance.now() - startedAt).toBeGreaterThan(1950)
-    // On a busy machine the time may be over before the service is asked.
+    // On a slow computer, the timeout may end before the request is sent.
     await expect.poll(() => service.log.every(({ isGivenUp }) => isGivenUp)).toBe(true)
   } finally {
     clearInterval(collecting)
   }
 })
 
-test('a reply that is stopped while it is read ends at once', async () => {
+test('a request that is cancelled during the response ends at once', async () => {
   service.disturb({ silentAfter: 2 })
-  const stopping = new AbortController()
-  const work = cutIntoMoments({ streaming: true, signal: stopping.signal })
+  const cancellation = new AbortController()
+  const request = extractMoments({ streaming: true, signal: cancellation.signal })
   await expect.poll(() => service.log.length).toBe(1)
-  setTimeout(() => stopping.abort(new Error('Stopped by the writer')), 50)
-  await expect(work).rejects.toThrow('Stopped by the writer')
+  setTimeout(() => cancellation.abort(new Error('Stopped by the user')), 50)
+  await expect(request).rejects.toThrow('Stopped by the user')
   await expect.poll(() => service.log[0]?.isGivenUp).toBe(true)
-  expect(written).toEqual([])
+  expect(loggedErrors).toEqual([])
 })
 
-test('a stream that is cut inside an emoji arrives whole, and one without its end is no answer', async () => {
+test('reads a stream that is split inside an emoji, and rejects one that is incomplete', async () => {
   const content = 'Both hands 🎹 at once'
-  const request = { messages: (await new PromptService().getPrompt('entry_extraction', pageToCut)).messages }
+  const request = { messages: (await new PromptService().getPrompt('entry_extraction', promptVariables)).messages }
   const schema = { name: 'entry_extraction', schema: {}, strict: true as const }
-  const ask = () =>
+  const requestChat = () =>
     callChatCompletion(
       { ...request, response_format: { type: 'json_schema', json_schema: schema } },
       { ...connection(), model: 'gemma4-31b', streaming: true },
     )
   service.disturb({ content, pieceBytes: 7, times: 1 })
-  expect((await ask()).choices?.[0]?.message?.content).toBe(content)
+  expect((await requestChat()).choices?.[0]?.message?.content).toBe(content)
 
   service.disturb({ content, withoutDone: true })
-  await expect(ask()).rejects.toThrow('Streaming chat completion ended without DONE marker')
-  expect(written).toHaveLength(1)
-  expect(written[0]).toContain('ai.chat.failed')
-  expect(written[0]).not.toContain('hands')
+  await expect(requestChat()).rejects.toThrow('Streaming chat completion ended without DONE marker')
+  expect(loggedErrors).toHaveLength(1)
+  expect(loggedErrors[0]).toContain('ai.chat.failed')
+  expect(loggedErrors[0]).not.toContain('hands')
 })
 
-test('background work waits, pauses and goes on together, while a conversation is answered', async () => {
+test('a rate limit and a failure stop all background requests, but no conversation', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   try {
-    const analyse = (text: string) => analysisRequestPolicy.run(undefined, (signal) => isEligible(text, { signal }))
+    const analyse = (text: string) => analysisRequestPolicy.run(undefined, (signal) => getEligibility(text, { signal }))
     service.disturb({ holding: 'first', status: 429, times: 1 })
     const first = analyse('The first page.')
     await vi.waitUntil(() => analysisRequestPolicy.rateLimited)
@@ -191,18 +192,19 @@ test('background work waits, pauses and goes on together, while a conversation i
   }
 })
 
-test('a refused text ends its own request and pauses nothing, unless it was for a search vector', async () => {
+test('a refused text pauses background work only if it was sent to the embedding model', async () => {
   service.disturb({ status: 413 })
-  const run = (ask: (signal: AbortSignal) => Promise<unknown>) => analysisRequestPolicy.run(undefined, ask)
-  await expect(run((signal) => isEligible('A page.', { signal }))).rejects.toThrow('status=413')
+  const runInBackground = (request: (signal: AbortSignal) => Promise<unknown>) =>
+    analysisRequestPolicy.run(undefined, request)
+  await expect(runInBackground((signal) => getEligibility('A page.', { signal }))).rejects.toThrow('status=413')
   expect([service.log.length, analysisRequestPolicy.blocked]).toEqual([2, false])
-  await expect(run((signal) => createEmbeddings(['A page.'], { ...connection(), signal }))).rejects.toThrow(
+  await expect(runInBackground((signal) => createEmbeddings(['A page.'], { ...connection(), signal }))).rejects.toThrow(
     'status=413',
   )
   expect(analysisRequestPolicy.blocked).toBe(true)
   analysisRequestPolicy.resume()
 })
 
-test('a service on this machine has no proof to show', async () => {
+test('the local AI service has no attestation', async () => {
   await expect(getTinfoilVerificationDocument(service.url)).rejects.toThrow('proves nothing')
 })

@@ -1,15 +1,15 @@
 /**
- * Questions to the small models that sort and judge: yes or no, one of several, or how much. Up to 64 are asked about one
- * text at once.
+ * Asks small models to judge a text. A question can be answered with yes or no, with one of several choices, or with a
+ * score. One request can ask up to 64 questions about the same text.
  */
 
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { retryAnalysisRequest } from './analysis-policy.ts'
-import { parseAnswer, readAnswer } from './answers.ts'
 import type { AccessToken } from './chat-types.ts'
 import { attachAiRequestDiagnostics, ensureAiProviderResponseOk, getAiResponseDiagnostics } from './diagnostics.ts'
-import { markRefusedText } from './errors.ts'
+import { markRefusalAsTextSpecific } from './errors.ts'
+import { markErrorsAsTextSpecific, parseResponseJson } from './response-parsing.ts'
 import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from './transport.ts'
 
 export const MAX_DECISION_QUESTIONS = 64
@@ -25,21 +25,21 @@ export type DecisionQuestion =
       instructions: string
       choices: { value: string; label: string; description: string }[]
     }
-  /** `levels` go from the lowest to the highest. */
+  /** `levels` are ordered from the lowest to the highest. */
   | { name: string; type: 'score'; instructions: string; levels: { label: string; description: string }[] }
 
-const share = z.number().min(0).max(1)
+const fraction = z.number().min(0).max(1)
 const DecisionAnswerSchema = z.discriminatedUnion('type', [
-  z.object({ type: z.literal('predicate'), name: z.string(), probability: share }),
-  z.object({ type: z.literal('choice'), name: z.string(), choice: z.string(), confidence: share }),
-  z.object({ type: z.literal('score'), name: z.string(), score: z.number().min(0), confidence: share }),
+  z.object({ type: z.literal('predicate'), name: z.string(), probability: fraction }),
+  z.object({ type: z.literal('choice'), name: z.string(), choice: z.string(), confidence: fraction }),
+  z.object({ type: z.literal('score'), name: z.string(), score: z.number().min(0), confidence: fraction }),
 ])
 const DecisionResponseSchema = z.object({ answers: z.array(DecisionAnswerSchema) })
 
-/** A `score` runs from 0 to the last level, and may fall between two. */
+/** A `score` is a position in the question's `levels`. It starts at 0 and may lie between two levels. */
 export type DecisionAnswer = z.infer<typeof DecisionAnswerSchema>
 
-/** The answers to these questions, each of its question's type. */
+/** The answers to a list of questions. Each answer has the same type as its question. */
 export type DecisionAnswers<Questions extends readonly DecisionQuestion[]> = {
   [Index in keyof Questions]: Extract<DecisionAnswer, { type: Questions[Index]['type'] }>
 }
@@ -52,25 +52,27 @@ export interface DecisionOptions {
   signal?: AbortSignal
 }
 
-/** One answer a question, in the order of the questions. */
+/** Returns one answer for each question, in the order of the questions. */
 export async function evaluateDecisions<const Questions extends readonly DecisionQuestion[]>(
   input: string,
   questions: Questions,
   options: DecisionOptions,
 ): Promise<DecisionAnswers<Questions>> {
-  checkQuestions(questions)
+  assertValidQuestions(questions)
   const answers =
-    questions.length > 0 ? await retryAnalysisRequest(() => ask(input, questions, options), options.signal) : []
+    questions.length > 0
+      ? await retryAnalysisRequest(() => requestDecisions(input, questions, options), options.signal)
+      : []
   return answers as DecisionAnswers<Questions>
 }
 
-/** How likely the answer is yes, from 0 to 1. */
+/** Asks a yes-or-no question about the input. Returns the probability of "yes", from 0 to 1. */
 export async function decidePredicate(input: string, instructions: string, options: DecisionOptions): Promise<number> {
   const [answer] = await evaluateDecisions(input, [{ name: 'eligible', type: 'predicate', instructions }], options)
   return answer.probability
 }
 
-async function ask(
+async function requestDecisions(
   input: string,
   questions: readonly DecisionQuestion[],
   options: DecisionOptions,
@@ -86,15 +88,17 @@ async function ask(
     })
     await ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId })
     const body = await response.text()
-    const answers = readAnswer(() => matchAnswers(questions, DecisionResponseSchema.parse(parseAnswer(body)).answers))
+    const answers = markErrorsAsTextSpecific(() =>
+      matchAnswersToQuestions(questions, DecisionResponseSchema.parse(parseResponseJson(body)).answers),
+    )
     attachAiRequestDiagnostics(answers, { ...getAiResponseDiagnostics(response), requestId, model })
     return answers
   } catch (error) {
-    throw markRefusedText(error)
+    throw markRefusalAsTextSpecific(error)
   }
 }
 
-function checkQuestions(questions: readonly DecisionQuestion[]): void {
+function assertValidQuestions(questions: readonly DecisionQuestion[]): void {
   if (questions.length > MAX_DECISION_QUESTIONS) throw new Error('Too many decision questions')
   if (new Set(questions.map(({ name }) => name)).size < questions.length) {
     throw new Error('Duplicate decision question names')
@@ -107,12 +111,12 @@ function checkQuestions(questions: readonly DecisionQuestion[]): void {
   }
 }
 
-function matchAnswers(questions: readonly DecisionQuestion[], answers: DecisionAnswer[]): DecisionAnswer[] {
+function matchAnswersToQuestions(questions: readonly DecisionQuestion[], answers: DecisionAnswer[]): DecisionAnswer[] {
   if (answers.length !== questions.length) throw new Error('Incomplete decision response')
-  const byName = new Map(answers.map((answer) => [answer.name, answer]))
-  if (byName.size < answers.length) throw new Error('Duplicate decision answer')
+  const answersByName = new Map(answers.map((answer) => [answer.name, answer]))
+  if (answersByName.size < answers.length) throw new Error('Duplicate decision answer')
   return questions.map((question) => {
-    const answer = byName.get(question.name)
+    const answer = answersByName.get(question.name)
     if (answer?.type !== question.type) throw new Error('Unknown or mistyped decision answer')
     if (question.type === 'choice' && answer.type === 'choice') {
       if (!question.choices.some(({ value }) => value === answer.choice)) throw new Error('Unknown decision choice')

@@ -10,33 +10,33 @@ import {
 } from './diagnostics.ts'
 import { AiProviderResponseError, AiRateLimitError, isAiBatchBlockingError } from './errors.ts'
 
-const answered = (status: number, headers: Record<string, string> = {}, body = '') =>
+const createResponse = (status: number, headers: Record<string, string> = {}, body = '') =>
   new Response(body, { status, headers })
-const inSeconds = (seconds: number) => new Date(Date.now() + seconds * 1000).toUTCString()
+const httpDateIn = (seconds: number) => new Date(Date.now() + seconds * 1000).toUTCString()
 
 test.each([
   ['2.5', 2.5],
   ['soon', undefined],
   ['1e3', undefined],
-  [inSeconds(-60), 0],
-  [`${inSeconds(60)}${' '.repeat(40)}x`, undefined],
-])('"Retry-After: %s" says %s', (value, seconds) => {
-  expect(getAiResponseDiagnostics(answered(429, { 'Retry-After': value })).retryAfterSeconds).toBe(seconds)
+  [httpDateIn(-60), 0],
+  [`${httpDateIn(60)}${' '.repeat(40)}x`, undefined],
+])('reads "Retry-After: %s" as %s seconds', (value, seconds) => {
+  expect(getAiResponseDiagnostics(createResponse(429, { 'Retry-After': value })).retryAfterSeconds).toBe(seconds)
 })
 
-test('a date to come says how long to wait', () => {
-  const { retryAfterSeconds } = getAiResponseDiagnostics(answered(429, { 'Retry-After': inSeconds(30) }))
+test('reads a future date in "Retry-After" as the seconds until then', () => {
+  const { retryAfterSeconds } = getAiResponseDiagnostics(createResponse(429, { 'Retry-After': httpDateIn(30) }))
   expect(retryAfterSeconds).toBeGreaterThanOrEqual(29)
   expect(retryAfterSeconds).toBeLessThanOrEqual(30)
 })
 
-test('only short labels are taken from an answer', () => {
+test('ignores response headers that are not short labels', () => {
   const headers = {
     'X-Request-Id': 'a sentence',
     'X-Orvale-Upstream-Request-Id': 'up-1',
     'X-Orvale-AI-Error-Source': 'x',
   }
-  expect(getAiResponseDiagnostics(answered(500, headers))).toEqual({
+  expect(getAiResponseDiagnostics(createResponse(500, headers))).toEqual({
     status: 500,
     errorSource: 'unattributed',
     upstreamRequestId: 'up-1',
@@ -52,32 +52,32 @@ test.each([
   ],
   [{ errorCode: 'has a blank' }, {}],
   [null, {}],
-])('the payload %o', (payload, expected) => {
+])('reads the error details of %o', (payload, expected) => {
   expect(getAiErrorPayloadDiagnostics(JSON.stringify(payload))).toEqual(expected)
 })
 
-test('a bad answer becomes the error that callers know it by', async () => {
+test('throws an error of the right class for each error response', async () => {
   const check = (response: Response) =>
     ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId: 'r1' }).catch((error) => error)
-  expect(await check(answered(200))).toBeUndefined()
+  expect(await check(createResponse(200))).toBeUndefined()
 
-  const refused = await check(answered(500, {}, '{"errorCode":"no good"}'))
-  expect(refused).toBeInstanceOf(AiProviderResponseError)
-  expect(refused.message).toBe('tinfoil AI request failed: status=500 requestId=r1 errorCode=no good')
+  const providerError = await check(createResponse(500, {}, '{"errorCode":"no good"}'))
+  expect(providerError).toBeInstanceOf(AiProviderResponseError)
+  expect(providerError.message).toBe('tinfoil AI request failed: status=500 requestId=r1 errorCode=no good')
 
-  const limited = await check(answered(429, { 'Retry-After': '2.5' }))
-  expect(limited).toMatchObject({ name: 'AiRateLimitError', retryAfterMs: 2500, cause: { status: 429 } })
-  expect((await check(answered(429))).retryAfterMs).toBeUndefined()
+  const rateLimitError = await check(createResponse(429, { 'Retry-After': '2.5' }))
+  expect(rateLimitError).toMatchObject({ name: 'AiRateLimitError', retryAfterMs: 2500, cause: { status: 429 } })
+  expect((await check(createResponse(429))).retryAfterMs).toBeUndefined()
 
   const body = '{"error":"Token expired","errorCode":"auth"}'
-  const plain = await buildPlaintextProxyError(answered(401, { 'X-Request-Id': 'x1' }, body))
-  expect(plain.message).toBe('Confidential AI proxy plaintext error: status=401 requestId=x1 errorCode=auth')
-  expect(plain.responseError).toBe('Token expired')
+  const proxyError = await buildPlaintextProxyError(createResponse(401, { 'X-Request-Id': 'x1' }, body))
+  expect(proxyError.message).toBe('Confidential AI proxy plaintext error: status=401 requestId=x1 errorCode=auth')
+  expect(proxyError.responseError).toBe('Token expired')
 })
 
-test('what is known of an error is gathered along its causes, even when they lead in a circle', () => {
-  const invalid = z.object({ a: z.number(), b: z.number() }).safeParse({}).error
-  const error = new Error('failed', { cause: invalid })
+test('collects the diagnostics of an error and its causes, even if they are circular', () => {
+  const validationError = z.object({ a: z.number(), b: z.number() }).safeParse({}).error
+  const error = new Error('failed', { cause: validationError })
   attachAiRequestDiagnostics(error, { requestId: 'r1', model: undefined })
   expect(getAiErrorDiagnostics(error)).toMatchObject({
     errorType: 'Error',
@@ -87,9 +87,9 @@ test('what is known of an error is gathered along its causes, even when they lea
     validationCodes: ['invalid_type'],
   })
 
-  const circle: { cause?: unknown } = new Error('round')
-  circle.cause = { name: 'Inner', cause: circle }
-  expect(getAiErrorDiagnostics(circle)).toEqual({ errorType: 'Error', causeType: 'Inner' })
-  expect(isAiBatchBlockingError(circle)).toBe(false)
+  const circular: { cause?: unknown } = new Error('round')
+  circular.cause = { name: 'Inner', cause: circular }
+  expect(getAiErrorDiagnostics(circular)).toEqual({ errorType: 'Error', causeType: 'Inner' })
+  expect(isAiBatchBlockingError(circular)).toBe(false)
   expect(isAiBatchBlockingError({ cause: { cause: new AiRateLimitError() } })).toBe(true)
 })

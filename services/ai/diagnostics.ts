@@ -1,9 +1,9 @@
 /**
- * What may be said of a request in a log: ids, numbers and short labels, never a word of what was asked or answered. The
- * record is kept beside an error or a result, and goes away with it.
+ * Collects what the log may contain about an AI request: ids, numbers and short labels, but never any text of the
+ * request or the response. These diagnostics are attached to an error or a result object, without changing it.
  */
 
-import { AiProviderResponseError, AiRateLimitError, causeChain, TinfoilProxyPlaintextError } from './errors.ts'
+import { AiProviderResponseError, AiRateLimitError, getErrorChain, TinfoilProxyPlaintextError } from './errors.ts'
 
 export type AiRequestPhase = 'secure_client_ready' | 'context_budget' | 'request' | 'rate_limit_backoff'
 
@@ -11,13 +11,13 @@ export interface AiRequestDiagnostics {
   requestId?: string
   model?: string
   provider?: string
-  /** What the answer is for: the name of its form, or "chat". */
+  /** The name of the JSON schema that was requested, or "chat". */
   requestName?: string
   reasoningEffort?: string
   streaming?: boolean
   endpoint?: string
   timeoutMs?: number
-  /** Where the transport failed. Such a failure is in the log already. */
+  /** The step at which the transport failed. An error with a phase has already been logged. */
   phase?: AiRequestPhase
   failurePhase?: 'output_validation'
   readyMs?: number
@@ -44,23 +44,26 @@ export interface AiRequestDiagnostics {
   validationCodes?: string[]
 }
 
-/** Its presence says that a body came sealed from the models, and not from the proxy in front of them. */
+/**
+ * A response with this header was encrypted by the model's server. An error response without it comes from the proxy in
+ * front of that server.
+ */
 export const EHBP_RESPONSE_NONCE_HEADER = 'Ehbp-Response-Nonce'
 
-const records = new WeakMap<object, AiRequestDiagnostics>()
+const diagnosticsByObject = new WeakMap<object, AiRequestDiagnostics>()
 
-export function attachAiRequestDiagnostics(target: unknown, record: AiRequestDiagnostics): void {
-  if (typeof target === 'object' && target !== null) records.set(target, withoutGaps(record))
+export function attachAiRequestDiagnostics(target: unknown, diagnostics: AiRequestDiagnostics): void {
+  if (typeof target === 'object' && target !== null) diagnosticsByObject.set(target, omitUndefined(diagnostics))
 }
 
-/** What is known of an error and its causes, or of a result. */
+/** Returns the diagnostics that are known about an error and its causes, or that were attached to a result. */
 export function getAiErrorDiagnostics(value: unknown): AiRequestDiagnostics {
-  const known: AiRequestDiagnostics = {}
-  causeChain(value, 5).forEach((link, depth) => {
-    const { name, code, issues } = link as { name?: unknown; code?: unknown; issues?: unknown }
+  const diagnostics: AiRequestDiagnostics = {}
+  getErrorChain(value, 5).forEach((error, depth) => {
+    const { name, code, issues } = error as { name?: unknown; code?: unknown; issues?: unknown }
     if (Array.isArray(issues)) {
-      known.validationIssueCount = issues.length
-      known.validationCodes = [
+      diagnostics.validationIssueCount = issues.length
+      diagnostics.validationCodes = [
         ...new Set(issues.map((issue) => safeLabel(issue?.code)).filter((label) => label !== undefined)),
       ]
     }
@@ -68,14 +71,14 @@ export function getAiErrorDiagnostics(value: unknown): AiRequestDiagnostics {
       depth === 0
         ? { errorType: safeLabel(name), errorCode: safeLabel(code) }
         : { causeType: safeLabel(name), causeCode: safeLabel(code) }
-    Object.assign(known, withoutGaps(labels), records.get(link))
+    Object.assign(diagnostics, omitUndefined(labels), diagnosticsByObject.get(error))
   })
-  return known
+  return diagnostics
 }
 
 export function getAiResponseDiagnostics({ status, headers }: Response): AiRequestDiagnostics {
   const source = headers.get('X-Orvale-AI-Error-Source')
-  return withoutGaps({
+  return omitUndefined({
     status,
     errorSource: source === 'proxy' || source === 'upstream' ? source : 'unattributed',
     responseRequestId: safeLabel(headers.get('X-Request-Id')),
@@ -89,19 +92,19 @@ export function getAiResponseDiagnostics({ status, headers }: Response): AiReque
 }
 
 export function getAiErrorPayloadDiagnostics(body: string): AiRequestDiagnostics {
-  const payload = parseFields(body)
+  const payload = parseJsonObject(body)
   const { error } = payload
-  const { code, type, message } = fieldsOf(error)
+  const { code, type, message } = toObject(error)
   const text = typeof error === 'string' ? error : message
   const dimension = typeof text === 'string' ? /^Rate limit reached for (requests|tokens)\./.exec(text)?.[1] : undefined
-  return withoutGaps({
+  return omitUndefined({
     rateLimitDimension: dimension as AiRequestDiagnostics['rateLimitDimension'],
     providerErrorCode: safeLabel(payload.errorCode) ?? safeLabel(code),
     providerErrorType: safeLabel(type),
   })
 }
 
-/** Lets a good answer pass unread, and throws what a bad one says. */
+/** Throws an error if the response has an error status. Otherwise the body stays unread. */
 export async function ensureAiProviderResponseOk(answer: {
   provider: string
   response: Response
@@ -113,7 +116,7 @@ export async function ensureAiProviderResponseOk(answer: {
   const body = await response.text()
   const payload = getAiErrorPayloadDiagnostics(body)
   const record = { ...getAiResponseDiagnostics(response), ...payload, requestId }
-  const errorCode = textOf(parseFields(body).errorCode) ?? payload.providerErrorCode
+  const errorCode = toText(parseJsonObject(body).errorCode) ?? payload.providerErrorCode
   const refusal = new AiProviderResponseError({ provider, status, requestId, body, errorCode })
   const seconds = record.retryAfterSeconds
   const error =
@@ -127,25 +130,25 @@ export async function ensureAiProviderResponseOk(answer: {
 export async function buildPlaintextProxyError(response: Response): Promise<TinfoilProxyPlaintextError> {
   const body = await response.text()
   const payload = getAiErrorPayloadDiagnostics(body)
-  const fields = parseFields(body)
+  const fields = parseJsonObject(body)
   const error = new TinfoilProxyPlaintextError({
     status: response.status,
     statusText: response.statusText,
     body,
     requestId: response.headers.get('X-Request-Id') ?? undefined,
-    errorCode: textOf(fields.errorCode) ?? payload.providerErrorCode,
-    responseError: textOf(fields.error),
+    errorCode: toText(fields.errorCode) ?? payload.providerErrorCode,
+    responseError: toText(fields.error),
   })
   attachAiRequestDiagnostics(error, { ...getAiResponseDiagnostics(response), ...payload })
   return error
 }
 
-/** Whatever was thrown, as an error. */
+/** Returns the thrown value if it is an `Error`, or a new `Error` that contains it as text. */
 export function normalizeAiProviderTransportError(provider: string, error: unknown): Error {
   return error instanceof Error ? error : new Error(`${provider} AI transport failed: ${String(error)}`)
 }
 
-/** A short label that can hold no sentence. */
+/** Returns the value if it is a short label without spaces, and so can't contain a sentence from the journal. */
 export function safeLabel(value: unknown): string | undefined {
   return typeof value === 'string' && /^[\w.:-]{1,128}$/.test(value) ? value : undefined
 }
@@ -160,19 +163,19 @@ function secondsUntilDate(value: string | null): number | undefined {
   return Number.isNaN(date) ? undefined : Math.max(0, Math.ceil((date - Date.now()) / 1000))
 }
 
-function parseFields(body: string): Record<string, unknown> {
+function parseJsonObject(body: string): Record<string, unknown> {
   try {
-    return fieldsOf(JSON.parse(body))
+    return toObject(JSON.parse(body))
   } catch {
     return {}
   }
 }
 
-const fieldsOf = (value: unknown) =>
+const toObject = (value: unknown) =>
   (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const toText = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
-/** An absent field must not replace one that is known. */
-function withoutGaps<Fields extends object>(record: Fields): Fields {
+/** Removes undefined fields, so that they don't overwrite known values when objects are merged. */
+function omitUndefined<Fields extends object>(record: Fields): Fields {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as Fields
 }

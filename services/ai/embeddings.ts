@@ -1,12 +1,12 @@
-/** Turns texts into vectors, so that moments are found by what they mean and not only by their words. */
+/** Turns texts into embedding vectors, so that a search finds moments by their meaning, and not only by their words. */
 
 import { randomUUID } from 'node:crypto'
 import { MODEL_FOR } from '#shared/models.ts'
 import { retryAnalysisRequest } from './analysis-policy.ts'
-import { parseAnswer } from './answers.ts'
 import type { AccessToken, AiUsageEvent } from './chat-types.ts'
 import { ensureAiProviderResponseOk } from './diagnostics.ts'
 import { parseOpenAiUsage } from './event-stream.ts'
+import { parseResponseJson } from './response-parsing.ts'
 import { postToTinfoilProxy, TINFOIL_PROXY_PATHS } from './transport.ts'
 
 export const MOMENT_EMBEDDING_MODEL = MODEL_FOR.searchVectors
@@ -23,7 +23,10 @@ export interface EmbeddingOptions {
   onUsage?: (event: AiUsageEvent) => void
 }
 
-/** The model was taught to tell what is searched from what is asked by these first words. */
+/**
+ * Returns the text of a moment for the embedding model. The model was trained to expect the prefix "search_document:"
+ * for stored texts, and "search_query:" for search terms.
+ */
 export function formatMomentEmbeddingDocument(name: string | null, summary: string | null): string {
   return `search_document: ${name?.trim() ?? ''}\n${summary?.trim() ?? ''}`
 }
@@ -32,7 +35,9 @@ export function formatMomentEmbeddingQuery(query: string): string {
   return `search_query: ${query.trim()}`
 }
 
-/** One vector of unit length for each text, in their order; at most `MOMENT_EMBEDDING_BATCH_SIZE` at once. */
+/**
+ * Returns one vector of length 1 for each text, in the same order. Accepts at most `MOMENT_EMBEDDING_BATCH_SIZE` texts.
+ */
 export async function createEmbeddings(inputs: string[], options: EmbeddingOptions): Promise<number[][]> {
   if (inputs.length === 0) return []
   if (inputs.length > MOMENT_EMBEDDING_BATCH_SIZE) {
@@ -54,20 +59,20 @@ async function requestEmbeddings(inputs: string[], options: EmbeddingOptions): P
     timeout: options.timeout ?? DEFAULT_TIMEOUT_MS,
   })
   await ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId })
-  const { data, usage } = (parseAnswer(await response.text()) ?? {}) as { data?: unknown; usage?: unknown }
-  options.onUsage?.({ requestId, model, durationMs: performance.now() - startedAt, usage: readUsage(usage) })
-  return readVectors(data, inputs.length)
+  const { data, usage } = (parseResponseJson(await response.text()) ?? {}) as { data?: unknown; usage?: unknown }
+  options.onUsage?.({ requestId, model, durationMs: performance.now() - startedAt, usage: parseUsage(usage) })
+  return parseVectors(data, inputs.length)
 }
 
-/** The items name their places, and may come in any order. */
-function readVectors(data: unknown, count: number): number[][] {
+/** Returns the vectors in the order of the request. The response may list them in any order, each with its index. */
+function parseVectors(data: unknown, count: number): number[][] {
   if (!Array.isArray(data) || data.length !== count) {
     throw new Error('Embedding response count does not match request count')
   }
   const vectors: number[][] = []
   for (const item of data) {
     const { index, embedding } = (item ?? {}) as { index?: unknown; embedding?: unknown }
-    if (!isIndex(index, count)) throw new Error('Embedding response contains an invalid index')
+    if (!isValidIndex(index, count)) throw new Error('Embedding response contains an invalid index')
     if (vectors[index]) throw new Error('Embedding response contains a duplicate index')
     if (!Array.isArray(embedding)) throw new Error('Embedding response is missing a vector')
     vectors[index] = normalizeEmbedding(embedding)
@@ -75,11 +80,11 @@ function readVectors(data: unknown, count: number): number[][] {
   return vectors
 }
 
-function isIndex(value: unknown, count: number): value is number {
+function isValidIndex(value: unknown, count: number): value is number {
   return Number.isInteger(value) && Number(value) >= 0 && Number(value) < count
 }
 
-/** The vector at unit length, so that the product of two says how alike they are. */
+/** Scales a vector to length 1. The dot product of two such vectors then tells how similar they are. */
 export function normalizeEmbedding(values: number[]): number[] {
   if (values.length !== MOMENT_EMBEDDING_DIMENSIONS) {
     throw new Error(`Expected ${MOMENT_EMBEDDING_DIMENSIONS} embedding dimensions, received ${values.length}`)
@@ -90,7 +95,7 @@ export function normalizeEmbedding(values: number[]): number[] {
   return values.map((value) => value / norm)
 }
 
-function readUsage(usage: unknown) {
+function parseUsage(usage: unknown) {
   const { prompt_tokens, total_tokens = prompt_tokens } = (usage ?? {}) as Record<string, unknown>
   return parseOpenAiUsage({ prompt_tokens, total_tokens, completion_tokens: 0 }) ?? null
 }

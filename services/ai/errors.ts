@@ -1,9 +1,9 @@
-/** How a request to the AI service can fail. Callers tell failures apart by these classes, never by their texts. */
+/** The errors of requests to the AI service. Callers tell them apart by class, and never by message. */
 
-/** The service asks for patience. */
+/** The AI service has received too many requests. */
 export class AiRateLimitError extends Error {
   override readonly name = 'AiRateLimitError'
-  /** How long it asked for, when it said so. */
+  /** Milliseconds to wait before the next request, if the service has sent a "Retry-After" header. */
   readonly retryAfterMs?: number
 
   constructor(options: { retryAfterMs?: number; cause?: unknown } = {}) {
@@ -12,7 +12,9 @@ export class AiRateLimitError extends Error {
   }
 }
 
-/** A model's own error, which came back sealed. */
+/**
+ * An error response from the model's server. It was encrypted, unlike the errors of the proxy in front of that server.
+ */
 export class AiProviderResponseError extends Error {
   override readonly name = 'AiProviderResponseError'
   readonly provider: string
@@ -33,7 +35,10 @@ export class AiProviderResponseError extends Error {
   }
 }
 
-/** The proxy in front of the models refused by itself, in plain text: a token that ran out, say. */
+/**
+ * An error response, in plain text, from the proxy in front of the model's server. For example, the access token has
+ * expired.
+ */
 export class TinfoilProxyPlaintextError extends Error {
   override readonly name = 'TinfoilProxyPlaintextError'
   readonly status: number
@@ -62,7 +67,7 @@ export class TinfoilProxyPlaintextError extends Error {
   }
 }
 
-/** Nobody is signed in any more, so nothing was sent. */
+/** Nobody is signed in, so the request wasn't sent. */
 export class AiSessionMissingError extends Error {
   override readonly name = 'AiSessionMissingError'
   constructor() {
@@ -70,7 +75,7 @@ export class AiSessionMissingError extends Error {
   }
 }
 
-/** The service fails at this very text, as far as can be told. It goes on with others. */
+/** The AI service has failed twice at the same text, but seems to work for other texts. */
 export class AiTextFailedError extends Error {
   override readonly name = 'AiTextFailedError'
   constructor(cause: unknown) {
@@ -78,46 +83,58 @@ export class AiTextFailedError extends Error {
   }
 }
 
-/** One reply of a chat can't be made to fit its model. */
+/** The messages needed for a chat reply are too long for the model. */
 export class ReflectionContextLimitError extends Error {}
 
-const unusableAnswers = new WeakSet<object>()
+const textSpecificErrors = new WeakSet<object>()
 
-/** Says of an error that a complete answer caused it, so that it concerns the text that was asked about and nothing else. */
-export function markUnusableAnswer<Failure>(error: Failure): Failure {
-  if (typeof error === 'object' && error !== null) unusableAnswers.add(error)
+/**
+ * Marks an error as specific to the text that was sent: the AI service works, but its response to this text can't be
+ * used.
+ */
+export function markTextSpecificError<Failure>(error: Failure): Failure {
+  if (typeof error === 'object' && error !== null) textSpecificErrors.add(error)
   return error
 }
 
-/** These refuse the text that was sent: it is too long, say. */
-const REFUSALS = [400, 413, 422]
+/** The AI service responds with these status codes if it refuses a text, for example because it is too long. */
+const REFUSAL_STATUS_CODES = [400, 413, 422]
 
-/** The same of a model's refusal. Search vectors don't use it: no text is refused one. */
-export function markRefusedText<Failure>(error: Failure): Failure {
-  const isRefusal = error instanceof AiProviderResponseError && REFUSALS.includes(error.status)
-  return isRefusal ? markUnusableAnswer(error) : error
+/**
+ * Marks the error as text-specific if the model has refused the text. Don't use this for embeddings: they accept every
+ * text, so a refusal means that the service has a problem.
+ */
+export function markRefusalAsTextSpecific<Failure>(error: Failure): Failure {
+  const isRefusal = error instanceof AiProviderResponseError && REFUSAL_STATUS_CODES.includes(error.status)
+  return isRefusal ? markTextSpecificError(error) : error
 }
 
 /**
- * Whether the service did answer, but refused this very text or said something that can't be used, or fails at this text alone.
- * Such a failure ends only the work it belongs to; everything else that analysis does goes on.
+ * Returns whether only the text that was sent caused the error: the AI service refused it, returned something unusable
+ * for it, or keeps failing at it. Such an error ends only the work on this text, and not the other background work.
  */
 export function isUnusableAnswer(error: unknown): boolean {
-  return causeChain(error, 8).some((link) => unusableAnswers.has(link) || link instanceof AiTextFailedError)
+  return getErrorChain(error, 8).some((link) => textSpecificErrors.has(link) || link instanceof AiTextFailedError)
 }
 
-/** A rate limit ends a whole batch of requests, where any other failure is the result of its own item. */
+/**
+ * Returns whether the error should end a whole batch of requests. Only a rate limit does; other errors concern one
+ * request.
+ */
 export function isAiBatchBlockingError(error: unknown): boolean {
-  return causeChain(error, 8).some((link) => link instanceof AiRateLimitError)
+  return getErrorChain(error, 8).some((link) => link instanceof AiRateLimitError)
 }
 
-/** The error and what caused it, as far as it goes: chains may be long and may lead back into themselves. */
-export function causeChain(error: unknown, length: number): object[] {
-  const links = new Set<object>()
-  let link = error
-  while (typeof link === 'object' && link !== null && !links.has(link) && links.size < length) {
-    links.add(link)
-    link = (link as { cause?: unknown }).cause
+/**
+ * Returns the error, its cause, the cause of that, and so on. A chain of causes can be long or even circular, so it
+ * ends after `maxLength` errors or at the first repetition.
+ */
+export function getErrorChain(error: unknown, maxLength: number): object[] {
+  const chain = new Set<object>()
+  let current = error
+  while (typeof current === 'object' && current !== null && !chain.has(current) && chain.size < maxLength) {
+    chain.add(current)
+    current = (current as { cause?: unknown }).cause
   }
-  return [...links]
+  return [...chain]
 }

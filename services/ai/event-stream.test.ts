@@ -2,16 +2,16 @@ import { expect, test, vi } from 'vitest'
 import { isUnusableAnswer } from './errors.ts'
 import { parseOpenAiUsage, readOpenAiChatCompletionStream } from './event-stream.ts'
 
-/** The stream in pieces of the given sizes, so that events and characters are cut anywhere. */
-function streamed(text: string, pieceBytes = 1e6) {
+/** Creates a response that arrives in pieces of this size, which can end inside an event or a character. */
+function streamResponse(text: string, pieceBytes = 1e6) {
   const bytes = new TextEncoder().encode(text)
   const cancelled = vi.fn()
-  let at = 0
+  let position = 0
   const body = new ReadableStream<Uint8Array>({
     pull(controller) {
-      if (at >= bytes.length) return controller.close()
-      controller.enqueue(bytes.slice(at, at + pieceBytes))
-      at += pieceBytes
+      if (position >= bytes.length) return controller.close()
+      controller.enqueue(bytes.slice(position, position + pieceBytes))
+      position += pieceBytes
     },
     cancel: cancelled,
   })
@@ -23,17 +23,17 @@ function streamed(text: string, pieceBytes = 1e6) {
 
 const read = (text: string, options: { pieceBytes?: number; requireDone?: boolean } = {}) =>
   readOpenAiChatCompletionStream({
-    response: streamed(text, options.pieceBytes).response,
+    response: streamResponse(text, options.pieceBytes).response,
     requestId: 'r1',
-    requestModel: 'asked-model',
+    requestModel: 'requested-model',
     requireDone: options.requireDone,
   })
 
 const event = (choice: object, rest: object = {}) => `data: ${JSON.stringify({ choices: [choice], ...rest })}\n\n`
-const says = (content: string) => event({ index: 0, delta: { content } })
+const contentEvent = (content: string) => event({ index: 0, delta: { content } })
 const DONE = 'data: [DONE]\n\n'
 
-test.each([1, 3, 7, 1e6])('an answer in pieces of %i bytes arrives whole', async (pieceBytes) => {
+test.each([1, 3, 7, 1e6])('combines a response that arrives in pieces of %i bytes', async (pieceBytes) => {
   const text = [
     ': a comment\n\n',
     'event: ping\r\n\r\n',
@@ -41,13 +41,13 @@ test.each([1, 3, 7, 1e6])('an answer in pieces of %i bytes arrives whole', async
     'data: {"choices":\r\ndata: [{"index":0,"delta":{"content":"🐈‍⬛"}}]}\r\n\r\n',
     event({ index: 0, delta: { reasoning: 'hm' }, finish_reason: 'length' }),
     event({}, { choices: [], usage: { prompt_tokens: 2, completion_tokens: 3, total_tokens: 5 } }),
-    'data: [DONE]', // without its empty line
+    'data: [DONE]', // the empty line behind it is missing
   ].join('')
   expect(await read(text, { pieceBytes })).toEqual({
     id: 'c1',
     object: 'chat.completion',
     created: expect.any(Number),
-    model: 'asked-model',
+    model: 'requested-model',
     choices: [
       {
         index: 0,
@@ -59,17 +59,17 @@ test.each([1, 3, 7, 1e6])('an answer in pieces of %i bytes arrives whole', async
   })
 })
 
-test('tool calls come in their order, and each is announced once', async () => {
-  const call = (index: number, id?: string, name?: string, text?: string) =>
+test('returns tool calls in their order, and reports the start of each only once', async () => {
+  const toolCallEvent = (index: number, id?: string, name?: string, text?: string) =>
     event({ index: 0, delta: { tool_calls: [{ index, id, function: { name, arguments: text } }] } })
   const onToolCallStart = vi.fn()
-  const { response } = streamed(
+  const { response } = streamResponse(
     [
-      call(1, 'b', 'find', '{"q":'),
-      call(0, 'a'),
-      call(1, undefined, undefined, '1}'),
-      call(0, '', 'get', ''),
-      call(2, 'c'),
+      toolCallEvent(1, 'b', 'find', '{"q":'),
+      toolCallEvent(0, 'a'),
+      toolCallEvent(1, undefined, undefined, '1}'),
+      toolCallEvent(0, '', 'get', ''),
+      toolCallEvent(2, 'c'),
     ]
       .concat(DONE)
       .join(''),
@@ -91,23 +91,28 @@ test('tool calls come in their order, and each is announced once', async () => {
 })
 
 test.each([
-  ['is cut off', says('Dear'), 'Streaming chat completion ended without DONE marker', false],
-  ['goes on after its end', DONE + says('x'), 'Streaming chat completion returned data after DONE marker', true],
-  ['says nothing', DONE, 'Streaming chat completion returned no choices', true],
-  ['is no JSON', 'data: {"my secret\n\n', 'Failed to parse streaming chat chunk', true],
-])('a stream that %s fails, in words that quote nothing', async (_case, text, message, isUnusable) => {
+  ['ends without "[DONE]"', contentEvent('Dear'), 'Streaming chat completion ended without DONE marker', false],
+  [
+    'continues after "[DONE]"',
+    DONE + contentEvent('x'),
+    'Streaming chat completion returned data after DONE marker',
+    true,
+  ],
+  ['has no content', DONE, 'Streaming chat completion returned no choices', true],
+  ['contains invalid JSON', 'data: {"my secret\n\n', 'Failed to parse streaming chat chunk', true],
+])("a stream that %s causes an error that doesn't quote it", async (_case, text, message, isUnusable) => {
   const error = await read(text).catch((thrown) => thrown)
   expect(error.message).toBe(message)
   expect(isUnusableAnswer(error)).toBe(isUnusable)
 })
 
-test('who need not see the end gets what there is', async () => {
-  const { choices } = await read(says('Dear'), { requireDone: false })
+test('returns an incomplete response if the end is not required', async () => {
+  const { choices } = await read(contentEvent('Dear'), { requireDone: false })
   expect(choices?.[0]).toMatchObject({ message: { content: 'Dear' }, finish_reason: 'stop' })
 })
 
-test('a reader that gives up tells the service', async () => {
-  const { response, cancelled } = streamed(`data: broken\n\n${says('on and on')}`, 14)
+test('cancels the stream after an error', async () => {
+  const { response, cancelled } = streamResponse(`data: broken\n\n${contentEvent('on and on')}`, 14)
   await expect(readOpenAiChatCompletionStream({ response, requestId: 'r', requestModel: 'm' })).rejects.toThrow()
   expect(cancelled).toHaveBeenCalled()
 })
@@ -127,6 +132,6 @@ test.each([
     { prompt_tokens: 4, completion_tokens: 0, total_tokens: 4 },
   ],
   [null, undefined],
-])('usage %o', (usage, expected) => {
+])('reads the token counts of %o', (usage, expected) => {
   expect(parseOpenAiUsage(usage)).toEqual(expected)
 })

@@ -1,21 +1,21 @@
 /**
- * Reads an answer that comes in pieces: events of text, parted by an empty line, each with a piece of the answer as JSON and
- * the last one with "[DONE]". The pieces are told to whoever shows them, and put together to the answer that would have come
- * at once.
+ * Reads a streamed response of a chat model. The stream consists of server-sent events, separated by empty lines. Each
+ * event contains a piece of the response as JSON, and the last one is "[DONE]". Callbacks receive the pieces as they
+ * arrive. At the end, they are combined into the same object that a response without streaming would contain.
  */
 
 import type { AiUsage, ChatCompletionChoice, ChatCompletionResponse, ChatToolCall } from './chat-types.ts'
-import { markUnusableAnswer } from './errors.ts'
+import { markTextSpecificError } from './errors.ts'
 
 export interface ChatStreamCallbacks {
   onContentDelta?: (text: string) => void
   onReasoningDelta?: (text: string) => void
-  /** Once for each tool call, as soon as its name is known; its arguments still follow. */
+  /** Called once for each tool call, as soon as its id and name are known. Its arguments arrive later. */
   onToolCallStart?: (call: { index: number; id: string; name: string }) => void
 }
 
-/** A piece of the answer. Any field may be missing or of another type. */
-interface Chunk {
+/** A piece of the response. Any field may be missing or have another type. */
+interface ChatCompletionChunk {
   id?: unknown
   object?: unknown
   created?: unknown
@@ -42,7 +42,7 @@ interface ToolCallDelta {
   function?: { name?: unknown; arguments?: unknown } | null
 }
 
-interface ChoiceSoFar {
+interface PartialChoice {
   role: string
   content: string
   reasoning: string
@@ -53,10 +53,10 @@ interface ChoiceSoFar {
 export async function readOpenAiChatCompletionStream(options: {
   response: Response
   requestId: string
-  /** Named in the result when the service names none. */
+  /** The model name to return if the response doesn't contain one. */
   requestModel: string
   callbacks?: ChatStreamCallbacks
-  /** Whether an answer without its last event counts as cut off. */
+  /** Whether to throw an error if the stream ends without "[DONE]", because the response is then incomplete. */
   requireDone?: boolean
 }): Promise<ChatCompletionResponse> {
   const { response, requestId, requestModel, callbacks = {}, requireDone = true } = options
@@ -64,11 +64,13 @@ export async function readOpenAiChatCompletionStream(options: {
   const body = response.body
   if (!contentType?.toLowerCase().includes('text/event-stream')) {
     await body?.cancel()
-    throw unusable(`Streaming chat completion returned unexpected content-type: ${contentType ?? 'missing'}`)
+    throw createInvalidStreamError(
+      `Streaming chat completion returned unexpected content-type: ${contentType ?? 'missing'}`,
+    )
   }
   if (!body) throw new Error('Streaming chat completion did not return a body')
 
-  const answer = new AnswerSoFar({ id: `stream-${requestId}`, model: requestModel }, callbacks)
+  const completion = new CompletionBuilder({ id: `stream-${requestId}`, model: requestModel }, callbacks)
   const reader = body.getReader()
   const decoder = new TextDecoder()
   let buffer = ''
@@ -77,101 +79,101 @@ export async function readOpenAiChatCompletionStream(options: {
       const { done, value } = await reader.read()
       buffer += done ? decoder.decode() : decoder.decode(value, { stream: true })
       for (let end = getSseBoundary(buffer); end; end = getSseBoundary(buffer)) {
-        answer.takeEvent(buffer.slice(0, end.at))
+        completion.addEvent(buffer.slice(0, end.at))
         buffer = buffer.slice(end.at + end.length)
       }
       if (done) break
     }
-    if (buffer.trim()) answer.takeEvent(buffer)
+    if (buffer.trim()) completion.addEvent(buffer)
   } catch (error) {
-    // The service may stop writing.
+    // Tell the AI service that it can stop sending.
     reader.cancel(error).catch(() => {})
     throw error
   } finally {
     reader.releaseLock()
   }
-  if (requireDone && !answer.isDone) throw new Error('Streaming chat completion ended without DONE marker')
-  return answer.complete()
+  if (requireDone && !completion.isDone) throw new Error('Streaming chat completion ended without DONE marker')
+  return completion.build()
 }
 
-class AnswerSoFar {
+class CompletionBuilder {
   isDone = false
-  readonly #head: { id: string; object: string; created: number; model: string }
-  readonly #choices = new Map<number, ChoiceSoFar>()
+  readonly #metadata: { id: string; object: string; created: number; model: string }
+  readonly #choices = new Map<number, PartialChoice>()
   readonly #callbacks: ChatStreamCallbacks
   #usage: AiUsage | undefined
 
   constructor(known: { id: string; model: string }, callbacks: ChatStreamCallbacks) {
-    this.#head = { ...known, object: 'chat.completion', created: Math.floor(Date.now() / 1000) }
+    this.#metadata = { ...known, object: 'chat.completion', created: Math.floor(Date.now() / 1000) }
     this.#callbacks = callbacks
   }
 
-  takeEvent(block: string): void {
+  addEvent(block: string): void {
     if (this.isDone) {
       if (!block.trim()) return
-      throw unusable('Streaming chat completion returned data after DONE marker')
+      throw createInvalidStreamError('Streaming chat completion returned data after DONE marker')
     }
     const data = readSseData(block)
     if (data === null) return
     if (data === '[DONE]') this.isDone = true
-    else this.#takeChunk(parseChunk(data))
+    else this.#addChunk(parseChunk(data))
   }
 
-  complete(): ChatCompletionResponse {
-    const choices = [...this.#choices].sort(([a], [b]) => a - b).map(([index, choice]) => completeChoice(index, choice))
-    if (choices.length === 0) throw unusable('Streaming chat completion returned no choices')
-    return { ...this.#head, choices, usage: this.#usage }
+  build(): ChatCompletionResponse {
+    const choices = [...this.#choices].sort(([a], [b]) => a - b).map(([index, choice]) => buildChoice(index, choice))
+    if (choices.length === 0) throw createInvalidStreamError('Streaming chat completion returned no choices')
+    return { ...this.#metadata, choices, usage: this.#usage }
   }
 
-  #takeChunk({ id, object, created, model, usage, choices }: Chunk): void {
-    const head = this.#head
-    if (isText(id)) head.id = id
-    if (typeof created === 'number') head.created = created
-    if (isText(model)) head.model = model
-    if (isText(object)) head.object = object === 'chat.completion.chunk' ? 'chat.completion' : object
+  #addChunk({ id, object, created, model, usage, choices }: ChatCompletionChunk): void {
+    const metadata = this.#metadata
+    if (isNonEmptyText(id)) metadata.id = id
+    if (typeof created === 'number') metadata.created = created
+    if (isNonEmptyText(model)) metadata.model = model
+    if (isNonEmptyText(object)) metadata.object = object === 'chat.completion.chunk' ? 'chat.completion' : object
     this.#usage = parseOpenAiUsage(usage) ?? this.#usage
-    for (const choice of objectsIn<ChoiceDelta>(choices)) this.#takeChoice(choice)
+    for (const choice of getObjects<ChoiceDelta>(choices)) this.#addChoiceDelta(choice)
   }
 
-  #takeChoice({ index = 0, delta, finish_reason }: ChoiceDelta): void {
+  #addChoiceDelta({ index = 0, delta, finish_reason }: ChoiceDelta): void {
     const choice = this.#getChoiceState(index)
     const { role, content, reasoning_content, reasoning, tool_calls } = delta ?? {}
-    if (isText(role)) choice.role = role
-    if (isText(content)) {
+    if (isNonEmptyText(role)) choice.role = role
+    if (isNonEmptyText(content)) {
       choice.content += content
       this.#callbacks.onContentDelta?.(content)
     }
-    const thought = typeof reasoning_content === 'string' ? reasoning_content : reasoning
-    if (isText(thought)) {
-      choice.reasoning += thought
-      this.#callbacks.onReasoningDelta?.(thought)
+    const reasoningText = typeof reasoning_content === 'string' ? reasoning_content : reasoning
+    if (isNonEmptyText(reasoningText)) {
+      choice.reasoning += reasoningText
+      this.#callbacks.onReasoningDelta?.(reasoningText)
     }
-    for (const call of objectsIn<ToolCallDelta>(tool_calls)) this.#accumulateToolCall(choice, call)
+    for (const call of getObjects<ToolCallDelta>(tool_calls)) this.#accumulateToolCall(choice, call)
     choice.finishReason = finish_reason ?? choice.finishReason
   }
 
-  #getChoiceState(index: number): ChoiceSoFar {
+  #getChoiceState(index: number): PartialChoice {
     const known = this.#choices.get(index)
     if (known) return known
-    const choice: ChoiceSoFar = { role: 'assistant', content: '', reasoning: '', toolCalls: new Map() }
+    const choice: PartialChoice = { role: 'assistant', content: '', reasoning: '', toolCalls: new Map() }
     this.#choices.set(index, choice)
     return choice
   }
 
-  #accumulateToolCall({ toolCalls }: ChoiceSoFar, { index, id, function: called }: ToolCallDelta): void {
+  #accumulateToolCall({ toolCalls }: PartialChoice, { index, id, function: called }: ToolCallDelta): void {
     if (typeof index !== 'number') return
     const call = toolCalls.get(index) ?? { id: '', name: '', arguments: '', isAnnounced: false }
     toolCalls.set(index, call)
-    if (isText(id)) call.id = id
-    if (isText(called?.name)) call.name = called.name
-    if (isText(called?.arguments)) call.arguments += called.arguments
+    if (isNonEmptyText(id)) call.id = id
+    if (isNonEmptyText(called?.name)) call.name = called.name
+    if (isNonEmptyText(called?.arguments)) call.arguments += called.arguments
     if (call.isAnnounced || !call.id || !call.name) return
     call.isAnnounced = true
     this.#callbacks.onToolCallStart?.({ index, id: call.id, name: call.name })
   }
 }
 
-function completeChoice(index: number, choice: ChoiceSoFar): ChatCompletionChoice {
+function buildChoice(index: number, choice: PartialChoice): ChatCompletionChoice {
   const { role, content, reasoning, finishReason = 'stop' } = choice
   const toolCalls = finalizeToolCalls(choice)
   const message = {
@@ -183,20 +185,22 @@ function completeChoice(index: number, choice: ChoiceSoFar): ChatCompletionChoic
   return { index, message, finish_reason: finishReason }
 }
 
-function finalizeToolCalls({ toolCalls }: ChoiceSoFar): ChatToolCall[] {
+function finalizeToolCalls({ toolCalls }: PartialChoice): ChatToolCall[] {
   return [...toolCalls]
     .sort(([a], [b]) => a - b)
     .filter(([, { id, name }]) => id && name)
     .map(([, { id, name, arguments: text }]) => ({ id, type: 'function', function: { name, arguments: text } }))
 }
 
-/** Where the first event ends, and how long the empty line behind it is. */
+/**
+ * Returns the position and length of the empty line behind the first event, or null if that event is still incomplete.
+ */
 function getSseBoundary(buffer: string): { at: number; length: number } | null {
   const boundary = /\r\n\r\n|\n\n/.exec(buffer)
   return boundary && { at: boundary.index, length: boundary[0].length }
 }
 
-/** The data of one event, or null for a comment and the like. */
+/** Returns the data of one event, or null if it has none, such as a comment. */
 function readSseData(block: string): string | null {
   const lines = block
     .split(/\r?\n/)
@@ -205,35 +209,40 @@ function readSseData(block: string): string | null {
   return lines.length > 0 ? lines.join('\n').trim() : null
 }
 
-/** The text itself stays out of the message, which reaches the log and the chat. */
-function parseChunk(data: string): Chunk {
+/**
+ * Parses the JSON of one event. The error doesn't quote the text, because the message is logged and shown in the chat.
+ */
+function parseChunk(data: string): ChatCompletionChunk {
   try {
     return JSON.parse(data) ?? {}
   } catch {
-    throw unusable('Failed to parse streaming chat chunk')
+    throw createInvalidStreamError('Failed to parse streaming chat chunk')
   }
 }
 
-/** Null counts and counts that can't be are left out. */
+/**
+ * Returns the token counts of a response, or undefined if they are incomplete. An impossible number of cached tokens is
+ * left out.
+ */
 export function parseOpenAiUsage(value: unknown): AiUsage | undefined {
   if (typeof value !== 'object' || value === null) return undefined
   const { prompt_tokens, completion_tokens, total_tokens, prompt_tokens_details } = value as AiUsage
   if (![prompt_tokens, completion_tokens, total_tokens].every(Number.isFinite)) return undefined
   const cached_tokens = prompt_tokens_details?.cached_tokens
-  const isSound =
+  const isValidCount =
     Number.isInteger(cached_tokens) && Number(cached_tokens) >= 0 && Number(cached_tokens) <= prompt_tokens
   return {
     prompt_tokens,
     completion_tokens,
     total_tokens,
-    ...(isSound && { prompt_tokens_details: { cached_tokens: Number(cached_tokens) } }),
+    ...(isValidCount && { prompt_tokens_details: { cached_tokens: Number(cached_tokens) } }),
   }
 }
 
-const unusable = (message: string) => markUnusableAnswer(new Error(message))
+const createInvalidStreamError = (message: string) => markTextSpecificError(new Error(message))
 
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isNonEmptyText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 
-function objectsIn<Item>(value: unknown): Item[] {
+function getObjects<Item>(value: unknown): Item[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === 'object' && item !== null) : []
 }

@@ -3,30 +3,34 @@ import { AiTextFailedError, isUnusableAnswer } from './errors.ts'
 const FIRST_WAIT_MS = 60_000
 
 /**
- * Texts at which the service failed. That may have been an outage, so none is given up: after its second failure a text is left
- * alone for a minute, and then for twice as long each time.
+ * Remembers at which texts the AI service has failed, and when each may be tried again. The service may have been down,
+ * so no text is given up. After the first failure it may be tried again at once, after the second one minute later, and
+ * then after twice as long each time.
  */
 export class FailingTexts {
-  readonly #waits = new Map<string, { waitMs: number; until: number }>()
+  readonly #postponements = new Map<string, { waitMs: number; until: number }>()
 
   isWaiting(text: string): boolean {
-    return Date.now() < (this.#waits.get(text)?.until ?? 0)
-  }
-
-  /** The first failure may be the first that is heard of an outage. Later ones pause nothing. */
-  failsAlone(...texts: string[]): true | 'perhaps' {
-    return texts.every((text) => this.#waits.has(text)) || 'perhaps'
+    return Date.now() < (this.#postponements.get(text)?.until ?? 0)
   }
 
   /**
-   * How long the text is left alone now, and nothing waits for it: for ever when the service did answer, but with nothing that
-   * can be used, and not at all after its first trouble with the text.
+   * Returns the `failsAlone` option for a request with these texts. If the service has failed at all of them before,
+   * another failure must not pause other work. Otherwise it may be the first sign that the service is down.
+   */
+  failsAlone(...texts: string[]): true | 'perhaps' {
+    return texts.every((text) => this.#postponements.has(text)) || 'perhaps'
+  }
+
+  /**
+   * Call this when a request for the text has failed. Returns how many milliseconds the text should wait. This is
+   * infinite if the service responded, but the response can't be used.
    */
   waitAfter(error: unknown, text: string): number {
     if (!(error instanceof AiTextFailedError)) return isUnusableAnswer(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
-    const last = this.#waits.get(text)
+    const last = this.#postponements.get(text)
     const waitMs = last ? Math.max(FIRST_WAIT_MS, 2 * last.waitMs) : 0
-    this.#waits.set(text, { waitMs, until: Date.now() + waitMs })
+    this.#postponements.set(text, { waitMs, until: Date.now() + waitMs })
     return waitMs
   }
 }

@@ -2,7 +2,7 @@ import { createLogger } from '../logging/logger.ts'
 
 const log = createLogger('ModelRegistry')
 
-/** Whoever signs in has the models looked up. They all stand in `shared/models.ts`, so there is nothing to ask. */
+/** Called when a user's analysis starts. It does nothing, because all models are listed in `shared/models.ts`. */
 export async function refreshModelRegistry(): Promise<void> {
   log.debug('Model registry refresh skipped (hardcoded models)')
 }

@@ -1,18 +1,21 @@
 /**
- * The form that a structured answer must have, as the service takes it. It accepts only part of what a JSON schema can say,
- * so whatever it would refuse fails here, before anything is sent, and names its place.
+ * Prepares the JSON schema of a structured response for the AI service, which supports only a part of JSON schema. A
+ * schema that the service would reject causes an error here, before anything is sent. The error names the path of the
+ * problem.
  */
 
 export type JsonSchema = Record<string, unknown>
 
-/** The service doesn't know them. The answer is checked against them all the same. */
-const REMOVED_SCHEMA_KEYWORDS = words('$schema default maxLength minLength')
-const UNSUPPORTED_SCHEMA_KEYWORDS = words('allOf dependentRequired dependentSchemas else if not patternProperties then')
-const ALLOWED_SCHEMA_KEYWORDS = words(
+/** The AI service doesn't know these keywords, so they are not sent. The response is still validated against them. */
+const REMOVED_SCHEMA_KEYWORDS = toWordSet('$schema default maxLength minLength')
+const UNSUPPORTED_SCHEMA_KEYWORDS = toWordSet(
+  'allOf dependentRequired dependentSchemas else if not patternProperties then',
+)
+const ALLOWED_SCHEMA_KEYWORDS = toWordSet(
   '$defs $ref additionalProperties anyOf const description enum exclusiveMaximum exclusiveMinimum format items',
   'maximum maxItems minimum minItems multipleOf pattern properties required type',
 )
-const SUPPORTED_SCHEMA_TYPES = words('array boolean integer null number object string')
+const SUPPORTED_SCHEMA_TYPES = toWordSet('array boolean integer null number object string')
 
 const MAX_OBJECT_DEPTH = 10
 const MAX_OBJECT_PROPERTIES = 5000
@@ -21,8 +24,8 @@ const MAX_ENUM_VALUES = 1000
 const LARGE_ENUM_THRESHOLD = 250
 const MAX_LARGE_ENUM_STRING_LENGTH = 15_000
 
-/** What the whole schema has of each so far. */
-interface Totals {
+/** Totals of the whole schema, counted while it is validated. The AI service limits each of them. */
+interface SchemaTotals {
   enumValues: number
   properties: number
   stringLength: number
@@ -30,7 +33,7 @@ interface Totals {
 
 export function prepareStructuredOutputSchema(schema: unknown): JsonSchema {
   const prepared = sanitizeSchemaValue(schema, '$')
-  if (!isSchema(prepared)) throw new Error('Structured output schema root must be an object')
+  if (!isObject(prepared)) throw new Error('Structured output schema root must be an object')
   if (prepared.type !== 'object' || prepared.anyOf !== undefined) {
     throw new Error('Structured output schema root must be an object and must not use anyOf')
   }
@@ -40,18 +43,18 @@ export function prepareStructuredOutputSchema(schema: unknown): JsonSchema {
 
 function sanitizeSchemaValue(value: unknown, path: string): unknown {
   if (Array.isArray(value)) return value.map((item, index) => sanitizeSchemaValue(item, `${path}[${index}]`))
-  if (!isSchema(value)) return value
-  const kept = Object.entries(value).filter(([key]) => !REMOVED_SCHEMA_KEYWORDS.has(key))
+  if (!isObject(value)) return value
+  const keptMembers = Object.entries(value).filter(([key]) => !REMOVED_SCHEMA_KEYWORDS.has(key))
   return Object.fromEntries(
-    kept.map(([key, member]) => {
+    keptMembers.map(([key, member]) => {
       if (UNSUPPORTED_SCHEMA_KEYWORDS.has(key)) throw unsupportedKeyword(path, key)
       return [key, sanitizeSchemaValue(member, `${path}.${key}`)]
     }),
   )
 }
 
-function validateSchemaNode(node: unknown, path: string, parentDepth: number, totals: Totals): void {
-  if (!isSchema(node)) throw new Error(`Structured output schema node must be an object at ${path}`)
+function validateSchemaNode(node: unknown, path: string, parentDepth: number, totals: SchemaTotals): void {
+  if (!isObject(node)) throw new Error(`Structured output schema node must be an object at ${path}`)
   for (const key of Object.keys(node)) if (!ALLOWED_SCHEMA_KEYWORDS.has(key)) throw unsupportedKeyword(path, key)
   const types = node.type === undefined ? [] : [node.type].flat()
   if (!types.every((type) => SUPPORTED_SCHEMA_TYPES.has(type))) {
@@ -72,7 +75,7 @@ function validateSchemaNode(node: unknown, path: string, parentDepth: number, to
     })
   }
   if (node.$defs !== undefined) {
-    if (!isSchema(node.$defs)) throw new Error(`Structured output $defs must be an object at ${path}.$defs`)
+    if (!isObject(node.$defs)) throw new Error(`Structured output $defs must be an object at ${path}.$defs`)
     for (const [name, definition] of Object.entries(node.$defs)) {
       addSchemaStringLength(name, totals)
       validateSchemaNode(definition, `${path}.$defs.${name}`, depth, totals)
@@ -80,7 +83,7 @@ function validateSchemaNode(node: unknown, path: string, parentDepth: number, to
   }
 }
 
-function validateObjectSchema(node: JsonSchema, path: string, depth: number, totals: Totals): void {
+function validateObjectSchema(node: JsonSchema, path: string, depth: number, totals: SchemaTotals): void {
   const { properties, required } = node
   if (depth > MAX_OBJECT_DEPTH) {
     throw new Error(`Structured output schema exceeds ${MAX_OBJECT_DEPTH} object levels at ${path}`)
@@ -88,7 +91,7 @@ function validateObjectSchema(node: JsonSchema, path: string, depth: number, tot
   if (node.additionalProperties !== false) {
     throw new Error(`Structured output object must set additionalProperties to false at ${path}`)
   }
-  if (!isSchema(properties)) throw new Error(`Structured output object must define properties at ${path}`)
+  if (!isObject(properties)) throw new Error(`Structured output object must define properties at ${path}`)
   if (!Array.isArray(required) || !required.every((name) => typeof name === 'string')) {
     throw new Error(`Structured output object must define required fields at ${path}`)
   }
@@ -107,7 +110,7 @@ function validateObjectSchema(node: JsonSchema, path: string, depth: number, tot
   }
 }
 
-function validateEnum(values: unknown, path: string, totals: Totals): void {
+function validateEnum(values: unknown, path: string, totals: SchemaTotals): void {
   if (!Array.isArray(values)) throw new Error(`Structured output schema enum must be an array at ${path}.enum`)
   totals.enumValues += values.length
   if (totals.enumValues > MAX_ENUM_VALUES) {
@@ -120,7 +123,7 @@ function validateEnum(values: unknown, path: string, totals: Totals): void {
   }
 }
 
-function addSchemaStringLength(text: string, totals: Totals): void {
+function addSchemaStringLength(text: string, totals: SchemaTotals): void {
   totals.stringLength += text.length
   if (totals.stringLength > MAX_SCHEMA_STRING_LENGTH) {
     throw new Error(`Structured output schema exceeds ${MAX_SCHEMA_STRING_LENGTH} characters of names and values`)
@@ -130,10 +133,10 @@ function addSchemaStringLength(text: string, totals: Totals): void {
 const unsupportedKeyword = (path: string, key: string) =>
   new Error(`Structured output schema uses unsupported keyword ${path}.${key}`)
 
-function words(...lines: string[]): Set<unknown> {
+function toWordSet(...lines: string[]): Set<unknown> {
   return new Set(lines.flatMap((line) => line.split(' ')))
 }
 
-function isSchema(value: unknown): value is JsonSchema {
+function isObject(value: unknown): value is JsonSchema {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,7 +1,7 @@
-/** How a chat request is brought into the form of the service that answers it. There is one service so far. */
+/** Adapts chat requests to the AI service that is used. There is only one service so far. */
 
 import type { AiProvider, AiRequestOptions, ChatCompletionRequest } from './chat-types.ts'
-import { type ProxyPost, postToTinfoilProxy, TINFOIL_PROXY_PATHS } from './transport.ts'
+import { type ProxyRequest, postToTinfoilProxy, TINFOIL_PROXY_PATHS } from './transport.ts'
 
 export type PreparedChatRequest = ChatCompletionRequest & { model: string; reasoning_effort: string }
 
@@ -13,7 +13,7 @@ interface AiProviderAdapter {
     options: Pick<AiRequestOptions, 'model' | 'reasoning_effort'>,
     streaming: boolean,
   ): PreparedChatRequest
-  postChatCompletion(post: Omit<ProxyPost, 'path'>): Promise<Response>
+  postChatCompletion(post: Omit<ProxyRequest, 'path'>): Promise<Response>
 }
 
 const tinfoilAdapter: AiProviderAdapter = {

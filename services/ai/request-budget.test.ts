@@ -5,12 +5,12 @@ import { countTextTokens, truncateTextTokens } from './token-count.ts'
 
 configureLogger({ consoleLevel: 'silent', fileLogging: false })
 
-/** Some 10 tokens each. */
-const words = (count: number) => 'The cello lesson went rather well today, I think. '.repeat(count)
+/** Returns a text of about 10 tokens, repeated `count` times. */
+const sentences = (count: number) => 'The cello lesson went rather well today, I think. '.repeat(count)
 
-const fit = (path: string, model: string, body: object) =>
+const fitRequest = (path: string, model: string, body: object) =>
   JSON.parse(fitTinfoilRequestBody({ path, model, body: JSON.stringify(body) }))
-const fitChat = (body: object) => fit('v1/chat/completions', 'gpt-oss-120b', body) // reads 83,072 tokens
+const fitChat = (body: object) => fitRequest('v1/chat/completions', 'gpt-oss-120b', body) // this model accepts 83,072 tokens
 const image = (name: string) => ({ type: 'image_url', image_url: { url: `data:image/png;base64,${name}` } })
 
 test.each([
@@ -30,17 +30,17 @@ test.each([
   expect(truncateTextTokens(text, tokens)).toBe(expected)
 })
 
-test('a request that fits goes out letter for letter', () => {
+test('a request that is short enough is not changed at all', () => {
   const body = '{ "messages" : [ {"role":"user","content":"Hi"} ] }'
   expect(fitTinfoilRequestBody({ path: '/v1/chat/completions', model: 'gemma4-31b', body })).toBe(body)
 })
 
-test('the longest text goes first, and instructions stay whole', () => {
+test('shortens the longest text of the conversation, and leaves instructions unchanged', () => {
   const messages = [
-    { role: 'system', content: words(3000) },
-    { role: 'user', content: words(4000) },
-    { role: 'assistant', content: words(100), reasoning_content: words(9000) },
-    { role: 'user', content: [{ type: 'text', text: words(50) }, image('a')] },
+    { role: 'system', content: sentences(3000) },
+    { role: 'user', content: sentences(4000) },
+    { role: 'assistant', content: sentences(100), reasoning_content: sentences(9000) },
+    { role: 'user', content: [{ type: 'text', text: sentences(50) }, image('a')] },
   ]
   const fitted = fitChat({ messages })
   expect(countChatRequestTokens(fitted)).toBeLessThanOrEqual(83_072)
@@ -53,56 +53,59 @@ test('the longest text goes first, and instructions stay whole', () => {
 test.each([
   ['one long message', 1],
   ['thousands of messages', 4000],
-])('a chat of 2 MB in %s is cut within three seconds, and half an emoji costs no text', (_case, count) => {
-  const system = { role: 'system', content: words(100) }
-  const chat = Array.from({ length: count }, () => ({ role: 'user', content: `I \ud83d am ${words(40_000 / count)}` }))
-  const start = process.cpuUsage()
-  const { messages } = fit('v1/chat/completions', 'kimi-k3-1-pro', { messages: [system, ...chat] })
-  expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000)
+])('shortens a chat of 2 MB in %s within three seconds, even if it contains half an emoji', (_case, count) => {
+  const system = { role: 'system', content: sentences(100) }
+  const chat = Array.from({ length: count }, () => ({
+    role: 'user',
+    content: `I \ud83d am ${sentences(40_000 / count)}`,
+  }))
+  const startUsage = process.cpuUsage()
+  const { messages } = fitRequest('v1/chat/completions', 'kimi-k3-1-pro', { messages: [system, ...chat] })
+  expect(process.cpuUsage(startUsage).user / 1000).toBeLessThan(3000)
   expect(messages[0]).toEqual(system)
   expect(messages.at(-1).content).toMatch(/^I . am The cello lesson went rather well/)
   expect(countChatRequestTokens({ messages })).toBeGreaterThan(200_000)
 })
 
-test('images go when no other text is left, the last first, and then instructions', () => {
+test('removes all text, then images from the last one on, and only then shortens instructions', () => {
   const images = Array.from({ length: 10 }, (_, index) => image(String(index)))
   const messages = [
-    { role: 'system', content: words(6700) },
-    { role: 'user', content: words(2000) },
+    { role: 'system', content: sentences(6700) },
+    { role: 'user', content: sentences(2000) },
     { role: 'user', content: images },
   ]
-  const [, question, pictures] = fitChat({ messages }).messages
+  const [, question, imageMessage] = fitChat({ messages }).messages
   expect(question.content).toBe('')
-  expect(pictures.content.length).toBeLessThan(10)
-  expect(pictures.content).toEqual(images.slice(0, pictures.content.length))
+  expect(imageMessage.content.length).toBeLessThan(10)
+  expect(imageMessage.content).toEqual(images.slice(0, imageMessage.content.length))
 
-  const [system, , noPictures] = fitChat({
-    messages: [{ role: 'system', content: words(9000) }, ...messages.slice(1)],
+  const [system, , emptiedMessage] = fitChat({
+    messages: [{ role: 'system', content: sentences(9000) }, ...messages.slice(1)],
   }).messages
-  expect(noPictures.content).toEqual([{ type: 'text', text: '[Image omitted to fit context.]' }])
-  expect(words(9000).startsWith(system.content)).toBe(true)
+  expect(emptiedMessage.content).toEqual([{ type: 'text', text: '[Image omitted to fit context.]' }])
+  expect(sentences(9000).startsWith(system.content)).toBe(true)
 })
 
-test('a long answer leaves less room for the question', () => {
-  const body = { messages: [{ role: 'user', content: words(7000) }], max_tokens: 100_000 }
+test('shortens the request further if a long response is allowed', () => {
+  const body = { messages: [{ role: 'user', content: sentences(7000) }], max_tokens: 100_000 }
   expect(countChatRequestTokens(fitChat(body))).toBeLessThanOrEqual(131_072 - 100_000)
 })
 
-test('a decision is measured by its input and its longest question', () => {
-  const questions = Array.from({ length: 20 }, (_, index) => ({ name: `T${index}`, instructions: words(200) }))
-  expect(fitsDecisionInput(words(2500), questions)).toBe(true)
-  expect(fitsDecisionInput(words(2900), questions)).toBe(false)
-  const fitted = fit('v1/decisions', 'decision-small', { input: words(2900), questions })
+test('a decision request may be as long as its input and its longest question', () => {
+  const questions = Array.from({ length: 20 }, (_, index) => ({ name: `T${index}`, instructions: sentences(200) }))
+  expect(fitsDecisionInput(sentences(2500), questions)).toBe(true)
+  expect(fitsDecisionInput(sentences(2900), questions)).toBe(false)
+  const fitted = fitRequest('v1/decisions', 'decision-small', { input: sentences(2900), questions })
   expect(fitted.questions).toEqual(questions)
-  expect(words(2900).startsWith(fitted.input)).toBe(true)
+  expect(sentences(2900).startsWith(fitted.input)).toBe(true)
 })
 
-test('of texts for search vectors only the long ones are cut', () => {
-  const embed = (input: unknown) => fit('v1/embeddings', 'nomic-embed-text', { input }).input
-  const [short, long] = embed(['short', words(1000)])
+test('shortens only those texts that are too long for the embedding model', () => {
+  const embed = (input: unknown) => fitRequest('v1/embeddings', 'nomic-embed-text', { input }).input
+  const [short, long] = embed(['short', sentences(1000)])
   expect([short, countTextTokens(long)]).toEqual(['short', 6963])
   expect(embed(Array(9000).fill(7))).toHaveLength(6963)
-  expect(countTextTokens(embed(words(1000)))).toBe(6963)
+  expect(countTextTokens(embed(sentences(1000)))).toBe(6963)
 })
 
 test.each([
@@ -112,9 +115,9 @@ test.each([
   [
     'v1/chat/completions',
     'gpt-oss-120b',
-    JSON.stringify({ tools: [words(9000)] }),
+    JSON.stringify({ tools: [sentences(9000)] }),
     'Tinfoil request structure exceeds the model context budget after truncating content',
   ],
-])('%s for %s can fail', (path, model, body, message) => {
+])('throws an error for an invalid request to %s for %s', (path, model, body, message) => {
   expect(() => fitTinfoilRequestBody({ path, model, body })).toThrow(message)
 })

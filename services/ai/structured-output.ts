@@ -1,12 +1,12 @@
 /**
- * Answers that a program reads: one JSON object of a given form, or the tools that a model wants to use. An answer that can't
- * be used counts as a failed request, the caller's own check included, so background work asks for it once more.
+ * Requests responses that a program can read: a JSON object that matches a schema, or the tool calls that a model wants
+ * to make. A response that is invalid, or that the caller's `validate` rejects, counts as a failed request. Background
+ * work then tries it once more.
  */
 
 import { z } from 'zod'
 import { createLogger } from '../logging/logger.ts'
 import { retryAnalysisRequest } from './analysis-policy.ts'
-import { parseAnswer, readAnswer } from './answers.ts'
 import { callChatCompletion } from './chat-completion.ts'
 import type {
   AiRequestOptions,
@@ -19,10 +19,13 @@ import type {
 } from './chat-types.ts'
 import { attachAiRequestDiagnostics, getAiErrorDiagnostics } from './diagnostics.ts'
 import { prepareStructuredOutputSchema } from './output-schema.ts'
+import { markErrorsAsTextSpecific, parseResponseJson } from './response-parsing.ts'
 
 const log = createLogger('AIRequest')
 
-/** Asks for one JSON object of the given form. `validate` may refuse it by throwing. */
+/**
+ * Asks a chat model for a JSON object that matches the schema. `validate` can reject the object by throwing an error.
+ */
 export async function generateObject<Schema extends z.ZodType>(
   messages: ChatMessage[],
   outputSchema: Schema,
@@ -39,7 +42,7 @@ export async function generateObject<Schema extends z.ZodType>(
   }
   return retryAnalysisRequest(async () => {
     const response = await callChatCompletion(request, options)
-    return readAnswer(() => {
+    return markErrorsAsTextSpecific(() => {
       const value = validateStructuredOutput({ outputSchema, response, schemaName })
       validate?.(value)
       attachAiRequestDiagnostics(value, getAiErrorDiagnostics(response))
@@ -55,7 +58,10 @@ export interface ToolCallResult {
   toolCalls: ChatToolCall[]
 }
 
-/** Offers tools, and answers which of them the model wants to use. `validate` may refuse them by throwing. */
+/**
+ * Offers tools to a chat model and returns the tool calls that it wants to make. `validate` can reject them by throwing
+ * an error.
+ */
 export async function generateToolCall(call: {
   messages: ChatMessage[]
   tools: ChatTool[]
@@ -66,17 +72,17 @@ export async function generateToolCall(call: {
   const request = { model: llm.model, reasoning_effort: llm.reasoning_effort, messages, tools }
   return retryAnalysisRequest(async () => {
     const response = await callChatCompletion(request, { ...llm, streaming: false })
-    return readAnswer(() => {
+    return markErrorsAsTextSpecific(() => {
       const choice = response.choices?.[0]
       if (!choice) throw new Error('LLM did not return a tool-completion choice')
-      const result = readToolCalls(choice)
+      const result = toToolCallResult(choice)
       validate?.({ toolCalls: result.toolCalls })
       return result
     })
   }, llm.signal)
 }
 
-function readToolCalls({ message = {}, finish_reason }: ChatCompletionChoice): ToolCallResult {
+function toToolCallResult({ message = {}, finish_reason }: ChatCompletionChoice): ToolCallResult {
   const reasoningContent = message.reasoning_content ?? message.reasoning
   return {
     content: message.content ?? '',
@@ -94,11 +100,11 @@ export function validateStructuredOutput<Schema extends z.ZodType>(answer: {
   const { outputSchema, response, schemaName } = answer
   const choice = response.choices?.[0]
   const content = choice?.message?.content
-  const metadata = describe(response)
-  const refuse = (failureKind: string, message: string, cause?: unknown) => {
-    const known = getAiErrorDiagnostics(response)
+  const metadata = describeResponse(response)
+  const logAndCreateError = (failureKind: string, message: string, cause?: unknown) => {
+    const responseDiagnostics = getAiErrorDiagnostics(response)
     log.error('ai.output.validation_failed', {
-      ...known,
+      ...responseDiagnostics,
       ...(cause !== undefined && getAiErrorDiagnostics(cause)),
       schemaName,
       failureKind,
@@ -108,34 +114,34 @@ export function validateStructuredOutput<Schema extends z.ZodType>(answer: {
       completionTokens: response.usage?.completion_tokens,
     })
     const error = new Error(message, { cause })
-    attachAiRequestDiagnostics(error, { ...known, failurePhase: 'output_validation' })
+    attachAiRequestDiagnostics(error, { ...responseDiagnostics, failurePhase: 'output_validation' })
     return error
   }
 
-  if (!choice) throw refuse('missing_choice', 'LLM did not return a completion choice')
-  if (choice.message?.refusal) throw refuse('refusal', `LLM refused structured output (${metadata})`)
-  if (!content) throw refuse('missing_content', `LLM did not return structured output content (${metadata})`)
+  if (!choice) throw logAndCreateError('missing_choice', 'LLM did not return a completion choice')
+  if (choice.message?.refusal) throw logAndCreateError('refusal', `LLM refused structured output (${metadata})`)
+  if (!content) throw logAndCreateError('missing_content', `LLM did not return structured output content (${metadata})`)
   if (choice.finish_reason !== 'stop') {
     const kind = `completion ended with finish_reason=${choice.finish_reason ?? 'missing'}`
-    throw refuse(kind, `Incomplete structured output (${metadata})`)
+    throw logAndCreateError(kind, `Incomplete structured output (${metadata})`)
   }
 
   let value: unknown
   try {
-    value = parseAnswer(stripMarkdownFences(content))
+    value = parseResponseJson(stripMarkdownFences(content))
   } catch (error) {
     const what = `${content.length} characters; ${metadata}`
     const name = error instanceof Error ? error.name : 'parse_error'
-    throw refuse('JSON parse failure', `Failed to parse LLM response as JSON (${what}): ${name}`, error)
+    throw logAndCreateError('JSON parse failure', `Failed to parse LLM response as JSON (${what}): ${name}`, error)
   }
   const { success, data, error } = outputSchema.safeParse(value)
   if (success) return data
   const issues = `${error.issues.length} validation issues`
   const message = `LLM response did not match the ${schemaName} schema (${metadata}; ${issues})`
-  throw refuse('schema validation failure', message, error)
+  throw logAndCreateError('schema validation failure', message, error)
 }
 
-function describe({ id, model, choices, usage }: ChatCompletionResponse): string {
+function describeResponse({ id, model, choices, usage }: ChatCompletionResponse): string {
   const tokens = usage
     ? `prompt_tokens=${usage.prompt_tokens} completion_tokens=${usage.completion_tokens} total_tokens=${usage.total_tokens}`
     : 'token_usage=missing'
@@ -143,7 +149,7 @@ function describe({ id, model, choices, usage }: ChatCompletionResponse): string
   return `response_id=${id || 'missing'} model=${model || 'missing'} finish_reason=${finishReason || 'missing'} ${tokens}`
 }
 
-/** Some models put their JSON into a code block all the same. */
+/** Removes a Markdown code fence around the text. Some models add one, although they were asked for plain JSON. */
 export function stripMarkdownFences(text: string): string {
   const trimmed = text.trim()
   if (!trimmed.startsWith('```')) return trimmed

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { validateThreadProfile } from './thread-profile.ts'
 
-const REFUSED = 'Thread profile must be nonempty and at most 500 tokens'
+const ERROR = 'Thread profile must be nonempty and at most 500 tokens'
 
 test.each([
-  ['one that is exactly as long as it may be', ` ${'word '.repeat(500)}`, 'word '.repeat(500).trim()],
-  ['one token more', 'word '.repeat(501), null],
-  ['only blanks', ' \n ', null],
-])('of profiles: %s', (_case, profile, kept) => {
-  if (kept) expect(validateThreadProfile(profile)).toBe(kept)
-  else expect(() => validateThreadProfile(profile)).toThrow(REFUSED)
+  ['accepts 500 tokens, and removes surrounding spaces', ` ${'word '.repeat(500)}`, 'word '.repeat(500).trim()],
+  ['rejects 501 tokens', 'word '.repeat(501), null],
+  ['rejects a profile that contains only white space', ' \n ', null],
+])('%s', (_case, profile, expected) => {
+  if (expected) expect(validateThreadProfile(profile)).toBe(expected)
+  else expect(() => validateThreadProfile(profile)).toThrow(ERROR)
 })

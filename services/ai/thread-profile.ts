@@ -1,13 +1,13 @@
 import { hasAtMostTokens } from './token-count.ts'
 
-/** The longest description of a thread that is kept: it goes along with many later questions. */
+/** The maximum length of a thread's description. It is short, because many later requests contain it. */
 export const MAX_THREAD_PROFILE_TOKENS = 500
 
 export function isThreadProfileWithinBudget(profile: string): boolean {
   return hasAtMostTokens(profile, MAX_THREAD_PROFILE_TOKENS)
 }
 
-/** Answers the profile without blanks around it. */
+/** Returns the profile without surrounding white space. Throws an error if it is empty or too long. */
 export function validateThreadProfile(profile: string): string {
   const trimmed = profile.trim()
   if (trimmed && isThreadProfileWithinBudget(trimmed)) return trimmed

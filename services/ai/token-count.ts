@@ -1,7 +1,7 @@
-/** All budgets are counted by one tokenizer, whichever model a text goes to. A token is at least one byte, so most texts need no count. */
+/** Counts the tokens of texts, and shortens texts to a number of tokens. The same tokenizer is used for all models. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { countTokens, cutToTokens } from './tokenizer.ts'
+import { countTokens, truncateToTokens } from './tokenizer.ts'
 
 export function countTextTokens(text: string): number {
   return text ? countTokens(text) : 0
@@ -12,22 +12,21 @@ export function hasAtMostTokens(text: string, maximumTokens: number): boolean {
 }
 
 /**
- * The longest beginning of the text that has no more tokens than this and ends in no half of a character. Half an emoji in
- * the text becomes a replacement character: no tokens could say it.
+ * Returns the beginning of the text, with at most `maximumTokens` tokens, and never cuts a character in half. Half an
+ * emoji in the text becomes a replacement character, because tokens can't represent it.
  */
 export function truncateTextTokens(text: string, maximumTokens: number): string {
-  return Buffer.byteLength(text) <= maximumTokens ? text : cutToTokens(text, maximumTokens)
+  return Buffer.byteLength(text) <= maximumTokens ? text : truncateToTokens(text, maximumTokens)
 }
 
-const LONGEST_HOLD_MS = 10
-let heldSince = 0
+const MAX_BLOCKING_MS = 10
+let lastYieldAt = 0
 
 /**
- * To be awaited between one count and the next. The main process serves the window, and many small counts hold it as long as
- * a large one.
+ * Call this between two counts. It regularly lets the main process handle other events, such as requests from the window.
  */
 export async function yieldToEventLoop(): Promise<void> {
-  if (performance.now() - heldSince <= LONGEST_HOLD_MS) return
+  if (performance.now() - lastYieldAt <= MAX_BLOCKING_MS) return
   await nextTurn()
-  heldSince = performance.now()
+  lastYieldAt = performance.now()
 }

@@ -1,6 +1,6 @@
 import o200k from 'gpt-tokenizer/encoding/o200k_base'
 import { expect, test } from 'vitest'
-import { countTokens, cutToTokens } from './tokenizer.ts'
+import { countTokens, truncateToTokens } from './tokenizer.ts'
 
 const TEXTS = [
   'We walked to the lake, and I’ve never seen 12,345 geese!\n\n  Then\tit rained.',
@@ -11,16 +11,16 @@ const TEXTS = [
   'a'.repeat(2000),
 ]
 
-test.each(TEXTS)('%o has as many tokens as the package finds', (text) => {
+test.each(TEXTS)('counts the same number of tokens in %o as the package gpt-tokenizer', (text) => {
   expect(countTokens(text)).toBe(o200k.countTokens(text, { disallowedSpecial: new Set() }))
 })
 
-test.each(TEXTS)('%o is cut at whole characters', (text) => {
+test.each(TEXTS)('truncates %o without cutting a character in half', (text) => {
   const tokens = countTokens(text)
   for (const maximum of [0, 1, 5, 8, 13, tokens - 1]) {
-    const beginning = cutToTokens(text, maximum)
-    expect(text.toWellFormed().startsWith(beginning)).toBe(true)
-    expect(countTokens(beginning)).toBeLessThanOrEqual(maximum)
+    const truncated = truncateToTokens(text, maximum)
+    expect(text.toWellFormed().startsWith(truncated)).toBe(true)
+    expect(countTokens(truncated)).toBeLessThanOrEqual(maximum)
   }
-  expect(cutToTokens(text, tokens)).toBe(text)
+  expect(truncateToTokens(text, tokens)).toBe(text)
 })

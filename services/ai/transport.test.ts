@@ -4,16 +4,16 @@ import { analysisRequestPolicy } from './analysis-policy.ts'
 import { getAiErrorDiagnostics } from './diagnostics.ts'
 import { postToTinfoilProxy } from './transport.ts'
 
-// Waiting takes minutes here, so the service answers without a network, and the clock is turned by hand.
+// These tests wait for minutes, so they use a fake clock and a fake AI service.
 
-const refusals: ResponseInit[] = []
-const askedAt: number[] = []
+const errorResponses: ResponseInit[] = []
+const requestTimes: number[] = []
 
 vi.mock('./attested-client.ts', () => ({
   getSecureClient: async () => ({
     fetch: async () => {
-      askedAt.push(Date.now())
-      return new Response('{}', refusals.shift())
+      requestTimes.push(Date.now())
+      return new Response('{}', errorResponses.shift())
     },
   }),
 }))
@@ -22,7 +22,7 @@ beforeEach(() => {
   configureLogger({ consoleLevel: 'silent', fileLogging: false })
   vi.useFakeTimers({ now: 0 })
   vi.spyOn(Math, 'random').mockReturnValue(0)
-  refusals.length = askedAt.length = 0
+  errorResponses.length = requestTimes.length = 0
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -38,35 +38,41 @@ const post = (options: object = {}) =>
     proxyUrl: 'http://127.0.0.1',
     ...options,
   })
-const limited = (retryAfter?: string): ResponseInit => ({
+const rateLimit = (retryAfter?: string): ResponseInit => ({
   status: 429,
   headers: retryAfter ? { 'Retry-After': retryAfter } : {},
 })
 
 test.each([
-  ['as long as it is asked to', [limited('45')], {}, [0, 45], 200],
+  ['waits as long as "Retry-After" says', [rateLimit('45')], {}, [0, 45], 200],
   [
-    'longer each time, and gives up at the fifth refusal',
-    Array(9).fill(limited()),
+    'waits longer each time, and gives up after the fifth attempt',
+    Array(9).fill(rateLimit()),
     {},
     [0, 1, 3, 7, 15],
     'AiRateLimitError',
   ],
-  ['not beyond its own time', [limited(), limited()], { timeout: 2500 }, [0, 1], 'AiRateLimitError'],
-  ['not for another failure', [{ status: 503 }], {}, [0], 'TinfoilProxyPlaintextError'],
-])('a conversation waits %s', async (_case, answers, options, seconds, outcome) => {
-  refusals.push(...answers)
+  [
+    'gives up when its own timeout would end first',
+    [rateLimit(), rateLimit()],
+    { timeout: 2500 },
+    [0, 1],
+    'AiRateLimitError',
+  ],
+  ['gives up at once after another error', [{ status: 503 }], {}, [0], 'TinfoilProxyPlaintextError'],
+])('a rate-limited request of a conversation %s', async (_case, responses, options, expectedSeconds, outcome) => {
+  errorResponses.push(...responses)
   const result = post(options).then(
     ({ status }) => status,
     (error) => error.name,
   )
   await vi.advanceTimersByTimeAsync(60_000)
   expect(await result).toBe(outcome)
-  expect(askedAt.map((at) => at / 1000)).toEqual(seconds)
+  expect(requestTimes.map((time) => time / 1000)).toEqual(expectedSeconds)
 })
 
-test('background work leaves the waiting to its policy', async () => {
-  refusals.push(limited())
+test('a rate-limited request of background work is not repeated here', async () => {
+  errorResponses.push(rateLimit())
   const error = await analysisRequestPolicy.run(undefined, (signal) => post({ signal })).catch((thrown) => thrown)
   expect(getAiErrorDiagnostics(error)).toMatchObject({ phase: 'request', retryCount: 0, status: 429, cancelled: false })
 })

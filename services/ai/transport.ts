@@ -1,6 +1,6 @@
 /**
- * The one way to the AI service. A request is made to fit its model, sealed, and sent with the token of its moment. What
- * comes back is handed on unread. A failure is logged here, once, unless the caller gave up.
+ * Sends all requests to the AI service. A request is shortened to fit its model, encrypted, and sent with a valid
+ * access token. Failures are logged here, unless the caller has cancelled the request.
  */
 
 import { abortBodyWithSignal, combineSignals, rejectOnAbort, waitForRetry } from '../abort.ts'
@@ -30,9 +30,9 @@ export const TINFOIL_PROXY_PATHS = {
 export const DEFAULT_AI_REQUEST_TIMEOUT_MS = 600_000
 
 const MAX_RATE_LIMIT_RETRIES = 4
-const LONGEST_OWN_BACKOFF_MS = 30_000
+const MAX_BACKOFF_MS = 30_000
 
-export interface ProxyPost {
+export interface ProxyRequest {
   path: string
   model: string
   /** A JSON object. */
@@ -41,53 +41,55 @@ export interface ProxyPost {
   proxyUrl: string
   requestId?: string
   accept?: 'application/json' | 'text/event-stream'
-  /** Until the last byte of the answer. */
+  /** Milliseconds until the last byte of the response must have arrived. */
   timeout?: number
   signal?: AbortSignal
 }
 
 const log = createLogger('AIRequest')
 
-/** How far a request has come, for the record of its failure. */
+/** How far a request has come. This is logged if it fails. */
 interface Progress {
   phase: AiRequestPhase
   readyMs?: number
   retryCount: number
-  /** The last time that the service asked for patience. */
+  /** The last rate limit error of this request. */
   rateLimit?: AiRateLimitError
 }
 
 /**
- * Answers a good response, or a model's own error, which `ensureAiProviderResponseOk` then throws. The body obeys the
- * caller's signal and the time limit until its end.
+ * Sends a request and returns the response. This can also be an error response from the model's server, so call
+ * `ensureAiProviderResponseOk` before reading the body. The caller's signal and the timeout also apply while the body
+ * is read.
  */
-export async function postToTinfoilProxy(post: ProxyPost): Promise<Response> {
+export async function postToTinfoilProxy(post: ProxyRequest): Promise<Response> {
   const { requestId, model, path: endpoint, timeout: timeoutMs = DEFAULT_AI_REQUEST_TIMEOUT_MS } = post
   const context: AiRequestDiagnostics = { requestId, model, endpoint, timeoutMs }
   const progress: Progress = { phase: 'secure_client_ready', retryCount: 0 }
   const startedAt = performance.now()
   const elapsed = () => Math.round(performance.now() - startedAt)
-  const joined = combineSignals([post.signal], timeoutMs)
+  const combined = combineSignals([post.signal], timeoutMs)
   try {
-    joined.signal.throwIfAborted()
+    combined.signal.throwIfAborted()
     progress.phase = 'context_budget'
     const body = fitTinfoilRequestBody(post)
     progress.phase = 'secure_client_ready'
-    const client = await getSecureClient(post.proxyUrl, joined.signal)
+    const client = await getSecureClient(post.proxyUrl, combined.signal)
     progress.readyMs = elapsed()
     const canWait = (waitMs: number) => elapsed() + waitMs < timeoutMs
-    const response = await sendPatiently(
+    const response = await sendWithRetries(
       client,
       { ...post, body },
-      { context, progress, canWait, signal: joined.signal },
+      { context, progress, canWait, signal: combined.signal },
     )
-    return abortBodyWithSignal(response, joined)
+    return abortBodyWithSignal(response, combined)
   } catch (error) {
-    joined.end()
+    combined.end()
     const cancelled = post.signal?.aborted === true
     const { rateLimit, ...reached } = progress
-    // Time that ran out while the service asked for patience is its rate limit, not an outage.
-    const failure = rateLimit && joined.signal.aborted && !cancelled ? rateLimit : error
+    // If the time ran out because of a rate limit, throw the rate limit error. A timeout error would look as if the
+    // service were down.
+    const failure = rateLimit && combined.signal.aborted && !cancelled ? rateLimit : error
     const record = { ...context, ...getAiErrorDiagnostics(failure), ...reached, durationMs: elapsed(), cancelled }
     attachAiRequestDiagnostics(failure, record)
     if (!cancelled) log.error('ai.transport.failed', record)
@@ -95,10 +97,13 @@ export async function postToTinfoilProxy(post: ProxyPost): Promise<Response> {
   }
 }
 
-/** Repeats what met a rate limit. Background work leaves that to its own policy, which holds all of it back together. */
-async function sendPatiently(
+/**
+ * Sends a request, and tries again after a rate limit. Requests of background work are not repeated here, because
+ * `AnalysisRequestPolicy` makes all of them wait together.
+ */
+async function sendWithRetries(
   client: AttestedClient,
-  post: ProxyPost,
+  post: ProxyRequest,
   work: {
     context: AiRequestDiagnostics
     progress: Progress
@@ -110,11 +115,11 @@ async function sendPatiently(
   for (;;) {
     progress.phase = 'request'
     try {
-      return await send(client, post, signal)
+      return await fetchSecureResponse(client, post, signal)
     } catch (error) {
       if (isAnalysisRequest() || !(error instanceof AiRateLimitError)) throw error
       progress.rateLimit = error
-      const waitMs = backoff(progress.retryCount, error.retryAfterMs)
+      const waitMs = getRetryDelayMs(progress.retryCount, error.retryAfterMs)
       if (progress.retryCount === MAX_RATE_LIMIT_RETRIES || !canWait(waitMs)) throw error
       progress.retryCount += 1
       progress.phase = 'rate_limit_backoff'
@@ -127,13 +132,13 @@ async function sendPatiently(
   }
 }
 
-/** The proof of what runs behind the AI proxy, for the window to show. */
+/** Returns the attestation of the AI service, which the window shows to the user. */
 export async function getTinfoilVerificationDocument(proxyUrl: string): Promise<unknown> {
   const client = await getSecureClient(proxyUrl, AbortSignal.timeout(DEFAULT_AI_REQUEST_TIMEOUT_MS))
   return client.getVerificationDocument()
 }
 
-async function send(client: AttestedClient, post: ProxyPost, signal: AbortSignal): Promise<Response> {
+async function fetchSecureResponse(client: AttestedClient, post: ProxyRequest, signal: AbortSignal): Promise<Response> {
   const { accessToken, requestId } = post
   const token = await rejectOnAbort(
     Promise.resolve(typeof accessToken === 'function' ? accessToken() : accessToken),
@@ -149,7 +154,7 @@ async function send(client: AttestedClient, post: ProxyPost, signal: AbortSignal
   }
   const path = normalizeProxyPath(post.path)
   const response = await rejectOnAbort(client.fetch(path, { method: 'POST', headers, body: post.body, signal }), signal)
-  // An error's text may fail to come as well.
+  // The error's text may never arrive, so the signal must be able to end the reading.
   if (response.status === 429) {
     const answer = { provider: 'tinfoil', response, requestId: requestId ?? 'unknown' }
     await rejectOnAbort(ensureAiProviderResponseOk(answer), signal)
@@ -164,8 +169,11 @@ export function normalizeProxyPath(path: string): string {
   return path.replace(/^\/+/, '')
 }
 
-/** The service's own wish can only lengthen a wait. The odd milliseconds keep many clients from coming back at once. */
-function backoff(retryCount: number, retryAfterMs = 0): number {
-  const own = Math.min(LONGEST_OWN_BACKOFF_MS, 1000 * 2 ** retryCount)
+/**
+ * Returns how long to wait before the next attempt. The service can only ask for a longer wait. A random part keeps
+ * many clients from returning at the same moment.
+ */
+function getRetryDelayMs(retryCount: number, retryAfterMs = 0): number {
+  const own = Math.min(MAX_BACKOFF_MS, 1000 * 2 ** retryCount)
   return Math.max(retryAfterMs, own) + Math.floor(Math.random() * 250)
 }

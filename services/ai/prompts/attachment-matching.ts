@@ -1,9 +1,9 @@
 import type { PromptDefinition } from './prompt-service.ts'
 
 /**
- * No request uses this yet; what models are told stands in `main/analysis/image-matching.ts`.
+ * This prompt is not used yet. The prompt in use is in `main/analysis/image-matching.ts`.
  *
- * Finds the moment that each image of a day belongs to.
+ * It finds the moment that each image of a day belongs to.
  */
 export const attachmentMatchingPrompt: PromptDefinition = {
   name: 'attachment_matching',

@@ -1,6 +1,6 @@
 import type { PromptDefinition } from './prompt-service.ts'
 
-/** Cuts one finished day into moments: which there are, and which of its numbered sentences belong to each. */
+/** Asks a model to split a finished entry into moments, and to say which numbered sentences belong to each. */
 export const entryExtractionPrompt: PromptDefinition = {
   name: 'entry_extraction',
   version: 31,

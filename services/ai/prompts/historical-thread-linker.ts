@@ -1,9 +1,9 @@
 import type { PromptDefinition } from './prompt-service.ts'
 
 /**
- * No request uses this yet; what models are told stands in `main/analysis/thread-linking.ts`.
+ * This prompt is not used yet. The prompt in use is in `main/analysis/thread-linking.ts`.
  *
- * Finds the earlier moments of a thread that was only recognised today.
+ * It finds earlier moments of a thread that has just been created.
  */
 export const historicalThreadLinkerPrompt: PromptDefinition = {
   name: 'historical_thread_linker',

@@ -4,9 +4,9 @@ import type { PromptDefinition } from './prompt-service.ts'
 const { maxQuotesPerMoment } = EXTRACTION_OUTPUT_LIMITS
 
 /**
- * No request uses this yet; what models are told stands in `main/analysis/moment-enrichment.ts`.
+ * This prompt is not used yet. The prompt in use is in `main/analysis/moment-enrichment.ts`.
  *
- * Judges finished moments, picks their quotes, and finds the words that can link to their threads.
+ * It rates how significant moments are, selects quotes, and finds the words that can link to their threads.
  */
 export const momentEnrichmentGenerationPrompt: PromptDefinition = {
   name: 'moment_enrichment_generation',

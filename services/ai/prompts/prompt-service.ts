@@ -1,6 +1,7 @@
 /**
- * Turns a prompt and its values into the messages of one request. A template knows two tags: {{{name}}} puts in a value as it
- * is, for JSON and Markdown, and {{name}} one that is escaped, for plain words and numbers.
+ * Creates the chat messages of a request from a prompt template and its values. A template can contain two kinds of
+ * tags: {{{name}}} inserts a value unchanged, which is needed for JSON and Markdown. {{name}} inserts it with HTML
+ * characters escaped, for plain text and numbers.
  */
 
 import type { ChatMessage } from '../chat-types.ts'
@@ -8,7 +9,7 @@ import { defaultPromptRegistry } from './registry.ts'
 
 export interface PromptDefinition {
   name: string
-  /** Goes up with every change of the text. */
+  /** Increased with every change of the text. */
   version: number
   systemTemplate: string
   userTemplate?: string
@@ -18,7 +19,7 @@ export type PromptRegistry = ReadonlyMap<string, PromptDefinition>
 
 type Variables = Record<string, unknown>
 
-const TAG = /\{\{\{(\w+)\}\}\}|\{\{(\w+)\}\}/g
+const TEMPLATE_TAG = /\{\{\{(\w+)\}\}\}|\{\{(\w+)\}\}/g
 
 export class PromptService {
   readonly #registry: PromptRegistry
@@ -31,24 +32,27 @@ export class PromptService {
     return this.#registry.get(name) ?? null
   }
 
-  /** Exactly the variables that the prompt uses must be given: a forgotten one would ask the model about nothing. */
+  /**
+   * Creates the messages of a prompt. Throws an error if a variable of the template is missing, or if one is given that
+   * it doesn't use.
+   */
   async getPrompt(name: string, variables: Variables): Promise<{ messages: ChatMessage[] }> {
     const prompt = await this.fetchPrompt(name)
     if (!prompt) throw new Error(`Prompt not found: ${name}`)
     const { systemTemplate, userTemplate } = prompt
-    checkVariables(name, extractTemplateVariables(systemTemplate + (userTemplate ?? '')), variables)
+    assertVariablesMatch(name, extractTemplateVariables(systemTemplate + (userTemplate ?? '')), variables)
     const messages: ChatMessage[] = [{ role: 'system', content: render(systemTemplate, variables) }]
     if (userTemplate) messages.push({ role: 'user', content: render(userTemplate, variables) })
     return { messages }
   }
 }
 
-/** Each name once, in the order of its first use. */
+/** Returns the names of the variables in a template, without duplicates. */
 export function extractTemplateVariables(template: string): string[] {
-  return [...new Set(Array.from(template.matchAll(TAG), ([, plain, escaped]) => plain ?? escaped ?? ''))]
+  return [...new Set(Array.from(template.matchAll(TEMPLATE_TAG), ([, plain, escaped]) => plain ?? escaped ?? ''))]
 }
 
-function checkVariables(name: string, expected: string[], variables: Variables): void {
+function assertVariablesMatch(name: string, expected: string[], variables: Variables): void {
   const missing = expected.filter(
     (variable) => !Object.hasOwn(variables, variable) || variables[variable] === undefined,
   )
@@ -62,12 +66,12 @@ function checkVariables(name: string, expected: string[], variables: Variables):
 }
 
 function render(template: string, variables: Variables): string {
-  return template.replace(TAG, (_tag, plain?: string, escaped?: string) =>
-    plain ? textOf(variables[plain]) : escapeHtml(textOf(variables[escaped ?? ''])),
+  return template.replace(TEMPLATE_TAG, (_tag, plain?: string, escaped?: string) =>
+    plain ? toText(variables[plain]) : escapeHtml(toText(variables[escaped ?? ''])),
   )
 }
 
-const textOf = (value: unknown) => String(value ?? '')
+const toText = (value: unknown) => String(value ?? '')
 
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ESCAPES[character] ?? character)
+const HTML_ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => HTML_ESCAPES[character] ?? character)

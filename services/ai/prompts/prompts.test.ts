@@ -18,7 +18,7 @@ test.each([
   ['historical_thread_linker', ['max_links_per_thread', 'max_links_total', 'entry_date', 'new_threads_json']],
   ['thread_curator', ['thread_types', 'existing_threads_context', 'moments_json']],
   ['thread_update', ['threads_json']],
-])('%s takes its variables, and the journal as it was written', async (name, variables) => {
+])('%s uses exactly these variables, and inserts journal text unchanged', async (name, variables) => {
   const prompt = await new PromptService().fetchPrompt(name)
   expect(extractTemplateVariables(`${prompt?.systemTemplate}${prompt?.userTemplate}`)).toEqual(variables)
 
@@ -29,17 +29,17 @@ test.each([
 })
 
 test.each([
-  ['nothing', {}, 'missing: journal_entry'],
-  ['too much', { journal_entry: '', mood: 1 }, 'extra: mood'],
-  ['something else', { entry: '' }, 'missing: journal_entry | extra: entry'],
-  ['no value', { journal_entry: undefined }, 'missing: journal_entry'],
-])('a prompt that is given %s is not sent', async (_case, variables, details) => {
+  ['no variable', {}, 'missing: journal_entry'],
+  ['an unknown variable', { journal_entry: '', mood: 1 }, 'extra: mood'],
+  ['a wrong variable', { entry: '' }, 'missing: journal_entry | extra: entry'],
+  ['an undefined variable', { journal_entry: undefined }, 'missing: journal_entry'],
+])('throws an error for a prompt with %s', async (_case, variables, details) => {
   await expect(new PromptService().getPrompt('entry_extraction', variables)).rejects.toThrow(
     `[PromptService] Variable mismatch for prompt "entry_extraction" (${details})`,
   )
 })
 
-test('plain words are escaped, and null is an empty text', async () => {
+test('escapes HTML in double-brace tags, and inserts nothing for null', async () => {
   const poem = { name: 'poem', version: 1, systemTemplate: '{{a}}{{{b}}}|{{c}}' }
   const service = new PromptService(new Map([['poem', poem]]))
   expect(await service.getPrompt('poem', { a: '<b>', b: '<i>', c: null })).toEqual({
@@ -48,14 +48,14 @@ test('plain words are escaped, and null is an empty text', async () => {
   await expect(service.getPrompt('entry_extraction', {})).rejects.toThrow('Prompt not found: entry_extraction')
 })
 
-/** A model copies the examples that it is shown, so each must be an answer that would be accepted. */
+/** Models copy the examples in a prompt, so each example must match the schema of the response. */
 test.each([
   ['entry_extraction', 'moments', ExtractionDraftOutputSchema],
   ['thread_update', 'decisions', ThreadUpdateBatchResultSchema],
   ['thread_update', 'thread_key', ThreadUpdateDecisionSchema],
   ['moment_enrichment_generation', 'enrichments', MomentEnrichmentGenerationOutputSchema],
   ['attachment_matching', 'assignments', AttachmentMatchingOutputSchema],
-])('the examples in %s that begin with "%s" are good answers', (name, firstField, schema) => {
+])('the examples in %s that begin with "%s" match their schema', (name, firstField, schema) => {
   const text = defaultPromptRegistry.get(name)?.systemTemplate ?? ''
   const examples = text.match(new RegExp(`^[^{]*\\{"${firstField}".*$`, 'gm')) ?? []
   expect(examples.length).toBeGreaterThan(0)

@@ -1,9 +1,9 @@
 import type { PromptDefinition } from './prompt-service.ts'
 
 /**
- * No request uses this yet; what models are told stands in `main/analysis/thread-investigation.ts`.
+ * This prompt is not used yet. The prompt in use is in `main/analysis/thread-investigation.ts`.
  *
- * Decides which threads the moments of a day belong to, and which new ones they begin.
+ * It decides which threads the moments of a day belong to, and which new threads are needed.
  */
 export const threadCuratorPrompt: PromptDefinition = {
   name: 'thread_curator',

@@ -1,7 +1,7 @@
 import { MAX_THREAD_PROFILE_TOKENS } from '../thread-profile.ts'
 import type { PromptDefinition } from './prompt-service.ts'
 
-/** Keeps the description of each thread current after days have added moments to it. */
+/** Asks a model to update the descriptions of threads that have new moments. */
 export const threadUpdatePrompt: PromptDefinition = {
   name: 'thread_update',
   version: 14,

@@ -1,0 +1,27 @@
+/** Functions for reading complete responses of the AI service. */
+
+import { markTextSpecificError } from './errors.ts'
+
+/**
+ * Runs code that reads a response. Its errors are marked as specific to the text that was sent, because the service
+ * works.
+ */
+export function markErrorsAsTextSpecific<Result>(read: () => Result): Result {
+  try {
+    return read()
+  } catch (error) {
+    throw markTextSpecificError(error)
+  }
+}
+
+/**
+ * Parses JSON from the AI service. The error of `JSON.parse` would quote the text, and so write parts of the journal
+ * into the log.
+ */
+export function parseResponseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new SyntaxError('The AI answer is not valid JSON')
+  }
+}
