@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
+import { getSyncConfig } from '#config/environment.ts'
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 import type { Tables } from '#db/records/tables.ts'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
-import { type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
+import { type LocalSyncRecord, type TablePullResult, UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { SYNC_TABLES } from '#shared/sync-tables.ts'
 import { getDatabase } from '../db/connection.ts'
 import { findRunningAttempt, markAnalysisRunning } from '../db-ops/analysis-status.ts'
@@ -26,7 +27,14 @@ import { findDueThreadProfiles } from '../db-ops/thread-profiles.ts'
 import { updateThread } from '../db-ops/threads.ts'
 import { finishPull } from './finish-pull.ts'
 import { applyPulledRecords } from './pulled-records.ts'
-import { claimDirtyRowsForPush, markSyncedBatch, resetSyncingToDirty, resetToDirtyBatch } from './pushed-rows.ts'
+import {
+  claimDirtyRowsForPush,
+  isOwnUnconfirmedPush,
+  markSyncedBatch,
+  resetSyncingToDirty,
+  resetToDirtyBatch,
+} from './pushed-rows.ts'
+import { initSyncManager } from './sync-manager.ts'
 
 useTestJournal()
 
@@ -509,6 +517,14 @@ test('pushes text that was written during a push afterwards, and does not mark i
   markSyncedBatch('entries', [{ id, serverUpdatedAt: LONG_AGO }])
   expect(getEntryByDate(DAY)?.sync_status).toBe('dirty')
   expect(claimDirtyRowsForPush('entries', 100)).toMatchObject([{ content: createText('a Up. | b Rain.') }])
+})
+
+test('keeps no unconfirmed rows in memory after the journal was locked', () => {
+  addRow('threads', { name: 'Ana', sync_status: 'dirty' })
+  const [thread] = claimDirtyRowsForPush('threads', 1) as [LocalSyncRecord]
+  expect(isOwnUnconfirmedPush(thread)).toBe(true)
+  initSyncManager(getSyncConfig()).stop()
+  expect(isOwnUnconfirmedPush(thread)).toBe(false)
 })
 
 test('makes rows dirty again that could not be pushed, but not the confirmed ones', () => {

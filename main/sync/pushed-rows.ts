@@ -26,6 +26,9 @@ const idsBeingPushed = new Set<string>()
  */
 const unconfirmedVersions = new Map<string, LocalSyncRecord>()
 
+/** Removes the unconfirmed versions from memory. Call this when the journal is locked, because they are readable. */
+export const forgetUnconfirmedVersions = () => unconfirmedVersions.clear()
+
 /** Whether a pulled row is a version that this device has pushed itself, without getting a confirmation. */
 export function isOwnUnconfirmedPush(pulled: LocalSyncRecord): boolean {
   const sent = unconfirmedVersions.get(pulled.id)

@@ -28,6 +28,7 @@ import { onLocalWrite } from '../db-ops/records.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getAttachmentsDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
+import { forgetUnconfirmedVersions } from './pushed-rows.ts'
 import {
   canAnalyzeAfterSync,
   getFailedTables,
@@ -134,6 +135,7 @@ export class SyncManager {
     this.#wasPartial = false
     this.#isReadyForAnalysis = false
     this.#cancelCycle()
+    forgetUnconfirmedVersions()
     this.#tellWindows()
   }
 
