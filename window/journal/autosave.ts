@@ -296,7 +296,11 @@ export class Autosave {
         this.#storedContent = entry?.content ?? null
         return isLatestSave() ? this.#completeSave(entry) : this.#lastSave
       },
-      (error) => (isLatestSave() ? this.#handleSaveError(error, isLatestSave) : this.#lastSave),
+      (error) => {
+        // The journal has rejected this content, so it wasn't stored. Earlier ones may still have been.
+        this.#unconfirmedContents.splice(this.#unconfirmedContents.lastIndexOf(content), 1)
+        return isLatestSave() ? this.#handleSaveError(error, isLatestSave) : this.#lastSave
+      },
     )
     this.#updateState()
     return this.#lastSave

@@ -108,6 +108,16 @@ test('shows an error if drafts are still unfinished, but not if they were finish
   await hides('unfinished entry')
 })
 
+test('shows no error if only another draft has become stale in the meantime', async () => {
+  const { bridge, shows, click, text } = await openJournal('a')
+  await shows('You have an unfinished entry')
+  answerFinishing(bridge, { success: false, count: 0, conflictIds: ['a'] }, ['b', 'c'])
+  click('Finish')
+  await shows('You have 2 unfinished entries')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(text()).not.toContain('Couldn’t finish entries')
+})
+
 test('stays hidden after it was dismissed, until the window is opened again', async () => {
   const first = await openJournal('a')
   await first.shows('unfinished entry')

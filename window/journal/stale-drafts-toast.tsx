@@ -158,7 +158,9 @@ async function finishDrafts(
   } catch {
     // All drafts are still unfinished.
   }
-  if (unfinishedDrafts.length > 0) {
+  // Other drafts may have become stale in the meantime.
+  const hasFailed = unfinishedDrafts.some(({ id }) => drafts.some((draft) => draft.id === id))
+  if (hasFailed) {
     toast.error('Couldn’t finish entries. Please try again.', { duration: RESULT_TOAST_DURATION_MS })
   } else if (finishedCount > 0) {
     const noun = pluralize(finishedCount, 'entry', 'entries')

@@ -81,10 +81,11 @@ export function EditorSuggestionLoader() {
 
 export function EditorGridMenu({ id, columns, children }: GridProps['Root']) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a table can't hold options.
+    // A list box, since screen readers may not announce options inside a `grid`.
     <div
       id={id}
-      role="grid"
+      role="listbox"
+      aria-label="Suggestions"
       data-slot="editor-menu"
       className={cn(panel, 'grid')}
       style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
