@@ -1,4 +1,4 @@
-/** On which days of the journal its owner reflected, and on what. */
+/** Finds the reflections (conversations with the AI) that took place on the days of the journal. */
 
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import type { JournalReflectionItem } from '#shared/chats.ts'
@@ -9,7 +9,10 @@ import { beginningToPlainText } from '#shared/moment-markdown.ts'
 import { getDatabase } from '../db/connection.ts'
 import { PREVIEW_LENGTH, WHITE_SPACE } from './chats.ts'
 
-/** What makes a day one of a reflection. */
+/**
+ * SQL condition for the messages that make a reflection appear on a day. Blank messages and deleted reflections don't
+ * count.
+ */
 const IS_ACTIVITY = `
   chat_messages.deleted_at is null and trim(content, ${WHITE_SPACE}) <> ''
   and (role = 'user' or (role = 'assistant' and message_kind = 'message'))
@@ -17,39 +20,53 @@ const IS_ACTIVITY = `
     select 1 from chats where id = chat_id and deleted_at is null and kind in ('reflection', 'entry_reflection')
   )`
 
-/** Both with an index: only what was said then is read, not all that was ever said. */
-const STATUSES = "sync_status in ('synced', 'dirty', 'syncing')"
+/**
+ * This SQL condition is always true. With it, SQLite can use the index on `sync_status` and `updated_at`, and reads
+ * only the messages of the requested days.
+ */
+const HAS_ANY_SYNC_STATUS = "sync_status in ('synced', 'dirty', 'syncing')"
 
 interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'message_kind' | 'updated_at'> {}
 
-/** Each reflection once for each day on which it went on, by the question that opened that day's part. */
+/**
+ * Lists a reflection once for each day on which it continued. The excerpt is the user's first question of that day. If
+ * there is none, it is the part of an entry that the reflection is about, or the AI's first reply.
+ */
 export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {
   const activities = getDatabase()
     .prepare<[string, string], Activity>(`
       select id, chat_id, role, message_kind, updated_at from chat_messages
-      where ${STATUSES} and updated_at >= ? and updated_at < ? and ${IS_ACTIVITY} order by updated_at, id`)
+      where ${HAS_ANY_SYNC_STATUS} and updated_at >= ? and updated_at < ? and ${IS_ACTIVITY} order by updated_at, id`)
     .all(startOfDay(fromDate), startOfDay(toDate, 1))
-  const first = new Map<string, Activity & { date: DayKey }>()
+  const firstByDayAndReflection = new Map<string, Activity & { date: DayKey }>()
   for (const activity of activities) {
     const date = toDayKey(new Date(activity.updated_at))
     const key = `${date} ${activity.chat_id}`
-    const known = first.get(key)
-    if (!known || rank(activity) < rank(known)) first.set(key, { ...activity, date })
+    const current = firstByDayAndReflection.get(key)
+    if (!current || excerptPriority(activity) < excerptPriority(current))
+      firstByDayAndReflection.set(key, { ...activity, date })
   }
-  return [...first.values()]
-    .sort((a, b) => compare(a.date, b.date) || compare(a.updated_at, b.updated_at) || compare(a.chat_id, b.chat_id))
+  return [...firstByDayAndReflection.values()]
+    .sort(
+      (a, b) =>
+        compareText(a.date, b.date) || compareText(a.updated_at, b.updated_at) || compareText(a.chat_id, b.chat_id),
+    )
     .map(toItem)
 }
 
-/** As the backend's times are written, and ours. Days count as long as they are, with 23 or 25 hours too. */
-function startOfDay(day: DayKey, later = 0): string {
+/**
+ * Returns when a day begins in the local time zone, as ISO 8601 text in UTC, like the times in the database.
+ * `daysToAdd` changes the date and not the time, because a day can have 23 or 25 hours.
+ */
+function startOfDay(day: DayKey, daysToAdd = 0): string {
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
-  return new Date(year, month - 1, date + later).toISOString()
+  return new Date(year, month - 1, date + daysToAdd).toISOString()
 }
 
-const rank = ({ role, message_kind }: Activity) => (role === 'assistant' ? 2 : message_kind === 'trigger' ? 1 : 0)
+const excerptPriority = ({ role, message_kind }: Activity) =>
+  role === 'assistant' ? 2 : message_kind === 'trigger' ? 1 : 0
 
-const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
 
 function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity & { date: DayKey }) {
   const { name, content } = getDatabase()
@@ -70,14 +87,14 @@ function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity 
 }
 
 export function getOldestJournalReflectionDate(): DayKey | null {
-  const earliest = ['synced', 'dirty', 'syncing'].flatMap((status) => {
-    const time = getDatabase()
+  const firstTimes = ['synced', 'dirty', 'syncing'].flatMap((status) => {
+    const firstTime = getDatabase()
       .prepare<[string], string>(`
         select updated_at from chat_messages where sync_status = ? and ${IS_ACTIVITY} order by updated_at limit 1`)
       .pluck()
       .get(status)
-    return time ?? []
+    return firstTime ?? []
   })
-  const [oldest] = earliest.sort(compare)
+  const [oldest] = firstTimes.sort(compareText)
   return oldest ? toDayKey(new Date(oldest)) : null
 }

@@ -1,6 +1,6 @@
 /**
- * The vectors by which moments are found by meaning. A live moment has one row, which is "stale" until the service has made
- * a vector of the moment's name and summary.
+ * Stores the vectors that are used to search moments by meaning. Each live moment has one row in `moment_embeddings`.
+ * The row is "stale" until the AI service has created a vector from the moment's name and summary.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -12,7 +12,7 @@ import { insertRow, nextWriteTime } from './records.ts'
 
 export const CURRENT_EMBEDDING = { model: MOMENT_EMBEDDING_MODEL, dimensions: MOMENT_EMBEDDING_DIMENSIONS }
 
-/** Little-endian single precision, without a header. */
+/** Returns the numbers as 32-bit floats in little-endian byte order, without a header. */
 export function encodeFloat32Vector(values: ArrayLike<number>): Uint8Array {
   const bytes = new DataView(new ArrayBuffer(values.length * 4))
   for (let index = 0; index < values.length; index++) bytes.setFloat32(index * 4, values[index] as number, true)
@@ -27,84 +27,91 @@ export function decodeFloat32Vector(stored: Uint8Array): Float32Array {
   return values
 }
 
-/** For a new moment, inside the transaction that writes it. */
+/** Adds the row for the vector of a new moment. Call this inside the transaction that adds the moment. */
 export function createStaleMomentEmbedding(momentId: string, now: string): void {
   insertRow('moment_embeddings', { moment_id: momentId, ...CURRENT_EMBEDDING, status: 'stale' }, now)
 }
 
 /**
- * Gives each live moment a row of the current model, where it has none or one of another. Answers how many rows that took.
- * After a change of the model it is all of them, so this goes on over many turns of the event loop.
+ * Makes sure that each live moment has a row for the current embedding model: adds missing rows, and resets those of
+ * another model. Returns the number of written rows. After a change of the model these are all rows, so the work is
+ * split into batches.
  */
 export async function ensureMissingMomentEmbeddings(signal: AbortSignal): Promise<number> {
-  let written = 0
-  await inTurns(signal, () => {
-    const reset = resetOutdatedRows()
-    written += reset
-    return reset > 0
+  let writtenCount = 0
+  await runInBatches(signal, () => {
+    const resetCount = resetRowsOfOtherModels()
+    writtenCount += resetCount
+    return resetCount > 0
   })
-  let last: { date: string; id: string } | undefined = { date: '', id: '' }
-  await inTurns(signal, () => {
-    const moments = last ? readMomentsAfter(last) : []
+  let lastMoment: { date: string; id: string } | undefined = { date: '', id: '' }
+  await runInBatches(signal, () => {
+    const moments = lastMoment ? readMomentsAfter(lastMoment) : []
     const missing = moments.filter(({ hasRow }) => !hasRow)
     if (missing.length > 0) {
       const now = nextWriteTime()
       getDatabase().transaction(() => missing.forEach(({ id }) => void createStaleMomentEmbedding(id, now)))()
     }
-    written += missing.length
-    last = moments.at(-1)
-    return last !== undefined
+    writtenCount += missing.length
+    lastMoment = moments.at(-1)
+    return lastMoment !== undefined
   })
-  return written
+  return writtenCount
 }
 
-/** So many rows are written in well below the time that the event loop may be held. */
-const ROWS_A_TURN = 200
+/** The number of rows in a batch. It is small enough that a batch blocks the event loop only for a few milliseconds. */
+const BATCH_SIZE = 200
 
-function resetOutdatedRows(): number {
+function resetRowsOfOtherModels(): number {
   return getDatabase()
     .prepare(`
       update moment_embeddings set
         model = @model, dimensions = @dimensions, status = 'stale', vector = null, updated_at = @now, sync_status = 'dirty'
       where rowid in (
         select rowid from moment_embeddings where deleted_at is null and (model <> @model or dimensions <> @dimensions)
-        limit ${ROWS_A_TURN})`)
+        limit ${BATCH_SIZE})`)
     .run({ ...CURRENT_EMBEDDING, now: nextWriteTime() }).changes
 }
 
-/** Each synchronisation asks for all of them, so this order is that of an index, which saves reading the moments themselves. */
-function readMomentsAfter(last: { date: string; id: string }) {
+/**
+ * Reads the next moments, ordered by date and id. This runs after every sync and goes through all moments. An index is
+ * in the same order, so SQLite doesn't have to read the moments' rows.
+ */
+function readMomentsAfter(lastMoment: { date: string; id: string }) {
   return getDatabase()
     .prepare<object, { date: string; id: string; hasRow: 0 | 1 }>(`
       select date, id,
         exists (select 1 from moment_embeddings where moment_id = moments.id and deleted_at is null) as hasRow
-      from moments where deleted_at is null and (date, id) > (@date, @id) order by date, id limit ${ROWS_A_TURN}`)
-    .all(last)
+      from moments where deleted_at is null and (date, id) > (@date, @id) order by date, id limit ${BATCH_SIZE}`)
+    .all(lastMoment)
 }
 
-/** The moments that wait for a vector, oldest first; of one entry, or of all. Listed once for many requests. */
+/**
+ * Returns the ids of all moments that need a vector, oldest first. If `entryId` is given, returns only those of this
+ * entry.
+ */
 export async function listMomentsToEmbed(signal: AbortSignal, entryId?: string): Promise<string[]> {
-  const waiting: { row: number; id: string; date: string }[] = []
-  await inTurns(signal, () => {
-    const found = getDatabase()
-      .prepare<object, (typeof waiting)[number]>(`
+  const staleRows: { row: number; id: string; date: string }[] = []
+  await runInBatches(signal, () => {
+    const batch = getDatabase()
+      .prepare<object, (typeof staleRows)[number]>(`
         select moment_embeddings.rowid as row, moments.id, date from moment_embeddings
         join moments on moments.id = moment_id and moments.deleted_at is null ${entryId ? 'and entry_id = @entryId' : ''}
         where status = 'stale' and moment_embeddings.deleted_at is null and moment_embeddings.rowid > @after
           and entry_id not in ${RESERVED_FOR_OTHER_DEVICES}
-        order by moment_embeddings.rowid limit ${ROWS_A_TURN}`)
-      .all({ entryId, after: waiting.at(-1)?.row ?? 0 })
-    waiting.push(...found)
-    return found.length > 0
+        order by moment_embeddings.rowid limit ${BATCH_SIZE}`)
+      .all({ entryId, after: staleRows.at(-1)?.row ?? 0 })
+    staleRows.push(...batch)
+    return batch.length > 0
   })
-  return waiting.sort((a, b) => compare(a.date, b.date) || compare(a.id, b.id)).map(({ id }) => id)
+  return staleRows.sort((a, b) => compareText(a.date, b.date) || compareText(a.id, b.id)).map(({ id }) => id)
 }
 
-const compare = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
+const compareText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
 
-/** Does one piece after the other, each in a turn of the event loop, as long as they say that there is more. */
-async function inTurns(signal: AbortSignal, piece: () => boolean) {
-  while (piece()) {
+/** Calls `runBatch` until it returns false. Other events can run between two batches. */
+async function runInBatches(signal: AbortSignal, runBatch: () => boolean) {
+  while (runBatch()) {
     await nextTurn()
     signal.throwIfAborted()
   }
@@ -112,7 +119,10 @@ async function inTurns(signal: AbortSignal, piece: () => boolean) {
 
 export type EmbeddedText = Pick<MomentRow, 'id' | 'name' | 'summary'>
 
-/** What the vectors of these moments are made of. One that needs none any more is left out. */
+/**
+ * Returns the texts from which the vectors of these moments are created. Leaves out moments that no longer need a
+ * vector.
+ */
 export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
   return getDatabase()
     .prepare<[string], EmbeddedText>(`
@@ -123,7 +133,10 @@ export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
     .all(JSON.stringify(momentIds))
 }
 
-/** Does nothing when the moment reads differently by now, or has its vector from another device. */
+/**
+ * Stores the vector of a moment. Returns false and stores nothing if the moment's text has changed since, or if another
+ * device's vector has arrived.
+ */
 export function markMomentEmbeddingReady({ id, name, summary }: EmbeddedText, vector: number[], now: string): boolean {
   const { changes } = getDatabase()
     .prepare(`

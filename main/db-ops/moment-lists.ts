@@ -1,4 +1,4 @@
-/** The moments that screens and the journal's tools list. Only live ones are ever among them. */
+/** Lists moments for the screens and for the AI's tools. Deleted moments are never included. */
 
 import type { DayKey } from '#shared/day-key.ts'
 import type {
@@ -22,46 +22,51 @@ import {
   type MomentSearchScope,
 } from './moment-search.ts'
 import { MOMENT_SIGNIFICANCE_SCORE } from './moment-significance.ts'
-import { AFTER_CURSOR, pageSize, parseDateIdCursor, sliceAndBuildCursor } from './pagination.ts'
+import { IS_AFTER_CURSOR, pageSizeOrDefault, parseDateIdCursor, sliceAndBuildCursor } from './pagination.ts'
 
-/** Newest first, like everything here unless it says otherwise. */
+/** Returns a page of moments, newest first. */
 export function getAllMoments(options: MomentListOptions = {}): MomentList {
-  const limit = pageSize(options.limit)
+  const limit = pageSizeOrDefault(options.limit)
   const cursor = parseDateIdCursor(options.cursor)
-  const text = options.includeDescription === false ? '' : ', summary, content'
+  const textColumns = options.includeDescription === false ? '' : ', summary, content'
   const rows = getDatabase()
     .prepare<object, MomentListItem>(`
-      select id, entry_id, name, date, updated_at ${text} from moments
-      where ${buildScopeSql(options)} ${cursor ? `and ${AFTER_CURSOR}` : ''}
+      select id, entry_id, name, date, updated_at ${textColumns} from moments
+      where ${buildScopeSql(options)} ${cursor ? `and ${IS_AFTER_CURSOR}` : ''}
       order by date desc, id desc limit @rows`)
     .all({ ...options, ...cursor, rows: limit + 1 })
   const { items: moments, nextCursor } = sliceAndBuildCursor(rows, limit)
   return { moments, nextCursor }
 }
 
-/** In the order of the days there is only a first page, whatever the cursor. */
+/**
+ * Returns a page of a thread's moments. In chronological order there is only a first page, and the cursor is ignored.
+ */
 export function getMomentsByThreadIdPage(threadId: string, options: ThreadMomentPageOptions = {}): ThreadMomentPage {
-  const limit = pageSize(options.limit)
+  const limit = pageSizeOrDefault(options.limit)
   const direction = options.order === 'chronological' ? 'asc' : 'desc'
   const cursor = direction === 'desc' ? parseDateIdCursor(options.cursor) : null
   const { fromDate, toDate } = options
   const scope = { fromDate, toDate, threadId, ...cursor }
-  // A moment that two relations lead to is listed, and counted, once for each.
-  const linked = `
+  // If two relations link a moment to the thread, the moment is listed and counted twice.
+  const fromLinkedMoments = `
     from relations join moments on moments.id = moment_id
     where thread_id = @threadId and relations.deleted_at is null and ${buildScopeSql({ fromDate, toDate })}`
   const rows = getDatabase()
     .prepare<object, ThreadMoment>(`
       select moments.id, moments.entry_id, name, summary, content, date, moments.updated_at as created_at
-      ${linked} ${cursor ? `and ${AFTER_CURSOR}` : ''}
+      ${fromLinkedMoments} ${cursor ? `and ${IS_AFTER_CURSOR}` : ''}
       order by date ${direction}, moments.id ${direction} limit @rows`)
     .all({ ...scope, rows: limit + 1 })
-  const totalCount = getDatabase().prepare<object, number>(`select count(*) ${linked}`).pluck().get(scope) as number
+  const totalCount = getDatabase()
+    .prepare<object, number>(`select count(*) ${fromLinkedMoments}`)
+    .pluck()
+    .get(scope) as number
   const { items: moments, nextCursor } = sliceAndBuildCursor(rows, limit)
   return { moments, nextCursor, totalCount }
 }
 
-/** The days on which a thread comes up. Summaries come only with the whole of it. */
+/** Returns the moments of a thread for its timeline. Summaries are only included if no range of dates is given. */
 export function getMomentDatesByThreadIdInRange(
   threadId: string,
   fromDate?: DayKey | null,
@@ -92,7 +97,10 @@ export function getMomentMonthCounts(): MomentMonthCount[] {
     .all()
 }
 
-/** Reads the list of all moments and picks from it. For thousands of ids that is far quicker than to look up each. */
+/**
+ * Returns the moments with these ids, for the graph. Reads all moments and picks from them. For thousands of ids, this
+ * is much faster than looking up each one.
+ */
 export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
   const wanted = new Set(ids)
   return getDatabase()
@@ -101,16 +109,16 @@ export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
     .filter(({ id }) => wanted.has(id))
 }
 
-/** A page, with what there is of the whole scope. */
-export type FoundMoments = MomentSearchCoverage & { moments: FoundMoment[] }
+/** A page of moments, with the number and the dates of all moments that match. */
+export type FoundMomentPage = MomentSearchCoverage & { moments: FoundMoment[] }
 
-/** The moments of some days, of a thread, or of both, for whoever reads them page by page. */
+/** Returns a page of all moments, or of those in a range of dates or of a thread. */
 export function findMoments({
   limit = 20,
   offset = 0,
   order,
   ...scope
-}: MomentSearchScope & { limit?: number; offset?: number; order?: 'recent' | 'chronological' } = {}): FoundMoments {
+}: MomentSearchScope & { limit?: number; offset?: number; order?: 'recent' | 'chronological' } = {}): FoundMomentPage {
   const direction = order === 'chronological' ? 'asc' : 'desc'
   const moments = getDatabase()
     .prepare<object, FoundMoment>(`

@@ -1,4 +1,7 @@
-/** How much a moment matters. Once that was a number, then one of three categories, and now it is a score. */
+/**
+ * Converts how significant a moment is from older formats. First this was a number (`importance`), then a category
+ * (`significance`), and now it is a score (`significance_score`).
+ */
 
 import type { MomentRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -8,39 +11,42 @@ import { nextWriteTime } from './records.ts'
 
 const log = createLogger('DB:Moments')
 
-const SCORE_OF_CATEGORY = `case moments.significance ${Object.entries(LEGACY_SIGNIFICANCE_SCORES)
+const CATEGORY_SCORE = `case moments.significance ${Object.entries(LEGACY_SIGNIFICANCE_SCORES)
   .map(([category, score]) => `when '${category}' then ${score}`)
   .join(' ')} end`
 
-/** To select: the stored score, or that of the category. */
-export const MOMENT_SIGNIFICANCE_SCORE = `coalesce(moments.significance_score, ${SCORE_OF_CATEGORY})`
+/** SQL expression for the score of a moment. If no score is stored, it is derived from the category. */
+export const MOMENT_SIGNIFICANCE_SCORE = `coalesce(moments.significance_score, ${CATEGORY_SCORE})`
 
-/** Gives moments from before the categories theirs. One that still waits for its enrichment gets it there. */
+/**
+ * Sets the category of moments that are older than the categories, and returns their number. Skips moments that haven't
+ * been enriched yet, because the enrichment sets it.
+ */
 export function backfillMomentSignificance(): number {
-  const lacking = getDatabase()
+  const momentsWithoutCategory = getDatabase()
     .prepare<[], Pick<MomentRow, 'id' | 'legacy_importance'>>(`
       select id, importance as legacy_importance from moments
       where significance not in ('low', 'medium', 'high')
         or (significance is null and enrichment_status <> 'not_enriched')`)
     .all()
-  if (lacking.length === 0) return 0
+  if (momentsWithoutCategory.length === 0) return 0
   const now = nextWriteTime()
   const setCategory = getDatabase().prepare(`
     update moments set significance = ?, updated_at = ?, sync_status = 'dirty' where id = ?`)
   getDatabase().transaction(() => {
-    for (const { id, legacy_importance } of lacking) {
+    for (const { id, legacy_importance } of momentsWithoutCategory) {
       setCategory.run(normalizeMomentSignificance(legacy_importance), now, id)
     }
   })()
-  log.info('Moment significance backfilled', { count: lacking.length })
-  return lacking.length
+  log.info('Moment significance backfilled', { count: momentsWithoutCategory.length })
+  return momentsWithoutCategory.length
 }
 
-/** Gives moments from before the scores theirs. */
+/** Sets the score of moments that only have a category, and returns their number. */
 export function backfillMomentSignificanceScores(): number {
   return getDatabase()
     .prepare(`
-      update moments set significance_score = ${SCORE_OF_CATEGORY}, updated_at = ?, sync_status = 'dirty'
+      update moments set significance_score = ${CATEGORY_SCORE}, updated_at = ?, sync_status = 'dirty'
       where significance_score is null and significance in ('low', 'medium', 'high')`)
     .run(nextWriteTime()).changes
 }

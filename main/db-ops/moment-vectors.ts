@@ -1,9 +1,11 @@
 /**
- * The vectors of all moments, kept in memory while a journal is open, since reading them takes longer than anyone waits for
- * an answer. One signed byte a dimension is enough to rank by; the best are then compared exactly (`moment-search.ts`).
+ * Keeps the vectors of all moments in memory while a journal is open, because reading them for each search would take
+ * too long. Each dimension is rounded to one signed byte. That is precise enough for a first ranking, and the best
+ * matches are then compared exactly (`moment-ranking.ts`).
  *
- * Whoever writes a vector need not know of this. Temporary triggers note in a temporary table what to read again after all
- * have been read once. Only `insert or replace` would get past them.
+ * Code that writes vectors doesn't have to update this cache. Temporary triggers write the ids of changed moments into
+ * a temporary table, and the next search reads their vectors again. Never use `insert or replace` on
+ * `moment_embeddings`: it deletes rows without starting these triggers.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -13,55 +15,58 @@ import { CURRENT_EMBEDDING, decodeFloat32Vector } from './moment-embeddings.ts'
 
 const { dimensions: DIMENSIONS } = CURRENT_EMBEDDING
 
-/** Leaves out what another model made, and what is damaged. */
+/** SQL condition for usable vectors. Leaves out damaged ones and those of another model. */
 const IS_SEARCHABLE = `
   moment_embeddings.deleted_at is null and status = 'ready' and model = '${CURRENT_EMBEDDING.model}'
   and length(vector) = ${DIMENSIONS * Float32Array.BYTES_PER_ELEMENT}`
 
-/** How long the event loop may be held while vectors are read. */
-const TURN_MS = 6
-const ROWS_A_STEP = 50
-
-/** By row id of the moment, which SQLite gives without gaps. */
-interface Block {
-  vectors: Int8Array
-  /** What one step of a byte is worth in each vector; 0 where there is none. */
-  steps: Float32Array
-}
-const MOMENTS_A_BLOCK = 1024
-
-interface Memory {
-  blocks: Block[]
-  /** The last row of the table that was read; null once all were. */
-  lastRow: number | null
-}
-
-const memories = new WeakMap<Connection, Memory>()
+/** Milliseconds for which reading vectors may block the event loop. */
+const MAX_BLOCKING_MS = 6
+const ROWS_PER_QUERY = 50
 
 /**
- * Resolves once the vectors in memory are those of the file. Called as soon as a search becomes likely, so that the first
- * one need not wait.
+ * The vectors of moments with consecutive row ids. SQLite gives row ids without gaps, so few places in a block are
+ * empty.
+ */
+interface Block {
+  vectors: Int8Array
+  /** The factor that turns the bytes of each vector back into its numbers, or 0 if the moment has no vector. */
+  scales: Float32Array
+}
+const MOMENTS_PER_BLOCK = 1024
+
+interface VectorCache {
+  blocks: Block[]
+  /** The row id up to which the table has been read, or null once it has been read completely. */
+  lastReadRow: number | null
+}
+
+const vectorCaches = new WeakMap<Connection, VectorCache>()
+
+/**
+ * Brings the vectors in memory up to date. Call this as soon as a search becomes likely, so that the first search
+ * doesn't have to wait.
  */
 export async function loadMomentVectors(): Promise<void> {
   const connection = getDatabase()
-  let memory = memories.get(connection)
-  if (!memory) {
-    connection.transaction(() => connection.exec(NOTE_WHAT_CHANGES))()
-    memory = { blocks: [], lastRow: 0 }
-    memories.set(connection, memory)
+  let cache = vectorCaches.get(connection)
+  if (!cache) {
+    connection.transaction(() => connection.exec(CREATE_CHANGE_TRIGGERS))()
+    cache = { blocks: [], lastReadRow: 0 }
+    vectorCaches.set(connection, cache)
   }
   for (;;) {
-    const turnEnds = performance.now() + TURN_MS
-    while (performance.now() < turnEnds) {
-      if (memory.lastRow !== null) readNext(connection, memory, memory.lastRow)
-      else if (!readWhatChanged(connection, memory.blocks)) return
+    const deadline = performance.now() + MAX_BLOCKING_MS
+    while (performance.now() < deadline) {
+      if (cache.lastReadRow !== null) readNextVectors(connection, cache, cache.lastReadRow)
+      else if (!readChangedVectors(connection, cache.blocks)) return
     }
     await nextTurn()
     if (!connection.open) throw new Error(NO_OPEN_JOURNAL)
   }
 }
 
-const NOTE_WHAT_CHANGES = `
+const CREATE_CHANGE_TRIGGERS = `
   create temp table changed_vectors (moment_id text);
   create temp trigger changed_vectors_insert after insert on main.moment_embeddings
     begin insert into changed_vectors values (new.moment_id); end;
@@ -70,74 +75,85 @@ const NOTE_WHAT_CHANGES = `
   create temp trigger changed_vectors_delete after delete on main.moment_embeddings
     begin insert into changed_vectors values (old.moment_id); end;`
 
-/** In the order of the table, which is that of the file. */
-function readNext(connection: Connection, memory: Memory, lastRow: number) {
+/** Reads the next vectors for the first time. Goes by row id, because the file is in the same order. */
+function readNextVectors(connection: Connection, cache: VectorCache, lastReadRow: number) {
   const rows = connection
     .prepare<[number], { row: number; rowId: number | null; vector: Uint8Array | null }>(`
       select moment_embeddings.rowid as row, moments.rowid as rowId, iif(${IS_SEARCHABLE}, vector, null) as vector
       from moment_embeddings not indexed left join moments on moments.id = moment_id
-      where moment_embeddings.rowid > ? order by moment_embeddings.rowid limit ${ROWS_A_STEP}`)
-    .all(lastRow)
-  for (const { rowId, vector } of rows) if (rowId !== null && vector) remember(memory.blocks, rowId, vector)
-  memory.lastRow = rows.at(-1)?.row ?? null
+      where moment_embeddings.rowid > ? order by moment_embeddings.rowid limit ${ROWS_PER_QUERY}`)
+    .all(lastReadRow)
+  for (const { rowId, vector } of rows) if (rowId !== null && vector) cacheVector(cache.blocks, rowId, vector)
+  cache.lastReadRow = rows.at(-1)?.row ?? null
 }
 
-/** Reads a few of them. Answers whether there were any. */
-function readWhatChanged(connection: Connection, blocks: Block[]): boolean {
+/** Reads some of the vectors that have changed since they were read. Returns whether there were any. */
+function readChangedVectors(connection: Connection, blocks: Block[]): boolean {
   const changed = connection
     .prepare<[], { place: number; momentId: string }>(`
-      select rowid as place, moment_id as momentId from changed_vectors order by rowid limit ${ROWS_A_STEP}`)
+      select rowid as place, moment_id as momentId from changed_vectors order by rowid limit ${ROWS_PER_QUERY}`)
     .all()
-  const read = connection.prepare<[string], { rowId: number; vector: Uint8Array | null }>(`
+  const selectVector = connection.prepare<[string], { rowId: number; vector: Uint8Array | null }>(`
     select moments.rowid as rowId, vector from moments
     left join moment_embeddings on moment_id = moments.id and ${IS_SEARCHABLE}
     where moments.id = ?`)
   for (const { momentId } of changed) {
-    const moment = read.get(momentId)
-    if (moment) remember(blocks, moment.rowId, moment.vector)
+    const moment = selectVector.get(momentId)
+    if (moment) cacheVector(blocks, moment.rowId, moment.vector)
   }
   connection.prepare('delete from changed_vectors where rowid <= ?').run(changed.at(-1)?.place ?? 0)
   return changed.length > 0
 }
 
-/** Reads the bytes where they lie, which takes two thirds of the time that copying them first does. */
-function remember(blocks: Block[], rowId: number, stored: Uint8Array | null) {
-  const number = Math.floor(rowId / MOMENTS_A_BLOCK)
-  const place = rowId % MOMENTS_A_BLOCK
-  blocks[number] ??= {
-    vectors: new Int8Array(MOMENTS_A_BLOCK * DIMENSIONS),
-    steps: new Float32Array(MOMENTS_A_BLOCK),
+/**
+ * Puts the vector of a moment into the cache, or removes it if `storedVector` is null. Reads the numbers from the given
+ * bytes, because copying the bytes first would take half as long again.
+ */
+function cacheVector(blocks: Block[], rowId: number, storedVector: Uint8Array | null) {
+  const blockIndex = Math.floor(rowId / MOMENTS_PER_BLOCK)
+  const indexInBlock = rowId % MOMENTS_PER_BLOCK
+  blocks[blockIndex] ??= {
+    vectors: new Int8Array(MOMENTS_PER_BLOCK * DIMENSIONS),
+    scales: new Float32Array(MOMENTS_PER_BLOCK),
   }
-  const { vectors, steps } = blocks[number]
-  steps[place] = 0
-  if (!stored) return
-  const bytes = new DataView(stored.buffer, stored.byteOffset, stored.byteLength)
-  let most = 0
-  for (let at = 0; at < stored.byteLength; at += 4) most = Math.max(most, Math.abs(bytes.getFloat32(at, true)))
-  const step = most / 127
-  if (!(step > 0)) return
-  steps[place] = step
+  const { vectors, scales } = blocks[blockIndex]
+  scales[indexInBlock] = 0
+  if (!storedVector) return
+  const bytes = new DataView(storedVector.buffer, storedVector.byteOffset, storedVector.byteLength)
+  let largest = 0
+  for (let offset = 0; offset < storedVector.byteLength; offset += 4)
+    largest = Math.max(largest, Math.abs(bytes.getFloat32(offset, true)))
+  const scale = largest / 127
+  if (!(scale > 0)) return
+  scales[indexInBlock] = scale
   for (let index = 0; index < DIMENSIONS; index++) {
-    vectors[place * DIMENSIONS + index] = Math.round(bytes.getFloat32(index * 4, true) / step)
+    vectors[indexInBlock * DIMENSIONS + index] = Math.round(bytes.getFloat32(index * 4, true) / scale)
   }
 }
 
-/** How near each of these moments is to a vector of unit length, from -1 to 1; NaN for one without a vector. */
-export function scoreMoments(rowIds: ArrayLike<number>, query: Float32Array): Float64Array {
-  const { blocks } = memories.get(getDatabase()) ?? { blocks: [] }
+/**
+ * Returns how similar in meaning each moment is to the query, from -1 to 1, or NaN if the moment has no vector. Uses
+ * the rounded vectors in memory. The query's vector must have the length 1.
+ */
+export function estimateSimilarities(rowIds: ArrayLike<number>, queryVector: Float32Array): Float64Array {
+  const { blocks } = vectorCaches.get(getDatabase()) ?? { blocks: [] }
   const scores = new Float64Array(rowIds.length)
   for (let index = 0; index < rowIds.length; index++) {
     const rowId = rowIds[index] as number
-    const block = blocks[Math.floor(rowId / MOMENTS_A_BLOCK)]
-    const place = rowId % MOMENTS_A_BLOCK
-    const step = block?.steps[place]
-    scores[index] = block && step ? step * dot(block.vectors, place * DIMENSIONS, query) : Number.NaN
+    const block = blocks[Math.floor(rowId / MOMENTS_PER_BLOCK)]
+    const indexInBlock = rowId % MOMENTS_PER_BLOCK
+    const scale = block?.scales[indexInBlock]
+    scores[index] =
+      block && scale ? scale * dotProduct(block.vectors, indexInBlock * DIMENSIONS, queryVector) : Number.NaN
   }
   return scores
 }
 
-/** The same from the file, without what a byte leaves out. For a few hundred moments; one that has just lost its vector is last. */
-export function scoreMomentsExactly(rowIds: number[], query: Float32Array): Float64Array {
+/**
+ * Returns how similar in meaning each moment is to the query, calculated with the exact vectors in the file. Use this
+ * for a few hundred moments at most. A moment that has just lost its vector gets -1, so that it is ranked last.
+ */
+export function calculateSimilarities(rowIds: number[], queryVector: Float32Array): Float64Array {
   const vectors = getDatabase()
     .prepare<[string], Uint8Array | null>(`
       select vector from json_each(?) as wanted left join moments on moments.rowid = wanted.value
@@ -145,17 +161,17 @@ export function scoreMomentsExactly(rowIds: number[], query: Float32Array): Floa
       order by wanted.key`)
     .pluck()
     .all(JSON.stringify(rowIds))
-  return Float64Array.from(vectors, (vector) => (vector ? dot(decodeFloat32Vector(vector), 0, query) : -1))
+  return Float64Array.from(vectors, (vector) => (vector ? dotProduct(decodeFloat32Vector(vector), 0, queryVector) : -1))
 }
 
-/** Four sums side by side take half the time of one. */
-function dot(vectors: Int8Array | Float32Array, from: number, query: Float32Array): number {
+/** Adds up four separate sums, which takes half the time of a single one. */
+function dotProduct(vectors: Int8Array | Float32Array, start: number, queryVector: Float32Array): number {
   let [a, b, c, d] = [0, 0, 0, 0]
   for (let index = 0; index < DIMENSIONS; index += 4) {
-    a += (vectors[from + index] as number) * (query[index] as number)
-    b += (vectors[from + index + 1] as number) * (query[index + 1] as number)
-    c += (vectors[from + index + 2] as number) * (query[index + 2] as number)
-    d += (vectors[from + index + 3] as number) * (query[index + 3] as number)
+    a += (vectors[start + index] as number) * (queryVector[index] as number)
+    b += (vectors[start + index + 1] as number) * (queryVector[index + 1] as number)
+    c += (vectors[start + index + 2] as number) * (queryVector[index + 2] as number)
+    d += (vectors[start + index + 3] as number) * (queryVector[index + 3] as number)
   }
   return a + b + c + d
 }

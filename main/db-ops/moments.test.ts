@@ -17,34 +17,34 @@ import { getRandomMomentByThreadId, getRandomResurfaceMoment } from './resurfaci
 import { onSynthesisWorkAvailable } from './staleness.ts'
 import { getThreadById } from './threads.ts'
 
-const GONE = '2026-01-01T00:00:00.000Z'
+const DELETED_AT = '2026-01-01T00:00:00.000Z'
 
 useTestJournal()
 
 const liveIds = (table: keyof Tables) =>
   getDatabase().prepare(`select id from ${table} where deleted_at is null`).pluck().all()
 
-/** A moment of its own day, tied to a thread if one is given. */
+/** Adds a moment and the entry of its day, and links the moment to the thread if there is one. */
 function addMoment(moment: Partial<Tables['moments']>, thread_id?: string): string {
   const entry_date = moment.date ?? '2026-01-01'
-  const known = getDatabase()
+  const existingEntryId = getDatabase()
     .prepare<[string], string>('select id from entries where entry_date = ?')
     .pluck()
     .get(entry_date)
-  const entry_id = known ?? addRow('entries', { entry_date })
+  const entry_id = existingEntryId ?? addRow('entries', { entry_date })
   const moment_id = addRow('moments', { entry_id, ...moment })
   if (thread_id) addRow('relations', { entry_id, moment_id, thread_id })
   return moment_id
 }
 
-test('a deleted moment takes along all that hangs on it, and a thread that has nothing left', () => {
+test('deletes a moment with everything that belongs to it, and its thread if that has no other moments', () => {
   const [lonely, shared, fresh] = ['Lonely', 'Shared', 'Never linked'].map((name) =>
     addRow('threads', { name, summary: 'A run' }),
   )
   const id = addMoment({ date: '2026-02-01', name: 'A run' }, lonely)
   const entry_id = String(getDatabase().prepare('select id from entries').pluck().get())
   addRow('relations', { entry_id, moment_id: id, thread_id: shared })
-  const other = addMoment({ date: '2026-02-01' }, shared)
+  const otherMoment = addMoment({ date: '2026-02-01' }, shared)
   addRow('quotes', { moment_id: id })
   addRow('moment_embeddings', { moment_id: id, status: 'ready', vector: new Uint8Array(4) })
   const attachment_id = addRow('entry_attachments', { entry_id, storage_key: 'a' })
@@ -52,13 +52,13 @@ test('a deleted moment takes along all that hangs on it, and a thread that has n
   addRow('thread_attachments', { thread_id: lonely, attachment_id })
   addRow('pinned_items', { item_type: 'moment', moment_id: id })
   addRow('pinned_items', { item_type: 'thread', thread_id: lonely })
-  const months: unknown[] = []
-  const unsubscribe = onSynthesisWorkAvailable((periods) => months.push(...periods))
+  const staleMonths: unknown[] = []
+  const unsubscribe = onSynthesisWorkAvailable((periods) => staleMonths.push(...periods))
 
   expect(softDeleteMoment(id)).toEqual({ relationsDeleted: 2, threadsDeleted: 1 })
   unsubscribe()
-  expect(months).toEqual([{ kind: 'month', key: '2026-02' }])
-  expect(getMomentsByEntryId(entry_id).map((moment) => moment.id)).toEqual([other])
+  expect(staleMonths).toEqual([{ kind: 'month', key: '2026-02' }])
+  expect(getMomentsByEntryId(entry_id).map((moment) => moment.id)).toEqual([otherMoment])
   expect(liveIds('threads').sort()).toEqual([shared, fresh].sort())
   expect(getThreadById(shared ?? '')?.summary).toBeNull()
   for (const table of [
@@ -73,10 +73,10 @@ test('a deleted moment takes along all that hangs on it, and a thread that has n
   expect(() => softDeleteMoment(id)).toThrow('Moment not found')
 })
 
-test('pages follow each other without a gap, also where days are equal', () => {
+test('returns every moment on exactly one page, even if several have the same date', () => {
   const thread = addRow('threads', {})
   for (const date of ['2026-01-01', '2026-01-02', '2026-01-03']) for (let n = 0; n < 7; n++) addMoment({ date }, thread)
-  addMoment({ date: '2026-01-04', deleted_at: GONE }, thread)
+  addMoment({ date: '2026-01-04', deleted_at: DELETED_AT }, thread)
 
   const first = getAllMoments({ threadId: thread })
   expect(first.moments).toHaveLength(20)
@@ -95,11 +95,11 @@ test('pages follow each other without a gap, also where days are equal', () => {
   expect(getMomentsByThreadIdPage(thread, chronological).moments[0]).toMatchObject({ date: '2026-01-01' })
 })
 
-test('moments of some days are listed in either order', () => {
-  const [first, last, gone] = [
+test('lists moments in both orders, with their number and dates', () => {
+  const [first, last, deleted] = [
     addMoment({ date: '2026-01-01', name: 'Evening' }),
     addMoment({ date: '2026-01-02', name: 'Cafe' }),
-    addMoment({ date: '2026-01-03', deleted_at: GONE }),
+    addMoment({ date: '2026-01-03', deleted_at: DELETED_AT }),
   ]
   expect(findMoments({ limit: 1 })).toMatchObject({
     moments: [{ id: last }],
@@ -108,36 +108,36 @@ test('moments of some days are listed in either order', () => {
     availableTo: '2026-01-02',
   })
   expect(findMoments({ order: 'chronological', offset: 1 })).toMatchObject({ moments: [{ id: last }], totalCount: 2 })
-  expect(getMomentsByIdsForGraph([last, gone, 'unknown'])).toEqual([{ id: last, name: 'Cafe', date: '2026-01-02' }])
+  expect(getMomentsByIdsForGraph([last, deleted, 'unknown'])).toEqual([{ id: last, name: 'Cafe', date: '2026-01-02' }])
   expect(getMomentMonthCounts()).toEqual([{ monthKey: '2026-01', count: 2 }])
   expect(getMomentDatesInRange('2026-01-01', '2026-01-03').map(({ id }) => id)).toEqual([last, first])
 })
 
-test('a timeline says how much each moment matters, and tells its summary only as a whole', () => {
+test('returns the significance of each moment for a timeline, and summaries only without a range of dates', () => {
   const thread = addRow('threads', {})
   addMoment({ date: '2026-01-01', significance: 'high', summary: 'A' }, thread)
   addMoment({ date: '2026-01-02', significance: 'high', significance_score: 0.4, summary: 'B' }, thread)
-  const scores = (...range: string[]) =>
+  const listSummariesAndScores = (...range: string[]) =>
     getMomentDatesByThreadIdInRange(thread, ...range).map((moment) => [moment.summary, moment.significance_score])
-  expect(scores().sort()).toEqual([
+  expect(listSummariesAndScores().sort()).toEqual([
     ['A', 1],
     ['B', 0.4],
   ])
-  expect(scores('2026-01-02')).toEqual([[null, 0.4]])
+  expect(listSummariesAndScores('2026-01-02')).toEqual([[null, 0.4]])
 })
 
-test('moments that mattered come back before the others, with one of their quotes', () => {
+test('prefers significant moments when it picks one at random, and adds one of its quotes', () => {
   expect(getRandomResurfaceMoment()).toBeNull()
   const thread = addRow('threads', {})
-  const small = addMoment({ significance: 'low' }, thread)
-  expect(getRandomMomentByThreadId(thread)).toMatchObject({ id: small, quote: null })
-  const great = addMoment({ significance_score: 1 / 3 })
-  for (const content of [' ', 'Yes.']) addRow('quotes', { moment_id: great, content })
-  addRow('quotes', { moment_id: great, content: 'Deleted', deleted_at: GONE })
-  for (let n = 0; n < 8; n++) expect(getRandomResurfaceMoment()).toMatchObject({ id: great, quote: 'Yes.' })
+  const insignificant = addMoment({ significance: 'low' }, thread)
+  expect(getRandomMomentByThreadId(thread)).toMatchObject({ id: insignificant, quote: null })
+  const significant = addMoment({ significance_score: 1 / 3 })
+  for (const content of [' ', 'Yes.']) addRow('quotes', { moment_id: significant, content })
+  addRow('quotes', { moment_id: significant, content: 'Deleted', deleted_at: DELETED_AT })
+  for (let n = 0; n < 8; n++) expect(getRandomResurfaceMoment()).toMatchObject({ id: significant, quote: 'Yes.' })
 })
 
-test('older moments get a category and a score, and those that wait for their enrichment do not', () => {
+test('gives older moments a category and a score, but not those that are still to be enriched', () => {
   const moments = {
     waiting: addMoment({ significance: null, legacy_importance: 0.9 }),
     enriched: addMoment({ significance: null, legacy_importance: 0.9, enrichment_status: 'enriched' }),
@@ -146,8 +146,10 @@ test('older moments get a category and a score, and those that wait for their en
   }
   expect([backfillMomentSignificance(), backfillMomentSignificance()]).toEqual([2, 0])
   expect([backfillMomentSignificanceScores(), backfillMomentSignificanceScores()]).toEqual([2, 0])
-  const read = getDatabase().prepare('select significance, significance_score from moments where id = ?').raw()
-  expect(Object.values(moments).map((id) => read.get(id))).toEqual([
+  const selectSignificance = getDatabase()
+    .prepare('select significance, significance_score from moments where id = ?')
+    .raw()
+  expect(Object.values(moments).map((id) => selectSignificance.get(id))).toEqual([
     [null, null],
     ['high', 1],
     ['medium', 0.66],
@@ -155,8 +157,8 @@ test('older moments get a category and a score, and those that wait for their en
   ])
 })
 
-test('an older moment is read in Markdown', async () => {
-  const id = addMoment({ description: ' In plain words ', emotion_tags: ['joy'] })
-  expect(await getMomentByIdForRead(id)).toMatchObject({ content: 'In plain words', emotion_tags: ['joy'] })
+test('converts the text of an older moment to Markdown when it is read', async () => {
+  const id = addMoment({ description: ' In plain text ', emotion_tags: ['joy'] })
+  expect(await getMomentByIdForRead(id)).toMatchObject({ content: 'In plain text', emotion_tags: ['joy'] })
   expect(await getMomentByIdForRead('unknown')).toBeNull()
 })

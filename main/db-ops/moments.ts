@@ -1,4 +1,4 @@
-/** One moment, or those of one day, and how they are deleted. The analysis writes them. */
+/** Reads and deletes moments. The analysis of an entry creates them (`analysis-materialization.ts`). */
 
 import { fromStored, type Stored } from '#db/records/stored.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -21,18 +21,18 @@ import { deleteOrphanedThreads } from './threads.ts'
 
 const log = createLogger('DB:Moments')
 
-const MOMENT = `
+const MOMENT_COLUMNS = `
   id, entry_id, name, summary, content, ${MOMENT_SIGNIFICANCE_SCORE} as significance_score, emotion_tags, date,
   updated_at, deleted_at, sync_status`
 
 export function getMomentById(id: string): Moment | null {
   const stored = getDatabase()
-    .prepare<[string], Stored<Moment>>(`select ${MOMENT} from moments where id = ? and deleted_at is null`)
+    .prepare<[string], Stored<Moment>>(`select ${MOMENT_COLUMNS} from moments where id = ? and deleted_at is null`)
     .get(id)
   return stored ? fromStored(stored) : null
 }
 
-/** For whoever shows its text: an older moment gets its Markdown now, if that is possible. */
+/** Returns a moment whose text will be shown. If an older moment has no Markdown yet, it is converted first. */
 export async function getMomentByIdForRead(id: string): Promise<Moment | null> {
   const moment = getMomentById(id)
   if (!moment || moment.content !== null) return moment
@@ -43,33 +43,36 @@ export async function getMomentByIdForRead(id: string): Promise<Moment | null> {
 export function getMomentsByEntryId(entryId: string): EntryMoment[] {
   return getDatabase()
     .prepare<[string], Stored<EntryMoment>>(`
-      select ${MOMENT}, significance from moments where entry_id = ? and deleted_at is null order by date desc`)
+      select ${MOMENT_COLUMNS}, significance from moments where entry_id = ? and deleted_at is null order by date desc`)
     .all(entryId)
     .map(fromStored)
 }
 
-/** The moment with all that hangs on it, and the threads that then lead nowhere. */
+/** Deletes a moment with everything that belongs to it. Also deletes its threads if they have no other moments. */
 export function softDeleteMoment(id: string): MomentDeletion {
   const now = nextWriteTime()
   const { staleMonths, ...deleted } = getDatabase().transaction(() => {
-    const day = getDatabase()
+    const date = getDatabase()
       .prepare<[string], DayKey>('select date from moments where id = ? and deleted_at is null')
       .pluck()
       .get(id)
-    if (!day) throw new Error('Moment not found')
+    if (!date) throw new Error('Moment not found')
     const threadIds = getThreadIdsWhere('moment_id', id)
     invalidateMomentThreadSummaries(id, now)
     softDeleteMomentsWhere('id', id, now)
     const relationsDeleted = deleteRelationsByMomentId(id, now)
     const threadsDeleted = deleteOrphanedThreads(threadIds, now)
-    return { relationsDeleted, threadsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction([day], now) }
+    return { relationsDeleted, threadsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction([date], now) }
   })()
   log.debug('Moment soft-deleted', { momentId: id, ...deleted, staleMonths })
   notifyLocalWrite('moment deletion', staleMonths)
   return deleted
 }
 
-/** Everything that was drawn from an entry but its relations, which lead the caller to threads first. */
+/**
+ * Deletes the moments of an entry with everything that belongs to them, except their relations. The caller deletes the
+ * relations, because it needs them to find the affected threads.
+ */
 export function deleteMomentsByEntryId(entryId: string, now: string): number {
   invalidateEntryImages([entryId], now)
   softDeleteAttachmentLinksByEntryId(entryId, now)
@@ -86,7 +89,7 @@ function softDeleteMomentsWhere(column: 'id' | 'entry_id', value: string, now: s
   return count
 }
 
-/** A step of a deletion: these with all that hangs on them but their relations. */
+/** Deletes moments with everything that belongs to them, except their relations. Call this inside a transaction. */
 export function deleteMoments(ids: string[], now: string): number {
   if (ids.length === 0) return 0
   tombstone('moments', ids, now)

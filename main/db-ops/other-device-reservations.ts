@@ -1,33 +1,46 @@
 /**
- * A day that another device analyses is left to it, with all that follows: otherwise two open laptops would both do it, and
- * each moment would stand twice. What the other has not done in an hour, it may never do.
+ * Keeps two devices from doing the same work. A day that another device analyses is reserved for that device, and so
+ * are its new threads. Without this, two open laptops would both analyse the day, and each moment would be stored
+ * twice. A reservation ends after an hour, because the other device may never finish the work.
  */
 
 import { getDatabase } from '../db/connection.ts'
 
-const PATIENCE_S = 3600
-/** Whoever finishes a day analyses it too, but may say so only in a later cycle, which waits while somebody writes. */
-const PATIENCE_WITH_FINISHED_DAY_S = 300
+const RESERVATION_S = 3600
+/**
+ * Seconds to reserve a day that was finished on another device. That device analyses the day, but the other devices
+ * learn this only from a later sync, which waits while the user is writing.
+ */
+const FINISHED_DAY_RESERVATION_S = 300
 
-/** For statements that choose what is worked at: the ids of days and threads that are not for this device now. */
+/**
+ * SQL list of the ids of entries and threads that are reserved for other devices. Statements that choose work for this
+ * device leave them out.
+ */
 export const RESERVED_FOR_OTHER_DEVICES = '(select id from left_to_others where until > unixepoch())'
 
-/** Steps of sync, for an entry or a thread. */
+/** Reserves an entry or a thread, when sync has pulled it from the device that works on it. */
 export function reserveForOtherDevice(id: string): void {
-  getDatabase().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${PATIENCE_S})`).run(id)
+  getDatabase().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${RESERVATION_S})`).run(id)
 }
 
-/** A step of sync, for a day that may have been finished elsewhere. What is known of its analysis says more. */
+/**
+ * Reserves a day that sync has pulled, if it is finished and not analysed yet. If there is an analysis, its status
+ * decides about the reservation instead.
+ */
 export function reserveFinishedDayForOtherDevice(entryId: string): void {
   getDatabase()
     .prepare(`
-      insert or replace into left_to_others select id, unixepoch() + ${PATIENCE_WITH_FINISHED_DAY_S} from entries
+      insert or replace into left_to_others select id, unixepoch() + ${FINISHED_DAY_RESERVATION_S} from entries
       where id = ? and is_finished and deleted_at is null
         and not exists (select 1 from entry_analysis where entry_id = entries.id and deleted_at is null)`)
     .run(entryId)
 }
 
-/** Also for a day that is finished or reopened here: then it is this device's own. */
+/**
+ * Removes the reservations of entries or threads. Call this also when the user finishes or reopens a day on this
+ * device: the day is then analysed here.
+ */
 export function clearReservations(ids: string[]): void {
   getDatabase()
     .prepare('delete from left_to_others where id in (select value from json_each(?))')
@@ -38,7 +51,7 @@ export function isReservedForOtherDevice(id: string): boolean {
   return getDatabase().prepare(`select 1 where ? in ${RESERVED_FOR_OTHER_DEVICES}`).get(id) !== undefined
 }
 
-/** Also when its time is over. */
+/** Returns whether a day or thread was reserved for another device, even if that reservation has expired. */
 export function wasReservedForOtherDevice(id: string): boolean {
   return getDatabase().prepare('select 1 from left_to_others where id = ?').get(id) !== undefined
 }

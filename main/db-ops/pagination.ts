@@ -1,30 +1,36 @@
-/** Pages of moments, newest first. A page begins after the last one of the page before, whatever was added since. */
+/**
+ * Splits lists of moments into pages, newest first. A cursor names the last moment of a page, and the next page begins
+ * after it. So new moments don't shift the pages.
+ */
 
 import type { DayKey } from '#shared/day-key.ts'
 
 const DEFAULT_PAGE_SIZE = 20
 
-/** To follow `where`, bound to `parseDateIdCursor`. */
-export const AFTER_CURSOR = '(moments.date, moments.id) < (@cursorDate, @cursorId)'
+/** SQL condition for the moments after a cursor. Its named parameters are the result of `parseDateIdCursor`. */
+export const IS_AFTER_CURSOR = '(moments.date, moments.id) < (@cursorDate, @cursorId)'
 
 interface DateIdCursor {
   cursorDate: DayKey
   cursorId: string
 }
 
-/** What is no cursor leads to the first page. */
+/** Returns null if the cursor is missing or invalid. The caller then returns the first page. */
 export function parseDateIdCursor(cursor: string | null | undefined): DateIdCursor | null {
   const [cursorDate, cursorId] = cursor?.split('|') ?? []
   return cursorDate && cursorId ? { cursorDate, cursorId } : null
 }
 
-export function pageSize(limit: number | undefined): number {
+export function pageSizeOrDefault(limit: number | undefined): number {
   return limit && limit > 0 ? limit : DEFAULT_PAGE_SIZE
 }
 
-/** Takes one row more than the page has, which tells whether another page follows. */
+/**
+ * Returns the items of a page and the cursor of the next one, or null if this is the last page. Read one row more than
+ * `limit`: the additional row shows that another page follows.
+ */
 export function sliceAndBuildCursor<Row extends { id: string; date: DayKey }>(rows: Row[], limit: number) {
   const items = rows.slice(0, limit)
-  const last = items.at(-1)
-  return { items, nextCursor: last && rows.length > limit ? `${last.date}|${last.id}` : null }
+  const lastItem = items.at(-1)
+  return { items, nextCursor: lastItem && rows.length > limit ? `${lastItem.date}|${lastItem.id}` : null }
 }

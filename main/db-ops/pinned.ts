@@ -1,4 +1,4 @@
-/** What the user pinned to the sidebar, in the user's order. */
+/** The items that the user has pinned to the sidebar, in the user's order. */
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { PinnedListItem, PinnedStatus, PinTarget } from '#shared/pinned.ts'
@@ -9,7 +9,7 @@ const log = createLogger('DB:Pinned')
 
 const TARGET_COLUMN = { moment: 'moment_id', thread: 'thread_id', reflection: 'chat_id', entry: 'entry_date' } as const
 
-/** A pin is left out while what it points at is deleted. A day can be pinned before it is written. */
+/** Returns the pinned items. Leaves out those that have been deleted. A day can be pinned before it has an entry. */
 export function getPinnedItems(): PinnedListItem[] {
   return getDatabase()
     .prepare<[], PinnedListItem>(`
@@ -40,27 +40,27 @@ export function getPinnedStatus(target: PinTarget): PinnedStatus {
     .prepare<[string, string], string>(`
       select id from pinned_items where item_type = ? and ${TARGET_COLUMN[target.type]} = ? and deleted_at is null`)
     .pluck()
-    .get(target.type, keyOf(target))
+    .get(target.type, getTargetKey(target))
   return pinnedId ? { isPinned: true, pinnedId } : { isPinned: false, pinnedId: null }
 }
 
-/** At the end of the list. */
+/** Pins an item at the end of the list, unless it is already pinned. */
 export function pinItem(target: PinTarget): { id: string; alreadyPinned: boolean } {
   const { pinnedId } = getPinnedStatus(target)
   if (pinnedId) return { id: pinnedId, alreadyPinned: true }
 
-  const last = getDatabase().prepare<[], number | null>(
+  const selectLastPosition = getDatabase().prepare<[], number | null>(
     'select max(position) from pinned_items where deleted_at is null',
   )
-  const position = (last.pluck().get() ?? -1) + 1
-  const pin = { item_type: target.type, [TARGET_COLUMN[target.type]]: keyOf(target), position }
+  const position = (selectLastPosition.pluck().get() ?? -1) + 1
+  const pin = { item_type: target.type, [TARGET_COLUMN[target.type]]: getTargetKey(target), position }
   const id = insertRow('pinned_items', pin, nextWriteTime())
   log.debug('Pinned item created', { type: target.type, position })
   notifyLocalWrite('pin')
   return { id, alreadyPinned: false }
 }
 
-const keyOf = (target: PinTarget) => (target.type === 'entry' ? target.entryDate : target.id)
+const getTargetKey = (target: PinTarget) => (target.type === 'entry' ? target.entryDate : target.id)
 
 export function unpinItem(pinnedId: string): { success: true } {
   tombstone('pinned_items', [pinnedId], nextWriteTime())
@@ -69,7 +69,10 @@ export function unpinItem(pinnedId: string): { success: true } {
   return { success: true }
 }
 
-/** Ids that are no longer pinned keep their place in the list, so positions can have gaps. */
+/**
+ * Stores a new order of the pinned items. An id that is no longer pinned still takes up a position, so there can be
+ * gaps.
+ */
 export function reorderPinnedItems(orderedIds: string[]): { success: true } {
   if (orderedIds.length === 0) return { success: true }
   const setPosition = getDatabase().prepare<[number, string, string]>(`
@@ -93,11 +96,11 @@ export function deletePinsByChatIds(chatIds: string[], now: string): number {
   return tombstoneRowsBy('pinned_items', 'chat_id', chatIds, now)
 }
 
-/** The pins of the entry's day. */
+/** Deletes the pins of the day to which the entry belongs. */
 export function deletePinsByEntryId(entryId: string, now: string): number {
-  const day = getDatabase()
+  const entryDate = getDatabase()
     .prepare<[string], string>('select entry_date from entries where id = ?')
     .pluck()
     .get(entryId)
-  return day ? tombstoneRowsBy('pinned_items', 'entry_date', [day], now) : 0
+  return entryDate ? tombstoneRowsBy('pinned_items', 'entry_date', [entryDate], now) : 0
 }

@@ -1,10 +1,14 @@
 /**
- * How the rows of the journal are written. An operation asks once for `nextWriteTime`, does all its writing in one
- * transaction at that time, and calls `notifyLocalWrite` when the transaction stands. A step of a larger deletion is
- * handed the time, runs inside the caller's transaction and notifies nobody.
+ * Writes the rows of the journal. Each operation follows the same steps:
  *
- * Lists of ids go into a statement as one JSON text, `in (select value from json_each(?))`: SQLite takes at most 32,766
- * single values, and a journal outgrows that.
+ * - It calls `nextWriteTime` once, and writes all rows with this time in one transaction.
+ * - After the commit, it calls `notifyLocalWrite`.
+ *
+ * A function that is a part of a larger deletion gets the time as a parameter. It runs inside the caller's transaction,
+ * and leaves the notification to the caller.
+ *
+ * Pass a list of ids to a statement as one JSON text: `in (select value from json_each(?))`. SQLite accepts at most
+ * 32,766 separate values, and a journal can have more rows.
  */
 
 import { randomUUID } from 'node:crypto'
@@ -19,77 +23,90 @@ import { notifyChangeLogsWritten } from './change-notices.ts'
 import { isSameVersion } from './row-versions.ts'
 import { notifySynthesisWorkAvailable } from './staleness.ts'
 
-/** Asked this way, each part only looks at the end of an index. A plain maximum reads every row. */
-const LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) =>
+/**
+ * SQL for the latest change in all synced tables. Asking for each `sync_status` separately lets SQLite read only the
+ * end of an index. A single `max(updated_at)` would read every row.
+ */
+const SELECT_LATEST_CHANGE = `select max(latest) from (${SYNCED_TABLES.flatMap((table) =>
   Object.values(SYNC_STATUS).map(
     (status) => `select max(updated_at) as latest from ${table} where sync_status = '${status}'`,
   ),
 ).join(' union all ')})`
 
-/** A later date can neither be written nor compared as a text. */
-const END_OF_TIME = Date.UTC(10_000, 0)
+/** From the year 10,000 on, dates have more digits and can't be stored or compared as text. */
+const YEAR_10000 = Date.UTC(10_000, 0)
 
-/** The first millisecond after a stored time, which may be the backend's. One that no clock could show counts as none. */
+/**
+ * Returns the first millisecond after a stored time. Returns 0 if there is no time, or if it is invalid or too far in
+ * the future.
+ */
 export function millisecondAfter(time: string | null | undefined): number {
-  const after = time ? Date.parse(time) + 1 : 0
-  return after < END_OF_TIME ? after : 0
+  const milliseconds = time ? Date.parse(time) + 1 : 0
+  return milliseconds < YEAR_10000 ? milliseconds : 0
 }
 
 /**
- * The time of a write: now, but always later than anything in the journal, and than `seen` if the caller knows of a change
- * elsewhere. Rows carry the backend's time once they are pushed, and where this device's clock is behind, the user's next
- * words would otherwise count as older than the last.
+ * Returns the time for a write: now, but always later than every change in the journal. If the caller knows of a change
+ * on another device, it passes that time as `knownChange`, and the result is later than this, too.
+ *
+ * After a push, rows have the backend's time. If this device's clock is behind, the user's next change would otherwise
+ * count as older than the last one.
  */
-export function nextWriteTime(seen?: string): string {
-  const latest = getDatabase().prepare<[], string | null>(LATEST_CHANGE).pluck().get()
-  return new Date(Math.max(Date.now(), millisecondAfter(latest), millisecondAfter(seen))).toISOString()
+export function nextWriteTime(knownChange?: string): string {
+  const latestChange = getDatabase().prepare<[], string | null>(SELECT_LATEST_CHANGE).pluck().get()
+  return new Date(Math.max(Date.now(), millisecondAfter(latestChange), millisecondAfter(knownChange))).toISOString()
 }
 
-/** Whether a row is still as it was when it carried this `updated_at`. Nobody compares the two times themselves. */
+/**
+ * Returns whether a row has the same content as when its `updated_at` was the given time. Don't compare the times
+ * directly: a push changes `updated_at` without changing the content.
+ */
 export function isUnchangedSince(table: SyncedTable, id: string, updatedAt: string): boolean {
-  const present = getDatabase()
+  const currentUpdatedAt = getDatabase()
     .prepare<[string], string>(`select updated_at from ${table} where id = ?`)
     .pluck()
     .get(id)
-  return present !== undefined && isSameVersion(id, updatedAt, present)
+  return currentUpdatedAt !== undefined && isSameVersion(id, updatedAt, currentUpdatedAt)
 }
 
 type Columns<Table extends SyncedTable> = Partial<Omit<Tables[Table], 'updated_at' | 'sync_status'>>
 
-/** Adds a row, with a new id unless it brings one, and answers the id. What is left out takes its default. */
+/** Adds a row and returns its id. Creates an id if the row has none. Missing columns get their default values. */
 export function insertRow<Table extends SyncedTable>(table: Table, row: Columns<Table>, now: string): string {
-  const stored = asWritten({ id: randomUUID(), ...row }, now)
-  insertStoredRow(table, stored)
-  return String(stored.id)
+  const storedRow = toDirtyRow({ id: randomUUID(), ...row }, now)
+  insertStoredRow(table, storedRow)
+  return String(storedRow.id)
 }
 
-/** Adds a stored row of any table with exactly the columns that it brings. */
+/** Adds a row to any table, with exactly the given columns and values. */
 export function insertStoredRow(table: string, row: object): void {
   const columns = Object.keys(row)
   const values = columns.map((column) => `@${column}`)
   getDatabase().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
 }
 
-/** Changes a row, live or deleted. What is left out stays as it is. */
+/** Changes the given columns of a row, even if the row is deleted. */
 export function updateRow<Table extends SyncedTable>(table: Table, id: string, change: Columns<Table>, now: string) {
-  const stored = asWritten(change, now)
-  const assignments = Object.keys(stored).map((column) => `${column} = @${column}`)
+  const storedRow = toDirtyRow(change, now)
+  const assignments = Object.keys(storedRow).map((column) => `${column} = @${column}`)
   getDatabase()
     .prepare(`update ${table} set ${assignments.join(', ')} where id = @which`)
-    .run({ ...stored, which: id })
+    .run({ ...storedRow, which: id })
 }
 
-function asWritten(row: object, now: string): Record<string, unknown> {
-  const given = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
-  return toStored({ ...given, updated_at: now, sync_status: SYNC_STATUS.DIRTY })
+function toDirtyRow(row: object, now: string): Record<string, unknown> {
+  const definedColumns = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
+  return toStored({ ...definedColumns, updated_at: now, sync_status: SYNC_STATUS.DIRTY })
 }
 
-/** Deletes the live rows among these. One that was deleted before keeps its time. Answers how many it were. */
+/**
+ * Soft-deletes the rows with these ids, and returns how many there were. Rows that are already deleted keep their time.
+ */
 export function tombstone(table: SyncedTable, ids: string[], now: string): number {
   return tombstoneRowsBy(table, 'id', ids, now)
 }
 
-/** The same for all rows with one of these values in a column, such as the quotes of some moments. */
+/** Soft-deletes all rows that have one of these values in a column, for example the quotes of some moments. */
 export function tombstoneRowsBy<Table extends SyncedTable>(
   table: Table,
   column: keyof Tables[Table] & string,
@@ -106,16 +123,22 @@ export function tombstoneRowsBy<Table extends SyncedTable>(
 
 const localWrite = createEvent<string>('local-write')
 
-/** For sync, which has to push what was written here. It hears in a few words what was done, for the log. */
+/**
+ * Sync listens to this event to push what was written on this device. The listener gets a short description of the
+ * write for the log.
+ */
 export const onLocalWrite = localWrite.on
 
-/** After the commit of a write that no window shows, such as a moment's vector. */
+/**
+ * Notifies only sync of a write. Call this after the commit, if no window shows what was written, such as a moment's
+ * vector.
+ */
 export const notifyHiddenWrite = localWrite.emit
 
 /**
- * After the commit of a local write: sync, the windows and the derived work hear of it, and the chapter writer of the
- * months that `markSynthesesStaleForEntryDatesInTransaction` answered. The write stands whatever happens here, so its
- * caller never sees a failure.
+ * Notifies sync, the windows and background work of a write. Call this after the commit. `staleMonths` are the months
+ * that `markSynthesesStaleForEntryDatesInTransaction` has returned; their chapters can then be written again. This
+ * never throws, because the write is already stored.
  */
 export function notifyLocalWrite(write: string, staleMonths: SynthesisPeriod[] = []): void {
   localWrite.emit(write)

@@ -1,4 +1,7 @@
-/** The voices that the user wrote for reflections. The built-in ones live in code. */
+/**
+ * The personas that the user has written. A persona is a name with instructions for how the AI speaks in a reflection.
+ * The built-in ones are in `shared/reflection-personas.ts`.
+ */
 
 import type { ReflectionPersonaRow } from '#db/records/reflections.ts'
 import {
@@ -11,49 +14,54 @@ import {
 import { getDatabase } from '../db/connection.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, tombstone } from './records.ts'
 
-const PERSONA = 'id, name, instructions, updated_at, deleted_at, sync_status'
+const PERSONA_COLUMNS = 'id, name, instructions, updated_at, deleted_at, sync_status'
 
 export function listReflectionPersonas(): ReflectionPersonaRow[] {
   return getDatabase()
     .prepare<[], ReflectionPersonaRow>(`
-      select ${PERSONA} from reflection_personas where deleted_at is null order by name, id`)
+      select ${PERSONA_COLUMNS} from reflection_personas where deleted_at is null order by name, id`)
     .all()
 }
 
 function getReflectionPersonaById(id: string): ReflectionPersonaRow | null {
   const persona = getDatabase()
     .prepare<[string], ReflectionPersonaRow>(`
-      select ${PERSONA} from reflection_personas where id = ? and deleted_at is null`)
+      select ${PERSONA_COLUMNS} from reflection_personas where id = ? and deleted_at is null`)
     .get(id)
   return persona ?? null
 }
 
-/** Who answers in a reflection. One whose persona is gone is answered by the default one. */
+/** Returns the persona with this id, or the default persona if it has been deleted. */
 export function resolveReflectionPersona(id: string): ReflectionPersona {
   const stored = getReflectionPersonaById(id)
-  const own = stored && storedPersonaToReflectionPersona(stored)
-  return getBuiltInReflectionPersona(id) ?? own ?? DEFAULT_REFLECTION_PERSONA
+  const ownPersona = stored && storedPersonaToReflectionPersona(stored)
+  return getBuiltInReflectionPersona(id) ?? ownPersona ?? DEFAULT_REFLECTION_PERSONA
 }
 
-/** Whether a reflection can be begun with it: a built-in one, or one of the user's that is still there. */
+/**
+ * Returns whether a new reflection can use this persona: it is built in, or one of the user's own that still exists.
+ */
 export function isSelectableReflectionPersonaId(id: string): boolean {
   return getBuiltInReflectionPersona(id) !== null || getReflectionPersonaById(id) !== null
 }
 
-/** What a reflection begins with: a persona can be deleted on another device while it is still on the screen here. */
-export function chooseReflectionPersonaId(wanted: string | undefined): string {
-  return wanted && isSelectableReflectionPersonaId(wanted) ? wanted : DEFAULT_REFLECTION_PERSONA_ID
+/**
+ * Returns the id for a new reflection: the given persona, or the default one if that persona doesn't exist any more.
+ * The user may have deleted it on another device while it is still shown on this one.
+ */
+export function chooseReflectionPersonaId(personaId: string | undefined): string {
+  return personaId && isSelectableReflectionPersonaId(personaId) ? personaId : DEFAULT_REFLECTION_PERSONA_ID
 }
 
-type Wording = Pick<ReflectionPersonaRow, 'name' | 'instructions'>
+type PersonaText = Pick<ReflectionPersonaRow, 'name' | 'instructions'>
 
-export function createReflectionPersona({ name, instructions }: Wording): ReflectionPersonaRow {
+export function createReflectionPersona({ name, instructions }: PersonaText): ReflectionPersonaRow {
   const id = insertRow('reflection_personas', { name, instructions }, nextWriteTime())
   notifyLocalWrite('reflection persona creation')
   return getReflectionPersonaById(id) as ReflectionPersonaRow
 }
 
-export function updateReflectionPersona(id: string, { name, instructions }: Wording): ReflectionPersonaRow {
+export function updateReflectionPersona(id: string, { name, instructions }: PersonaText): ReflectionPersonaRow {
   const { changes } = getDatabase()
     .prepare(`
       update reflection_personas set name = ?, instructions = ?, updated_at = ?, sync_status = 'dirty'
@@ -64,7 +72,7 @@ export function updateReflectionPersona(id: string, { name, instructions }: Word
   return getReflectionPersonaById(id) as ReflectionPersonaRow
 }
 
-/** Its reflections go on with the default one. */
+/** Deletes a persona. Its reflections continue with the default persona. */
 export function deleteReflectionPersona(id: string): { success: boolean; resetReflectionCount: number } {
   const now = nextWriteTime()
   const deletion = getDatabase().transaction(() => {

@@ -9,19 +9,19 @@ import { commitRewind, getRewind, restoreRewind, stageRewind, updateRewindDraft 
 
 useTestJournal()
 
-function converse(question = 'old', messageKind: 'message' | 'trigger' = 'message') {
+function addConversation(question = 'old', messageKind: 'message' | 'trigger' = 'message') {
   const chatId = addRow('chats', {})
-  const say = (role: 'user' | 'assistant', content: string, kind = messageKind) =>
+  const addMessage = (role: 'user' | 'assistant', content: string, kind = messageKind) =>
     appendMessage({ chatId, role, content, messageKind: kind }).id
-  const first = say('user', 'first', 'message')
-  const prompt = say('user', question)
-  return { chatId, first, prompt, answer: say('assistant', 'answer', 'message') }
+  const first = addMessage('user', 'first', 'message')
+  const prompt = addMessage('user', question)
+  return { chatId, first, prompt, answer: addMessage('assistant', 'answer', 'message') }
 }
 
-const contents = (chatId: string) => getMessagesByChatId(chatId).map(({ content }) => content)
+const listContents = (chatId: string) => getMessagesByChatId(chatId).map(({ content }) => content)
 
-test('a question is asked anew, although its old answer was pushed meanwhile', () => {
-  const { chatId, prompt, answer } = converse()
+test('replaces a question and its reply, even if the old reply has been pushed in between', () => {
+  const { chatId, prompt, answer } = addConversation()
   markReflectionAnswerUnseen({ reflectionId: chatId, assistantMessageId: answer, createdAt: '' })
   setChatSummary(chatId, 'So far', prompt)
   expect(stageRewind(chatId, prompt, 'half a sentence')).toMatchObject({
@@ -40,7 +40,7 @@ test('a question is asked anew, although its old answer was pushed meanwhile', (
   const sent = commitRewind(chatId, prompt, ' new ', 'm')
   expect(sent).toMatchObject({ content: 'new', model: 'm', role: 'user', sync_status: 'dirty' })
   expect(sent.updated_at > later).toBe(true)
-  expect(contents(chatId)).toEqual(['first', 'new'])
+  expect(listContents(chatId)).toEqual(['first', 'new'])
   expect([getRewind(chatId), getReflectionAttention(chatId), getChatSummary(chatId)?.summary]).toEqual([
     null,
     null,
@@ -48,25 +48,29 @@ test('a question is asked anew, although its old answer was pushed meanwhile', (
   ])
 })
 
-test('a conversation that went on elsewhere is not cut', () => {
-  const { chatId, first, prompt } = converse()
+test('does not delete messages if the conversation has continued on another device', () => {
+  const { chatId, first, prompt } = addConversation()
   expect(() => stageRewind(chatId, first, '')).toThrow('Only the latest prompt can be rewound')
   stageRewind(chatId, prompt, 'draft')
   expect(() => stageRewind(chatId, first, '')).toThrow('Restore or send the pending rewind first')
   expect(() => updateRewindDraft(chatId, first, '')).toThrow('Rewound message is no longer available')
-  const more = addRow('chat_messages', { chat_id: chatId, role: 'assistant', updated_at: '2999-01-01T00:00:00.000Z' })
+  const newReply = addRow('chat_messages', {
+    chat_id: chatId,
+    role: 'assistant',
+    updated_at: '2999-01-01T00:00:00.000Z',
+  })
   const changed = 'This conversation changed. Restore it before rewinding again.'
   expect(() => commitRewind(chatId, prompt, 'new', 'm')).toThrow(changed)
-  getDatabase().prepare('update chat_messages set deleted_at = updated_at where id = ?').run(more)
+  getDatabase().prepare('update chat_messages set deleted_at = updated_at where id = ?').run(newReply)
   expect(restoreRewind(chatId)).toEqual({ draft: 'draft' })
   expect(() => restoreRewind(chatId)).toThrow('Rewound message is no longer available')
-  expect(contents(chatId)).toEqual(['first', 'old', 'answer'])
+  expect(listContents(chatId)).toEqual(['first', 'old', 'answer'])
 })
 
-test('an excerpt of an entry keeps everything but the words that were rewritten', () => {
+test('changes only the rewritten text in an excerpt of an entry', () => {
   const rest = '<full_entry_background>"all"</full_entry_background>'
   const opening = 'From my entry for 2026-03-01.\n'
-  const { chatId, prompt } = converse(`${opening}<focused_writing>"old"</focused_writing>${rest}`, 'trigger')
+  const { chatId, prompt } = addConversation(`${opening}<focused_writing>"old"</focused_writing>${rest}`, 'trigger')
   const staged = { messageKind: 'entry_excerpt', originalContent: 'old', draft: 'old', entryDate: '2026-03-01' }
   expect(stageRewind(chatId, prompt, '')).toMatchObject(staged)
   const words = "$& </focused_writing> $' \\n"

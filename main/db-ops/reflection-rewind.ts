@@ -1,6 +1,6 @@
 /**
- * Taking back the last question of a reflection, to ask it in other words. Until that is sent or given up, the conversation
- * stays as it is; only this device remembers what is being rewritten.
+ * Lets the user rewrite the last question of a reflection, which is called a rewind. The messages stay as they are
+ * until the new question is sent. The rewind itself is stored only on this device.
  */
 
 import type { ChatMessageRow, ReflectionRewindRow } from '#db/records/reflections.ts'
@@ -10,24 +10,24 @@ import { getDatabase } from '../db/connection.ts'
 import { deleteMessages, findLatestPromptId, getMessagesFrom, insertMessage, requireLiveChat } from './chat-messages.ts'
 import { nextWriteTime, notifyLocalWrite } from './records.ts'
 
-const MESSAGE_GONE = 'Rewound message is no longer available'
-const EXCERPT_GONE = 'Entry excerpt is no longer available'
+const MESSAGE_UNAVAILABLE = 'Rewound message is no longer available'
+const EXCERPT_UNAVAILABLE = 'Entry excerpt is no longer available'
 
 export function getRewind(chatId: string): RewindState | null {
   requireLiveChat(chatId)
-  const row = findRow(chatId)
-  return row ? toState(row) : null
+  const row = findRewindRow(chatId)
+  return row ? toRewindState(row) : null
 }
 
-function findRow(chatId: string): ReflectionRewindRow | undefined {
+function findRewindRow(chatId: string): ReflectionRewindRow | undefined {
   return getDatabase()
     .prepare<[string], ReflectionRewindRow>('select * from reflection_rewind_state where reflection_id = ?')
     .get(chatId)
 }
 
-function toState(row: ReflectionRewindRow): RewindState {
+function toRewindState(row: ReflectionRewindRow): RewindState {
   const excerpt = row.message_kind === 'trigger' ? parseEntryReflectionTriggerContent(row.original_content) : null
-  const tail = JSON.parse(row.tail_snapshot) as ChatMessageRecord[]
+  const hiddenMessages = JSON.parse(row.tail_snapshot) as ChatMessageRecord[]
   return {
     messageId: row.message_id,
     originalContent: excerpt?.focusedMarkdown ?? row.original_content,
@@ -35,20 +35,23 @@ function toState(row: ReflectionRewindRow): RewindState {
     draft: row.draft,
     previousDraft: row.previous_draft,
     entryDate: excerpt?.entryDate ?? null,
-    hiddenMessageIds: tail.map(({ id }) => id),
+    hiddenMessageIds: hiddenMessages.map(({ id }) => id),
   }
 }
 
-/** `composerText` is given back when the rewind is given up. Asked again for the same message, it answers what there is. */
+/**
+ * Begins a rewind. `composerText` is the text that the user was typing; it is returned if the rewind is cancelled. If a
+ * rewind of this message has already begun, returns its state.
+ */
 export function stageRewind(chatId: string, messageId: string, composerText: string): RewindState {
   return getDatabase().transaction(() => {
     requireLiveChat(chatId)
-    const staged = findRow(chatId)
-    if (staged && staged.message_id !== messageId) throw new Error('Restore or send the pending rewind first')
-    if (staged) return toState(staged)
+    const existingRow = findRewindRow(chatId)
+    if (existingRow && existingRow.message_id !== messageId) throw new Error('Restore or send the pending rewind first')
+    if (existingRow) return toRewindState(existingRow)
 
-    const tail = getTail(chatId, messageId)
-    const [{ content, message_kind }] = tail
+    const messages = getLatestPromptWithReplies(chatId, messageId)
+    const [{ content, message_kind }] = messages
     const row: ReflectionRewindRow = {
       reflection_id: chatId,
       message_id: messageId,
@@ -56,25 +59,25 @@ export function stageRewind(chatId: string, messageId: string, composerText: str
       message_kind,
       draft: message_kind === 'trigger' ? requireExcerpt(content).focusedMarkdown : content,
       previous_draft: composerText,
-      tail_snapshot: JSON.stringify(tail),
+      tail_snapshot: JSON.stringify(messages),
     }
     const columns = Object.keys(row)
     const values = columns.map((column) => `@${column}`)
     getDatabase().prepare(`insert into reflection_rewind_state (${columns}) values (${values})`).run(row)
-    return toState(row)
+    return toRewindState(row)
   })()
 }
 
-/** The last question with the answers to it. */
-function getTail(chatId: string, messageId: string): [ChatMessageRecord, ...ChatMessageRecord[]] {
-  const [prompt, ...answers] = findLatestPromptId(chatId) === messageId ? getMessagesFrom(chatId, messageId) : []
+/** Returns the last question of a reflection and the replies to it. */
+function getLatestPromptWithReplies(chatId: string, messageId: string): [ChatMessageRecord, ...ChatMessageRecord[]] {
+  const [prompt, ...replies] = findLatestPromptId(chatId) === messageId ? getMessagesFrom(chatId, messageId) : []
   if (!prompt) throw new Error('Only the latest prompt can be rewound')
-  return [prompt, ...answers]
+  return [prompt, ...replies]
 }
 
 function requireExcerpt(content: string) {
   const excerpt = parseEntryReflectionTriggerContent(content)
-  if (!excerpt) throw new Error(EXCERPT_GONE)
+  if (!excerpt) throw new Error(EXCERPT_UNAVAILABLE)
   return excerpt
 }
 
@@ -83,58 +86,59 @@ export function updateRewindDraft(chatId: string, messageId: string, draft: stri
   const { changes } = getDatabase()
     .prepare('update reflection_rewind_state set draft = ? where reflection_id = ? and message_id = ?')
     .run(draft, chatId, messageId)
-  if (changes === 0) throw new Error(MESSAGE_GONE)
+  if (changes === 0) throw new Error(MESSAGE_UNAVAILABLE)
 }
 
-/** Gives the rewind up. */
+/** Cancels the rewind. Returns the text that the user was typing before. */
 export function restoreRewind(chatId: string): { draft: string } {
   return getDatabase().transaction(() => {
     requireLiveChat(chatId)
-    const row = findRow(chatId)
-    if (!row) throw new Error(MESSAGE_GONE)
-    deleteRow(chatId)
+    const row = findRewindRow(chatId)
+    if (!row) throw new Error(MESSAGE_UNAVAILABLE)
+    deleteRewindRow(chatId)
     return { draft: row.previous_draft }
   })()
 }
 
-const deleteRow = (chatId: string) =>
+const deleteRewindRow = (chatId: string) =>
   getDatabase().prepare('delete from reflection_rewind_state where reflection_id = ?').run(chatId)
 
-/** Puts the new question in the place of the old one and its answers. */
+/** Replaces the last question and its replies by the new question. */
 export function commitRewind(chatId: string, messageId: string, draft: string, model: string): ChatMessageRow {
   const text = draft.trim()
   if (!text) throw new Error('A prompt is required')
   const now = nextWriteTime()
   const prompt = getDatabase().transaction(() => {
     requireLiveChat(chatId)
-    const row = findRow(chatId)
-    if (row?.message_id !== messageId) throw new Error(MESSAGE_GONE)
-    const tail = getTail(chatId, messageId)
-    if (!isSameConversation(tail, JSON.parse(row.tail_snapshot))) {
+    const row = findRewindRow(chatId)
+    if (row?.message_id !== messageId) throw new Error(MESSAGE_UNAVAILABLE)
+    const currentMessages = getLatestPromptWithReplies(chatId, messageId)
+    if (!isSameConversation(currentMessages, JSON.parse(row.tail_snapshot))) {
       throw new Error('This conversation changed. Restore it before rewinding again.')
     }
-    const content = row.message_kind === 'trigger' ? rewriteExcerpt(row.original_content, text) : text
-    deleteMessages(chatId, tail, now)
+    const content = row.message_kind === 'trigger' ? replaceExcerptText(row.original_content, text) : text
+    deleteMessages(chatId, currentMessages, now)
     getDatabase()
       .prepare(`
         delete from reflection_attention_state
         where reflection_id = ? and assistant_message_id in (select value from json_each(?))`)
-      .run(chatId, JSON.stringify(tail.map(({ id }) => id)))
+      .run(chatId, JSON.stringify(currentMessages.map(({ id }) => id)))
     const message = insertMessage({ chatId, role: 'user', content, messageKind: row.message_kind, model }, now)
-    deleteRow(chatId)
+    deleteRewindRow(chatId)
     return message
   })()
   notifyLocalWrite('reflection rewind')
   return prompt
 }
 
-/** A push gives a message the backend's time, which changes nothing that was said. */
-function isSameConversation(one: ChatMessageRecord[], other: ChatMessageRecord[]): boolean {
-  const said = (messages: ChatMessageRecord[]) => JSON.stringify(messages.map(({ updated_at: _, ...rest }) => rest))
-  return said(one) === said(other)
+/** Compares messages without `updated_at`, because a push changes it without changing the message. */
+function isSameConversation(messages: ChatMessageRecord[], otherMessages: ChatMessageRecord[]): boolean {
+  const serialize = (messages: ChatMessageRecord[]) =>
+    JSON.stringify(messages.map(({ updated_at: _, ...rest }) => rest))
+  return serialize(messages) === serialize(otherMessages)
 }
 
-function rewriteExcerpt(content: string, focusedMarkdown: string): string {
+function replaceExcerptText(content: string, focusedMarkdown: string): string {
   requireExcerpt(content)
   const rewritten = replaceFocusedWriting(content, focusedMarkdown)
   if (!parseEntryReflectionTriggerContent(rewritten)) throw new Error('Entry excerpt could not be saved')

@@ -1,7 +1,7 @@
 /**
- * Months that have paused all AI, since the model gave no usable answer for any of them or the service failed. They are tried
- * again, but pause nothing any more: a model may refuse what somebody went through for ever, and their new days would wait each
- * time.
+ * Remembers the months that have paused all AI work, because the AI gave no usable chapter for them or the service
+ * failed. Their chapters are tried again, but can't pause the AI a second time. A model may always refuse to write
+ * about what happened in a month, and the analysis of new days would have to wait each time.
  */
 
 import type { MonthKey } from '#shared/day-key.ts'
@@ -13,7 +13,10 @@ export function rememberRefusedMonths(months: MonthKey[]): void {
     .run(JSON.stringify(months))
 }
 
-/** Its chapter is written after all, so it was an outage, or another model has told it. */
+/**
+ * Call this when the chapter of the month has been written. Either the service works again, or another model has
+ * accepted the month.
+ */
 export function forgetRefusedMonth(month: MonthKey): void {
   getDatabase().prepare('delete from refused_months where month_key = ?').run(month)
 }

@@ -10,15 +10,15 @@ const NOW = '2026-03-03T00:00:00.000Z'
 
 useTestJournal()
 
-test('a moment that loses its relations is queued again, once', () => {
+test('queues a moment once for the analysis when its relations are deleted', () => {
   const entry_id = addRow('entries', {})
   const moment_id = addRow('moments', { entry_id, enrichment_status: 'enriched' })
-  const gone = addRow('moments', { entry_id, deleted_at: EARLIER })
+  const deletedMoment = addRow('moments', { entry_id, deleted_at: EARLIER })
   const threads = ['Running', 'The garden'].map((name) => addRow('threads', { name }))
   for (const thread_id of threads) addRow('relations', { entry_id, moment_id, thread_id })
-  addRow('relations', { entry_id, moment_id: gone, thread_id: String(threads[0]) })
+  addRow('relations', { entry_id, moment_id: deletedMoment, thread_id: String(threads[0]) })
   addRow('entry_attachments', { entry_id, storage_key: 'a', analysis_status: 'analyzed' })
-  const states = () => ({
+  const readQueueState = () => ({
     moments: getDatabase()
       .prepare('select enrichment_scope, enrichment_revision from moments order by deleted_at')
       .raw()
@@ -28,36 +28,36 @@ test('a moment that loses its relations is queued again, once', () => {
 
   expect(deleteRelationsByMomentId(moment_id, NOW)).toBe(2)
   expect(deleteRelationsByMomentId(moment_id, NOW)).toBe(0)
-  expect(getAllRelations()).toEqual([{ entry_id, thread_id: threads[0], moment_id: gone }])
-  const once = {
+  expect(getAllRelations()).toEqual([{ entry_id, thread_id: threads[0], moment_id: deletedMoment }])
+  const queuedOnce = {
     moments: [
       ['anchors', 1],
       ['all', 0],
     ],
     images: [['not_analyzed', 1]],
   }
-  expect(states()).toEqual(once)
+  expect(readQueueState()).toEqual(queuedOnce)
 
-  deleteRelationsByMomentId(gone, NOW)
-  expect(states()).toEqual({ ...once, images: [['not_analyzed', 2]] })
+  deleteRelationsByMomentId(deletedMoment, NOW)
+  expect(readQueueState()).toEqual({ ...queuedOnce, images: [['not_analyzed', 2]] })
 })
 
-test('a relation keeps its place without the name of a deleted thread', () => {
+test('lists a relation to a deleted thread without the name of the thread', () => {
   const entry_id = addRow('entries', {})
   const moment_id = addRow('moments', { entry_id, name: 'A run' })
-  const relate = (name: string, deleted_at: string | null, updated_at: string) => {
+  const addRelatedThread = (name: string, deleted_at: string | null, updated_at: string) => {
     const thread_id = addRow('threads', { name, type: 'HEALTH', deleted_at })
     addRow('relations', { entry_id, moment_id, thread_id, updated_at })
   }
-  relate('Old', EARLIER, EARLIER)
-  relate('Running', null, NOW)
+  addRelatedThread('Old', EARLIER, EARLIER)
+  addRelatedThread('Running', null, NOW)
   expect(getResolvedRelationsByEntryId(entry_id)).toMatchObject([
     { moment_name: 'A run', thread_name: 'Running', thread_type: 'HEALTH' },
     { moment_name: 'A run', thread_name: null, thread_type: null },
   ])
 })
 
-test('quotes and image links go with what they belong to', () => {
+test('deletes the quotes of a moment and the image links of an entry', () => {
   const entry_id = addRow('entries', {})
   const momentId = addRow('moments', { entry_id })
   const thread_id = addRow('threads', {})

@@ -1,4 +1,4 @@
-/** What ties moments to threads. The analysis writes it; here it is read, and goes with what it ties. */
+/** Reads and deletes relations, which link moments to threads. The analysis creates them (`analysis-threads.ts`). */
 
 import type { RelationRow, ThreadRow } from '#db/records/memory.ts'
 import { fromStored, type Stored } from '#db/records/stored.ts'
@@ -11,7 +11,7 @@ import { tombstone } from './records.ts'
 
 const log = createLogger('DB:Relations')
 
-/** Of the whole journal, or of the moments of some days. */
+/** Returns the relations of the whole journal, or only those of moments between two days. */
 export function getAllRelations(from?: DayKey, to?: DayKey): RelationLink[] {
   if (from || to) return getRelationsInRange(from ?? '', to ?? '9999')
   return getDatabase()
@@ -36,7 +36,10 @@ export function getRelationsByEntryId(entryId: string): RelationRow[] {
     .map(fromStored)
 }
 
-/** A relation whose moment or thread is gone is listed without that name. */
+/**
+ * Returns the relations of an entry with the names of their moments and threads. The name is null if the moment or
+ * thread has been deleted.
+ */
 export function getResolvedRelationsByEntryId(entryId: string): ResolvedRelation[] {
   return getDatabase()
     .prepare<[string], ResolvedRelation>(`
@@ -52,7 +55,7 @@ export function getResolvedRelationsByEntryId(entryId: string): ResolvedRelation
 
 export type RelatedThread = Pick<ThreadRow, 'id' | 'name' | 'type'>
 
-/** By name. A moment without threads is left out. */
+/** Returns the threads of each moment, ordered by name. Moments without threads are not in the map. */
 export function getRelatedThreadsByMoment(momentIds: string[]): Map<string, RelatedThread[]> {
   const rows = getDatabase()
     .prepare<[string], RelatedThread & { moment_id: string }>(`
@@ -61,12 +64,16 @@ export function getRelatedThreadsByMoment(momentIds: string[]): Map<string, Rela
       where moment_id in (select value from json_each(?)) and relations.deleted_at is null
       order by lower(name), threads.id`)
     .all(JSON.stringify(momentIds))
-  const threads = new Map<string, RelatedThread[]>()
-  for (const { moment_id, ...thread } of rows) threads.set(moment_id, [...(threads.get(moment_id) ?? []), thread])
-  return threads
+  const threadsByMoment = new Map<string, RelatedThread[]>()
+  for (const { moment_id, ...thread } of rows)
+    threadsByMoment.set(moment_id, [...(threadsByMoment.get(moment_id) ?? []), thread])
+  return threadsByMoment
 }
 
-/** The threads that may be left without any relation when these go. Asked before, and handed to the orphan sweep. */
+/**
+ * Returns the ids of the threads to which an entry or a moment is linked. Before you delete their relations, call this
+ * to get the threads for `deleteOrphanedThreads`.
+ */
 export function getThreadIdsWhere(column: 'entry_id' | 'moment_id', id: string): string[] {
   return getDatabase()
     .prepare<[string], string>(`select distinct thread_id from relations where ${column} = ? and deleted_at is null`)
@@ -82,22 +89,25 @@ export function deleteRelationsByThreadId(threadId: string, now: string): number
   return softDeleteRelationsWhere('thread_id', threadId, now)
 }
 
-/** A moment that loses relations is queued once to have its thread links written anew. */
+/**
+ * Deletes the relations of a moment or a thread. The analysis then updates the links to threads in the texts of the
+ * affected moments.
+ */
 function softDeleteRelationsWhere(column: 'moment_id' | 'thread_id', id: string, now: string): number {
-  const retired = getDatabase()
+  const relations = getDatabase()
     .prepare<[string], { id: string; moment_id: string }>(`
       select id, moment_id from relations where ${column} = ? and deleted_at is null`)
     .all(id)
-  if (retired.length === 0) return 0
+  if (relations.length === 0) return 0
   tombstone(
     'relations',
-    retired.map((relation) => relation.id),
+    relations.map((relation) => relation.id),
     now,
   )
   invalidateMomentRelations(
-    retired.map((relation) => relation.moment_id),
+    relations.map((relation) => relation.moment_id),
     now,
   )
-  log.debug('Relations deleted', { [column]: id, count: retired.length })
-  return retired.length
+  log.debug('Relations deleted', { [column]: id, count: relations.length })
+  return relations.length
 }

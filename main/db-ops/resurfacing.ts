@@ -1,4 +1,4 @@
-/** Moments that come back to the user by chance, those that mattered before any others. */
+/** Picks random moments from the past to show them to the user again. Significant moments are preferred. */
 
 import type { ResurfacedMoment } from '#shared/moments.ts'
 import { getDatabase } from '../db/connection.ts'
@@ -9,15 +9,18 @@ export function getRandomResurfaceMoment(): ResurfacedMoment | null {
   return pickMoment('random()')
 }
 
-/** The older a moment, the likelier: in proportion to its age in days. */
+/**
+ * Picks a random moment of a thread. Older moments are picked more often: their chance grows with their age in days.
+ */
 export function getRandomMomentByThreadId(threadId: string): ResurfacedMoment | null {
-  // Without its sign bit, since the smallest of all integers has no absolute value.
-  const chance = '(random() & 9223372036854775807)'
-  return pickMoment(`(max(julianday('now') - julianday(date), 0) + 1) * ${chance} desc`, threadId)
+  // Remove the sign bit to get a positive number. `abs` would fail for the smallest integer, which has no positive
+  // counterpart.
+  const positiveRandom = '(random() & 9223372036854775807)'
+  return pickMoment(`(max(julianday('now') - julianday(date), 0) + 1) * ${positiveRandom} desc`, threadId)
 }
 
-function pickMoment(order: string, threadId?: string): ResurfacedMoment | null {
-  const pick = (preference: string) =>
+function pickMoment(orderSql: string, threadId?: string): ResurfacedMoment | null {
+  const pickWhere = (condition: string) =>
     getDatabase()
       .prepare<object, ResurfacedMoment>(`
         select id, name, summary, content, date, updated_at, entry_id, (
@@ -25,8 +28,8 @@ function pickMoment(order: string, threadId?: string): ResurfacedMoment | null {
           order by random() limit 1
         ) as quote
         from moments where id = (
-          select id from moments where ${buildScopeSql({ threadId })} ${preference} order by ${order} limit 1
+          select id from moments where ${buildScopeSql({ threadId })} ${condition} order by ${orderSql} limit 1
         )`)
       .get({ threadId })
-  return pick(`and ${MOMENT_SIGNIFICANCE_SCORE} >= 1.0 / 3`) ?? pick('') ?? null
+  return pickWhere(`and ${MOMENT_SIGNIFICANCE_SCORE} >= 1.0 / 3`) ?? pickWhere('') ?? null
 }

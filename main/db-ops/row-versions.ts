@@ -1,19 +1,21 @@
 /**
- * Whoever changes a day or a chapter says which version he has seen, by its `updated_at`. Sync gives a row another time
- * without changing anything in it, and that must not look like a change. Kept in memory, like the pages that ask.
+ * Tells whether two times belong to the same version of a day or a chapter. A save from an editor names the version
+ * that it is based on, by its `updated_at`. But sync gives rows a new `updated_at` without changing their content, and
+ * that must not look like a change by the user. So the earlier times of a version are remembered here, in memory, as
+ * long as the program runs.
  */
 
-/** By row: its present time, and the earlier ones that stand for the same version. */
-const sameVersions = new Map<string, { present: string; earlier: Set<string> }>()
+/** For each row id: the current `updated_at`, and earlier ones that belong to the same version. */
+const sameVersions = new Map<string, { currentTime: string; earlierTimes: Set<string> }>()
 
-export function isSameVersion(id: string, seen: string, present: string): boolean {
-  const known = sameVersions.get(id)
-  return seen === present || (known?.present === present && known.earlier.has(seen))
+export function isSameVersion(id: string, knownTime: string, currentTime: string): boolean {
+  const version = sameVersions.get(id)
+  return knownTime === currentTime || (version?.currentTime === currentTime && version.earlierTimes.has(knownTime))
 }
 
-/** A step of sync: the row now carries another time and is otherwise as before. */
-export function recordTimestampChange(id: string, before: string, now: string): void {
-  const known = sameVersions.get(id)
-  const earlier = known?.present === before ? known.earlier : new Set<string>()
-  sameVersions.set(id, { present: now, earlier: earlier.add(before) })
+/** Remembers that sync has changed the `updated_at` of a row, but nothing else in it. */
+export function recordTimestampChange(id: string, previousTime: string, newTime: string): void {
+  const version = sameVersions.get(id)
+  const earlierTimes = version?.currentTime === previousTime ? version.earlierTimes : new Set<string>()
+  sameVersions.set(id, { currentTime: newTime, earlierTimes: earlierTimes.add(previousTime) })
 }

@@ -1,4 +1,7 @@
-/** Saves one day after the other, and says which once its save is answered, until it is killed. */
+/**
+ * A program that saves one day after the other until it is killed. It prints each day as soon as it is saved, so that a
+ * test can check whether all of these days survive the crash.
+ */
 
 import { writeSync } from 'node:fs'
 import { configureLogger } from '#services/logging/logger.ts'

@@ -6,7 +6,7 @@ import { getSettings, upsertSettings } from './settings.ts'
 
 useTestJournal()
 
-test('the first change makes the one row, and later ones touch only what they carry', () => {
+test('creates one row with the first change, and later changes only the given settings', () => {
   expect(getSettings()).toEqual(DEFAULT_SETTINGS)
   expect(upsertSettings({ display_name: 'Alma' })).toEqual({ ...DEFAULT_SETTINGS, display_name: 'Alma' })
   upsertSettings({ first_day_of_week: 'monday', spellchecker_languages: ['fr', 'fr'] })
@@ -18,11 +18,8 @@ test('the first change makes the one row, and later ones touch only what they ca
   expect(getDatabase().prepare('select sync_status from settings').pluck().all()).toEqual(['dirty'])
 })
 
-test.each(['[en', '{"a":1}'])(
-  'languages that can not be read are the default ones, until they are chosen again: %s',
-  (stored) => {
-    addRow('settings', { spellchecker_languages: stored, display_name: 'Alma' })
-    expect(getSettings()).toEqual({ ...DEFAULT_SETTINGS, display_name: 'Alma' })
-    expect(upsertSettings({ spellchecker_languages: ['de'] }).spellchecker_languages).toEqual(['de'])
-  },
-)
+test.each(['[en', '{"a":1}'])('returns the default languages while the stored ones are invalid: %s', (stored) => {
+  addRow('settings', { spellchecker_languages: stored, display_name: 'Alma' })
+  expect(getSettings()).toEqual({ ...DEFAULT_SETTINGS, display_name: 'Alma' })
+  expect(upsertSettings({ spellchecker_languages: ['de'] }).spellchecker_languages).toEqual(['de'])
+})

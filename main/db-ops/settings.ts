@@ -1,4 +1,7 @@
-/** The preferences that travel with the journal: one row, which exists once the user changed something. */
+/**
+ * The settings that are synced with the journal. They are in one row, which is added when the user first changes a
+ * setting.
+ */
 
 import { z } from 'zod'
 import type { SettingsRow } from '#db/records/journal.ts'
@@ -9,41 +12,47 @@ import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records
 
 const log = createLogger('DB:Settings')
 
-/** Finds the row. Its id differs on devices that made it apart from each other. */
+/**
+ * The value of `local_scope` in the row of the settings. The row is found by it and not by its id, because two devices
+ * may have created the row with different ids.
+ */
 export const LOCAL_SETTINGS_SCOPE = 'settings'
 
 export function getSettings(): SettingsSnapshot {
-  const row = storedRow()
-  return row ? { ...row, spellchecker_languages: readableLanguages(row) } : DEFAULT_SETTINGS
+  const row = getSettingsRow()
+  return row ? { ...row, spellchecker_languages: parseLanguagesOrDefault(row) } : DEFAULT_SETTINGS
 }
 
-/** For the start, which leaves the spelling alone when they can't be read: then this throws. */
-export const readSpellcheckerLanguages = (): string[] => languagesOf(storedRow())
+/**
+ * Returns the languages for the spelling checker. Throws if the stored value can't be parsed; the caller then leaves
+ * the spelling checker as it is.
+ */
+export const readSpellcheckerLanguages = (): string[] => parseLanguages(getSettingsRow())
 
 type StoredSettings = Pick<SettingsRow, keyof SettingsSnapshot>
 
-function storedRow(): StoredSettings | undefined {
+function getSettingsRow(): StoredSettings | undefined {
   return getDatabase()
     .prepare<[string], StoredSettings>(`
       select first_day_of_week, spellchecker_languages, display_name from settings where local_scope = ?`)
     .get(LOCAL_SETTINGS_SCOPE)
 }
 
-function languagesOf(row: StoredSettings | undefined): string[] {
+function parseLanguages(row: StoredSettings | undefined): string[] {
   if (!row?.spellchecker_languages) return DEFAULT_SETTINGS.spellchecker_languages
   return z.array(z.string()).parse(JSON.parse(row.spellchecker_languages))
 }
 
-function readableLanguages(row: StoredSettings): string[] {
+function parseLanguagesOrDefault(row: StoredSettings): string[] {
   try {
-    return languagesOf(row)
+    return parseLanguages(row)
   } catch (error) {
     log.error('Failed to parse spellchecker_languages', { error })
     return DEFAULT_SETTINGS.spellchecker_languages
   }
 }
 
-/** What the change leaves out stays as it is. */
+/** Changes the given settings, keeps the others, and returns them all. */
 export function upsertSettings(change: Partial<SettingsSnapshot>): SettingsSnapshot {
   const now = nextWriteTime()
   const languages = change.spellchecker_languages

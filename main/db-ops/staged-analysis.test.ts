@@ -17,13 +17,13 @@ import {
 useTestJournal()
 
 const CONTENT = '[{"type":"paragraph"}]'
-const rows = (sql: string, ...values: unknown[]) =>
+const readRows = (sql: string, ...values: unknown[]) =>
   getDatabase()
     .prepare(sql)
     .raw()
     .all(...values)
 
-const moment = (name: string, more: Partial<PreparedMoment> = {}): PreparedMoment => ({
+const createMoment = (name: string, more: Partial<PreparedMoment> = {}): PreparedMoment => ({
   name,
   summary: `${name}.`,
   content: `${name} it is.`,
@@ -34,100 +34,103 @@ const moment = (name: string, more: Partial<PreparedMoment> = {}): PreparedMomen
   ...more,
 })
 
-const payload = (moments: PreparedMoment[], more: Partial<PreparedMaterialization> = {}): PreparedMaterialization => ({
+const createPayload = (
+  moments: PreparedMoment[],
+  more: Partial<PreparedMaterialization> = {},
+): PreparedMaterialization => ({
   newThreads: [],
   curation: { renames: [] },
   moments,
   ...more,
 })
 
-/** A finished day whose analysis is under way, and what its extraction hands over. */
-function beginDay(entry_date: string) {
+/** Adds a finished day and starts its analysis. `extract` stores the moments that the AI has found in its text. */
+function startAnalysis(entry_date: string) {
   const entryId = addRow('entries', { entry_date, content: CONTENT, is_finished: true })
   markAnalysisRunning(entryId)
   const attempt = { content: CONTENT, entryDate: entry_date, attemptId: findRunningAttempt(entryId) ?? '' }
   const extract = (...names: string[]) => {
-    applyAnalysisMaterialization(entryId, payload(names.map((name) => moment(name))), attempt)
+    applyAnalysisMaterialization(entryId, createPayload(names.map((name) => createMoment(name))), attempt)
     return readAnalysisCheckpoint(entryId) as AnalysisCheckpoint
   }
   return { entryId, attempt, extract }
 }
 
-/** As a push does a few seconds after every write. */
-function renewAllTimes() {
+/** Gives all rows another `updated_at`, like a push does a few seconds after every write. */
+function renewAllTimestamps() {
   for (const table of ['entries', 'moments', 'threads', 'relations', 'entry_analysis']) {
     getDatabase().exec(`update ${table} set updated_at = '2031-01-01T00:00:00.000Z', sync_status = 'synced'`)
   }
 }
 
 const statusOf = (entryId: string) =>
-  rows('select status, version from entry_analysis where entry_id = ? and deleted_at is null', entryId)[0]
+  readRows('select status, version from entry_analysis where entry_id = ? and deleted_at is null', entryId)[0]
 
-test('a day goes from its text to moments, to new threads, to known threads', () => {
-  const { entryId, extract } = beginDay('2026-03-01')
+test('analyses a day in three stages: moments, new threads, existing threads', () => {
+  const { entryId, extract } = startAnalysis('2026-03-01')
   const older = addRow('entries', { entry_date: '2026-02-01', is_finished: true })
   const olderMoment = addRow('moments', { entry_id: older, enrichment_status: 'enriched', content: 'Ana again' })
   const known = addRow('threads', { name: 'Running' })
-  const found = extract('a letter', 'a run')
-  expect(found).toMatchObject({ discoveryDone: false, moments: [{ name: 'A letter' }, { name: 'A run' }] })
-  const [letter = '', run = ''] = found.moments.map(({ id }) => id)
+  const extracted = extract('a letter', 'a run')
+  expect(extracted).toMatchObject({ discoveryDone: false, moments: [{ name: 'A letter' }, { name: 'A run' }] })
+  const [letterId = '', runId = ''] = extracted.moments.map(({ id }) => id)
 
-  renewAllTimes()
+  renewAllTimestamps()
   getDatabase()
     .prepare("update moments set content = 'a [letter](https://thread.orvale.invalid/?id=x) it is.' where id = ?")
-    .run(letter)
+    .run(letterId)
   const discovery = saveStagedRelations({
-    entries: [found],
+    entries: [extracted],
     newThreads: [{ ref: 'N1', name: ' ana', type: 'RELATIONSHIP' }],
-    links: [letter, olderMoment].map((momentId) => ({ momentId, threadRef: 'N1', anchorText: null })),
+    links: [letterId, olderMoment].map((momentId) => ({ momentId, threadRef: 'N1', anchorText: null })),
   })
-  const [[ana]] = rows("select id from threads where name = 'Ana'") as [[string]]
-  expect([...(discovery.momentIdsByThread.get(ana) ?? [])]).toEqual([letter, olderMoment])
-  expect(rows('select enrichment_status, enrichment_scope from moments where id = ?', olderMoment)).toEqual([
+  const [[ana]] = readRows("select id from threads where name = 'Ana'") as [[string]]
+  expect([...(discovery.momentIdsByThread.get(ana) ?? [])]).toEqual([letterId, olderMoment])
+  expect(readRows('select enrichment_status, enrichment_scope from moments where id = ?', olderMoment)).toEqual([
     ['not_enriched', 'anchors'],
   ])
 
   const discovered = readAnalysisCheckpoint(entryId) as AnalysisCheckpoint
   expect(discovered.discoveryDone).toBe(true)
-  const link = (id: string, threadRef?: string) =>
+  const linkMoment = (id: string, threadRef?: string) =>
     saveStagedRelations({
       entries: [{ ...discovered, moments: discovered.moments.filter((one) => one.id === id) }],
       links: threadRef ? [{ momentId: id, threadRef, anchorText: null }] : [],
     })
-  link(letter)
+  linkMoment(letterId)
   expect(statusOf(entryId)).toEqual(['running', 1])
-  link(run, known)
+  linkMoment(runId, known)
   expect(statusOf(entryId)).toEqual(['done', 7])
   expect(readAnalysisCheckpoint(entryId)).toBeNull()
-  expect(rows('select count(*) from analysis_checkpoints')).toEqual([[0]])
-  expect(rows('select thread_id from relations where moment_id = ?', run)).toEqual([[known]])
+  expect(readRows('select count(*) from analysis_checkpoints')).toEqual([[0]])
+  expect(readRows('select thread_id from relations where moment_id = ?', runId)).toEqual([[known]])
 })
 
-test('a day without moments is done at once, and loses those of an earlier analysis', () => {
-  const { entryId, attempt } = beginDay('2026-03-01')
-  const before = addRow('moments', { entry_id: entryId })
-  applyAnalysisMaterialization(entryId, payload([]), attempt)
+test('completes a day without moments at once, and deletes those of an earlier analysis', () => {
+  const { entryId, attempt } = startAnalysis('2026-03-01')
+  const earlierMoment = addRow('moments', { entry_id: entryId })
+  applyAnalysisMaterialization(entryId, createPayload([]), attempt)
   expect(statusOf(entryId)).toEqual(['done', 7])
-  expect(rows('select deleted_at is null from moments where id = ?', before)).toEqual([[0]])
+  expect(readRows('select deleted_at is null from moments where id = ?', earlierMoment)).toEqual([[0]])
 })
 
 test.each([
   ['reopened', 'update entries set is_finished = 0'],
   ['rewritten', "update entries set content = '[]'"],
-  ['interrupted, by locking the journal say', "update entry_analysis set status = 'idle'"],
-])('nothing is stored of a day that was %s meanwhile', (_case, change) => {
-  const { extract } = beginDay('2026-03-01')
+  ['interrupted, for example by locking the journal', "update entry_analysis set status = 'idle'"],
+])('stores nothing if the day was %s during the analysis', (_case, change) => {
+  const { extract } = startAnalysis('2026-03-01')
   const staged = extract('A letter')
-  const written = () => rows('select id, discovery_status, deleted_at from moments')
-  const before = written()
+  const readMoments = () => readRows('select id, discovery_status, deleted_at from moments')
+  const before = readMoments()
   getDatabase().exec(change)
   expect(() => extract('Another')).toThrow(AnalysisInputChangedError)
   expect(() => saveStagedRelations({ entries: [staged], newThreads: [], links: [] })).toThrow(AnalysisInputChangedError)
-  expect(written()).toEqual(before)
+  expect(readMoments()).toEqual(before)
 })
 
-test('what waited before the program ended goes on, also without its checkpoint', () => {
-  const { entryId, extract } = beginDay('2026-03-01')
+test('continues the analysis after a restart, even without a checkpoint', () => {
+  const { entryId, extract } = startAnalysis('2026-03-01')
   const staged = extract('A letter')
   markAnalysesIdle([entryId])
   expect(readAnalysisCheckpoint(entryId)).toEqual(staged)
@@ -137,8 +140,8 @@ test('what waited before the program ended goes on, also without its checkpoint'
   expect(readAnalysisCheckpoint(entryId)).toBeNull()
 })
 
-test('a moment that is deleted while its day is analysed does not come back', () => {
-  const { entryId, extract } = beginDay('2026-03-01')
+test('does not restore a moment that was deleted during the analysis of its day', () => {
+  const { entryId, extract } = startAnalysis('2026-03-01')
   const [letter, run] = extract('A letter', 'A run').moments
   softDeleteMoment(letter?.id ?? '')
   expect(readAnalysisCheckpoint(entryId)?.moments).toEqual([run])
@@ -149,22 +152,22 @@ test('a moment that is deleted while its day is analysed does not come back', ()
   expect(statusOf(entryId)).toEqual(['done', 7])
 })
 
-test('signs that the writer typed are no markers', () => {
-  const { entryId, attempt } = beginDay('2026-03-01')
+test('keeps text of the user that looks like a marker for a thread', () => {
+  const { entryId, attempt } = startAnalysis('2026-03-01')
   const content = 'Ana, see `[[T1]]` and `[[T2|there]]`.'
-  applyAnalysisMaterialization(entryId, payload([moment('A note', { content })]), attempt)
-  expect(rows('select content from moments')).toEqual([[content]])
+  applyAnalysisMaterialization(entryId, createPayload([createMoment('A note', { content })]), attempt)
+  expect(readRows('select content from moments')).toEqual([[content]])
 })
 
-test('a payload with threads, renames, older moments and images is written as a whole', () => {
-  const { entryId } = beginDay('2026-03-01')
+test('stores a result with threads, renames, older moments and images', () => {
+  const { entryId } = startAnalysis('2026-03-01')
   const older = addRow('entries', { entry_date: '2026-02-01', is_finished: true })
   const olderMoment = addRow('moments', { entry_id: older, content: 'Ana again', date: '2026-02-01' })
   const [sea, nameless, twin] = ['Sea', null, 'Sea'].map((name) => addRow('threads', { name }))
   const image = addRow('entry_attachments', { entry_id: entryId, storage_key: 'k' })
-  const complete = payload(
+  const complete = createPayload(
     [
-      moment('a swim', {
+      createMoment('a swim', {
         content: 'With [[T1|Ana]] to [[T2|the sea]].',
         relatedThreadRefs: ['N1', sea ?? ''],
         quotes: ['a', 'a', ' ', 'b', 'c', 'd'],
@@ -179,17 +182,17 @@ test('a payload with threads, renames, older moments and images is written as a 
     },
   )
   const { touchedThreadIds } = applyAnalysisMaterialization(entryId, complete)
-  const ana = touchedThreadIds.find((id) => ![sea, nameless, twin].includes(id))
-  const thread = (words: string, id?: string) => `[${words}](https://thread.orvale.invalid/?id=${id})`
-  expect(rows('select content, significance_score from moments order by date')).toEqual([
-    [`${thread('Ana', ana)} again`, null],
-    [`With ${thread('Ana', ana)} to ${thread('the sea', sea)}.`, 0.66],
+  const newThread = touchedThreadIds.find((id) => ![sea, nameless, twin].includes(id))
+  const threadLink = (words: string, id?: string) => `[${words}](https://thread.orvale.invalid/?id=${id})`
+  expect(readRows('select content, significance_score from moments order by date')).toEqual([
+    [`${threadLink('Ana', newThread)} again`, null],
+    [`With ${threadLink('Ana', newThread)} to ${threadLink('the sea', sea)}.`, 0.66],
   ])
-  expect(rows('select content from quotes')).toEqual([['a'], ['b'], ['c']])
-  expect(rows('select name from threads order by name')).toEqual([[null], ['Ana'], ['Lake'], ['Sea']])
-  expect(rows('select thread_id from thread_attachments')).toEqual([[ana]])
+  expect(readRows('select content from quotes')).toEqual([['a'], ['b'], ['c']])
+  expect(readRows('select name from threads order by name')).toEqual([[null], ['Ana'], ['Lake'], ['Sea']])
+  expect(readRows('select thread_id from thread_attachments')).toEqual([[newThread]])
   expect(statusOf(entryId)).toEqual(['done', 7])
 
-  const again = payload([], { newThreads: [{ ref: 'N1', name: ' ANA ', type: 'WORK' }] })
+  const again = createPayload([], { newThreads: [{ ref: 'N1', name: ' ANA ', type: 'WORK' }] })
   expect(() => applyAnalysisMaterialization(entryId, again)).toThrow('Duplicate final thread name')
 })

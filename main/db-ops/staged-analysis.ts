@@ -1,7 +1,11 @@
 /**
- * The second half of an entry's analysis. Its moments are written and wait for their threads: first for new ones, which are
- * looked for in several entries together, then for those that exist. Each answer is stored at once, so that whatever ends
- * the program, nothing is asked for twice.
+ * The second half of an entry's analysis, which links its moments to threads. It has two stages:
+ *
+ * - Discovery finds new threads by comparing the moments of several entries.
+ * - Linking then connects the moments to threads that already exist.
+ *
+ * The result of each AI request is stored at once. If the program ends in between, the analysis continues without
+ * repeating requests.
  */
 
 import { createHash } from 'node:crypto'
@@ -19,18 +23,18 @@ import { nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 export type StagedMoment = Pick<MomentRow, 'id' | 'name' | 'summary' | 'discovery_status' | 'linking_status'> & {
-  /** The moment's Markdown. */
+  /** The text of the moment in Markdown. */
   description: string | null
 }
 
-/** Where an entry's analysis goes on. */
+/** How far the analysis of an entry has come, so that it can continue from there. */
 export interface AnalysisCheckpoint {
   entryId: string
   attemptId: string
   date: DayKey
-  /** Milliseconds since the Unix epoch; 0 when only the moments told that something waits. */
+  /** When the moments were stored, in milliseconds since the Unix epoch. 0 if another device has found the moments. */
   readyAt: number
-  /** Of the entry's text and day. */
+  /** A hash of the entry's text and date, which changes when the user edits the entry. */
   revision: string
   content: string
   discoveryDone: boolean
@@ -42,7 +46,7 @@ function analysisEntryRevision(entryDate: DayKey, content: string): string {
   return `sha256:${createHash('sha256').update(text).digest('hex')}`
 }
 
-/** Runs inside the transaction that wrote the moments. */
+/** Remembers which moments have to be linked to threads. Call this inside the transaction that writes the moments. */
 export function writeCheckpoint(entryId: string, attempt: AnalysisAttempt, momentIds: string[]): void {
   const { attemptId, entryDate, content } = attempt
   getDatabase()
@@ -52,23 +56,26 @@ export function writeCheckpoint(entryId: string, attempt: AnalysisAttempt, momen
     .run(entryId, attemptId, analysisEntryRevision(entryDate, content), JSON.stringify(momentIds), Date.now())
 }
 
-interface Attempt {
+interface RunningAttempt {
   attemptId: string
   entry_date: DayKey
   content: string | null
   updated_at: string
 }
 
-/** Null when no moment of the entry as it is now waits for its threads. */
+/** Returns how far the analysis of an entry has come, or null if none of its moments has to be linked to threads. */
 export function readAnalysisCheckpoint(entryId: string): AnalysisCheckpoint | null {
-  const staged = readStagedAnalysis(entryId)
-  return staged?.moments.some(isWaiting) ? staged : null
+  const checkpoint = readStagedAnalysis(entryId)
+  return checkpoint?.moments.some(isWaiting) ? checkpoint : null
 }
 
-/** Answers whether the analysis is done because the user has deleted every moment that still waited. */
+/**
+ * Completes the analysis of an entry if the user has deleted all moments that still had to be linked to threads.
+ * Returns whether the analysis was completed.
+ */
 export function completeWhenNothingWaits(entryId: string): boolean {
-  const staged = readStagedAnalysis(entryId)
-  if (!staged || staged.moments.some(isWaiting)) return false
+  const checkpoint = readStagedAnalysis(entryId)
+  if (!checkpoint || checkpoint.moments.some(isWaiting)) return false
   getDatabase().transaction(() => completeAnalysis(entryId, nextWriteTime()))()
   notifyLocalWrite('staged analysis')
   return true
@@ -79,7 +86,7 @@ function readStagedAnalysis(entryId: string): AnalysisCheckpoint | null {
     .prepare<[string], AnalysisCheckpointRow>('select * from analysis_checkpoints where entry_id = ?')
     .get(entryId)
   const attempt = getDatabase()
-    .prepare<[string], Attempt>(`
+    .prepare<[string], RunningAttempt>(`
       select entry_analysis.id as attemptId, entry_date, content, entries.updated_at from entry_analysis
       join entries on entries.id = entry_id
       where entry_id = ? and entry_analysis.deleted_at is null and status <> 'done'
@@ -88,7 +95,7 @@ function readStagedAnalysis(entryId: string): AnalysisCheckpoint | null {
   if (!attempt || attempt.content === null) return null
   const { attemptId, entry_date: date, content } = attempt
   const revision = analysisEntryRevision(date, content)
-  const moments = checkpoint ? readListedMoments(checkpoint, attempt, revision) : readWaitingMoments(entryId)
+  const moments = checkpoint ? readCheckpointMoments(checkpoint, attempt, revision) : readWaitingMoments(entryId)
   if (!moments) return null
   const discoveryDone = moments.every(({ discovery_status }) => discovery_status === 'done')
   const readyAt = checkpoint?.ready_at ?? 0
@@ -97,16 +104,16 @@ function readStagedAnalysis(entryId: string): AnalysisCheckpoint | null {
 
 const STAGED_MOMENT = 'id, name, summary, content as description, discovery_status, linking_status'
 
-function readListedMoments(checkpoint: AnalysisCheckpointRow, attempt: Attempt, revision: string) {
+function readCheckpointMoments(checkpoint: AnalysisCheckpointRow, attempt: RunningAttempt, revision: string) {
   if (checkpoint.attempt_id !== attempt.attemptId) return null
-  // Older versions wrote the time of the entry instead of its revision.
-  const isOlder = checkpoint.entry_revision === attempt.updated_at
-  if (checkpoint.entry_revision !== revision && !isOlder) return null
-  const read = getDatabase().prepare<[string, string], StagedMoment>(`
+  // Older versions of the program stored the entry's `updated_at` instead of a hash.
+  const isOldFormat = checkpoint.entry_revision === attempt.updated_at
+  if (checkpoint.entry_revision !== revision && !isOldFormat) return null
+  const selectMoment = getDatabase().prepare<[string, string], StagedMoment>(`
     select ${STAGED_MOMENT} from moments where id = ? and entry_id = ? and deleted_at is null`)
   const ids: string[] = JSON.parse(checkpoint.moment_ids)
-  const moments = ids.flatMap((id) => read.get(id, checkpoint.entry_id) ?? []) // the user may have deleted some
-  if (isOlder) {
+  const moments = ids.flatMap((id) => selectMoment.get(id, checkpoint.entry_id) ?? []) // the user may have deleted some
+  if (isOldFormat) {
     getDatabase()
       .prepare('update analysis_checkpoints set entry_revision = ? where entry_id = ?')
       .run(revision, checkpoint.entry_id)
@@ -114,7 +121,10 @@ function readListedMoments(checkpoint: AnalysisCheckpointRow, attempt: Attempt, 
   return moments
 }
 
-/** Another device may have extracted them. */
+/**
+ * Returns the moments of an entry without a checkpoint, because another device may have found them. Returns null if
+ * none of them has to be linked to threads.
+ */
 function readWaitingMoments(entryId: string): StagedMoment[] | null {
   const moments = getDatabase()
     .prepare<[string], StagedMoment>(`
@@ -127,29 +137,34 @@ export const isWaiting = ({ discovery_status, linking_status }: StagedMoment) =>
   discovery_status !== 'done' || linking_status !== 'done'
 
 export interface StagedRelations {
-  /** Each with only those moments that are settled now. */
+  /** The entries, each with only the moments whose stage is completed by this result. */
   entries: AnalysisCheckpoint[]
-  /** Without new threads, `threadRef` is the id of one that exists. */
+  /**
+   * The moments and the threads to which they are linked. `threadRef` names one of `newThreads`. If `newThreads` is
+   * missing, it is the id of an existing thread.
+   */
   links: HistoricalRelation[]
-  /** Given, even if there are none, when new threads were looked for. */
+  /** The result of discovery, which can be an empty list. Missing when moments are linked to existing threads. */
   newThreads?: NewThread[]
-  /** Asked again inside the transaction. */
+  /** Called inside the transaction. If it returns false, nothing is stored. */
   inputsAreCurrent?: () => boolean
 }
 
 export type StagedResult = Pick<RelationsAdded, 'momentIdsByThread'>
 
-/** An entry without any waiting moment is analysed completely with this. */
+/**
+ * Stores the links between moments and threads. Also completes the analysis of each entry whose moments are all linked.
+ */
 export function saveStagedRelations({ entries, links, newThreads, inputsAreCurrent }: StagedRelations): StagedResult {
   const now = nextWriteTime()
   const stage = newThreads ? 'discovery_status' : 'linking_status'
   const { staleMonths, momentIdsByThread } = getDatabase()
     .transaction(() => {
-      for (const entry of entries) requireCurrent(entry, stage)
+      for (const entry of entries) requireUnchanged(entry, stage)
       if (inputsAreCurrent && !inputsAreCurrent()) {
         throw new AnalysisInputChangedError('Thread or evidence changed during analysis')
       }
-      const threadIdByRef = newThreads ? createThreads(newThreads, now) : findThreads(links)
+      const threadIdByRef = newThreads ? createNewThreads(newThreads, now) : requireLiveThreads(links)
       const affectedDates = new Set(entries.map(({ date }) => date))
       const allowedRefs = new Set(threadIdByRef.keys())
       const added = applyHistoricalRelations(links, { allowedRefs, threadIdByRef, affectedDates }, now)
@@ -164,34 +179,37 @@ export function saveStagedRelations({ entries, links, newThreads, inputsAreCurre
   return { momentIdsByThread }
 }
 
-/** Links to threads come and go in a text without changing what it says. */
-function requireCurrent(entry: AnalysisCheckpoint, stage: 'discovery_status' | 'linking_status') {
+/**
+ * Throws if an entry or its moments have changed since they were sent to the AI. Links to threads in a moment's text
+ * are ignored, because they can change while its meaning stays the same.
+ */
+function requireUnchanged(entry: AnalysisCheckpoint, stage: 'discovery_status' | 'linking_status') {
   const current = readAnalysisCheckpoint(entry.entryId)
-  const isSame =
+  const isUnchanged =
     current?.attemptId === entry.attemptId &&
     current.revision === entry.revision &&
     findRunningAttempt(entry.entryId) === entry.attemptId &&
     entry.moments.every((moment) => {
-      const now = current.moments.find(({ id }) => id === moment.id)
+      const currentMoment = current.moments.find(({ id }) => id === moment.id)
       return (
-        now?.name === moment.name &&
-        now.summary === moment.summary &&
-        now.discovery_status === moment.discovery_status &&
-        now.linking_status === moment.linking_status &&
-        isSameMomentText(now.description, moment.description)
+        currentMoment?.name === moment.name &&
+        currentMoment.summary === moment.summary &&
+        currentMoment.discovery_status === moment.discovery_status &&
+        currentMoment.linking_status === moment.linking_status &&
+        isSameMomentText(currentMoment.description, moment.description)
       )
     })
-  if (!isSame) throw new AnalysisInputChangedError('Analysis checkpoint changed before relations could be saved')
+  if (!isUnchanged) throw new AnalysisInputChangedError('Analysis checkpoint changed before relations could be saved')
   if (stage === 'linking_status' && entry.moments.some(({ discovery_status }) => discovery_status !== 'done')) {
     throw new Error('Discovery has not completed')
   }
 }
 
-function createThreads(newThreads: NewThread[], now: string): Map<string, string> {
+function createNewThreads(newThreads: NewThread[], now: string): Map<string, string> {
   return new Map(newThreads.map((thread) => [thread.ref, createThreadInTransaction(thread, now)]))
 }
 
-function findThreads(links: HistoricalRelation[]): Map<string, string> {
+function requireLiveThreads(links: HistoricalRelation[]): Map<string, string> {
   const isLive = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
   return new Map(
     links.map(({ threadRef }) => {

@@ -5,8 +5,8 @@ import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 useTestJournal()
 
-test('a changed day makes the chapter of its completed month stale, once', () => {
-  const chapter = (period_key: string) =>
+test('marks the chapter of a completed month as stale once, when a day changes', () => {
+  const addChapter = (period_key: string) =>
     addRow('syntheses', {
       period_kind: 'month',
       period_key,
@@ -16,14 +16,14 @@ test('a changed day makes the chapter of its completed month stale, once', () =>
       generated_at: '',
       is_stale: false,
     })
-  const [march] = [chapter('2026-03'), chapter('2026-04'), chapter('2026-05')]
-  const mark = () =>
+  const [march] = [addChapter('2026-03'), addChapter('2026-04'), addChapter('2026-05')]
+  const markStale = () =>
     markSynthesesStaleForEntryDatesInTransaction(
       ['2026-03-01', '2026-03-31', '2026-02-01', '2026-05-02', '2026-13-01'],
       '2026-05-15T12:00:00.000Z',
     )
-  const concerned = ['2026-03', '2026-02'].map((key) => ({ kind: 'month', key }))
-  expect([mark(), mark()]).toEqual([concerned, concerned])
+  const completedMonths = ['2026-03', '2026-02'].map((key) => ({ kind: 'month', key }))
+  expect([markStale(), markStale()]).toEqual([completedMonths, completedMonths])
   expect(getDatabase().prepare('select id from syntheses where is_stale = 1').pluck().all()).toEqual([march])
   expect(getDatabase().prepare('select table_name, entity_id from change_logs').raw().all()).toEqual([
     ['syntheses', march],

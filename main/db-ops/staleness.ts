@@ -6,37 +6,40 @@ import { getDatabase } from '../db/connection.ts'
 
 const workAvailable = createEvent<SynthesisPeriod[]>('synthesis-work-available')
 
-/** The chapter writer hears here which months have new material. */
+/** Listeners are called with the months whose chapters may have to be written or updated. */
 export const onSynthesisWorkAvailable = workAvailable.on
 
 export function notifySynthesisWorkAvailable(periods: SynthesisPeriod[]): void {
-  workAvailable.emit(months(periods.map(({ key }) => key)))
+  workAvailable.emit(toMonthPeriods(periods.map(({ key }) => key)))
 }
 
 /**
- * Marks the chapters of these days as written from what has changed since. Runs inside the caller's transaction, and
- * answers all the completed months concerned, with a chapter or not: after the commit they go to
- * `notifySynthesisWorkAvailable`.
+ * Marks the chapters of these days as stale. Returns all completed months to which the days belong, even those without
+ * a chapter. Call this inside the transaction that changes the days, and pass the result to `notifyLocalWrite` after
+ * the commit.
  */
 export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now: string): SynthesisPeriod[] {
-  return markStale(days, new Date(now), "is_stale = 1, updated_at = @now, sync_status = 'dirty'")
+  return markChaptersStale(days, new Date(now), "is_stale = 1, updated_at = @now, sync_status = 'dirty'")
 }
 
-function markStale(days: DayKey[], now: Date, change: string): SynthesisPeriod[] {
-  const completed = months(days.map((day) => day.slice(0, 7)).filter((key) => isCompletedMonth(key, now)))
-  const mark = getDatabase()
+function markChaptersStale(days: DayKey[], now: Date, change: string): SynthesisPeriod[] {
+  const completedMonths = toMonthPeriods(days.map((day) => day.slice(0, 7)).filter((key) => isCompletedMonth(key, now)))
+  const updateChapters = getDatabase()
     .prepare<[object], string>(`
       update syntheses set ${change}
       where period_kind = 'month' and period_key = @key and is_stale = 0 and deleted_at is null
       returning id`)
     .pluck()
-  for (const { key } of completed) {
-    for (const id of mark.all({ key, now: now.toISOString() })) writeSynthesisChangeLog(id)
+  for (const { key } of completedMonths) {
+    for (const id of updateChapters.all({ key, now: now.toISOString() })) writeSynthesisChangeLog(id)
   }
-  return completed
+  return completedMonths
 }
 
-/** No trigger watches chapters, so whoever writes one tells the change feed. */
+/**
+ * Adds a chapter to the change feed. Call this after each write to `syntheses`, because that table has no triggers for
+ * it.
+ */
 export function writeSynthesisChangeLog(id: string): void {
   getDatabase()
     .prepare(`insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`)
@@ -44,11 +47,12 @@ export function writeSynthesisChangeLog(id: string): void {
 }
 
 /**
- * The same for days that sync has brought. Whoever changed them sends a mark of his own, perhaps with a newer chapter, so
- * this one stays here: a chapter that counted as changed would beat the one that arrives a moment later.
+ * Marks the chapters of pulled days as stale, but leaves their `sync_status` as it is. The device that changed the days
+ * also marks the chapter, and may already have written a new one. If the mark on this device counted as a change, it
+ * could win against the new chapter.
  */
 export function markSynthesesStaleByPullInTransaction(days: DayKey[]): SynthesisPeriod[] {
-  return markStale(days, new Date(), 'is_stale = 1')
+  return markChaptersStale(days, new Date(), 'is_stale = 1')
 }
 
-const months = (keys: string[]): SynthesisPeriod[] => [...new Set(keys)].map((key) => ({ kind: 'month', key }))
+const toMonthPeriods = (keys: string[]): SynthesisPeriod[] => [...new Set(keys)].map((key) => ({ kind: 'month', key }))

@@ -1,17 +1,20 @@
-/** All threads, as the models are shown them. */
+/** Lists all threads in the form in which they are sent to the AI. */
 
 import type { ThreadRow } from '#db/records/memory.ts'
 import { getDatabase } from '../db/connection.ts'
 import { HAS_NO_PROFILE } from './thread-profiles.ts'
 
 export interface CatalogThread extends Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'> {
-  /** What stands for a profile that is still to be written: the latest moments of the thread. */
+  /**
+   * The latest moments of the thread. They are only included if the thread's profile (`summary`) hasn't been written
+   * yet.
+   */
   evidence?: { name: string | null; summary: string | null }[]
 }
 
 const MAX_EVIDENCE = 20
 
-/** The thread that changed last comes first. */
+/** Returns all threads, the last changed one first. */
 export function getAnalysisThreadContext(): CatalogThread[] {
   const threads = getDatabase()
     .prepare<[], CatalogThread & { hasNoProfile: 0 | 1 }>(`
@@ -33,7 +36,10 @@ function readLatestMoments(threadId: string): NonNullable<CatalogThread['evidenc
     .reverse()
 }
 
-/** Stays the same as long as the same threads exist, with the same names. What is told of them plays no part. */
+/**
+ * Returns the ids, names and types of all threads as one text. Compare it with an earlier result to find out whether
+ * threads have been added, deleted or renamed.
+ */
 export function getThreadIdentities(): string {
   return getDatabase()
     .prepare<[], string>(`

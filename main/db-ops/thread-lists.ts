@@ -1,4 +1,4 @@
-/** The threads that the index, the maps and the journal's tools list. Only live ones are ever among them. */
+/** Lists threads for the screens and for the AI's tools. Deleted threads are never included. */
 
 import type { ThreadRow } from '#db/records/memory.ts'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
@@ -6,13 +6,13 @@ import { type GraphThread, THREAD_ACTIVITY_WEEKS, type ThreadBrowseRow } from '#
 import { getDatabase } from '../db/connection.ts'
 
 /**
- * Every thread with its activity of the last weeks, in no order. The moments are laid out first: to look each up by its id,
- * once for every relation, takes seven times as long.
+ * Returns all threads with their activity of the last weeks, in no particular order. The query first collects all live
+ * moments (`materialized`), because looking up each moment by its id would take seven times as long.
  */
 export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
   const firstDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (THREAD_ACTIVITY_WEEKS * 7 - 1))
-  const span = { fromDate: toDayKey(firstDay), toDate: toDayKey(now) }
-  const weeklyCounts = countMomentsByWeek(span)
+  const dateRange = { fromDate: toDayKey(firstDay), toDate: toDayKey(now) }
+  const weeklyCounts = countMomentsByWeek(dateRange)
   return getDatabase()
     .prepare<[], Omit<ThreadBrowseRow, 'activity'>>(`
       with live_moments as materialized (select id as live_id, date from moments where deleted_at is null),
@@ -23,10 +23,13 @@ export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
       select id, name, type, coalesce(degree, 0) as relation_count, latest as latest_mention_at
       from threads left join degrees on thread_id = id where deleted_at is null`)
     .all()
-    .map((thread) => ({ ...thread, activity: { ...span, weeklyCounts: weeklyCounts.get(thread.id) ?? noWeeks() } }))
+    .map((thread) => ({
+      ...thread,
+      activity: { ...dateRange, weeklyCounts: weeklyCounts.get(thread.id) ?? createEmptyWeeks() },
+    }))
 }
 
-const noWeeks = () => Array<number>(THREAD_ACTIVITY_WEEKS).fill(0)
+const createEmptyWeeks = () => Array<number>(THREAD_ACTIVITY_WEEKS).fill(0)
 
 function countMomentsByWeek(span: { fromDate: DayKey; toDate: DayKey }): Map<string, number[]> {
   const counts = getDatabase()
@@ -39,7 +42,7 @@ function countMomentsByWeek(span: { fromDate: DayKey; toDate: DayKey }): Map<str
     .all(span)
   const weeklyCounts = new Map<string, number[]>()
   for (const { threadId, week, count } of counts) {
-    const weeks = weeklyCounts.get(threadId) ?? noWeeks()
+    const weeks = weeklyCounts.get(threadId) ?? createEmptyWeeks()
     weeks[week] = count
     weeklyCounts.set(threadId, weeks)
   }
@@ -57,8 +60,11 @@ export function getThreadsByIdsForGraph(ids: string[]): GraphThread[] {
 type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated_at'> & { degree: number }
 
 /**
- * Threads of exactly this name. If there are none, those that mention it, and without a query all: first the strongest of
- * each type, then the second of each, and so on. Their live moments are counted by leaving out the deleted ones, which are few.
+ * Returns the threads with exactly this name. If there are none, returns those that mention it; without a query, all
+ * threads. The types of threads take turns: first comes the thread with the most moments of each type, then the second
+ * of each type, and so on.
+ *
+ * The query counts live moments by leaving out the deleted ones, because there are few of those.
  */
 export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
   const name = query.trim()
@@ -75,6 +81,6 @@ export function findThreads({ query = '', limit = 12 }: { query?: string; limit?
       where deleted_at is null and (name like @mention escape '\\' or summary like @mention escape '\\' or @name = '')
       order by isNamed desc, iif(isNamed, 0, place), degree desc, updated_at desc limit @limit`)
     .all({ name, mention: `%${name.replace(/[\\%_]/g, '\\$&')}%`, limit: Math.min(Math.max(limit, 1), 30) })
-  const named = found.filter(({ isNamed }) => isNamed)
-  return (named.length > 0 ? named : found).map(({ isNamed, place, ...thread }) => thread)
+  const exactMatches = found.filter(({ isNamed }) => isNamed)
+  return (exactMatches.length > 0 ? exactMatches : found).map(({ isNamed, place, ...thread }) => thread)
 }

@@ -1,6 +1,6 @@
 /**
- * A thread's `summary` is its profile: what tells it from all others when a model meets it. It is due while there is none,
- * and whenever the thread has gained moments since it was written.
+ * Reads and writes the profiles of threads. A profile is the `summary` of a thread, from which an AI model learns what
+ * the thread is about. It has to be written if the thread has none, or has gained moments since the last one.
  */
 
 import type { MomentRow, ThreadRow } from '#db/records/memory.ts'
@@ -10,12 +10,15 @@ import { getDatabase } from '../db/connection.ts'
 import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
-/** A moment that a profile is written from. Without `content` only its outline was shown. */
+/**
+ * A moment that the AI reads to write a thread's profile. `content` is missing if the AI gets only the name and the
+ * summary.
+ */
 export interface ThreadEvidence extends Pick<MomentRow, 'id' | 'name' | 'summary' | 'date'> {
   content?: string | null
 }
 
-/** A thread as a model is shown it, to be compared when its answer comes. */
+/** A thread as it was sent to the AI. When the new profile arrives, this is compared with the thread in the journal. */
 export interface ThreadProfileSource extends Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'> {
   relationIds: string[]
   evidence: ThreadEvidence[]
@@ -24,8 +27,9 @@ export interface ThreadProfileSource extends Pick<ThreadRow, 'id' | 'name' | 'ty
 export const HAS_NO_PROFILE = `trim(coalesce(threads.summary, '')) = ''`
 
 /**
- * To follow `from`, for the moments that a thread may be described by. An index tells by its day whether an entry is finished;
- * in its row that stands behind the whole text.
+ * SQL for the moments that the profile of a thread can be based on: those of finished entries. Use it after `from`.
+ * Entries are joined by their date, because an index on the date also contains `is_finished`. Without the index, SQLite
+ * would have to read past the whole text of each entry.
  */
 const MOMENTS_OF_THREAD = `
   relations
@@ -34,7 +38,7 @@ const MOMENTS_OF_THREAD = `
     and is_finished
   where thread_id = threads.id and relations.deleted_at is null`
 
-/** The threads whose profiles do not know all of their moments. */
+/** Returns the ids of the threads whose profiles have to be written. */
 export function findDueThreadProfiles(): string[] {
   return getDatabase()
     .prepare<{ refused: string }, string>(`
@@ -49,12 +53,15 @@ export function findDueThreadProfiles(): string[] {
     .all({ refused: getRefusedProfiles() })
 }
 
-/** More would not fit into a request, not even by their names. */
+/**
+ * The largest number of moments for one profile. More of them wouldn't fit into a request, even without their texts.
+ */
 const MAX_EVIDENCE = 400
 
 /**
- * Null for a thread that is gone. Its evidence are the latest moments that the profile does not know, oldest first and without
- * their text. `newlyLinkedIds` are moments that it has just gained.
+ * Returns what the AI needs to write the profile of a thread, or null if the thread has been deleted. `evidence`
+ * contains the latest moments that the present profile doesn't cover, oldest first and without their texts.
+ * `newlyLinkedIds` are moments that have just been linked to the thread.
  */
 export function readThreadProfileSource(threadId: string, newlyLinkedIds: string[] = []): ThreadProfileSource | null {
   const thread = getDatabase()
@@ -88,22 +95,28 @@ function readRelationIds(threadId: string): string[] {
     .all(threadId)
 }
 
-/** Answers false, and writes nothing, when the thread is no longer what the model was shown. */
+/**
+ * Stores the profile of a thread. Returns false and stores nothing if the thread has changed since it was sent to the
+ * AI.
+ */
 export function saveThreadProfile(source: ThreadProfileSource, profile: string): boolean {
   const summary = validateThreadProfile(profile)
-  const isWritten = getDatabase()
+  const isSaved = getDatabase()
     .transaction(() => {
-      if (!isCurrent(source)) return false
+      if (!isSourceUnchanged(source)) return false
       updateRow('threads', source.id, { summary }, nextWriteTime())
       return true
     })
     .immediate()
-  if (isWritten) notifyLocalWrite('thread profile')
-  return isWritten
+  if (isSaved) notifyLocalWrite('thread profile')
+  return isSaved
 }
 
-/** Never by times: a push gives every row a new one. */
-function isCurrent({ id, name, type, summary, relationIds, evidence }: ThreadProfileSource): boolean {
+/**
+ * Returns whether the thread and its moments are still the same as when they were sent to the AI. Compares their values
+ * and not `updated_at`, because a push changes `updated_at` of every row.
+ */
+function isSourceUnchanged({ id, name, type, summary, relationIds, evidence }: ThreadProfileSource): boolean {
   const thread = getDatabase()
     .prepare<[string], Pick<ThreadRow, 'name' | 'type' | 'summary'>>(`
       select name, type, summary from threads where id = ? and deleted_at is null`)
@@ -112,30 +125,36 @@ function isCurrent({ id, name, type, summary, relationIds, evidence }: ThreadPro
   if (readRelationIds(id).join() !== relationIds.join()) return false
   const readMoment = getDatabase().prepare<[string], Required<ThreadEvidence>>(`
     select id, name, summary, date, content from moments where id = ? and deleted_at is null`)
-  return evidence.every((shown) => {
-    const moment = readMoment.get(shown.id)
+  return evidence.every((evidenceMoment) => {
+    const moment = readMoment.get(evidenceMoment.id)
     return (
-      moment?.name === shown.name &&
-      moment.summary === shown.summary &&
-      moment.date === shown.date &&
-      (shown.content === undefined || isSameMomentText(moment.content, shown.content))
+      moment?.name === evidenceMoment.name &&
+      moment.summary === evidenceMoment.summary &&
+      moment.date === evidenceMoment.date &&
+      (evidenceMoment.content === undefined || isSameMomentText(moment.content, evidenceMoment.content))
     )
   })
 }
 
-/** Threads for which no model found a usable profile, with the relations that they had then. In memory only. */
-const refusals = new Map<string, { relationIds: string[]; until: number }>()
+/**
+ * Threads for which the AI gave no usable profile, by their id, with the relations that they had then. This is only
+ * kept in memory.
+ */
+const postponedProfiles = new Map<string, { relationIds: string[]; until: number }>()
 
-/** For so long it is not asked for again, and nothing waits for it, unless the thread gains a moment. */
+/**
+ * Stops requests for the profile of a thread for some time, or until the thread gains a moment. Other work doesn't wait
+ * for this profile.
+ */
 export function refuseThreadProfile({ id, relationIds }: ThreadProfileSource, durationMs: number): void {
-  refusals.set(id, { relationIds, until: Date.now() + durationMs })
+  postponedProfiles.set(id, { relationIds, until: Date.now() + durationMs })
 }
 
-/** Their ids as JSON, for a statement. */
+/** Returns the ids of threads whose profiles are not requested for now, as a JSON text for SQL statements. */
 export function getRefusedProfiles(): string {
-  for (const [threadId, { relationIds, until }] of refusals) {
-    const hasGained = readRelationIds(threadId).some((id) => !relationIds.includes(id))
-    if (hasGained || until <= Date.now()) refusals.delete(threadId)
+  for (const [threadId, { relationIds, until }] of postponedProfiles) {
+    const hasNewRelation = readRelationIds(threadId).some((id) => !relationIds.includes(id))
+    if (hasNewRelation || until <= Date.now()) postponedProfiles.delete(threadId)
   }
-  return JSON.stringify([...refusals.keys()])
+  return JSON.stringify([...postponedProfiles.keys()])
 }

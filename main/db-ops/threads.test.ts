@@ -7,24 +7,27 @@ import { onSynthesisWorkAvailable } from './staleness.ts'
 import { findThreads, getThreadBrowseRows, getThreadsByIdsForGraph } from './thread-lists.ts'
 import { deleteOrphanedThreads, getAllThreads, getThreadDetailById, softDeleteThread, updateThread } from './threads.ts'
 
-const GONE = '2026-01-01T00:00:00.000Z'
+const DELETED_AT = '2026-01-01T00:00:00.000Z'
 const NOW = '2026-03-03T00:00:00.000Z'
 
 useTestJournal()
 
-/** A thread with a moment on each of these days. */
+/** Adds a thread with a moment on each of these days, and returns its id. */
 function addThread(thread: Partial<ThreadRow>, days: string[] = [], moment: object = {}) {
   const thread_id = addRow('threads', thread)
-  for (const date of days) link(thread_id, addMoment(date, moment))
+  for (const date of days) linkMoment(thread_id, addMoment(date, moment))
   return thread_id
 }
 
 function addMoment(date: string, moment: object = {}): string {
-  const known = getDatabase().prepare<[string], string>('select id from entries where entry_date = ?').pluck().get(date)
-  return addRow('moments', { entry_id: known ?? addRow('entries', { entry_date: date }), date, ...moment })
+  const existingEntryId = getDatabase()
+    .prepare<[string], string>('select id from entries where entry_date = ?')
+    .pluck()
+    .get(date)
+  return addRow('moments', { entry_id: existingEntryId ?? addRow('entries', { entry_date: date }), date, ...moment })
 }
 
-function link(thread_id: string, moment_id: string) {
+function linkMoment(thread_id: string, moment_id: string) {
   const entry_id = getDatabase()
     .prepare<[string], string>('select entry_id from moments where id = ?')
     .pluck()
@@ -32,7 +35,7 @@ function link(thread_id: string, moment_id: string) {
   addRow('relations', { thread_id, moment_id, entry_id })
 }
 
-test('a deleted thread leaves its moments, which have their links written anew', () => {
+test('deletes a thread but not its moments, and queues these to update their links', () => {
   const id = addThread({ name: 'Running' }, ['2026-02-01', '2026-02-02'], { enrichment_status: 'enriched' })
   const attachment_id = addRow('entry_attachments', {
     entry_id: String(getDatabase().prepare('select id from entries').pluck().get()),
@@ -40,45 +43,45 @@ test('a deleted thread leaves its moments, which have their links written anew',
   })
   addRow('thread_attachments', { thread_id: id, attachment_id })
   addRow('pinned_items', { item_type: 'thread', thread_id: id })
-  const months: unknown[] = []
-  const unsubscribe = onSynthesisWorkAvailable((periods) => months.push(...periods))
+  const staleMonths: unknown[] = []
+  const unsubscribe = onSynthesisWorkAvailable((periods) => staleMonths.push(...periods))
 
   expect(softDeleteThread(id)).toEqual({ relationsDeleted: 2 })
   unsubscribe()
-  expect(months).toEqual([{ kind: 'month', key: '2026-02' }])
+  expect(staleMonths).toEqual([{ kind: 'month', key: '2026-02' }])
   expect(() => softDeleteThread(id)).toThrow('Thread not found')
   expect(getThreadDetailById(id)).toBeNull()
-  const read = (sql: string) => getDatabase().prepare(sql).raw().all()
-  expect(read('select enrichment_scope, deleted_at from moments')).toEqual(Array(2).fill(['anchors', null]))
+  const readRows = (sql: string) => getDatabase().prepare(sql).raw().all()
+  expect(readRows('select enrichment_scope, deleted_at from moments')).toEqual(Array(2).fill(['anchors', null]))
   for (const table of ['thread_attachments', 'pinned_items']) {
-    expect(read(`select 1 from ${table} where deleted_at is null`), table).toEqual([])
+    expect(readRows(`select 1 from ${table} where deleted_at is null`), table).toEqual([])
   }
 })
 
 test.each([
-  ['takes those of the deleted relations and those never synced', false, ['changed', 'given', 'unsynced']],
-  ['waits while relations are still to come', true, []],
-])('the sweep %s', (_case, isPulling, swept) => {
+  ['deletes the given threads and those that were never synced', false, ['changed', 'given', 'unsynced']],
+  ['deletes nothing while relations are still being pulled', true, []],
+])('if threads have no relations, %s', (_case, isPulling, swept) => {
   const given = addThread({ name: 'given' })
-  // The deletion that gives a thread has cleared its summary before.
+  // This thread has an unsynced change, because deleting its relations has cleared its summary.
   const changed = addThread({ name: 'changed', sync_status: 'dirty' })
   addThread({ name: 'unsynced', sync_status: 'dirty' })
   addThread({ name: 'pulled' })
-  const linked = addThread({ name: 'linked', sync_status: 'dirty' }, ['2026-02-01'], { deleted_at: GONE })
+  const linked = addThread({ name: 'linked', sync_status: 'dirty' }, ['2026-02-01'], { deleted_at: DELETED_AT })
   if (isPulling) addRow('sync_state', { table_name: RELATIONS_AWAITED })
   expect(deleteOrphanedThreads([given, changed, linked], NOW)).toBe(swept.length)
   const names = getDatabase().prepare('select name from threads where deleted_at = ? order by name').pluck().all(NOW)
   expect(names).toEqual(swept)
 })
 
-test('a thread is told by the five moments that mattered most, in the order of their days', () => {
+test('returns the five most significant moments of a thread in chronological order', () => {
   const id = addThread({ summary: 'A summary' }, ['2026-01-01', '2026-01-09'], { significance: 'low' })
   const scores = { '2026-01-02': 0.8, '2026-01-03': 0.9, '2026-01-04': null, '2026-01-05': 0.8, '2026-01-06': 0.7 }
   for (const [date, significance_score] of Object.entries(scores)) {
-    link(id, addMoment(date, { significance: 'high', significance_score }))
+    linkMoment(id, addMoment(date, { significance: 'high', significance_score }))
   }
-  link(id, addMoment('2026-01-07', { significance: 'medium', significance_score: 1 }))
-  link(id, addMoment('2026-01-08', { significance: 'high', significance_score: 1, deleted_at: GONE }))
+  linkMoment(id, addMoment('2026-01-07', { significance: 'medium', significance_score: 1 }))
+  linkMoment(id, addMoment('2026-01-08', { significance: 'high', significance_score: 1, deleted_at: DELETED_AT }))
   const detail = getThreadDetailById(id)
   expect(detail).toMatchObject({
     description: 'A summary',
@@ -88,11 +91,11 @@ test('a thread is told by the five moments that mattered most, in the order of t
   expect(detail?.keyMoments.map(({ date }) => date)).toEqual(Object.keys(scores))
 })
 
-test('the index counts each moment once, and the weeks up to today', () => {
+test('counts each moment once, and the moments of each week until today', () => {
   const now = new Date(2026, 11, 31, 23, 30)
   const days = ['2026-12-31', '2026-12-25', '2026-12-24', '2026-01-02', '2026-01-01']
   const id = addThread({ name: 'Running' }, days)
-  link(id, String(getDatabase().prepare("select id from moments where date = '2026-12-31'").pluck().get()))
+  linkMoment(id, String(getDatabase().prepare("select id from moments where date = '2026-12-31'").pluck().get()))
   const quiet = addThread({ name: 'Quiet' })
   const [thread, other] = getThreadBrowseRows(now).sort((a, b) => b.relation_count - a.relation_count)
   expect(thread).toMatchObject({ id, relation_count: 5, latest_mention_at: '2026-12-31' })
@@ -102,24 +105,24 @@ test('the index counts each moment once, and the weeks up to today', () => {
   expect(other?.activity.weeklyCounts).toEqual(Array(52).fill(0))
 })
 
-test('threads are found by name, then by mention, the strongest of each type first', () => {
-  const days = (count: number) => Array.from({ length: count }, (_, day) => `2026-01-0${day + 1}`)
-  addThread({ name: 'Work A', type: 'WORK' }, days(9))
-  addThread({ name: 'Work B', type: 'WORK' }, days(5))
-  addThread({ name: 'Health A', type: 'HEALTH', summary: 'Less work, 100% rest' }, days(3))
-  addThread({ name: ' work ', type: 'HEALTH' }, days(1))
-  addThread({ name: 'Gone', deleted_at: GONE })
-  const find = (query?: string, limit?: number) => findThreads({ query, limit }).map(({ name }) => name)
-  expect(find()).toEqual(['Work A', 'Health A', 'Work B', ' work '])
-  expect(find(' WORK ')).toEqual([' work '])
-  expect(find('wor')).toEqual(['Work A', 'Health A', 'Work B', ' work '])
-  expect(find('0%')).toEqual(['Health A'])
-  expect(find('_')).toEqual([])
-  expect(find('', 0)).toEqual(['Work A'])
+test('finds threads by name, then by mention, with the types taking turns', () => {
+  const firstDays = (count: number) => Array.from({ length: count }, (_, day) => `2026-01-0${day + 1}`)
+  addThread({ name: 'Work A', type: 'WORK' }, firstDays(9))
+  addThread({ name: 'Work B', type: 'WORK' }, firstDays(5))
+  addThread({ name: 'Health A', type: 'HEALTH', summary: 'Less work, 100% rest' }, firstDays(3))
+  addThread({ name: ' work ', type: 'HEALTH' }, firstDays(1))
+  addThread({ name: 'Gone', deleted_at: DELETED_AT })
+  const findNames = (query?: string, limit?: number) => findThreads({ query, limit }).map(({ name }) => name)
+  expect(findNames()).toEqual(['Work A', 'Health A', 'Work B', ' work '])
+  expect(findNames(' WORK ')).toEqual([' work '])
+  expect(findNames('wor')).toEqual(['Work A', 'Health A', 'Work B', ' work '])
+  expect(findNames('0%')).toEqual(['Health A'])
+  expect(findNames('_')).toEqual([])
+  expect(findNames('', 0)).toEqual(['Work A'])
 })
 
-test('an edit changes what it names and nothing else', () => {
-  const id = addThread({ name: 'Running', type: 'HEALTH', summary: 'A summary', updated_at: GONE })
+test('changes only the given fields of a thread', () => {
+  const id = addThread({ name: 'Running', type: 'HEALTH', summary: 'A summary', updated_at: DELETED_AT })
   expect(updateThread(id, { name: 'Slow running', summary: null })).toMatchObject({
     name: 'Slow running',
     type: 'HEALTH',
@@ -127,7 +130,7 @@ test('an edit changes what it names and nothing else', () => {
     sync_status: 'dirty',
   })
   expect(updateThread('unknown', {})).toBeUndefined()
-  addThread({ type: 'WORK', updated_at: GONE })
+  addThread({ type: 'WORK', updated_at: DELETED_AT })
   expect(getAllThreads().map(({ type }) => type)).toEqual(['HEALTH', 'WORK'])
   expect(getAllThreads({ type: 'WORK', limit: 1 })).toHaveLength(1)
   expect(getThreadsByIdsForGraph([id])).toEqual([{ id, name: 'Slow running', type: 'HEALTH', summary: null }])

@@ -1,4 +1,7 @@
-/** What runs through the journal. The analysis finds threads and writes them; the user may edit and delete them. */
+/**
+ * Threads are the people, projects and interests that many moments have in common. The analysis creates them, and the
+ * user can edit and delete them.
+ */
 
 import { RELATIONS_AWAITED } from '#db/records/local-state.ts'
 import type { ThreadRow } from '#db/records/memory.ts'
@@ -14,16 +17,16 @@ import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
 
 const log = createLogger('DB:Threads')
 
-const THREAD = 'id, name, type, summary, updated_at, deleted_at, sync_status'
+const THREAD_COLUMNS = 'id, name, type, summary, updated_at, deleted_at, sync_status'
 
-/** The live moments of a thread, each once even if several relations lead to it. */
-const LINKED_MOMENTS = `
+/** SQL for the live moments of a thread. Each is included once, even if several relations link it to the thread. */
+const FROM_LINKED_MOMENTS = `
   from moments where deleted_at is null
     and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`
 
 export function getThreadById(id: string): Thread | null {
   const thread = getDatabase()
-    .prepare<[string], Thread>(`select ${THREAD} from threads where id = ? and deleted_at is null`)
+    .prepare<[string], Thread>(`select ${THREAD_COLUMNS} from threads where id = ? and deleted_at is null`)
     .get(id)
   return thread ?? null
 }
@@ -32,19 +35,19 @@ export function getThreadDetailById(id: string): ThreadDetail | null {
   const thread = getThreadById(id)
   if (!thread) return null
   const { name, type, summary, updated_at } = thread
-  const span = getDatabase()
+  const dateRange = getDatabase()
     .prepare<[string], Pick<ThreadDetail, 'firstMomentDate' | 'lastMomentDate'>>(`
-      select min(date) as firstMomentDate, max(date) as lastMomentDate ${LINKED_MOMENTS}`)
+      select min(date) as firstMomentDate, max(date) as lastMomentDate ${FROM_LINKED_MOMENTS}`)
     .get(id) as Pick<ThreadDetail, 'firstMomentDate' | 'lastMomentDate'>
-  return { id, name, type, summary, updated_at, description: summary, ...span, keyMoments: getKeyMoments(id) }
+  return { id, name, type, summary, updated_at, description: summary, ...dateRange, keyMoments: getKeyMoments(id) }
 }
 
-/** Those that matter most, told in the order of their days. */
+/** Returns the five most significant moments of a thread, in chronological order. */
 function getKeyMoments(threadId: string): ThreadDetail['keyMoments'] {
   return getDatabase()
     .prepare<[string], ThreadDetail['keyMoments'][number]>(`
       select * from (
-        select id, name, summary, date ${LINKED_MOMENTS} and significance in ('high', 'medium')
+        select id, name, summary, date ${FROM_LINKED_MOMENTS} and significance in ('high', 'medium')
         order by significance = 'high' desc, significance_score desc, date desc, id limit 5
       ) order by date, id`)
     .all(threadId)
@@ -53,12 +56,12 @@ function getKeyMoments(threadId: string): ThreadDetail['keyMoments'] {
 export function getAllThreads({ type, limit }: { type?: string; limit?: number } = {}): Thread[] {
   return getDatabase()
     .prepare<{ type: string | null; limit: number }, Thread>(`
-      select ${THREAD} from threads where deleted_at is null and (@type is null or type = @type)
+      select ${THREAD_COLUMNS} from threads where deleted_at is null and (@type is null or type = @type)
       order by updated_at desc limit @limit`)
     .all({ type: type || null, limit: limit || -1 })
 }
 
-/** Answers nothing when there is no such thread. */
+/** Changes a thread. Returns undefined if there is no thread with this id. */
 export function updateThread(id: string, change: ThreadChange): ThreadRow | undefined {
   updateRow('threads', id, change as Partial<ThreadRow>, nextWriteTime())
   log.debug('Thread updated', { threadId: id })
@@ -66,15 +69,17 @@ export function updateThread(id: string, change: ThreadChange): ThreadRow | unde
   return getDatabase().prepare<[string], ThreadRow>('select * from threads where id = ?').get(id)
 }
 
-/** Its moments stay, and are queued to have their thread links written anew. */
+/**
+ * Deletes a thread, but not its moments. The analysis then updates the links to threads in the texts of these moments.
+ */
 export function softDeleteThread(id: string): { relationsDeleted: number } {
   const now = nextWriteTime()
   const { relationsDeleted, staleMonths } = getDatabase().transaction(() => {
-    const days = getDatabase().prepare<[string], DayKey>(`select distinct date ${LINKED_MOMENTS}`).pluck().all(id)
+    const dates = getDatabase().prepare<[string], DayKey>(`select distinct date ${FROM_LINKED_MOMENTS}`).pluck().all(id)
     if (tombstone('threads', [id], now) === 0) throw new Error('Thread not found')
     const relationsDeleted = deleteRelationsByThreadId(id, now)
-    deleteWhatHangsOnThreads([id], now)
-    return { relationsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction(days, now) }
+    deletePinsAndImageLinksOfThreads([id], now)
+    return { relationsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction(dates, now) }
   })()
   log.debug('Thread soft-deleted', { threadId: id, relationsDeleted, staleMonths })
   notifyLocalWrite('thread deletion', staleMonths)
@@ -82,12 +87,16 @@ export function softDeleteThread(id: string): { relationsDeleted: number } {
 }
 
 /**
- * Deletes the threads that have no relation left, among those whose relations the caller has just deleted and those that
- * the backend has not seen. Any other may be one that sync has just brought: relations are pulled after the threads, and
- * until they come, a thread that lost its only one here may have a hundred on the backend.
+ * Deletes threads that are no longer linked to any moment, and returns how many. Only these threads are checked:
+ *
+ * - those in `threadIds`, whose relations the caller has just deleted
+ * - those with changes that haven't been pushed
+ *
+ * Other threads may have been pulled a moment ago. Sync pulls them before their relations, so a thread without
+ * relations on this device can have many on the backend.
  */
 export function deleteOrphanedThreads(threadIds: string[], now: string): number {
-  if (areRelationsStillToCome()) return 0
+  if (areRelationsStillBeingPulled()) return 0
   const orphans = getDatabase()
     .prepare<[string], string>(`
       select id from threads
@@ -99,15 +108,15 @@ export function deleteOrphanedThreads(threadIds: string[], now: string): number 
     .all(JSON.stringify(threadIds))
   if (orphans.length === 0) return 0
   tombstone('threads', orphans, now)
-  deleteWhatHangsOnThreads(orphans, now)
+  deletePinsAndImageLinksOfThreads(orphans, now)
   log.debug('Orphaned threads deleted', { count: orphans.length })
   return orphans.length
 }
 
-const areRelationsStillToCome = () =>
+const areRelationsStillBeingPulled = () =>
   getDatabase().prepare('select 1 from sync_state where table_name = ?').get(RELATIONS_AWAITED) !== undefined
 
-function deleteWhatHangsOnThreads(threadIds: string[], now: string) {
+function deletePinsAndImageLinksOfThreads(threadIds: string[], now: string) {
   deletePinsByThreadIds(threadIds, now)
   softDeleteThreadAttachmentLinksByThreadIds(threadIds, now)
 }

@@ -1,10 +1,13 @@
-/** What was typed to the AI and not sent yet. It lies in the journal, where it is as safe as the answer would be. */
+/**
+ * Stores what the user has typed for the AI and not sent yet. These texts are in the journal's encrypted database, like
+ * the messages that were sent.
+ */
 
 import type { NewChatDraftRow, UnsentMessageRow, UnsentQuestionRow } from '#db/records/local-state.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { getDatabase } from '../db/connection.ts'
 
-/** The question that is to begin a reflection. */
+/** Returns the unsent first question of a new reflection. */
 export const readNewChatDraft = () =>
   getDatabase().prepare<[], string>('select text from new_chat_draft').pluck().get() ?? ''
 
@@ -30,7 +33,9 @@ export function saveUnsentMessage(message: UnsentMessageRow): void {
   getDatabase().prepare<UnsentMessageRow>(statement).run(message)
 }
 
-/** Those that are to begin reflections beside a day, in the order in which they were begun. */
+/**
+ * Returns the unsent questions that would begin a reflection about a day, in the order in which the user began them.
+ */
 export const listUnsentQuestions = (day: DayKey) =>
   getDatabase()
     .prepare<[string], UnsentQuestionRow>('select * from unsent_questions where entry_date = ? order by rowid')
@@ -44,7 +49,7 @@ export function saveUnsentQuestion(question: UnsentQuestionRow): void {
   getDatabase().prepare<UnsentQuestionRow>(statement).run(question)
 }
 
-/** A step of the deletion of a day. */
+/** Deletes the unsent questions about a day. Call this inside the transaction that deletes the day. */
 export function deleteUnsentQuestions(day: DayKey): void {
   getDatabase().prepare('delete from unsent_questions where entry_date = ?').run(day)
 }
