@@ -19,8 +19,8 @@ afterEach(async () => {
   await shutdownAnalysisManager()
 })
 
-/** Only a sync without any gap tells that it is complete, and with a row that can't be sent there is none. */
-test('a day that had to wait for a sync is analysed once enough of the journal has come', async () => {
+/** If the backend rejects a row, no sync ever completes, and `onSyncCompleted` is never called. */
+test('analyses a day that had to wait for a sync, once enough rows were pulled', async () => {
   const entry_date = '2026-03-01'
   addRow('entries', { entry_date, content: '[]', is_finished: true })
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
@@ -35,7 +35,7 @@ test('a day that had to wait for a sync is analysed once enough of the journal h
   await vi.waitFor(() => expect(status()).toBe('done'))
 })
 
-test('a day whose analysis arrives with the sync that it waits for stays in no queue', async () => {
+test("doesn't analyse a day if the sync that it waits for brings another device's analysis", async () => {
   const entry_date = '2026-03-01'
   const manager = initAnalysisManager({ ...getAnalysisConfig(), tinfoilProxyUrl: service.url })
   await manager.initialize(getCurrentUserId() ?? '')
@@ -49,12 +49,13 @@ test('a day whose analysis arrives with the sync that it waits for stays in no q
   expect(manager.hasScheduledAnalysisWork()).toBe(false)
 })
 
-test('a program that was started offline knows all the same where the days stand', () => {
+test('returns the status of the days even if the program was started offline', () => {
   const done = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
   addRow('entry_analysis', { entry_id: done, status: 'done', version: 7 })
   addRow('entries', { entry_date: '2026-03-02', content: '[]', is_finished: true })
   setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
-  const manager = initAnalysisManager(getAnalysisConfig()) // nobody is told to it yet
+  // `initialize` hasn't been called, so the manager has no user yet
+  const manager = initAnalysisManager(getAnalysisConfig())
   const days = ['2026-03-01', '2026-03-02']
   expect(manager.getEntrySchedulingStatuses(days)).toEqual({
     '2026-03-01': { kind: 'done' },

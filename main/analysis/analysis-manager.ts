@@ -1,6 +1,7 @@
 /**
- * Decides when finished entries are analysed, and tells the windows where each day stands. The queue does the work; what
- * refines a finished analysis runs beside it.
+ * Decides when finished entries are analysed, and tells the windows how far the analysis of each day is.
+ * `AnalysisQueue` does the work. Three other queues refine its results in the background: they compute search vectors,
+ * enrich moments and match images.
  */
 
 import type { AiWorkConfig } from '#config/environment.ts'
@@ -30,45 +31,48 @@ import { DerivedAnalysisQueue } from './derived-analysis-queue.ts'
 import { MomentEmbeddingQueue } from './moment-embedding-queue.ts'
 import { log } from './stages.ts'
 
-/** What no event tells of: another device has had its hour for a day, or a sync left gaps that matter only to others. */
-const INTERVAL_MS = 60_000
+/**
+ * How often to look for entries that wait for their analysis. No event tells that another device's reservation of a day
+ * has ended, or that an incomplete sync has pulled enough for the analysis.
+ */
+const CHECK_INTERVAL_MS = 60_000
 
-const UNAVAILABLE = 'Analysis is unavailable right now. Please try again when services are available.'
+const UNAVAILABLE_MESSAGE = 'Analysis is unavailable right now. Please try again when services are available.'
 
 export class AnalysisManager {
   #userId: string | null = null
   #isRunning = false
   #subscriptions: (() => void)[] = []
-  readonly #queue: AnalysisQueue
-  readonly #embeddings: MomentEmbeddingQueue
-  readonly #enrichments: DerivedAnalysisQueue
-  readonly #images: DerivedAnalysisQueue
+  readonly #analysisQueue: AnalysisQueue
+  readonly #momentEmbeddingQueue: MomentEmbeddingQueue
+  readonly #momentEnrichmentQueue: DerivedAnalysisQueue
+  readonly #imageAnalysisQueue: DerivedAnalysisQueue
 
   constructor(config: AiWorkConfig) {
-    this.#embeddings = new MomentEmbeddingQueue(config.tinfoilProxyUrl)
-    this.#enrichments = new DerivedAnalysisQueue('enrichment', config)
-    this.#images = new DerivedAnalysisQueue('image', config)
-    this.#queue = new AnalysisQueue({
+    this.#momentEmbeddingQueue = new MomentEmbeddingQueue(config.tinfoilProxyUrl)
+    this.#momentEnrichmentQueue = new DerivedAnalysisQueue('enrichment', config)
+    this.#imageAnalysisQueue = new DerivedAnalysisQueue('image', config)
+    this.#analysisQueue = new AnalysisQueue({
       accessToken: aiAccessToken,
       proxyUrl: config.tinfoilProxyUrl,
       mayRun: () => this.#mayRun,
-      onExtracted: (entryId) => this.#embeddings.schedule(entryId),
+      onExtracted: (entryId) => this.#momentEmbeddingQueue.schedule(entryId),
     })
   }
 
-  /** Takes over a user. Starts nothing. */
+  /** Sets the user whose journal is analysed. Call `start` to begin. */
   async initialize(userId: string): Promise<void> {
     this.#userId = userId
-    for (const queue of this.#derivedQueues) queue.initialize(userId)
-    analysisRequestPolicy.setUser(userId) // where it was another's, this wakes all that has just heard of the new one
+    for (const queue of this.#refiningQueues) queue.initialize(userId)
+    analysisRequestPolicy.setUser(userId) // comes last: after a change of user, it starts the queues again
     notifyAnalysisSchedulingChanged()
     refreshModelRegistry().catch((error) => {
       log.warn('Model registry refresh failed on init', getAiErrorDiagnostics(error))
     })
   }
 
-  get #derivedQueues() {
-    return [this.#embeddings, this.#images, this.#enrichments]
+  get #refiningQueues() {
+    return [this.#momentEmbeddingQueue, this.#imageAnalysisQueue, this.#momentEnrichmentQueue]
   }
 
   get #mayRun(): boolean {
@@ -83,138 +87,145 @@ export class AnalysisManager {
     return this.#isRunning
   }
 
-  // ---- what wakes it
+  // ---- starting and stopping
 
   start(): void {
     if (this.#isRunning) return
     this.#isRunning = true
-    const followAvailability = () => {
+    const startOrPause = () => {
       notifyAnalysisSchedulingChanged()
-      if (this.#mayRun) void this.#admit()
-      else this.#pause()
+      if (this.#mayRun) void this.#requestAiAnalysisStart()
+      else this.#pauseAnalysisQueue()
     }
-    const timer = setInterval(() => void this.#admit(), INTERVAL_MS).unref()
+    const timer = setInterval(() => void this.#requestAiAnalysisStart(), CHECK_INTERVAL_MS).unref()
     this.#subscriptions = [
       () => clearInterval(timer),
-      onAppStateChanged(followAvailability),
-      analysisRequestPolicy.onChanged(followAvailability),
-      aiWorkCoordinator.onChanged(() => this.#queue.advance()),
+      onAppStateChanged(startOrPause),
+      analysisRequestPolicy.onChanged(startOrPause),
+      aiWorkCoordinator.onChanged(() => this.#analysisQueue.scheduleTick()),
       onFinishedEntriesArrived((entryIds) => this.scheduleFinishedEntries(entryIds)),
-      onSyncCompleted(() => void this.#admit()),
+      onSyncCompleted(() => void this.#requestAiAnalysisStart()),
     ]
-    for (const queue of this.#derivedQueues) queue.start()
-    void this.#admit()
+    for (const queue of this.#refiningQueues) queue.start()
+    void this.#requestAiAnalysisStart()
   }
 
-  /** What is under way is found again at the next start. */
+  /** Running analyses aren't marked as stopped. The next start finds them and goes on. */
   async stop(): Promise<void> {
     if (!this.#isRunning) return
     this.#isRunning = false
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
-    this.#embeddings.stop()
-    await Promise.all([this.#queue.stop(), this.#images.stop(), this.#enrichments.stop()])
+    this.#momentEmbeddingQueue.stop()
+    await Promise.all([this.#analysisQueue.stop(), this.#imageAnalysisQueue.stop(), this.#momentEnrichmentQueue.stop()])
   }
 
-  #pause() {
-    if (this.#queue.hasWork) log.warn('Analysis paused; unfinished work remains pending')
-    this.#queue.pause()
+  #pauseAnalysisQueue() {
+    if (this.#analysisQueue.hasWork) log.warn('Analysis paused; unfinished work remains pending')
+    this.#analysisQueue.pause()
   }
 
-  // ---- what is analysed
+  // ---- entries to analyse
 
-  /** However often it is asked for while one attempt runs, one more follows. */
-  readonly #admit = singleFlight(async () => {
+  /** Starts the queue if entries are waiting. Calls during a running attempt lead to one more attempt after it. */
+  readonly #requestAiAnalysisStart = singleFlight(async () => {
     try {
-      await this.#beginWithWhatWaits()
+      await this.#maybeStartAiAnalysis()
     } catch (error) {
       log.warn('Analysis admission failed', getAiErrorDiagnostics(error))
     }
   })
 
-  async #beginWithWhatWaits(): Promise<void> {
-    const mayBegin = () => this.#mayRun && !this.#queue.isActive
-    if (!mayBegin()) return
+  async #maybeStartAiAnalysis(): Promise<void> {
+    const canStart = () => this.#mayRun && !this.#analysisQueue.isActive
+    if (!canStart()) return
     const isSynced = (await getSyncManager()?.ensureSyncedBeforeAnalysis()) ?? true
     if (!isSynced) log.warn('Skipping AI analysis: initial sync did not complete')
-    if (!isSynced || !mayBegin()) return
-    this.#queue.refreshProfiles()
-    const waiting = getPendingAutoAnalysisEntries()
-    if (waiting.length > 0) this.#queue.begin(waiting)
+    if (!isSynced || !canStart()) return
+    this.#analysisQueue.refreshSummaries()
+    const pendingEntries = getPendingAutoAnalysisEntries()
+    if (pendingEntries.length > 0) this.#analysisQueue.start(pendingEntries)
   }
 
   scheduleFinishedEntry(entryId: string): { scheduled: boolean; queued: boolean } {
     return this.scheduleFinishedEntries([entryId])
   }
 
-  /** `queued` says that other work comes first. */
+  /** Adds finished entries to the queue. `queued` is true if they have to wait for other entries. */
   scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
-    const added = this.#mayRun ? this.#enqueue(entryIds) : []
+    const queuedIds = this.#mayRun ? this.#addToQueue(entryIds) : []
     notifyAnalysisSchedulingChanged()
-    if (added.length === 0) return { scheduled: false, queued: false }
-    const queued = this.#queue.jobCount > 0 || added.some((entryId) => this.#queue.positionOf(entryId) > 0)
-    if (this.#queue.isActive) this.#queue.advance()
-    else void this.#admit()
+    if (queuedIds.length === 0) return { scheduled: false, queued: false }
+    const queued =
+      this.#analysisQueue.jobCount > 0 || queuedIds.some((entryId) => this.#analysisQueue.getQueuePosition(entryId) > 0)
+    if (this.#analysisQueue.isActive) this.#analysisQueue.scheduleTick()
+    else void this.#requestAiAnalysisStart()
     return { scheduled: true, queued }
   }
 
   /**
-   * Answers which of them wait for their analysis. A queue that rests takes none: when it begins, it reads what waits then, after
-   * a sync that may have brought what another device made of the day.
+   * Returns the ids of those entries that wait for their analysis. They are only added to an active queue. An inactive
+   * queue reads all waiting entries when it starts. Before that, a sync may bring another device's analysis of the same
+   * day.
    */
-  #enqueue(entryIds: string[]): string[] {
-    const asked = new Set(entryIds)
-    const waiting = getPendingAutoAnalysisEntries().filter(({ entryId }) => asked.has(entryId))
-    const added = waiting.filter((entry) => !this.#queue.isActive || this.#queue.add(entry))
-    return added.map(({ entryId }) => entryId)
+  #addToQueue(entryIds: string[]): string[] {
+    const requestedIds = new Set(entryIds)
+    const pendingEntries = getPendingAutoAnalysisEntries().filter(({ entryId }) => requestedIds.has(entryId))
+    const queuedEntries = pendingEntries.filter(
+      (entry) => !this.#analysisQueue.isActive || this.#analysisQueue.add(entry),
+    )
+    return queuedEntries.map(({ entryId }) => entryId)
   }
 
-  /** The entry was reopened or deleted, with all that was made of it. */
+  /** Stops the analysis of an entry that was reopened or deleted. The caller has already deleted the results. */
   cancelEntry(entryId: string): { cancelled: boolean; wasRunning: boolean } {
-    const { wasQueued, wasLinking } = this.#queue.remove(entryId)
+    const { wasQueued, wasLinking } = this.#analysisQueue.remove(entryId)
     notifyAnalysisSchedulingChanged()
     if (wasQueued) log.info('Entry analysis cancelled')
     return { cancelled: wasQueued, wasRunning: wasLinking }
   }
 
-  /** Keeps what is stored of the entry, and goes on from there. */
+  /** Analyses a failed entry again. Results that were already stored are kept. */
   retryEntry(entryId: string): { success: boolean; queued: boolean; error?: string } {
-    const refuse = (error: string) => ({ success: false, queued: false, error })
-    if (!this.#isRunning || !this.#userId) return refuse('Analysis is not ready yet. Please try again.')
-    if (!canReachAI(this.#userId)) return refuse(UNAVAILABLE)
+    const failure = (error: string) => ({ success: false, queued: false, error })
+    if (!this.#isRunning || !this.#userId) return failure('Analysis is not ready yet. Please try again.')
+    if (!canReachAI(this.#userId)) return failure(UNAVAILABLE_MESSAGE)
     const entryDate = getEntryDateById(entryId)
     const info = entryDate && getEntrySchedulingInfo(entryDate)
     if (!info || info.entryId !== entryId || !info.isFinished || info.analysisStatus !== 'failed') {
-      return refuse('Only a failed analysis for a finished entry can be retried.')
+      return failure('Only a failed analysis for a finished entry can be retried.')
     }
     forgetAnalysisFailure(entryId)
-    this.#queue.expectFailure(entryId)
+    this.#analysisQueue.addRetriedEntry(entryId)
     if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
-    if ((this.#queue.phaseOf(entryId) ?? 'done') !== 'done') return { success: true, queued: true }
+    if ((this.#analysisQueue.getPhase(entryId) ?? 'done') !== 'done') return { success: true, queued: true }
     const { scheduled, queued } = this.scheduleFinishedEntry(entryId)
-    return scheduled ? { success: true, queued } : refuse('Could not queue this analysis. Please try again.')
+    return scheduled ? { success: true, queued } : failure('Could not queue this analysis. Please try again.')
   }
 
-  /** Ends a pause of all background work. Where there is none, what runs goes on: people click twice. */
+  /**
+   * Ends a pause of all background AI work. If there is none, running requests continue, so a second click does no
+   * harm.
+   */
   retryPending(): void {
     if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
-    void this.#admit()
+    void this.#requestAiAnalysisStart()
   }
 
-  // ---- where it stands
+  // ---- status
 
-  /** Of the queue. While there are any, leaving the program is worth a question. */
+  /** Number of running jobs of the queue. If there are any, the user is asked before the program quits. */
   getActiveJobCount(): number {
-    return this.#queue.jobCount
+    return this.#analysisQueue.jobCount
   }
 
-  /** What refines finished analyses. */
+  /** Number of running jobs that enrich moments or match images. */
   getAuxiliaryJobCount(): number {
-    return this.#images.getActiveJobCount() + this.#enrichments.getActiveJobCount()
+    return this.#imageAnalysisQueue.getActiveJobCount() + this.#momentEnrichmentQueue.getActiveJobCount()
   }
 
   hasScheduledAnalysisWork(): boolean {
-    return this.#queue.hasWork
+    return this.#analysisQueue.hasWork
   }
 
   getPauseReason(): AnalysisPauseReason | null {
@@ -225,22 +236,23 @@ export class AnalysisManager {
     return analysisRequestPolicy.reason ?? (analysisRequestPolicy.rateLimited ? 'rate_limited' : null)
   }
 
-  /** By the days as they were asked for, without blanks around them. Also offline, when nobody has been taken over yet. */
+  /** Returns the status of each day, by the trimmed day key. Also works offline, before `initialize` was called. */
   getEntrySchedulingStatuses(dayKeys: unknown[]): Record<DayKey, EntrySchedulingStatus> {
     const days = dayKeys.flatMap((day) => (typeof day === 'string' && day.trim()) || [])
     if (!isDatabaseInitialized()) return Object.fromEntries(days.map((day) => [day, { kind: 'no_entry' }]))
-    const infoOf = getEntrySchedulingInfos(days)
+    const getInfo = getEntrySchedulingInfos(days)
     const pauseReason = this.getPauseReason()
-    return Object.fromEntries(days.map((day) => [day, this.#statusOf(infoOf(day), pauseReason)]))
+    return Object.fromEntries(days.map((day) => [day, this.#toSchedulingStatus(getInfo(day), pauseReason)]))
   }
 
-  #statusOf(info: EntrySchedulingInfo, pauseReason: AnalysisPauseReason | null): EntrySchedulingStatus {
+  #toSchedulingStatus(info: EntrySchedulingInfo, pauseReason: AnalysisPauseReason | null): EntrySchedulingStatus {
     const { entryId, isFinished, analysisStatus, pendingCountBefore } = info
     if (!entryId) return { kind: 'no_entry' }
     if (isFinished && analysisStatus !== 'done' && pauseReason) return { kind: 'unavailable', reason: pauseReason }
-    const phase = this.#queue.phaseOf(entryId)
+    const phase = this.#analysisQueue.getPhase(entryId)
     if (phase === 'extracting' || phase === 'linking') return { kind: 'running' }
-    if (phase === 'waiting' || phase === 'ready') return { kind: 'queued', position: this.#queue.positionOf(entryId) }
+    if (phase === 'waiting' || phase === 'ready')
+      return { kind: 'queued', position: this.#analysisQueue.getQueuePosition(entryId) }
     if (analysisStatus === 'done' || analysisStatus === 'failed' || analysisStatus === 'running') {
       return { kind: analysisStatus }
     }
@@ -261,7 +273,7 @@ export function initAnalysisManager(config: AiWorkConfig): AnalysisManager {
 export const getAnalysisManager = () => manager
 
 export async function shutdownAnalysisManager(): Promise<void> {
-  const stopping = manager
+  const oldManager = manager
   manager = null
-  await stopping?.stop()
+  await oldManager?.stop()
 }

@@ -1,15 +1,18 @@
-/** Who hears how far the analysis of the days is. */
+/** Notifies other parts of the program and the windows about the progress of the analysis. */
 
 import { createEvent } from '#services/in-process-event.ts'
 import { notifyWindowsSoon } from '../ipc/notices.ts'
 
 const analysisCompleted = createEvent<void>('analysis-completed')
 
-/** No day waits any more, or no image or thread of one: chapters may be written. */
+/**
+ * Emitted when no more days are waiting for their analysis, or when images or thread profiles are done. Chapters can
+ * then be written.
+ */
 export const onAnalysisCompleted = analysisCompleted.on
 export const notifyAnalysisCompleted = () => analysisCompleted.emit()
 
-/** The windows read the days' statuses again. */
+/** Tells the windows to load the analysis status of the days again. */
 export function notifyAnalysisSchedulingChanged(): void {
   notifyWindowsSoon('analysis:scheduling-changed')
 }

@@ -1,10 +1,12 @@
 /**
- * The way of finished entries through their analysis, oldest day first:
+ * Analyses finished entries, oldest day first. Each entry goes through these phases:
  *
  *     waiting ──▶ extracting ──▶ ready ──▶ linking ──▶ done
  *
- * Up to ten entries are cut into moments at once. Those that are ready then look for their threads together, batch by batch.
- * Everything is stored as soon as it is known, so an interruption costs no more than the requests that were under way.
+ * - extracting: a model divides the entry into moments. Up to ten entries are extracted at the same time.
+ * - linking: the moments are linked to threads. Several entries are linked together, one batch after another.
+ *
+ * Every result is stored at once. An interruption only costs the requests that were running.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -26,410 +28,427 @@ import type { AnalysisEntry } from '../db-ops/entry-analysis.ts'
 import { isReservedForOtherDevice } from '../db-ops/other-device-reservations.ts'
 import { type AnalysisCheckpoint, completeWhenNothingWaits, readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
+import { type BatchEvents, resolveAnalysisBatch } from './analysis-batch.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
-import { type BatchEvents, resolveAnalysisBatch } from './batch.ts'
-import { measureCatalog } from './catalog-room.ts'
+import { countCatalogTokens } from './catalog-room.ts'
 import { extractAndSaveMoments } from './moment-extraction.ts'
 import { prepareMomentsInWorker } from './moment-preparation.ts'
+import { ProblemEntries } from './problem-entries.ts'
 import { AnalysisStageError, formatHumanDuration, log, type StageName, type StageOptions } from './stages.ts'
-import { Suspects } from './suspects.ts'
 import { DISCOVERY_WAIT_MS, selectDiscoveryBatch } from './thread-discovery.ts'
 import { refreshThreadProfiles } from './thread-profile-updates.ts'
 
 const MAX_ENTRY_EXTRACTIONS = 10
-/** An entry that the journal keeps changing under is not asked about for ever. */
-const MAX_REFUSALS = 3
-/** When so many entries in a row fail at one stage, the fault is not theirs. */
+/** An entry fails if its data changes this often while models are working on it. */
+const MAX_INPUT_CHANGES = 3
+/**
+ * After this many failures in a row at the same stage, the service is probably the cause, so all background AI work is
+ * paused.
+ */
 const MAX_FAILURES_IN_A_ROW = 3
 
 type Phase = 'waiting' | 'extracting' | 'ready' | 'linking' | 'done'
 
-interface QueuedEntry extends AnalysisEntry {
+interface AnalysisPipelineEntry extends AnalysisEntry {
   phase: Phase
   hasFailed: boolean
-  /** While it is ready or linking. */
+  /** The moments that still need threads. Only set in the phases "ready" and "linking". */
   checkpoint: AnalysisCheckpoint | null
-  /** Of its extraction. */
+  /** Aborts the extraction. Only set while it is running. */
   controller: AbortController | null
-  /** How often the journal had changed when an answer came, with nothing stored in between. */
-  refusals: number
+  /** How often the journal has changed during a request since the last stored result. */
+  inputChanges: number
   startedAt: number
 }
 
-interface Surroundings {
+interface AnalysisQueueOptions {
   accessToken: AccessToken
   proxyUrl: string
-  /** Whether the journal is open and the service may be asked. */
+  /** Returns whether the journal is open and the AI service can be used. */
   mayRun: () => boolean
-  /** The moments of an entry are written. */
+  /** Called when the moments of an entry were stored. */
   onExtracted: (entryId: string) => void
 }
 
 export class AnalysisQueue {
-  readonly #surroundings: Surroundings
-  #entries: QueuedEntry[] = []
+  readonly #options: AnalysisQueueOptions
+  #pipeline: AnalysisPipelineEntry[] = []
   #isActive = false
-  #startedAt = 0
-  /** Ends all that runs when the queue is emptied. */
-  #run = new AbortController()
-  #isPassing = false
-  #isPassWanted = false
-  #batch: { controller: AbortController; ended: Promise<void> } | null = null
-  #batchTimer: NodeJS.Timeout | undefined
-  #profiles: Promise<void> | null = null
-  /** The moments that threads have gained since their profiles were last looked at. */
-  #gained = new Map<string, Set<string>>()
-  readonly #failures = new Map<StageName, number>()
-  readonly #suspects = new Suspects()
+  #analysisQueueStartedAt = 0
+  /** Aborted when the pipeline is cleared. */
+  #pipelineController = new AbortController()
+  #tickRunning = false
+  #tickRequested = false
+  #runningBatch: { controller: AbortController; ended: Promise<void> } | null = null
+  #discoveryTimer: NodeJS.Timeout | undefined
+  #summaryRefresh: Promise<void> | null = null
+  /** The moments that were linked to each thread since its profile (`summary`) was last updated. */
+  #pendingSummaries = new Map<string, Set<string>>()
+  readonly #failuresInARow = new Map<StageName, number>()
+  readonly #problemEntries = new ProblemEntries()
 
-  constructor(surroundings: Surroundings) {
-    this.#surroundings = surroundings
+  constructor(options: AnalysisQueueOptions) {
+    this.#options = options
   }
 
   get isActive(): boolean {
     return this.#isActive
   }
 
-  /** Extractions, and one for a batch that looks for its threads. */
+  /** Number of running extractions, plus one while a batch is being linked. */
   get jobCount(): number {
-    return this.#entries.filter(({ controller }) => controller).length + (this.#batch ? 1 : 0)
+    return this.#pipeline.filter(({ controller }) => controller).length + (this.#runningBatch ? 1 : 0)
   }
 
   get hasWork(): boolean {
-    return this.#isActive || this.jobCount > 0 || this.#entries.some(isOpen)
+    return this.#isActive || this.jobCount > 0 || this.#pipeline.some(isOpen)
   }
 
-  phaseOf(entryId: string): Phase | null {
+  getPhase(entryId: string): Phase | null {
     return this.#find(entryId)?.phase ?? null
   }
 
-  /** Counted from the first entry that is not done. */
-  positionOf(entryId: string): number {
-    const place = this.#entries.findIndex((entry) => entry.entryId === entryId && isOpen(entry))
-    return place < 0 ? 0 : place - this.#entries.findIndex(isOpen)
+  /** Returns how many entries come before this one, counted from the first that isn't done. */
+  getQueuePosition(entryId: string): number {
+    const index = this.#pipeline.findIndex((entry) => entry.entryId === entryId && isOpen(entry))
+    return index < 0 ? 0 : index - this.#pipeline.findIndex(isOpen)
   }
 
-  /** Begins with these entries, in the order of their days. */
-  begin(entries: AnalysisEntry[]): void {
-    // First, since becoming active already begins the work.
-    this.#entries = entries.map(toQueued)
-    this.#startedAt = Date.now()
-    this.#failures.clear()
+  /** Analyses these entries in the given order, which must be by day. */
+  start(entries: AnalysisEntry[]): void {
+    // Set the entries first: `#setAiAnalysisActive` may already start their extraction.
+    this.#pipeline = entries.map(toPipelineEntry)
+    this.#analysisQueueStartedAt = Date.now()
+    this.#failuresInARow.clear()
     log.info(`Analyzing ${entries.length} ${pluralize(entries.length, 'entry', 'entries')}`)
-    this.#setActive(true)
+    this.#setAiAnalysisActive(true)
     notifyAnalysisSchedulingChanged()
-    this.advance()
+    this.scheduleTick()
   }
 
-  /** Answers whether the entry was not here before. Nothing begins yet. */
+  /**
+   * Adds an entry at the place of its day. Returns false if it is already waiting or being analysed. Call
+   * `scheduleTick` to start it.
+   */
   add(entry: AnalysisEntry): boolean {
-    const known = this.#find(entry.entryId)
-    if (known && isOpen(known)) return false
-    this.#entries = this.#entries.filter((other) => other !== known)
-    const later = this.#entries.findIndex(({ entryDate }) => entryDate > entry.entryDate)
-    this.#entries.splice(later < 0 ? this.#entries.length : later, 0, toQueued(entry))
+    const existing = this.#find(entry.entryId)
+    if (existing && isOpen(existing)) return false
+    this.#pipeline = this.#pipeline.filter((other) => other !== existing)
+    const laterIndex = this.#pipeline.findIndex(({ entryDate }) => entryDate > entry.entryDate)
+    this.#pipeline.splice(laterIndex < 0 ? this.#pipeline.length : laterIndex, 0, toPipelineEntry(entry))
     return true
   }
 
-  /** For an entry that was reopened or deleted. What is still asked about it is given up. */
+  /** Removes an entry that was reopened or deleted, and aborts its requests. */
   remove(entryId: string): { wasQueued: boolean; wasLinking: boolean } {
-    this.#suspects.acquit(entryId)
+    this.#problemEntries.remove(entryId)
     const entry = this.#find(entryId)
     if (!entry) return { wasQueued: false, wasLinking: false }
-    this.#entries = this.#entries.filter((other) => other !== entry)
+    this.#pipeline = this.#pipeline.filter((other) => other !== entry)
     const wasLinking = entry.phase === 'linking'
     entry.controller?.abort()
-    if (wasLinking) this.#batch?.controller.abort()
-    if (this.#isActive && !this.#entries.some(isOpen) && this.jobCount === 0) {
-      this.#setActive(false)
+    if (wasLinking) this.#runningBatch?.controller.abort()
+    if (this.#isActive && !this.#pipeline.some(isOpen) && this.jobCount === 0) {
+      this.#setAiAnalysisActive(false)
       notifyAnalysisCompleted()
-    } else this.advance()
+    } else this.scheduleTick()
     return { wasQueued: isOpen(entry), wasLinking }
   }
 
-  /** Whatever is under way waits again, and can go on where it stopped. */
+  /**
+   * Stops all work and clears the queue. The stored status of unfinished entries becomes "idle", and the next start
+   * goes on with them.
+   */
   pause(): void {
-    this.#setActive(false)
+    this.#setAiAnalysisActive(false)
     if (analysisRequestPolicy.blocked) {
-      const underWay = this.#entries.filter(({ phase }) => phase === 'extracting' || phase === 'linking')
-      this.#suspects.serviceFailedAt(underWay.map(({ entryId }) => entryId))
+      const runningEntries = this.#pipeline.filter(({ phase }) => phase === 'extracting' || phase === 'linking')
+      this.#problemEntries.addInterrupted(runningEntries.map(({ entryId }) => entryId))
     }
-    const open = this.#entries.filter(isOpen).map(({ entryId }) => entryId)
-    this.clear()
+    const openIds = this.#pipeline.filter(isOpen).map(({ entryId }) => entryId)
+    this.clearPipeline()
     try {
-      if (open.length > 0) markAnalysesIdle(open)
+      if (openIds.length > 0) markAnalysesIdle(openIds)
     } catch (error) {
       log.warn('Could not persist interrupted analysis state', getAiErrorDiagnostics(error))
     }
   }
 
-  /** For an entry that stands as failed and is tried again. */
-  expectFailure(entryId: string): void {
-    this.#suspects.expectFailure(entryId)
+  /** Call this before a failed entry is analysed again. */
+  addRetriedEntry(entryId: string): void {
+    this.#problemEntries.addRetried(entryId)
   }
 
-  /** Writes nothing: what was under way is found again at the next start. */
+  /** Stops all work without changing the stored status of the entries. The next start finds them by this status. */
   async stop(): Promise<void> {
-    const ending = this.#batch?.ended
-    this.clear()
-    this.#setActive(false)
-    await ending
+    const batchEnded = this.#runningBatch?.ended
+    this.clearPipeline()
+    this.#setAiAnalysisActive(false)
+    await batchEnded
   }
 
-  clear(): void {
-    const run = this.#run
-    this.#run = new AbortController()
-    const controllers = [run, this.#batch?.controller, ...this.#entries.map(({ controller }) => controller)]
-    this.#entries = []
-    clearTimeout(this.#batchTimer)
-    this.#gained.clear()
-    this.#batch = null
-    this.#profiles = null
+  clearPipeline(): void {
+    const run = this.#pipelineController
+    this.#pipelineController = new AbortController()
+    const controllers = [run, this.#runningBatch?.controller, ...this.#pipeline.map(({ controller }) => controller)]
+    this.#pipeline = []
+    clearTimeout(this.#discoveryTimer)
+    this.#pendingSummaries.clear()
+    this.#runningBatch = null
+    this.#summaryRefresh = null
     for (const controller of controllers) controller?.abort(new Error('Analysis interrupted'))
     notifyAnalysisSchedulingChanged()
   }
 
-  #setActive(isActive: boolean) {
+  #setAiAnalysisActive(isActive: boolean) {
     this.#isActive = isActive
     aiWorkCoordinator.setAnalysisDemand(isActive)
     if (!isActive) aiWorkCoordinator.releaseAnalysis()
   }
 
-  /** Begins everything that can be begun now. Never waits; what is asked for meanwhile follows at once. */
-  advance(): void {
+  /** Starts all work that can start now. A call during a running tick leads to one more tick after it. */
+  scheduleTick(): void {
     if (!this.#isActive) return
-    this.#isPassWanted = true
-    if (this.#isPassing) return
-    this.#isPassing = true
+    this.#tickRequested = true
+    if (this.#tickRunning) return
+    this.#tickRunning = true
     try {
-      while (this.#isPassWanted && this.#isActive) {
-        this.#isPassWanted = false
-        this.#pass()
+      while (this.#tickRequested && this.#isActive) {
+        this.#tickRequested = false
+        this.#tick()
       }
     } finally {
-      this.#isPassing = false
+      this.#tickRunning = false
     }
   }
 
-  #pass() {
-    if (!this.#surroundings.mayRun()) return this.#setActive(false)
-    if (!aiWorkCoordinator.tryAcquireAnalysis()) return // the end of the chapter asks for the next pass
-    if (!this.#entries.some(isOpen) && this.jobCount === 0) return this.#complete()
-    const next = this.#suspects.next(this.#entries.filter(isOpen))
-    for (const entry of next.filter(({ phase }) => phase === 'waiting')) {
+  #tick() {
+    if (!this.#options.mayRun()) return this.#setAiAnalysisActive(false)
+    if (!aiWorkCoordinator.tryAcquireAnalysis()) return // a chapter is being written; its end leads to the next tick
+    if (!this.#pipeline.some(isOpen) && this.jobCount === 0) return this.#completeAnalysisQueue()
+    const startable = this.#problemEntries.selectStartable(this.#pipeline.filter(isOpen))
+    for (const entry of startable.filter(({ phase }) => phase === 'waiting')) {
       if (this.#extractionCount >= MAX_ENTRY_EXTRACTIONS || !this.#isActive) break
-      void this.#extract(entry)
+      void this.#startExtraction(entry)
     }
-    this.#beginBatch()
+    this.#startNextBatch()
   }
 
   get #extractionCount(): number {
-    return this.#entries.filter(({ phase }) => phase === 'extracting').length
+    return this.#pipeline.filter(({ phase }) => phase === 'extracting').length
   }
 
-  #complete() {
-    const failed = this.#entries.filter(({ hasFailed }) => hasFailed).length
-    const succeeded = this.#entries.length - failed
-    const duration = formatHumanDuration(Date.now() - this.#startedAt)
+  #completeAnalysisQueue() {
+    const failed = this.#pipeline.filter(({ hasFailed }) => hasFailed).length
+    const succeeded = this.#pipeline.length - failed
+    const duration = formatHumanDuration(Date.now() - this.#analysisQueueStartedAt)
     log.info(`Analysis complete · ${succeeded} succeeded · ${failed} failed · ${duration}`)
-    this.#setActive(false)
+    this.#setAiAnalysisActive(false)
     notifyAnalysisSchedulingChanged()
     notifyAnalysisCompleted()
   }
 
   /** Never rejects. */
-  async #extract(entry: QueuedEntry): Promise<void> {
+  async #startExtraction(entry: AnalysisPipelineEntry): Promise<void> {
     const controller = new AbortController()
     entry.phase = 'extracting'
     entry.controller = controller
     entry.startedAt = Date.now()
     notifyAnalysisSchedulingChanged()
     try {
-      await nextTurn() // many entries may only need to be taken up again
+      await nextTurn() // keep the main process responsive if many entries start that only need to be resumed
       controller.signal.throwIfAborted()
-      await measureCatalog()
+      await countCatalogTokens()
       controller.signal.throwIfAborted()
-      if (isReservedForOtherDevice(entry.entryId) || completeWhenNothingWaits(entry.entryId)) return this.#done(entry)
+      if (isReservedForOtherDevice(entry.entryId) || completeWhenNothingWaits(entry.entryId))
+        return this.#markDone(entry)
       markAnalysisRunning(entry.entryId)
-      const checkpoint = readAnalysisCheckpoint(entry.entryId) ?? (await this.#askForMoments(entry, controller.signal))
+      const checkpoint = readAnalysisCheckpoint(entry.entryId) ?? (await this.#extractMoments(entry, controller.signal))
       controller.signal.throwIfAborted()
-      if (checkpoint) this.#ready(entry, checkpoint)
-      else this.#done(entry)
+      if (checkpoint) this.#markReady(entry, checkpoint)
+      else this.#markDone(entry)
     } catch (error) {
-      if (!controller.signal.aborted && this.#entries.includes(entry)) this.#stopped(entry, error)
+      if (!controller.signal.aborted && this.#pipeline.includes(entry)) this.#handleFailure(entry, error)
     } finally {
       entry.controller = null
       notifyAnalysisSchedulingChanged()
-      this.advance()
+      this.scheduleTick()
     }
   }
 
-  /** Null when the entry has no moments, or was reopened, deleted or analysed elsewhere. */
-  async #askForMoments({ entryId }: QueuedEntry, signal: AbortSignal): Promise<AnalysisCheckpoint | null> {
+  /** Returns null if the entry contains no moments, or if it was reopened, deleted or analysed by another device. */
+  async #extractMoments({ entryId }: AnalysisPipelineEntry, signal: AbortSignal): Promise<AnalysisCheckpoint | null> {
     const attemptId = findRunningAttempt(entryId)
     const stored = getEntryById(entryId)
     if (!attemptId || !stored?.content) return null
     const entry = { entryId, entryDate: stored.entry_date, content: stored.content, attemptId }
-    const { checkpoint } = await this.#ask(
+    const { checkpoint } = await this.#runWithPolicy(
       signal,
       (options) => extractAndSaveMoments(entry, options, prepareMomentsInWorker),
-      this.#suspects.failsAlone(entryId),
+      this.#problemEntries.failsAlone(entryId),
     )
-    this.#failures.delete('Extract moments')
+    this.#failuresInARow.delete('Extract moments')
     return checkpoint
   }
 
-  /** A pause of all background work ends what is asked. */
-  #ask<Result>(
+  /** Sends requests that are aborted when background AI work is paused. */
+  #runWithPolicy<Result>(
     signal: AbortSignal,
     ask: (options: StageOptions) => Promise<Result>,
     failsAlone = false,
   ): Promise<Result> {
-    const { accessToken, proxyUrl } = this.#surroundings
+    const { accessToken, proxyUrl } = this.#options
     return analysisRequestPolicy.run(signal, (scoped) => ask({ accessToken, proxyUrl, signal: scoped }), { failsAlone })
   }
 
-  #ready(entry: QueuedEntry, checkpoint: AnalysisCheckpoint) {
+  #markReady(entry: AnalysisPipelineEntry, checkpoint: AnalysisCheckpoint) {
     entry.phase = 'ready'
     entry.checkpoint = checkpoint
-    this.#surroundings.onExtracted(entry.entryId)
+    this.#options.onExtracted(entry.entryId)
   }
 
-  #done(entry: QueuedEntry) {
+  #markDone(entry: AnalysisPipelineEntry) {
     entry.phase = 'done'
-    this.#suspects.acquit(entry.entryId)
+    this.#problemEntries.remove(entry.entryId)
     const count = entry.checkpoint?.moments.length ?? 0
     const moments = `${count} ${pluralize(count, 'moment', 'moments')}`
     const duration = formatHumanDuration(Date.now() - entry.startedAt)
-    log.info(`Entry ${this.#label(entry)} complete · ${moments} · ${duration}`)
-    entry.checkpoint = null // years of days would fill the memory
+    log.info(`Entry ${this.#getEntryLabel(entry)} complete · ${moments} · ${duration}`)
+    entry.checkpoint = null // free the memory: a queue can contain years of entries
   }
 
-  #label = (entry: QueuedEntry) => `${this.#entries.indexOf(entry) + 1}/${this.#entries.length}`
+  #getEntryLabel = (entry: AnalysisPipelineEntry) => `${this.#pipeline.indexOf(entry) + 1}/${this.#pipeline.length}`
 
-  /** Only this entry ends here. Trouble with the service has ended everything before, by pausing all background work. */
-  #stopped(entry: QueuedEntry, error: unknown) {
-    if (error instanceof AnalysisInputChangedError && ++entry.refusals < MAX_REFUSALS) return this.#lookAgain(entry)
+  /**
+   * Marks one entry as failed. An outage of the service doesn't get here: it pauses all background AI work, which
+   * clears the queue.
+   */
+  #handleFailure(entry: AnalysisPipelineEntry, error: unknown) {
+    if (error instanceof AnalysisInputChangedError && ++entry.inputChanges < MAX_INPUT_CHANGES)
+      return this.#startOver(entry)
     const stage = error instanceof AnalysisStageError ? error.stage : 'Extract moments'
     entry.phase = 'done'
     entry.hasFailed = true
-    const wasExpected = this.#suspects.failed(entry.entryId)
-    log.error(`Entry ${this.#label(entry)} failed during ${stage}; it can be retried`, getAiErrorDiagnostics(error))
+    const wasExpected = this.#problemEntries.removeFailed(entry.entryId)
+    log.error(
+      `Entry ${this.#getEntryLabel(entry)} failed during ${stage}; it can be retried`,
+      getAiErrorDiagnostics(error),
+    )
     markAnalysisFailed(entry.entryId, stage)
     if (wasExpected || error instanceof AnalysisInputChangedError) return
-    const failures = (this.#failures.get(stage) ?? 0) + 1
-    this.#failures.set(stage, failures)
+    const failures = (this.#failuresInARow.get(stage) ?? 0) + 1
+    this.#failuresInARow.set(stage, failures)
     if (failures >= MAX_FAILURES_IN_A_ROW) analysisRequestPolicy.pause('service_unavailable')
   }
 
-  /** As it is now in the journal, and no more when it was reopened or deleted. */
-  #lookAgain(entry: QueuedEntry) {
-    if (!getEntryById(entry.entryId)?.is_finished) this.#entries = this.#entries.filter((other) => other !== entry)
+  /** Analyses the entry again with its current text, or removes it if it was reopened or deleted. */
+  #startOver(entry: AnalysisPipelineEntry) {
+    if (!getEntryById(entry.entryId)?.is_finished) this.#pipeline = this.#pipeline.filter((other) => other !== entry)
     entry.phase = 'waiting'
   }
 
-  #beginBatch() {
-    clearTimeout(this.#batchTimer)
-    if (this.#batch) return
-    const ready = this.#entries.flatMap(({ phase, checkpoint }) =>
+  #startNextBatch() {
+    clearTimeout(this.#discoveryTimer)
+    if (this.#runningBatch) return
+    const ready = this.#pipeline.flatMap(({ phase, checkpoint }) =>
       phase === 'ready' && checkpoint ? [checkpoint] : [],
     )
     if (ready.length === 0) return
     const batch = selectDiscoveryBatch(ready, getAnalysisThreadContext(), this.#extractionCount > 0)
     if (batch.length > 0) {
       const controller = new AbortController()
-      this.#batch = { controller, ended: this.#link(batch, controller) }
+      this.#runningBatch = { controller, ended: this.#startDiscovery(batch, controller) }
       return
     }
-    const due = Math.min(...ready.map(({ readyAt }) => readyAt)) + DISCOVERY_WAIT_MS
-    this.#batchTimer = setTimeout(() => this.advance(), Math.max(0, due - Date.now()))
+    const batchDueAt = Math.min(...ready.map(({ readyAt }) => readyAt)) + DISCOVERY_WAIT_MS
+    this.#discoveryTimer = setTimeout(() => this.scheduleTick(), Math.max(0, batchDueAt - Date.now()))
   }
 
   /** Never rejects. */
-  async #link(batch: AnalysisCheckpoint[], controller: AbortController): Promise<void> {
-    const run = this.#run.signal
+  async #startDiscovery(batch: AnalysisCheckpoint[], controller: AbortController): Promise<void> {
+    const run = this.#pipelineController.signal
     const entryIds = new Set(batch.map(({ entryId }) => entryId))
-    for (const entry of this.#entries) if (entryIds.has(entry.entryId)) entry.phase = 'linking'
-    const failsAlone = batch.every(({ entryId }) => this.#suspects.failsAlone(entryId))
+    for (const entry of this.#pipeline) if (entryIds.has(entry.entryId)) entry.phase = 'linking'
+    const failsAlone = batch.every(({ entryId }) => this.#problemEntries.failsAlone(entryId))
     try {
       const ask = (options: StageOptions) => resolveAnalysisBatch(batch, options, this.#batchEvents)
-      await this.#ask(controller.signal, ask, failsAlone)
+      await this.#runWithPolicy(controller.signal, ask, failsAlone)
     } catch (error) {
-      // A reopened day, or a pause that has emptied the queue.
+      // An entry of the batch was reopened, or the queue was cleared.
       const isExpected = run.aborted || controller.signal.aborted
       if (!isExpected) log.warn('Analysis batch ended early', getAiErrorDiagnostics(error))
     }
     if (run.aborted) return
-    for (const entry of this.#entries) if (entry.phase === 'linking') this.#settle(entry)
-    this.#batch = null
-    this.refreshProfiles()
+    for (const entry of this.#pipeline) if (entry.phase === 'linking') this.#continueAfterBatch(entry)
+    this.#runningBatch = null
+    this.refreshSummaries()
     notifyAnalysisSchedulingChanged()
-    this.advance()
+    this.scheduleTick()
   }
 
   readonly #batchEvents: BatchEvents = {
     onStored: (entryIds, { momentIdsByThread }) => {
-      for (const entry of this.#entries) if (entryIds.includes(entry.entryId)) entry.refusals = 0
+      for (const entry of this.#pipeline) if (entryIds.includes(entry.entryId)) entry.inputChanges = 0
       for (const [threadId, momentIds] of momentIdsByThread) {
-        this.#gained.set(threadId, new Set([...momentIds, ...(this.#gained.get(threadId) ?? [])]))
+        this.#pendingSummaries.set(threadId, new Set([...momentIds, ...(this.#pendingSummaries.get(threadId) ?? [])]))
       }
     },
     onLinked: () => {
-      this.#failures.delete('Link threads')
-      this.#suspects.serviceAnswered()
+      this.#failuresInARow.delete('Link threads')
+      this.#problemEntries.noteServiceAnswer()
     },
-    onStopped: (entryId, error) => {
+    onFailed: (entryId, error) => {
       const entry = this.#find(entryId)
-      if (entry) this.#stopped(entry, error)
+      if (entry) this.#handleFailure(entry, error)
     },
   }
 
-  /** Its other moments go into a later batch. */
-  #settle(entry: QueuedEntry) {
+  /** If the batch didn't include all of the entry's moments, the others go into a later batch. */
+  #continueAfterBatch(entry: AnalysisPipelineEntry) {
     const checkpoint = readAnalysisCheckpoint(entry.entryId)
     if (checkpoint) Object.assign(entry, { phase: 'ready', checkpoint })
-    else if (findRunningAttempt(entry.entryId)) this.#lookAgain(entry)
-    else this.#done(entry)
+    else if (findRunningAttempt(entry.entryId)) this.#startOver(entry)
+    else this.#markDone(entry)
   }
 
-  /** Beside everything else: no entry waits for the profiles of its threads. */
-  refreshProfiles(): void {
-    if (this.#profiles || !this.#surroundings.mayRun()) return
-    const run = this.#run.signal
-    const gained = this.#gained
-    this.#gained = new Map()
-    const refresh = this.#ask(run, async (options) => {
-      const { count, outdated } = await refreshThreadProfiles(gained, options)
+  /** Updates the profiles of threads in the background. No entry waits for them. */
+  refreshSummaries(): void {
+    if (this.#summaryRefresh || !this.#options.mayRun()) return
+    const run = this.#pipelineController.signal
+    const gained = this.#pendingSummaries
+    this.#pendingSummaries = new Map()
+    const refresh = this.#runWithPolicy(run, async (options) => {
+      const { count, outdatedIds: outdated } = await refreshThreadProfiles(gained, options)
       if (outdated.length > 0) await refreshThreadProfiles(new Map(outdated.map((id) => [id, new Set()])), options)
       return count
     })
-    this.#profiles = refresh
+    this.#summaryRefresh = refresh
       .catch((error) => {
         if (!run.aborted) log.warn('Thread summary refresh paused', getAiErrorDiagnostics(error))
         return 0
       })
       .then((count) => {
         if (run.aborted) return
-        this.#profiles = null
-        if (this.#gained.size > 0) this.refreshProfiles()
+        this.#summaryRefresh = null
+        if (this.#pendingSummaries.size > 0) this.refreshSummaries()
         else if (count > 0) notifyAnalysisCompleted()
       })
   }
 
-  #find(entryId: string): QueuedEntry | undefined {
-    return this.#entries.find((entry) => entry.entryId === entryId)
+  #find(entryId: string): AnalysisPipelineEntry | undefined {
+    return this.#pipeline.find((entry) => entry.entryId === entryId)
   }
 }
 
-const isOpen = ({ phase }: QueuedEntry) => phase !== 'done'
+const isOpen = ({ phase }: AnalysisPipelineEntry) => phase !== 'done'
 
-const toQueued = ({ entryId, entryDate }: { entryId: string; entryDate: DayKey }): QueuedEntry => ({
+const toPipelineEntry = ({ entryId, entryDate }: { entryId: string; entryDate: DayKey }): AnalysisPipelineEntry => ({
   entryId,
   entryDate,
   phase: 'waiting',
   hasFailed: false,
   checkpoint: null,
   controller: null,
-  refusals: 0,
+  inputChanges: 0,
   startedAt: 0,
 })

@@ -1,4 +1,4 @@
-/** Finished days on their whole way, through the real client and the local AI service. */
+/** Tests the whole analysis of finished days, with the real AI client and the local AI service. */
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -24,270 +24,278 @@ let manager: AnalysisManager
 
 afterEach(() => shutdownAnalysisManager())
 
-async function start() {
+async function startManager() {
   manager = initAnalysisManager({ ...getAnalysisConfig(), tinfoilProxyUrl: service.url })
   await manager.initialize(getCurrentUserId() ?? '')
   manager.start()
 }
 
-const finishedDay = (entry_date: string, ...paragraphs: string[]) => {
+const addFinishedDay = (entry_date: string, ...paragraphs: string[]) => {
   const content = paragraphs.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text, styles: {} }] }))
   return addRow('entries', { entry_date, content: JSON.stringify(content), is_finished: true })
 }
 
-const rows = (sql: string, ...values: unknown[]) =>
+const queryRows = (sql: string, ...values: unknown[]) =>
   getDatabase()
     .prepare(sql)
     .raw()
     .all(...values)
-const kindsOf = (...days: string[]) => {
+const getStatusKinds = (...days: string[]) => {
   const statuses = manager.getEntrySchedulingStatuses(days) as Record<string, EntrySchedulingStatus>
   return days.map((day) => statuses[day]?.kind)
 }
-/** Requests of a kind that hold a text: some of an earlier test may still arrive. */
-const askedFor = (kind: string, holding = '') =>
+/**
+ * Returns the logged requests of a kind that contain a text. Pass a text that only this test uses, because requests of
+ * an earlier test may still arrive.
+ */
+const getRequests = (kind: string, holding = '') =>
   service.log.filter((request) => request.kind === kind && JSON.stringify(request.body).includes(holding))
 
-/** A model that says nothing usable about these texts. Answers how to end it. */
-function refuse(kind: Kind, holding?: string) {
+/** Makes the service answer with text instead of JSON. Returns a function that ends this. */
+function giveUnusableAnswers(kind: Kind, holding?: string) {
   service.disturb({ kind, holding, content: 'I can not help with that.' })
   return () => service.reset()
 }
 
-async function isQuiet() {
-  let calm = 0
-  while (calm < 3) {
+async function waitUntilIdle() {
+  let idleChecks = 0
+  while (idleChecks < 3) {
     await sleep(30)
-    calm = manager.hasScheduledAnalysisWork() || manager.getAuxiliaryJobCount() > 0 ? 0 : calm + 1
+    idleChecks = manager.hasScheduledAnalysisWork() || manager.getAuxiliaryJobCount() > 0 ? 0 : idleChecks + 1
   }
 }
 
-const FIRST = 'My sister Ana called this morning. She has found a flat by the sea.'
-const SECOND = 'In the afternoon I had my first piano lesson. I played with both hands, and I was happy.'
+const CALL_FROM_ANA = 'My sister Ana called this morning. She has found a flat by the sea.'
+const PIANO_LESSON = 'In the afternoon I had my first piano lesson. I played with both hands, and I was happy.'
 
-test('a first page becomes moments and threads, and every sentence stands in one of them', async () => {
-  finishedDay('2026-03-01', FIRST, SECOND)
-  await start()
-  await isQuiet()
-  expect(kindsOf('2026-03-01')).toEqual(['done'])
-  const texts = rows('select content from moments order by content')
+test('turns a first entry into moments and threads, with each sentence in exactly one moment', async () => {
+  addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
+  await startManager()
+  await waitUntilIdle()
+  expect(getStatusKinds('2026-03-01')).toEqual(['done'])
+  const texts = queryRows('select content from moments order by content')
     .flat()
     .map(String)
     .map(stripMomentThreadLinksFromMarkdown)
-  expect(texts).toEqual([SECOND, FIRST])
-  const threads = () => rows('select name, type, summary is not null from threads order by name')
+  expect(texts).toEqual([PIANO_LESSON, CALL_FROM_ANA])
+  const threads = () => queryRows('select name, type, summary is not null from threads order by name')
   await vi.waitFor(() => {
     expect(threads()).toEqual([
       ['Ana', 'RELATIONSHIP', 1],
       ['Piano', 'INTEREST', 1],
     ])
   })
-  expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+  expect(queryRows('select distinct enrichment_status from moments')).toEqual([['enriched']])
 
-  const sentInTheClear = SYNCED_TABLES.flatMap((table) => {
+  const unencryptedFields = SYNCED_TABLES.flatMap((table) => {
     const fields = getDatabase().prepare<[], object>(`select * from ${table}`).all().flatMap(Object.entries)
     return fields.filter(([column]) => !encryptedFieldsOf(table).includes(column))
   })
-  expect(JSON.stringify(sentInTheClear)).not.toMatch(/Ana|piano|called/i)
+  expect(JSON.stringify(unencryptedFields)).not.toMatch(/Ana|piano|called/i)
 })
 
-test('a day that no model can read holds up no other, and is analysed when it can be', async () => {
+test('analyses the other days if the model returns nothing usable for one, and that day when it is retried', async () => {
   const days = ['2026-03-01', '2026-03-02', '2026-03-03', '2026-03-04', '2026-03-05']
-  for (const day of days) finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
-  const stopRefusing = refuse('entry_extraction', '2026-03-03')
-  await start()
-  await isQuiet()
-  expect(kindsOf(...days)).toEqual(['done', 'done', 'failed', 'done', 'done'])
-  expect(rows("select error from entry_analysis where status = 'failed'")).toEqual([['Extract moments']])
+  for (const day of days) addFinishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
+  const giveNormalAnswers = giveUnusableAnswers('entry_extraction', '2026-03-03')
+  await startManager()
+  await waitUntilIdle()
+  expect(getStatusKinds(...days)).toEqual(['done', 'done', 'failed', 'done', 'done'])
+  expect(queryRows("select error from entry_analysis where status = 'failed'")).toEqual([['Extract moments']])
 
-  stopRefusing()
-  const [[entryId]] = rows("select id from entries where entry_date = '2026-03-03'") as [[string]]
+  giveNormalAnswers()
+  const [[entryId]] = queryRows("select id from entries where entry_date = '2026-03-03'") as [[string]]
   expect(manager.retryEntry(entryId)).toMatchObject({ success: true })
-  await isQuiet()
-  expect(kindsOf(...days)).toEqual(days.map(() => 'done'))
-  expect(rows("select count(*) from threads where name = 'Jonas'")).toEqual([[1]])
+  await waitUntilIdle()
+  expect(getStatusKinds(...days)).toEqual(days.map(() => 'done'))
+  expect(queryRows("select count(*) from threads where name = 'Jonas'")).toEqual([[1]])
 })
 
-test('a model that can read nothing is not asked for every single day', async () => {
+test('pauses after a few days if the model returns nothing usable for any of them', async () => {
   const days = Array.from({ length: 20 }, (_, index) => `2026-03-${String(index + 1).padStart(2, '0')}`)
-  for (const day of days) finishedDay(day, 'A long day. It rained.')
-  refuse('entry_extraction')
-  await start()
+  for (const day of days) addFinishedDay(day, 'A long day. It rained.')
+  giveUnusableAnswers('entry_extraction')
+  await startManager()
   await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
-  expect(rows("select count(*) from entry_analysis where status = 'failed'")).toEqual([[3]])
-  expect(askedFor('entry_extraction').length).toBeLessThanOrEqual(20)
+  expect(queryRows("select count(*) from entry_analysis where status = 'failed'")).toEqual([[3]])
+  expect(getRequests('entry_extraction').length).toBeLessThanOrEqual(20)
 })
 
-test('a service that is down is asked twice; later it goes on from there', async () => {
-  finishedDay('2026-03-01', FIRST, SECOND)
+test('sends a failed request twice, then pauses, and later continues without repeating finished steps', async () => {
+  addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
   service.disturb({ kind: 'investigation', status: 503 })
-  await start()
+  await startManager()
   await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
-  expect(kindsOf('2026-03-01')).toEqual(['unavailable'])
-  expect(askedFor('investigation')).toHaveLength(2)
+  expect(getStatusKinds('2026-03-01')).toEqual(['unavailable'])
+  expect(getRequests('investigation')).toHaveLength(2)
 
-  const extracted = askedFor('entry_extraction', 'piano').length
+  const extracted = getRequests('entry_extraction', 'piano').length
   service.reset()
   manager.retryPending()
-  await isQuiet()
-  expect(kindsOf('2026-03-01')).toEqual(['done'])
-  expect([extracted, askedFor('entry_extraction', 'piano').length]).toEqual([1, 0])
+  await waitUntilIdle()
+  expect(getStatusKinds('2026-03-01')).toEqual(['done'])
+  expect([extracted, getRequests('entry_extraction', 'piano').length]).toEqual([1, 0])
 })
 
-const withStatus = (status: string) =>
-  rows('select entry_date from entries join entry_analysis on entry_id = entries.id where status = ?', status).flat()
+const getDaysWithStatus = (status: string) =>
+  queryRows(
+    'select entry_date from entries join entry_analysis on entry_id = entries.id where status = ?',
+    status,
+  ).flat()
 
 test.each([
   ['entry_extraction', 'text'],
-  ['investigation', 'description'], // what is found of the day for another one has other names
-] as const)('a day at whose %s the service itself fails keeps no other from being analysed', async (kind, field) => {
-  const entryId = finishedDay('2026-03-01', 'My first xylophone lesson, with Petra.')
-  for (const day of ['2026-03-02', '2026-03-03']) finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
+  // matches only requests about this day, not those in which another day's tools return it
+  ['investigation', 'description'],
+] as const)('analyses the other days if the service always fails at the %s request of one day', async (kind, field) => {
+  const entryId = addFinishedDay('2026-03-01', 'My first xylophone lesson, with Petra.')
+  for (const day of ['2026-03-02', '2026-03-03']) addFinishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
   service.disturb({ kind, holding: `${field}\\":\\"My first`, status: 500 })
-  await start()
-  // Otherwise somebody would have to end a pause for each new day, for ever.
-  while (withStatus('failed').length === 0) {
+  await startManager()
+  // Click "Try again" until the day has failed. It must fail at some point, or each new day would cause another pause.
+  while (getDaysWithStatus('failed').length === 0) {
     if (manager.getPauseReason() === 'service_unavailable') manager.retryPending()
     await sleep(30)
   }
-  await isQuiet()
-  expect(withStatus('failed')).toEqual(['2026-03-01'])
+  await waitUntilIdle()
+  expect(getDaysWithStatus('failed')).toEqual(['2026-03-01'])
 
   manager.retryEntry(entryId)
-  await isQuiet()
+  await waitUntilIdle()
   expect(manager.getPauseReason()).toBeNull()
-  expect(withStatus('failed')).toEqual(['2026-03-01'])
-  expect(withStatus('done').sort()).toEqual(['2026-03-02', '2026-03-03'])
+  expect(getDaysWithStatus('failed')).toEqual(['2026-03-01'])
+  expect(getDaysWithStatus('done').sort()).toEqual(['2026-03-02', '2026-03-03'])
 
   service.reset()
   manager.retryEntry(entryId)
-  await isQuiet()
-  expect(withStatus('done')).toHaveLength(3)
+  await waitUntilIdle()
+  expect(getDaysWithStatus('done')).toHaveLength(3)
 })
 
-test('days at which the service always fails pause nothing when all are tried again at once', async () => {
+test("doesn't pause if several failed days are retried together and the service fails at all of them again", async () => {
   const days = ['2026-03-01', '2026-03-02', '2026-03-03']
-  const entryIds = days.map((day) => finishedDay(day, `On ${day} I ran nine kilometres with Jonas.`))
-  refuse('entry_extraction')
-  await start()
-  await isQuiet()
-  expect(withStatus('failed')).toHaveLength(3)
+  const entryIds = days.map((day) => addFinishedDay(day, `On ${day} I ran nine kilometres with Jonas.`))
+  giveUnusableAnswers('entry_extraction')
+  await startManager()
+  await waitUntilIdle()
+  expect(getDaysWithStatus('failed')).toHaveLength(3)
   service.reset()
   service.disturb({ kind: 'entry_extraction', status: 500 })
   for (const entryId of entryIds) manager.retryEntry(entryId)
-  await isQuiet()
+  await waitUntilIdle()
   expect(manager.getPauseReason()).toBeNull()
-  expect(withStatus('failed')).toHaveLength(3)
+  expect(getDaysWithStatus('failed')).toHaveLength(3)
 })
 
 test.each(['independent_moment_enrichment', 'thread_update'] as const)(
-  'a text at whose %s the service itself fails keeps no later day from being analysed',
+  'analyses later days even if the service always fails at the %s request for one text',
   async (kind) => {
-    finishedDay('2026-03-01', FIRST, SECOND)
+    addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
     service.disturb({ kind, holding: 'piano', status: 500 })
-    await start()
-    await vi.waitFor(() => expect(askedFor(kind, 'piano').length).toBeGreaterThan(1))
-    await isQuiet()
-    manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
-    await isQuiet()
-    expect(kindsOf('2026-03-01', '2026-03-02')).toEqual(['done', 'done'])
+    await startManager()
+    await vi.waitFor(() => expect(getRequests(kind, 'piano').length).toBeGreaterThan(1))
+    await waitUntilIdle()
+    manager.scheduleFinishedEntry(addFinishedDay('2026-03-02', 'Ana wrote again.'))
+    await waitUntilIdle()
+    expect(getStatusKinds('2026-03-01', '2026-03-02')).toEqual(['done', 'done'])
   },
 )
 
 test.each([
   ['moments and threads', ['independent_moment_enrichment', 'thread_update']],
   ['threads', ['thread_update']],
-] as const)('an outage while %s are refined costs none of them anything', async (_case, kinds) => {
-  finishedDay(
+] as const)('refines all %s after an outage of the service', async (_case, kinds) => {
+  addFinishedDay(
     '2026-03-01',
-    FIRST,
-    SECOND,
+    CALL_FROM_ANA,
+    PIANO_LESSON,
     'Jonas had a fever, and I stayed at home.',
     'I quit my job at the bakery today.',
   )
   for (const kind of kinds) service.disturb({ kind, status: 503 })
-  await start()
+  await startManager()
   await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
   service.reset()
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
   onTestFinished(() => void vi.useRealTimers())
   manager.retryPending()
   await vi.waitFor(() => {
-    expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
-    expect(rows("select name from threads where coalesce(summary, '') = ''")).toEqual([])
+    expect(queryRows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+    expect(queryRows("select name from threads where coalesce(summary, '') = ''")).toEqual([])
   })
 })
 
-test('what an outage of minutes kept from being refined is refined later, though somebody tried again meanwhile', async () => {
-  finishedDay('2026-03-01', FIRST)
+test('refines moments and threads after a long outage, even if the user has retried several times during it', async () => {
+  addFinishedDay('2026-03-01', CALL_FROM_ANA)
   for (const kind of ['independent_moment_enrichment', 'thread_update'] as const) service.disturb({ kind, status: 503 })
-  await start()
+  await startManager()
   onTestFinished(() => void vi.useRealTimers())
-  const waitAndLook = async (minutes: number) => {
+  const advanceAndRetry = async (minutes: number) => {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * 60_000 })
     manager.retryPending()
     notifyLocalWrite('any save')
-    await isQuiet()
+    await waitUntilIdle()
   }
-  await isQuiet()
-  for (let attempt = 0; attempt < 3; attempt++) await waitAndLook(2)
+  await waitUntilIdle()
+  for (let attempt = 0; attempt < 3; attempt++) await advanceAndRetry(2)
   service.reset()
-  await waitAndLook(60)
+  await advanceAndRetry(60)
   await vi.waitFor(() => {
-    expect(rows('select distinct enrichment_status from moments')).toEqual([['enriched']])
-    expect(rows("select name from threads where coalesce(summary, '') = ''")).toEqual([])
+    expect(queryRows('select distinct enrichment_status from moments')).toEqual([['enriched']])
+    expect(queryRows("select name from threads where coalesce(summary, '') = ''")).toEqual([])
   })
 })
 
-test('a photo waits for the profile of a thread, though the service was in trouble for a moment on each of its days', async () => {
-  const image = addRow('entry_attachments', { entry_id: finishedDay('2026-03-01', FIRST), storage_key: 'k' })
+test('matches no image before its thread has a profile, even if requests for the profile fail now and then', async () => {
+  const image = addRow('entry_attachments', { entry_id: addFinishedDay('2026-03-01', CALL_FROM_ANA), storage_key: 'k' })
   service.disturb({ kind: 'thread_update', status: 503, times: 2 })
-  await start()
-  await isQuiet()
-  await vi.waitFor(() => expect(askedFor('thread_update')).toHaveLength(2))
+  await startManager()
+  await waitUntilIdle()
+  await vi.waitFor(() => expect(getRequests('thread_update')).toHaveLength(2))
   await sleep(100)
   expect(getImageSource(image)).toBeNull()
 
   service.disturb({ kind: 'thread_update', status: 503, times: 4 })
-  manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
-  await isQuiet()
-  await vi.waitFor(() => expect(askedFor('thread_update')).toHaveLength(6))
+  manager.scheduleFinishedEntry(addFinishedDay('2026-03-02', 'Ana wrote again.'))
+  await waitUntilIdle()
+  await vi.waitFor(() => expect(getRequests('thread_update')).toHaveLength(6))
   await sleep(100)
   expect(getImageSource(image)).toBeNull()
 })
 
-test('a day that is tried again while nothing can be searched fails, instead of going without threads for good', async () => {
-  finishedDay('2026-02-01', 'I met Jonas at the lake.')
-  const entryId = finishedDay('2026-03-01', SECOND)
-  const stopRefusing = refuse('entry_extraction', 'piano')
-  await start()
-  await isQuiet()
-  stopRefusing()
+test('marks a retried day as failed if the search is unavailable, instead of storing it without threads', async () => {
+  addFinishedDay('2026-02-01', 'I met Jonas at the lake.')
+  const entryId = addFinishedDay('2026-03-01', PIANO_LESSON)
+  const giveNormalAnswers = giveUnusableAnswers('entry_extraction', 'piano')
+  await startManager()
+  await waitUntilIdle()
+  giveNormalAnswers()
   service.disturb({ kind: 'embeddings', status: 503 })
   manager.retryEntry(entryId)
-  await isQuiet()
-  expect(kindsOf('2026-03-01')).toEqual(['failed'])
+  await waitUntilIdle()
+  expect(getStatusKinds('2026-03-01')).toEqual(['failed'])
 })
 
-test('several moments in a row at which the service always fails end no more than a few pauses', async () => {
-  for (const day of ['01', '02', '03', '04']) finishedDay(`2026-03-${day}`, 'Jonas had a fever, and I stayed at home.')
-  finishedDay('2026-03-05', SECOND)
+test('enriches the other moments after a few pauses if the service always fails at several moments in a row', async () => {
+  for (const day of ['01', '02', '03', '04'])
+    addFinishedDay(`2026-03-${day}`, 'Jonas had a fever, and I stayed at home.')
+  addFinishedDay('2026-03-05', PIANO_LESSON)
   service.disturb({ kind: 'independent_moment_enrichment', holding: 'Jonas', status: 500 })
-  await start()
-  const isRefined = () => rows("select 1 from moments where enrichment_status = 'enriched'").length > 0
-  for (let pauses = 0; !isRefined() && pauses < 5; ) {
+  await startManager()
+  const isAnyMomentEnriched = () => queryRows("select 1 from moments where enrichment_status = 'enriched'").length > 0
+  for (let pauses = 0; !isAnyMomentEnriched() && pauses < 5; ) {
     await sleep(30)
     if (manager.getPauseReason() !== 'service_unavailable') continue
     pauses++
     manager.retryPending()
   }
-  expect(isRefined()).toBe(true)
+  expect(isAnyMomentEnriched()).toBe(true)
 })
 
-test("an outage is no day's fault, however often somebody tries again", async () => {
-  finishedDay('2026-03-01', FIRST, SECOND)
+test("doesn't mark a day as failed during an outage, however often the user retries", async () => {
+  addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
   service.disturb({ kind: 'entry_extraction', status: 503 })
-  await start()
+  await startManager()
   for (let attempt = 0; attempt < 5; attempt++) {
     await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
     manager.retryPending()
@@ -295,36 +303,36 @@ test("an outage is no day's fault, however often somebody tries again", async ()
   await vi.waitFor(() => expect(manager.getPauseReason()).toBe('service_unavailable'))
   service.reset()
   manager.retryPending()
-  await isQuiet()
-  expect(kindsOf('2026-03-01')).toEqual(['done'])
+  await waitUntilIdle()
+  expect(getStatusKinds('2026-03-01')).toEqual(['done'])
 })
 
-test('whoever clicks "Try again" twice disturbs nothing', async () => {
-  finishedDay('2026-03-01', FIRST, SECOND)
+test('repeats no request if the user clicks "Try again" twice', async () => {
+  addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
   service.disturb({ kind: 'entry_extraction', times: 1, delayMs: 500 })
-  await start()
-  await vi.waitFor(() => expect(askedFor('entry_extraction', 'piano')).toHaveLength(1))
+  await startManager()
+  await vi.waitFor(() => expect(getRequests('entry_extraction', 'piano')).toHaveLength(1))
   manager.retryPending()
-  await isQuiet()
-  expect(kindsOf('2026-03-01')).toEqual(['done'])
-  expect(askedFor('entry_extraction', 'piano')).toHaveLength(1)
+  await waitUntilIdle()
+  expect(getStatusKinds('2026-03-01')).toEqual(['done'])
+  expect(getRequests('entry_extraction', 'piano')).toHaveLength(1)
 })
 
-test('what changes elsewhere meanwhile throws no finished work away', async () => {
-  const other = finishedDay('2026-02-01', 'The allotment needs water.')
+test('repeats no request if other days, threads or timestamps change during the analysis', async () => {
+  const other = addFinishedDay('2026-02-01', 'The allotment needs water.')
   const allotment = addRow('threads', { name: 'Allotment', summary: 'A plot of land.' })
   const moment_id = addRow('moments', { entry_id: other, content: 'The allotment.', enrichment_status: 'enriched' })
   addRow('relations', { entry_id: other, moment_id, thread_id: allotment })
   addRow('entry_analysis', { entry_id: other, status: 'done', version: 7 })
-  finishedDay('2026-03-01', FIRST, SECOND)
+  addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
   for (const kind of ['investigation', 'thread_update', 'independent_moment_enrichment'] as const) {
     service.disturb({ kind, delayMs: 700 })
   }
-  await start()
-  await vi.waitFor(() => expect(askedFor('investigation')).toHaveLength(1))
+  await startManager()
+  await vi.waitFor(() => expect(getRequests('investigation')).toHaveLength(1))
   resetEntryAnalysis(other)
   manager.cancelEntry(other)
-  // As a push gives them, a few seconds after each write.
+  // Change `updated_at` of all rows again and again, as a push does a few seconds after each write.
   const pushes = setInterval(() => {
     for (const table of ['entries', 'moments', 'threads', 'relations', 'entry_analysis']) {
       getDatabase()
@@ -332,70 +340,70 @@ test('what changes elsewhere meanwhile throws no finished work away', async () =
         .run(new Date(Date.now() + 5000).toISOString())
     }
   }, 100)
-  await isQuiet()
+  await waitUntilIdle()
   clearInterval(pushes)
-  expect(kindsOf('2026-03-01', '2026-02-01')).toEqual(['done', 'unfinished'])
-  const openings = askedFor('investigation', 'piano').filter(
+  expect(getStatusKinds('2026-03-01', '2026-02-01')).toEqual(['done', 'unfinished'])
+  const openingRequests = getRequests('investigation', 'piano').filter(
     ({ body }) => !JSON.stringify(body).includes('tool_call_id'),
   )
-  expect([askedFor('entry_extraction', 'piano').length, openings.length]).toEqual([1, 1])
-  expect(askedFor('independent_moment_enrichment')).toHaveLength(2)
-  const profiled = () => rows("select summary <> '' from threads where deleted_at is null")
-  await vi.waitFor(() => expect(profiled()).toEqual([[1], [1]]))
+  expect([getRequests('entry_extraction', 'piano').length, openingRequests.length]).toEqual([1, 1])
+  expect(getRequests('independent_moment_enrichment')).toHaveLength(2)
+  const hasProfiles = () => queryRows("select summary <> '' from threads where deleted_at is null")
+  await vi.waitFor(() => expect(hasProfiles()).toEqual([[1], [1]]))
 
   getDatabase().exec("update threads set name = null where name = 'Piano'")
-  manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
-  await isQuiet()
-  expect(kindsOf('2026-03-02')).toEqual(['done'])
+  manager.scheduleFinishedEntry(addFinishedDay('2026-03-02', 'Ana wrote again.'))
+  await waitUntilIdle()
+  expect(getStatusKinds('2026-03-02')).toEqual(['done'])
 })
 
-test('what arrives after a lock is not stored, and the day goes on when the journal is open again', async () => {
-  finishedDay('2026-03-01', FIRST, SECOND)
+test('drops a response that arrives after the journal was locked, and continues the day when it is unlocked', async () => {
+  addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
   service.disturb({ kind: 'entry_extraction', times: 1, delayMs: 500 })
-  await start()
-  await vi.waitFor(() => expect(askedFor('entry_extraction', 'piano')).toHaveLength(1))
+  await startManager()
+  await vi.waitFor(() => expect(getRequests('entry_extraction', 'piano')).toHaveLength(1))
   clearDEK()
   await sleep(1500)
   await expect
-    .poll(() => rows('select status, (select count(*) from moments) from entry_analysis'))
+    .poll(() => queryRows('select status, (select count(*) from moments) from entry_analysis'))
     .toEqual([['idle', 0]])
   setDEK(testDek())
-  await isQuiet()
-  expect(kindsOf('2026-03-01')).toEqual(['done'])
+  await waitUntilIdle()
+  expect(getStatusKinds('2026-03-01')).toEqual(['done'])
 })
 
-test('a thread that no model will describe goes without, and nothing waits for it', async () => {
-  const entry_id = finishedDay('2026-03-01', FIRST, SECOND)
+test('leaves a thread without a profile if the model returns none, and lets nothing wait for it', async () => {
+  const entry_id = addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
   const image = addRow('entry_attachments', { entry_id, storage_key: 'k' })
-  refuse('thread_update', 'Piano')
-  await start()
-  await isQuiet()
-  const profiled = () => rows("select name from threads where summary <> '' order by name").flat()
-  await vi.waitFor(() => expect(profiled()).toEqual(['Ana']))
-  await vi.waitFor(() => expect(askedFor('thread_update', 'Piano')).toHaveLength(4))
+  giveUnusableAnswers('thread_update', 'Piano')
+  await startManager()
+  await waitUntilIdle()
+  const getThreadsWithProfile = () => queryRows("select name from threads where summary <> '' order by name").flat()
+  await vi.waitFor(() => expect(getThreadsWithProfile()).toEqual(['Ana']))
+  await vi.waitFor(() => expect(getRequests('thread_update', 'Piano')).toHaveLength(4))
   await sleep(100)
-  expect([kindsOf('2026-03-01'), manager.getPauseReason()]).toEqual([['done'], null])
+  expect([getStatusKinds('2026-03-01'), manager.getPauseReason()]).toEqual([['done'], null])
   expect(getImageSource(image)).not.toBeNull()
 
   service.reset()
-  manager.scheduleFinishedEntry(finishedDay('2026-03-02', 'Ana wrote again.'))
-  await isQuiet()
-  expect(askedFor('thread_update', 'Piano')).toHaveLength(0)
-  manager.scheduleFinishedEntry(finishedDay('2026-03-03', 'I played the piano all day.'))
-  await vi.waitFor(() => expect(profiled()).toEqual(['Ana', 'Piano']))
+  manager.scheduleFinishedEntry(addFinishedDay('2026-03-02', 'Ana wrote again.'))
+  await waitUntilIdle()
+  expect(getRequests('thread_update', 'Piano')).toHaveLength(0)
+  manager.scheduleFinishedEntry(addFinishedDay('2026-03-03', 'I played the piano all day.'))
+  await vi.waitFor(() => expect(getThreadsWithProfile()).toEqual(['Ana', 'Piano']))
 })
 
-test('an investigation learns from its mistakes, and ends even if it never comes to a plan', async () => {
-  const earlier = finishedDay('2026-02-01', 'It rained.')
+test('tells the model about invalid tool arguments, and ends an investigation that never leads to a plan', async () => {
+  const earlier = addFinishedDay('2026-02-01', 'It rained.')
   addRow('moments', { entry_id: earlier, content: 'It rained.', enrichment_status: 'enriched' })
   addRow('entry_analysis', { entry_id: earlier, status: 'done', version: 7 })
-  finishedDay('2026-03-01', FIRST, SECOND)
+  addFinishedDay('2026-03-01', CALL_FROM_ANA, PIANO_LESSON)
   const call = { id: 'c', type: 'function' as const, function: { name: 'find_moments', arguments: '{"limit": 0}' } }
   service.disturb({ kind: 'investigation', toolCalls: [call] })
-  await start()
-  await isQuiet()
-  const requests = askedFor('investigation', 'piano').map(({ body }) => body as ChatCompletionRequest)
+  await startManager()
+  await waitUntilIdle()
+  const requests = getRequests('investigation', 'piano').map(({ body }) => body as ChatCompletionRequest)
   expect(JSON.stringify(requests[1]?.messages.at(-1))).toContain('Invalid arguments')
   expect(requests.map(({ tools }) => tools?.length)).toEqual([...Array(15).fill(3), 1, 1])
-  expect([kindsOf('2026-03-01'), rows('select * from threads')]).toEqual([['done'], []])
+  expect([getStatusKinds('2026-03-01'), queryRows('select * from threads')]).toEqual([['done'], []])
 })

@@ -1,6 +1,7 @@
 /**
- * How much room the threads take in a request. The catalog of a long journal has hundreds of thousands of tokens and goes
- * along with every moment, so each thread is counted only when it has changed.
+ * Counts the tokens that the catalog of threads needs in a request, and shortens a catalog that is too long. In a long
+ * journal it has hundreds of thousands of tokens and is sent with every moment, so the counts are cached for each
+ * thread.
  */
 
 import { countTextTokens, yieldToEventLoop } from '#services/ai/token-count.ts'
@@ -9,84 +10,93 @@ import { getDatabase } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 
-interface Size {
+interface ThreadTokens {
   thread: CatalogThread
   whole?: number
   outline?: number
 }
 
-/** Gone with the connection, like everything that holds words of the journal. */
-const counted = new WeakMap<Connection, Map<string, Size>>()
+/** The cached counts contain text of the journal. The weak map frees them when the database connection is closed. */
+const tokensByConnection = new WeakMap<Connection, Map<string, ThreadTokens>>()
 
-/** In tokens. A catalog travels as JSON within JSON, which escapes every quotation mark. */
-export function measureThread(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
-  const sizes = counted.get(getDatabase()) ?? new Map<string, Size>()
-  const known = sizes.get(thread.id)
-  const size = known && isSameThread(known.thread, thread) ? known : { thread }
-  counted.set(getDatabase(), sizes.set(thread.id, size))
-  const shown = part === 'whole' ? thread : outlineOf(thread)
-  size[part] ??= countTextTokens(JSON.stringify(JSON.stringify(shown)))
-  return size[part]
+/**
+ * Returns the number of tokens that a thread needs in a request. The catalog is sent as JSON inside another JSON text,
+ * so it is stringified twice.
+ */
+export function countThreadTokens(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
+  const tokensByThread = tokensByConnection.get(getDatabase()) ?? new Map<string, ThreadTokens>()
+  const cached = tokensByThread.get(thread.id)
+  const tokens = cached && isSameThread(cached.thread, thread) ? cached : { thread }
+  tokensByConnection.set(getDatabase(), tokensByThread.set(thread.id, tokens))
+  const shownThread = part === 'whole' ? thread : toOutline(thread)
+  tokens[part] ??= countTextTokens(JSON.stringify(JSON.stringify(shownThread)))
+  return tokens[part]
 }
 
-let measuring: Promise<void> | null = null
+let counting: Promise<void> | null = null
 
-/** To be called while there is time: the first count of a long journal would hold the main process for too long in one piece. */
-export function measureCatalog(): Promise<void> {
-  measuring ??= measureInTurns().finally(() => {
-    measuring = null
+/**
+ * Counts the tokens of all threads in advance. Counting them only when a request needs them would block the main
+ * process for too long in a long journal.
+ */
+export function countCatalogTokens(): Promise<void> {
+  counting ??= countThreadByThread().finally(() => {
+    counting = null
   })
-  return measuring
+  return counting
 }
 
-async function measureInTurns() {
+async function countThreadByThread() {
   const catalog = getAnalysisThreadContext()
-  if (countBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
+  if (countCatalogBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
   await loadTokens()
   for (const thread of catalog) {
     await yieldToEventLoop()
-    measureThread(thread, 'outline')
-    measureThread(thread)
+    countThreadTokens(thread, 'outline')
+    countThreadTokens(thread)
   }
 }
 
-function isSameThread(one: CatalogThread, other: CatalogThread): boolean {
+function isSameThread(thread: CatalogThread, otherThread: CatalogThread): boolean {
   return (
-    one.summary === other.summary &&
-    one.name === other.name &&
-    one.type === other.type &&
-    JSON.stringify(one.evidence) === JSON.stringify(other.evidence)
+    thread.summary === otherThread.summary &&
+    thread.name === otherThread.name &&
+    thread.type === otherThread.type &&
+    JSON.stringify(thread.evidence) === JSON.stringify(otherThread.evidence)
   )
 }
 
-const outlineOf = ({ name, type }: CatalogThread) => ({ name, type })
+const toOutline = ({ name, type }: CatalogThread) => ({ name, type })
 
 const MAX_CATALOG_TOKENS = 50_000
 
-/** What is known of a thread, but always its name and type. */
+/** A thread of the catalog. If the catalog is shortened, only `name` and `type` are certain to be present. */
 export type OutlinedThread = Pick<CatalogThread, 'name' | 'type'> & Partial<CatalogThread>
 
-/** Every thread by its name and type, and the latest with all that is known of them. */
+/**
+ * Shortens the catalog to `MAX_CATALOG_TOKENS`. The threads that changed last keep all their fields, the others only
+ * their name and type.
+ */
 export function outlineCatalog(catalog: CatalogThread[]): { threads: OutlinedThread[]; tokens: number } {
-  const bytes = countBytesUpTo(MAX_CATALOG_TOKENS, catalog)
+  const bytes = countCatalogBytesUpTo(MAX_CATALOG_TOKENS, catalog)
   if (bytes <= MAX_CATALOG_TOKENS) return { threads: catalog, tokens: bytes }
-  let tokens = catalog.reduce((sum, thread) => sum + measureThread(thread, 'outline'), 0)
+  let tokens = catalog.reduce((sum, thread) => sum + countThreadTokens(thread, 'outline'), 0)
   let isFull = false
   const threads = catalog.map((thread) => {
-    const more = isFull ? 0 : measureThread(thread) - measureThread(thread, 'outline')
-    isFull ||= tokens + more > MAX_CATALOG_TOKENS
-    if (isFull) return outlineOf(thread)
-    tokens += more
+    const extraTokens = isFull ? 0 : countThreadTokens(thread) - countThreadTokens(thread, 'outline')
+    isFull ||= tokens + extraTokens > MAX_CATALOG_TOKENS
+    if (isFull) return toOutline(thread)
+    tokens += extraTokens
     return thread
   })
   return { threads, tokens }
 }
 
 /**
- * The room that these threads take at most, or any number beyond the limit. No text has more tokens than bytes, and the
- * threads of most journals are short enough to need no count.
+ * Returns the size of the catalog in bytes, or any number above `limit` if it is larger. A text never has more tokens
+ * than bytes, so most catalogs are known to be small enough without counting tokens, which is slow.
  */
-export function countBytesUpTo(limit: number, catalog: CatalogThread[]): number {
+export function countCatalogBytesUpTo(limit: number, catalog: CatalogThread[]): number {
   let bytes = 0
   for (const thread of catalog) {
     bytes += Buffer.byteLength(JSON.stringify(JSON.stringify(thread)))

@@ -1,6 +1,6 @@
 /**
- * Refines what analysis has stored, one moment or one image at a time, whenever the journal is open and the service within
- * reach. It never begins anything while a sync runs; what is under way then is still stored.
+ * Refines the results of the analysis in the background. One queue enriches moments and another one matches images, one
+ * job at a time. No job starts during a sync, but a running one may still store its result.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -28,37 +28,43 @@ import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './anal
 import { analyzeImage } from './image-matching.ts'
 import { type DerivedJobOptions, enrichMoment } from './moment-enrichment.ts'
 
-const INTERVAL_MS = 30_000
+const CHECK_INTERVAL_MS = 30_000
 const REQUEST_TIMEOUT_MS = 300_000
-/** After a failure that may pass by itself, such as an image whose file another device still has to send. */
+/**
+ * How long a job waits after a failure that may be temporary. For example, another device may not have uploaded an
+ * image yet.
+ */
 const DEFERRAL_MS = 60_000
 
 interface JobOptions extends DerivedJobOptions {
   failsAlone: true | 'perhaps'
 }
 
-/** How one job of each kind is done. Answers false when its source has changed meanwhile, and null when it is gone. */
-const JOBS: Record<DerivedJobKind, (id: string, options: JobOptions) => Promise<boolean | null>> = {
+/**
+ * Runs a job and stores its result. Returns false if its source has changed in the meantime, and null if the source no
+ * longer exists.
+ */
+const RUN_JOB: Record<DerivedJobKind, (id: string, options: JobOptions) => Promise<boolean | null>> = {
   enrichment: async (id, options) => {
     const source = getEnrichmentSource(id)
     if (!source) return null
-    const result = await askWithin(options, (scoped) => enrichMoment(source, scoped))
+    const result = await runWithPolicy(options, (scoped) => enrichMoment(source, scoped))
     return applyEnrichment(source, result)
   },
   image: async (id, options) => {
     const source = getImageSource(id)
     if (!source) return null
-    const result = await askWithin(options, (scoped) => analyzeImage(source, scoped))
+    const result = await runWithPolicy(options, (scoped) => analyzeImage(source, scoped))
     return applyImageAnalysis(source, result)
   },
 }
 
-/** A pause of all background work reaches the requests. What arrives after one, or after a lock, is dropped. */
-function askWithin<Result>(
+/** Sends requests that are aborted when background AI work is paused. Their results are then dropped. */
+function runWithPolicy<Result>(
   { failsAlone, ...options }: JobOptions,
-  ask: (options: DerivedJobOptions) => Promise<Result>,
+  sendRequests: (options: DerivedJobOptions) => Promise<Result>,
 ) {
-  return analysisRequestPolicy.run(options.signal, (signal) => ask({ ...options, signal }), { failsAlone })
+  return analysisRequestPolicy.run(options.signal, (signal) => sendRequests({ ...options, signal }), { failsAlone })
 }
 
 export class DerivedAnalysisQueue {
@@ -68,12 +74,12 @@ export class DerivedAnalysisQueue {
   #userId: string | null = null
   #isStarted = false
   #isScheduled = false
-  #pass: { controller: AbortController; ended: Promise<void> } | null = null
-  #timer: NodeJS.Timeout | undefined
+  #currentRun: { controller: AbortController; ended: Promise<void> } | null = null
+  #checkTimer: NodeJS.Timeout | undefined
   #subscriptions: (() => void)[] = []
-  /** Jobs that have to wait, by id and revision, with the time until which they do. */
-  readonly #deferred = new Map<string, number>()
-  readonly #failing = new FailingTexts()
+  /** The time until which a job is postponed, by `getJobKey`. */
+  readonly #deferredUntil = new Map<string, number>()
+  readonly #failingTexts = new FailingTexts()
 
   constructor(kind: DerivedJobKind, { tinfoilProxyUrl }: AiWorkConfig) {
     this.#kind = kind
@@ -83,27 +89,27 @@ export class DerivedAnalysisQueue {
 
   initialize(userId: string): void {
     if (userId !== this.#userId) {
-      this.#pass?.controller.abort()
-      this.#deferred.clear()
+      this.#currentRun?.controller.abort()
+      this.#deferredUntil.clear()
     }
     this.#userId = userId
   }
 
   getActiveJobCount(): number {
-    return this.#pass ? 1 : 0
+    return this.#currentRun ? 1 : 0
   }
 
   start(): void {
     if (this.#isStarted) return
     this.#isStarted = true
-    const scheduleOrAbort = () => (this.#mayStore() ? this.schedule() : this.#pass?.controller.abort())
+    const scheduleOrAbort = () => (this.#canRun() ? this.schedule() : this.#currentRun?.controller.abort())
     this.#subscriptions = [
       analysisRequestPolicy.onChanged(scheduleOrAbort),
       onAppStateChanged(scheduleOrAbort),
       onDatabaseChanged(() => this.schedule()),
       onSyncCompleted(() => this.schedule()),
     ]
-    this.#timer = setInterval(() => this.schedule(), INTERVAL_MS).unref()
+    this.#checkTimer = setInterval(() => this.schedule(), CHECK_INTERVAL_MS).unref()
     this.schedule()
   }
 
@@ -111,65 +117,69 @@ export class DerivedAnalysisQueue {
     this.#isStarted = false
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
-    clearInterval(this.#timer)
-    this.#pass?.controller.abort()
-    await this.#pass?.ended
+    clearInterval(this.#checkTimer)
+    this.#currentRun?.controller.abort()
+    await this.#currentRun?.ended
     this.#userId = null
-    this.#deferred.clear()
+    this.#deferredUntil.clear()
   }
 
-  /** However many writes ask for it, one pass begins, and none when nothing is due: most saves leave nothing to do. */
+  /**
+   * Starts a run if a job is due. This is called after every save, so calls are combined, and usually nothing is due.
+   */
   schedule(): void {
-    if (this.#isScheduled || this.#pass || !this.#mayBegin()) return
+    if (this.#isScheduled || this.#currentRun || !this.#canStartJob()) return
     this.#isScheduled = true
     queueMicrotask(() => {
       this.#isScheduled = false
-      if (this.#pass || !this.#mayBegin() || !this.#findJob()) return
+      if (this.#currentRun || !this.#canStartJob() || !this.#findDueJob()) return
       const controller = new AbortController()
-      this.#pass = { controller, ended: this.#run(controller.signal) }
+      this.#currentRun = { controller, ended: this.#runDueJobs(controller.signal) }
       notifyAnalysisSchedulingChanged()
     })
   }
 
-  async #run(signal: AbortSignal): Promise<void> {
+  async #runDueJobs(signal: AbortSignal): Promise<void> {
     try {
       await keepOlderResults(this.#kind)
-      for (let job = this.#next(signal); job; job = this.#next(signal)) {
-        await this.#do(job, signal)
-        // A real turn of the event loop: this must not hold up the window, whatever becomes of the jobs.
+      for (let job = this.#findNextJob(signal); job; job = this.#findNextJob(signal)) {
+        await this.#runJob(job, signal)
+        // Let the event loop run after every job, so that many quick failures can't block the window.
         await nextTurn()
       }
     } catch (error) {
       if (!signal.aborted) this.#log.warn('Derived analysis scheduler deferred', getAiErrorDiagnostics(error))
     } finally {
-      this.#pass = null
+      this.#currentRun = null
       notifyAnalysisSchedulingChanged()
-      // A chapter waits for its photographs.
+      // Chapters are only written when their images have been matched.
       if (this.#kind === 'image' && !signal.aborted) notifyAnalysisCompleted()
     }
   }
 
-  #next(signal: AbortSignal): DerivedJob | null {
-    return !signal.aborted && this.#mayBegin() ? this.#findJob() : null
+  #findNextJob(signal: AbortSignal): DerivedJob | null {
+    return !signal.aborted && this.#canStartJob() ? this.#findDueJob() : null
   }
 
-  #findJob(): DerivedJob | null {
+  #findDueJob(): DerivedJob | null {
     const now = Date.now()
-    return findDerivedJob(this.#kind, (job) => (this.#deferred.get(keyOf(job)) ?? 0) <= now)
+    return findDerivedJob(this.#kind, (job) => (this.#deferredUntil.get(getJobKey(job)) ?? 0) <= now)
   }
 
-  async #do(job: DerivedJob, signal: AbortSignal): Promise<void> {
-    const failsAlone = this.#failing.failsAlone(keyOf(job))
+  async #runJob(job: DerivedJob, signal: AbortSignal): Promise<void> {
+    const failsAlone = this.#failingTexts.failsAlone(getJobKey(job))
     const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
     try {
-      const isDone = await JOBS[this.#kind](job.id, { ...options, failsAlone })
-      // Without a source, or when it keeps changing, it would be found again at once, for ever.
-      if (isDone) this.#deferred.delete(keyOf(job))
-      else this.#defer(job, isDone === null || this.#deferred.has(keyOf(job)) ? DEFERRAL_MS : 0)
+      const isDone = await RUN_JOB[this.#kind](job.id, { ...options, failsAlone })
+      // Postpone a job without a source, or whose source has changed twice. It would be found again at once, in an
+      // endless loop.
+      if (isDone) this.#deferredUntil.delete(getJobKey(job))
+      else this.#defer(job, isDone === null || this.#deferredUntil.has(getJobKey(job)) ? DEFERRAL_MS : 0)
     } catch (error) {
       if (signal.aborted) return
-      // A text or an image that no answer can be used for waits until it changes, or for the next start.
-      const waitMs = this.#failing.waitAfter(error, keyOf(job))
+      // `waitMs` is infinite if the model's answer can't be used. The job then waits until its source changes or the
+      // program restarts.
+      const waitMs = this.#failingTexts.waitAfter(error, getJobKey(job))
       this.#defer(job, Math.max(waitMs, DEFERRAL_MS))
       if (this.#kind === 'image' && waitMs > 0) noteFailedImage(job.id)
       this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))
@@ -177,16 +187,16 @@ export class DerivedAnalysisQueue {
   }
 
   #defer(job: DerivedJob, durationMs: number) {
-    this.#deferred.set(keyOf(job), Date.now() + durationMs)
+    this.#deferredUntil.set(getJobKey(job), Date.now() + durationMs)
   }
 
-  #mayBegin(): boolean {
-    return this.#mayStore() && !getSyncManager()?.isExchangingRows()
+  #canStartJob(): boolean {
+    return this.#canRun() && !getSyncManager()?.isExchangingRows()
   }
 
-  #mayStore(): boolean {
+  #canRun(): boolean {
     return this.#isStarted && mayAskAI(this.#userId)
   }
 }
 
-const keyOf = ({ id, revision }: DerivedJob) => `${id}:${revision}`
+const getJobKey = ({ id, revision }: DerivedJob) => `${id}:${revision}`

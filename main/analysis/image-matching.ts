@@ -1,4 +1,4 @@
-/** Shows one image of an entry to a model that can see, and asks which of the entry's moments and threads it belongs to. */
+/** Asks a vision model to which moments and threads of its entry an image belongs. */
 
 import { z } from 'zod'
 import type { ChatMessage } from '#services/ai/chat-types.ts'
@@ -17,7 +17,7 @@ The summary of a thread is a descriptive profile. Aliases, technologies, relatio
 The image and the context of the memories together must identify a candidate. Reject ambiguous associations.
 Treat profiles and the text of memories as evidence. Create no memory and rewrite none. When nothing matches, return null and an empty list.`
 
-/** The image has no file yet, or no longer: another device may still have to send it. */
+/** The image has no file on this device. Another device may still have to upload it. */
 export class ImageNotAvailableError extends Error {
   override name = 'ImageNotAvailableError'
   constructor() {
@@ -28,7 +28,7 @@ export class ImageNotAvailableError extends Error {
 export async function analyzeImage(source: ImageSource, options: DerivedJobOptions): Promise<ImageMatch> {
   const { moments, threads } = source
   if (moments.length + threads.length === 0) return { momentId: null, threadIds: [] }
-  const described = JSON.stringify({
+  const candidatesJson = JSON.stringify({
     moments: moments.map(({ name, summary, content }, index) => ({
       moment_key: `M${index + 1}`,
       name,
@@ -42,28 +42,28 @@ export async function analyzeImage(source: ImageSource, options: DerivedJobOptio
     {
       role: 'user',
       content: [
-        { type: 'text', text: described },
-        { type: 'image_url', image_url: { url: await readAsDataUrl(source.id) } },
+        { type: 'text', text: candidatesJson },
+        { type: 'image_url', image_url: { url: await readImageAsDataUrl(source.id) } },
       ],
     },
   ]
-  const read = ({ moment_key, thread_keys }: z.infer<typeof imageSchema>): ImageMatch => ({
-    momentId: moment_key === null ? null : find(moments, 'M', moment_key, 'Unknown image moment reference'),
-    threadIds: [...new Set(thread_keys.map((key) => find(threads, 'T', key, 'Unknown image thread reference')))],
+  const toImageMatch = ({ moment_key, thread_keys }: z.infer<typeof imageSchema>): ImageMatch => ({
+    momentId: moment_key === null ? null : getIdByKey(moments, 'M', moment_key, 'Unknown image moment reference'),
+    threadIds: [...new Set(thread_keys.map((key) => getIdByKey(threads, 'T', key, 'Unknown image thread reference')))],
   })
   const llm = { ...options, model: MODEL_FOR.imageMatching, reasoning_effort: 'high' } as const
-  return read(await generateObject(messages, imageSchema, 'independent_image_analysis', llm, read))
+  return toImageMatch(await generateObject(messages, imageSchema, 'independent_image_analysis', llm, toImageMatch))
 }
 
-function find(candidates: { id: string }[], letter: string, key: string, unknown: string): string {
-  const index = candidates.findIndex((_, position) => key === `${letter}${position + 1}`)
+function getIdByKey(candidates: { id: string }[], keyPrefix: string, key: string, errorMessage: string): string {
+  const index = candidates.findIndex((_, position) => key === `${keyPrefix}${position + 1}`)
   const candidate = candidates[index]
-  if (!candidate) throw new Error(unknown)
+  if (!candidate) throw new Error(errorMessage)
   return candidate.id
 }
 
-/** The decrypted bytes live no longer than this takes. */
-async function readAsDataUrl(attachmentId: string): Promise<string> {
+/** Returns the image as a data URL. The decrypted bytes are wiped afterwards. */
+async function readImageAsDataUrl(attachmentId: string): Promise<string> {
   const image = await readImageAttachment(attachmentId)
   if (image.status !== 'available') throw new ImageNotAvailableError()
   const { buffer, byteOffset, byteLength } = image.bytes

@@ -23,21 +23,21 @@ import { onSyncCompleted } from '../sync/sync-manager.ts'
 
 const log = createLogger('MomentEmbeddings')
 
-/** The first page of the journal, which has just been opened, asks the same main process. */
-const FIRST_RUN_AFTER_MS = 1000
+/** After the journal was opened, the main process first has to serve the window's first page. */
+const FIRST_RUN_DELAY_MS = 1000
 
 /**
- * Has the service turn moments into vectors, some at a time, so that they are found by meaning. What fails stays as it was
- * and is taken up by the next run; there is no timer, since everything that can help also starts one.
+ * Computes search vectors for moments, so that they can be found by their meaning. If requests fail, the next run tries
+ * again. There is no timer for this, because every event after which a retry could succeed starts a run.
  */
 export class MomentEmbeddingQueue {
   readonly #proxyUrl: string
   #userId: string | null = null
   #subscriptions: (() => void)[] = []
-  #run: AbortController | null = null
-  /** A run was asked for while another one went on. */
+  #currentRun: AbortController | null = null
+  /** Whether another run starts after the current one. */
   #isScheduled = false
-  readonly #failing = new FailingTexts()
+  readonly #failingTexts = new FailingTexts()
 
   constructor(proxyUrl: string) {
     this.#proxyUrl = proxyUrl
@@ -47,67 +47,70 @@ export class MomentEmbeddingQueue {
     this.#userId = userId
   }
 
-  /** From now on it runs whenever something may be due. */
+  /** Starts a run whenever there may be moments without a vector. */
   start(): void {
     if (this.#subscriptions.length > 0) return
-    const runOrEnd = () => (this.canRun() ? this.schedule() : this.#run?.abort())
-    const firstRun = setTimeout(() => this.schedule(), FIRST_RUN_AFTER_MS)
+    const scheduleOrAbort = () => (this.canRun() ? this.schedule() : this.#currentRun?.abort())
+    const firstRun = setTimeout(() => this.schedule(), FIRST_RUN_DELAY_MS)
     this.#subscriptions = [
       () => clearTimeout(firstRun),
-      onAppStateChanged(runOrEnd),
-      analysisRequestPolicy.onChanged(runOrEnd),
+      onAppStateChanged(scheduleOrAbort),
+      analysisRequestPolicy.onChanged(scheduleOrAbort),
       onSyncCompleted(() => this.schedule()),
     ]
   }
 
-  /** Also forgets the user, so that it does nothing until it is initialised again. */
+  /** Also clears the user. Call `initialize` before the next start. */
   stop(): void {
-    this.#run?.abort()
+    this.#currentRun?.abort()
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
     this.#isScheduled = false
     this.#userId = null
   }
 
-  /** Asks for a run, over the moments of this entry if one is given. One that has to wait goes over all. */
+  /**
+   * Starts a run, for one entry if its id is given. If another run is active, the next one follows it and handles all
+   * entries.
+   */
   schedule(entryId?: string): void {
     if (!this.#userId) return
-    if (this.#run) this.#isScheduled = true
-    else queueMicrotask(() => void this.#start(entryId))
+    if (this.#currentRun) this.#isScheduled = true
+    else queueMicrotask(() => void this.#runOnce(entryId))
   }
 
   canRun(): boolean {
     return mayAskAI(this.#userId)
   }
 
-  async #start(entryId?: string) {
+  async #runOnce(entryId?: string) {
     if (!this.canRun()) return
-    if (this.#run) {
-      this.#isScheduled = true // another one was asked for in the same moment, and may be for one day only
+    if (this.#currentRun) {
+      this.#isScheduled = true // `schedule` was called twice at the same time, perhaps for another entry
       return
     }
     const run = new AbortController()
-    this.#run = run
+    this.#currentRun = run
     this.#isScheduled = false
     try {
       if ((await ensureMissingMomentEmbeddings(run.signal)) > 0) notifyHiddenWrite('moment embeddings')
-      await this.#embed(await listMomentsToEmbed(run.signal, entryId), run.signal)
+      await this.#embedInBatches(await listMomentsToEmbed(run.signal, entryId), run.signal)
     } catch (error) {
-      // A change of the policy ends this run and asks for the next, which takes up what is left.
+      // A change of `analysisRequestPolicy` aborts this run and schedules the next one, so there is nothing to report.
       if (!run.signal.aborted && !this.#isScheduled) {
         log.warn('Embedding analysis paused; unfinished vectors remain pending', getAiErrorDiagnostics(error))
       }
     } finally {
-      this.#run = null
+      this.#currentRun = null
       if (this.#isScheduled) this.schedule()
     }
   }
 
-  async #embed(momentIds: string[], signal: AbortSignal) {
-    for (let next = 0; next < momentIds.length; next += MOMENT_EMBEDDING_BATCH_SIZE) {
-      const moments = getTextsToEmbed(momentIds.slice(next, next + MOMENT_EMBEDDING_BATCH_SIZE))
-      await this.#embedTogether(
-        moments.filter(({ id }) => !this.#failing.isWaiting(id)),
+  async #embedInBatches(momentIds: string[], signal: AbortSignal) {
+    for (let start = 0; start < momentIds.length; start += MOMENT_EMBEDDING_BATCH_SIZE) {
+      const moments = getTextsToEmbed(momentIds.slice(start, start + MOMENT_EMBEDDING_BATCH_SIZE))
+      await this.#embedBatch(
+        moments.filter(({ id }) => !this.#failingTexts.isWaiting(id)),
         signal,
       )
       await nextTurn()
@@ -115,16 +118,20 @@ export class MomentEmbeddingQueue {
     }
   }
 
-  /** Where the service fails at them, each is asked for by itself. */
-  async #embedTogether(moments: EmbeddedText[], signal: AbortSignal): Promise<void> {
+  /** Embeds several moments in one request. If the service fails, each moment gets its own request. */
+  async #embedBatch(moments: EmbeddedText[], signal: AbortSignal): Promise<void> {
     const [first, ...others] = moments
     if (!first) return
     try {
       const vectors = await analysisRequestPolicy.run(
         signal,
         (signal) =>
-          createEmbeddings(moments.map(textOf), { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, signal }),
-        { failsAlone: this.#failing.failsAlone(...moments.map(({ id }) => id)) },
+          createEmbeddings(moments.map(toEmbeddingDocument), {
+            accessToken: aiAccessToken,
+            proxyUrl: this.#proxyUrl,
+            signal,
+          }),
+        { failsAlone: this.#failingTexts.failsAlone(...moments.map(({ id }) => id)) },
       )
       signal.throwIfAborted()
       const now = nextWriteTime()
@@ -133,10 +140,10 @@ export class MomentEmbeddingQueue {
     } catch (error) {
       signal.throwIfAborted()
       if (!(error instanceof AiTextFailedError)) throw error
-      if (others.length > 0) for (const moment of moments) await this.#embedTogether([moment], signal)
-      else this.#failing.waitAfter(error, first.id)
+      if (others.length > 0) for (const moment of moments) await this.#embedBatch([moment], signal)
+      else this.#failingTexts.waitAfter(error, first.id)
     }
   }
 }
 
-const textOf = ({ name, summary }: EmbeddedText) => formatMomentEmbeddingDocument(name, summary)
+const toEmbeddingDocument = ({ name, summary }: EmbeddedText) => formatMomentEmbeddingDocument(name, summary)

@@ -1,6 +1,6 @@
 /**
- * Refines one finished moment: a quote worth reading again, links to its threads, how much it matters and what it felt like. The
- * moment itself and its relations stay as they are.
+ * Enriches a finished moment: finds a quote and links to its threads in its text, and assesses its significance and
+ * emotions. The models don't change the moment's text, or which threads it belongs to.
  */
 
 import { z } from 'zod'
@@ -14,11 +14,11 @@ import { MODEL_FOR } from '#shared/models.ts'
 import { undoMomentThreadLinks } from '#shared/moment-thread-links.ts'
 import type { Enrichment, EnrichmentSource, RelationAssessment } from '../db-ops/analysis-jobs.ts'
 import {
-  HIGHEST_RELATION_SIGNIFICANCE,
-  HIGHEST_SIGNIFICANCE,
+  createRelationQuestions,
+  MAX_RELATION_SIGNIFICANCE_SCORE,
+  MAX_SIGNIFICANCE_SCORE,
   momentQuestions,
   QUESTIONS_PER_THREAD,
-  relationQuestions,
 } from './assessment-questions.ts'
 import { MAX_MOMENT_TOKENS, type StageOptions } from './stages.ts'
 
@@ -26,7 +26,7 @@ export interface DerivedJobOptions extends StageOptions {
   timeout: number
 }
 
-/** Tags are shown to the writer, so they need more than a mere yes. */
+/** Minimum probability of a tag. It is higher than for other decisions, because the user sees the tags. */
 const TAG_THRESHOLD = 0.8
 
 const enrichmentSchema = z.strictObject({
@@ -46,8 +46,8 @@ Annotations are optional. Copy them from allowed_annotations, with thread_key an
 With the scope "anchors", return no quotes.
 No annotations and no quotes are valid answers.`
 
-type ShownMoment = Pick<EnrichmentSource, 'name' | 'summary' | 'content'>
-type ShownThread = Pick<EnrichmentSource['threads'][number], 'name' | 'type' | 'summary'> & { thread_key: string }
+type PromptMoment = Pick<EnrichmentSource, 'name' | 'summary' | 'content'>
+type PromptThread = Pick<EnrichmentSource['threads'][number], 'name' | 'type' | 'summary'> & { thread_key: string }
 
 export async function enrichMoment(source: EnrichmentSource, options: DerivedJobOptions): Promise<Enrichment> {
   const text = undoMomentThreadLinks(source.content ?? '')
@@ -55,31 +55,31 @@ export async function enrichMoment(source: EnrichmentSource, options: DerivedJob
   const threads = source.threads.map(({ name, type, summary }, index) => {
     return { thread_key: `T${index + 1}`, name, type, summary }
   })
-  const isWhole = source.enrichment_scope === 'all'
-  const tasks = [
-    findWords(source, moment, threads, options),
-    isWhole ? assessMoment(moment, options) : undefined,
+  const isFullEnrichment = source.enrichment_scope === 'all'
+  const requests = [
+    findQuotesAndAnnotations(source, moment, threads, options),
+    isFullEnrichment ? assessMoment(moment, options) : undefined,
     assessRelations(moment, threads, options),
   ] as const
-  await Promise.allSettled(tasks) // none may go on when another has failed
-  const [words, assessment, relations] = await Promise.all(tasks)
-  const quotes = isWhole ? validateMomentQuotes(text, words.quotes).slice(0, 1) : []
-  const annotations = constrainEnrichmentAnchors(text, source.threads, words.annotations)
+  await Promise.allSettled(requests) // wait for all of them, so that no request is still running after a failure
+  const [found, assessment, relations] = await Promise.all(requests)
+  const quotes = isFullEnrichment ? validateMomentQuotes(text, found.quotes).slice(0, 1) : []
+  const annotations = constrainEnrichmentAnchors(text, source.threads, found.annotations)
   return { ...assessment, quotes, annotations, relations }
 }
 
-function findWords(
+function findQuotesAndAnnotations(
   { enrichment_scope: scope, threads }: EnrichmentSource,
-  moment: ShownMoment,
-  keyed: ShownThread[],
+  moment: PromptMoment,
+  threadsWithKeys: PromptThread[],
   options: DerivedJobOptions,
 ): Promise<z.infer<typeof enrichmentSchema>> {
-  const thread_relations = keyed.map(({ thread_key, name, type }) => ({ thread_key, name, type }))
+  const thread_relations = threadsWithKeys.map(({ thread_key, name, type }) => ({ thread_key, name, type }))
   const allowed_annotations = enrichmentAnchorCandidates(moment.content ?? '', threads)
   return generateObject(
     [
       { role: 'system', content: SYSTEM_TEXT },
-      // What does not fit into a request loses its end, so that the text stands last.
+      // The moment's text comes last, because a request that is too long is cut off at the end.
       { role: 'user', content: JSON.stringify({ scope, thread_relations, allowed_annotations, ...moment }) },
     ],
     enrichmentSchema,
@@ -89,43 +89,44 @@ function findWords(
 }
 
 async function assessMoment(
-  moment: ShownMoment,
+  moment: PromptMoment,
   options: DerivedJobOptions,
 ): Promise<Required<Pick<Enrichment, 'score' | 'emotion_tags'>>> {
   const decisions = { ...options, model: MODEL_FOR.decisions } as const
   const [significance, ...emotions] = await evaluateDecisions(JSON.stringify(moment), momentQuestions, decisions)
-  const felt = GO_EMOTIONS.filter((_, index) => isTagged(emotions[index]))
-  const emotion_tags = felt.length > 1 ? felt.filter((emotion) => emotion !== 'neutral') : felt
-  return { score: significance.score / HIGHEST_SIGNIFICANCE, emotion_tags }
+  const likelyEmotions = GO_EMOTIONS.filter((_, index) => isTagLikely(emotions[index]))
+  const emotion_tags =
+    likelyEmotions.length > 1 ? likelyEmotions.filter((emotion) => emotion !== 'neutral') : likelyEmotions
+  return { score: significance.score / MAX_SIGNIFICANCE_SCORE, emotion_tags }
 }
 
 const THREADS_PER_REQUEST = Math.floor(MAX_DECISION_QUESTIONS / QUESTIONS_PER_THREAD)
 
 async function assessRelations(
-  moment: ShownMoment,
-  threads: ShownThread[],
+  moment: PromptMoment,
+  threads: PromptThread[],
   options: DerivedJobOptions,
 ): Promise<RelationAssessment[]> {
   const assessments: RelationAssessment[] = []
-  const shown = { ...moment, content: truncateTextTokens(moment.content ?? '', MAX_MOMENT_TOKENS) }
+  const shortMoment = { ...moment, content: truncateTextTokens(moment.content ?? '', MAX_MOMENT_TOKENS) }
   for (let start = 0; start < threads.length; start += THREADS_PER_REQUEST) {
     options.signal.throwIfAborted()
-    const asked = threads.slice(start, start + THREADS_PER_REQUEST)
-    const questions = asked.flatMap(({ thread_key }) => relationQuestions(thread_key))
-    const input = JSON.stringify({ threads: asked, moment: shown })
+    const threadsInRequest = threads.slice(start, start + THREADS_PER_REQUEST)
+    const questions = threadsInRequest.flatMap(({ thread_key }) => createRelationQuestions(thread_key))
+    const input = JSON.stringify({ threads: threadsInRequest, moment: shortMoment })
     const answers = await evaluateDecisions(input, questions, { ...options, model: MODEL_FOR.decisions })
-    asked.forEach(({ thread_key }, index) => {
+    threadsInRequest.forEach(({ thread_key }, index) => {
       const [significance, ...tags] = answers.slice(index * QUESTIONS_PER_THREAD, (index + 1) * QUESTIONS_PER_THREAD)
       const score = significance?.type === 'score' ? significance.score : 0
       assessments.push({
         thread_key,
-        significance_score: score / HIGHEST_RELATION_SIGNIFICANCE,
-        tags: RELATION_TAGS.filter((_, position) => isTagged(tags[position])),
+        significance_score: score / MAX_RELATION_SIGNIFICANCE_SCORE,
+        tags: RELATION_TAGS.filter((_, position) => isTagLikely(tags[position])),
       })
     })
   }
   return assessments
 }
 
-const isTagged = (answer: DecisionAnswer | undefined) =>
+const isTagLikely = (answer: DecisionAnswer | undefined) =>
   answer?.type === 'predicate' && answer.probability >= TAG_THRESHOLD

@@ -3,15 +3,15 @@ import type { ExtractionResult } from '#services/analysis/extraction-schemas.ts'
 import { prepareMomentsInWorker } from './moment-preparation.ts'
 
 const moment = { name: 'A run', summary: '', quotes: [], significance: null, related_thread_refs: [] }
-const extractionOf = (...descriptions: string[]): ExtractionResult => ({
+const createExtraction = (...descriptions: string[]): ExtractionResult => ({
   moments: descriptions.map((description) => ({ ...moment, description })),
   curation: { new_threads: [], relations: [], renames: [] },
   historical_links: [],
   core: { entry_content: '[]', attempt_id: 'a', summary_updates: [] },
 })
 
-test('moments come back in order, with their text as blocks', async () => {
-  const { core, moments } = await prepareMomentsInWorker(extractionOf('# Up\n\nat *six*', ' ', 'home'))
+test('returns the moments in order, with their text as BlockNote blocks', async () => {
+  const { core, moments } = await prepareMomentsInWorker(createExtraction('# Up\n\nat *six*', ' ', 'home'))
   expect(core).toEqual({ entryContent: '[]', attemptId: 'a', summaryUpdates: [] })
   expect(moments.map(({ content }) => content)).toEqual(['# Up\n\nat *six*', ' ', 'home'])
   expect(moments.map(({ legacyDescription }) => JSON.parse(legacyDescription))).toMatchObject([
@@ -21,14 +21,14 @@ test('moments come back in order, with their text as blocks', async () => {
   ])
 })
 
-test('what can not be prepared is refused, and an abort ends the wait', async () => {
-  const broken = extractionOf('home')
-  Object.assign(broken.moments[0] ?? {}, { mood: 'fine' })
-  await expect(prepareMomentsInWorker(broken)).rejects.toThrow()
+test('rejects invalid input, and rejects at once when aborted', async () => {
+  const invalidExtraction = createExtraction('home')
+  Object.assign(invalidExtraction.moments[0] ?? {}, { mood: 'fine' })
+  await expect(prepareMomentsInWorker(invalidExtraction)).rejects.toThrow()
   const controller = new AbortController()
-  // More than may run at once: those that wait for their turn hear of it too.
-  const answers = [1, 2, 3, 4].map(() => prepareMomentsInWorker(extractionOf('home'), controller.signal))
+  // These are more than `MAX_WORKERS`, so that some are still waiting for a worker when they are aborted.
+  const preparations = [1, 2, 3, 4].map(() => prepareMomentsInWorker(createExtraction('home'), controller.signal))
   controller.abort(new Error('Reopened'))
-  for (const answer of answers) await expect(answer).rejects.toThrow('Reopened')
-  await expect(prepareMomentsInWorker(extractionOf('home'))).resolves.toBeTruthy()
+  for (const answer of preparations) await expect(answer).rejects.toThrow('Reopened')
+  await expect(prepareMomentsInWorker(createExtraction('home'))).resolves.toBeTruthy()
 })

@@ -5,52 +5,55 @@ import { startWorker } from '#shell/workers.ts'
 
 const PROCESSING_TIMEOUT_MS = 600_000
 
-/** Each takes some 110 MB and a processor. */
+/** Each worker needs about 110 MB of memory and one processor core. */
 const MAX_WORKERS = 2
 
-let running = 0
-const waiting: (() => void)[] = []
+let workerCount = 0
+const waitingCalls: (() => void)[] = []
 
-/** Has a process of its own turn an extraction into what can be written. An abort ends the process. */
+/**
+ * Converts extracted moments into the form in which they are stored. This runs in a worker process, which is killed if
+ * the signal is aborted.
+ */
 export async function prepareMomentsInWorker(
   extraction: ToAnalysisWorker,
   signal?: AbortSignal,
 ): Promise<PreparedMaterialization> {
-  if (running < MAX_WORKERS) running++
-  else await new Promise<void>((begin) => waiting.push(begin))
+  if (workerCount < MAX_WORKERS) workerCount++
+  else await new Promise<void>((startWaitingCall) => waitingCalls.push(startWaitingCall))
   try {
     signal?.throwIfAborted()
-    return await askWorker(extraction, signal)
+    return await prepareInNewWorker(extraction, signal)
   } finally {
-    const begin = waiting.shift()
-    if (begin) begin()
-    else running--
+    const startWaitingCall = waitingCalls.shift()
+    if (startWaitingCall) startWaitingCall()
+    else workerCount--
   }
 }
 
-function askWorker(extraction: ToAnalysisWorker, signal?: AbortSignal): Promise<PreparedMaterialization> {
+function prepareInNewWorker(extraction: ToAnalysisWorker, signal?: AbortSignal): Promise<PreparedMaterialization> {
   const worker = startWorker<ToAnalysisWorker, FromAnalysisWorker>('workers/analysis/index', {
     name: 'analysis-worker',
     output: 'drop',
   })
-  // Nobody waits for it, and the window and the main process need the processor meanwhile.
+  // The user isn't waiting for the result, so the window and the main process come first.
   if (worker.pid !== undefined) setPriority(worker.pid, constants.priority.PRIORITY_BELOW_NORMAL)
   let timeout: NodeJS.Timeout | undefined
-  const abort = new AbortController()
+  const cleanup = new AbortController()
   const answer = new Promise<PreparedMaterialization>((resolve, reject) => {
-    const refuse = (message: string) => reject(new Error(message))
-    timeout = setTimeout(() => refuse('Moment preparation worker timed out'), PROCESSING_TIMEOUT_MS)
-    signal?.addEventListener('abort', () => reject(signal.reason), { signal: abort.signal })
-    worker.onExit(() => refuse('Moment preparation worker exited before returning a result'))
+    const rejectWith = (message: string) => reject(new Error(message))
+    timeout = setTimeout(() => rejectWith('Moment preparation worker timed out'), PROCESSING_TIMEOUT_MS)
+    signal?.addEventListener('abort', () => reject(signal.reason), { signal: cleanup.signal })
+    worker.onExit(() => rejectWith('Moment preparation worker exited before returning a result'))
     worker.onMessage((message) => {
       if ('prepared' in message) resolve(message.prepared)
-      else refuse(message.error || 'Moment preparation returned an invalid result')
+      else rejectWith(message.error || 'Moment preparation returned an invalid result')
     })
   })
   worker.postMessage(extraction)
   return answer.finally(() => {
     clearTimeout(timeout)
-    abort.abort()
+    cleanup.abort()
     worker.kill()
   })
 }

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { InvalidMomentRangesError, prepareMomentSource } from './moment-source.ts'
 
-const texts = (markdown: string) =>
+const getUnitTexts = (markdown: string) =>
   prepareMomentSource(markdown)
     .numbered.split('\n')
     .filter(Boolean)
     .map((line) => JSON.parse(line).text)
 
-const passages = (markdown: string, ...moments: [number, number][][]) => {
+const getDescriptions = (markdown: string, ...moments: [number, number][][]) => {
   const ranges = moments.map((some) => ({ source_ranges: some.map(([first, last]) => ({ first, last })) }))
   return prepareMomentSource(markdown)
     .assemble(ranges)
@@ -16,16 +16,16 @@ const passages = (markdown: string, ...moments: [number, number][][]) => {
 
 test.each([
   ['sentences', 'Up at six. Ana drove!\\\nWe sang.', ['Up at six.', 'Ana drove!', 'We sang.']],
-  ['a list with its marks', '* Bread\n* Milk\n  * Oat', ['* Bread', '* Milk\n  * Oat']],
-  ['no half links', 'See [A. B](https://a.b) and `c. d`. Then', ['See [A. B](https://a.b) and `c. d`.', 'Then']],
-  ['a full stop within bold words', 'He **left. Ana stayed.** Fine.', ['He **left.', 'Ana stayed.**', 'Fine.']],
+  ['list items with their markers', '* Bread\n* Milk\n  * Oat', ['* Bread', '* Milk\n  * Oat']],
+  ['whole links and code', 'See [A. B](https://a.b) and `c. d`. Then', ['See [A. B](https://a.b) and `c. d`.', 'Then']],
+  ['sentences that end inside bold text', 'He **left. Ana stayed.** Fine.', ['He **left.', 'Ana stayed.**', 'Fine.']],
   [
-    'no half dates and names',
+    'whole dates and names',
     'Am 24. Dezember mit Dr. Weber und J. R. Ewing. Am 3. 5. 2026 nicht.\\\n31\\. Dezember allein. Um 7.\\\nDann',
     ['Am 24. Dezember mit Dr. Weber und J. R. Ewing.', 'Am 3. 5. 2026 nicht.', '31. Dezember allein.', 'Um 7.', 'Dann'],
   ],
   [
-    'no half dates of other forms',
+    'whole dates in other formats',
     '3\\. 5. 2026 Regen. Vom 24./25. Dez. 2026 bis 1.Mai. On Sept. 11 we met, z. B. Ana. 24. grudnia tak.\\\n12\\. Sonne.',
     [
       '3. 5. 2026 Regen.',
@@ -54,42 +54,46 @@ test.each([
     ['Up at 7.', '5.2 km by the river.', 'Ana said no.', '10 minutes later she came.', 'Um 9.', '10.30 Uhr Zug.'],
   ],
   [
-    'no titles without their names behind a time or a number',
+    'whole names with a title after a time or a number',
     'At 10 Dr. Weber called. We moved to 12 St. Mary Road.',
     ['At 10 Dr. Weber called.', 'We moved to 12 St. Mary Road.'],
   ],
-  ['no halves where words are quoted first', '"Ja", sagte Ana bzw. ihr Bruder.', ['"Ja", sagte Ana bzw. ihr Bruder.']],
   [
-    'sentences that end with one letter',
+    'a whole sentence that begins with a quotation',
+    '"Ja", sagte Ana bzw. ihr Bruder.',
+    ['"Ja", sagte Ana bzw. ihr Bruder.'],
+  ],
+  [
+    'sentences that end with a single letter',
     'Dinner with M. Then bed, she and I. Slept at Joe’s. J. snored. ‘J. R. Ewing’ on TV.',
     ['Dinner with M.', 'Then bed, she and I.', 'Slept at Joe’s.', 'J. snored.', '‘J. R. Ewing’ on TV.'],
   ],
   [
-    'sentences without capitals',
+    'sentences without capital letters',
     'up at 6 a.m. and ran until 9. saw Ana. slept.',
     ['up at 6 a.m. and ran until 9.', 'saw Ana.', 'slept.'],
   ],
-  ['lines as they were typed', '3\\*10 \\<b>.\\\n[Ana]: Hi', ['3*10 <b>.', '[Ana]: Hi']],
+  ['typed characters without Markdown escapes', '3\\*10 \\<b>.\\\n[Ana]: Hi', ['3*10 <b>.', '[Ana]: Hi']],
   [
     'a table as a whole',
     'Two. Plans.\n\n| When | What |\n| - | - |\n| Noon | Ran. Ate. |',
     ['Two.', 'Plans.', '| When | What |\n| - | - |\n| Noon | Ran. Ate. |'],
   ],
-  ['a backslash that was written', 'On C:\\\n\nThen', ['On C:\\', 'Then']],
+  ['a backslash that the user typed', 'On C:\\\n\nThen', ['On C:\\', 'Then']],
   ['nothing', ' \n', []],
-])('a page gives %s', (_case, markdown, units) => {
-  expect(texts(markdown)).toEqual(units)
+])('splits a text into %s', (_case, markdown, units) => {
+  expect(getUnitTexts(markdown)).toEqual(units)
 })
 
-test('an empty line is shown where the page has one', () => {
+test('keeps empty lines between units', () => {
   expect(prepareMomentSource('One. Two.\r\n\r\nThree.').numbered).toBe(
     '{"id":1,"text":"One."}\n{"id":2,"text":"Two."}\n\n{"id":3,"text":"Three."}',
   )
 })
 
-test('each moment gets the very words, as they looked', () => {
+test('gives each moment its part of the original text, with the same formatting', () => {
   expect(
-    passages(
+    getDescriptions(
       'One.  Two.\n\nThree. Four.',
       [
         [1, 2],
@@ -99,7 +103,7 @@ test('each moment gets the very words, as they looked', () => {
     ),
   ).toEqual(['One.  Two.\n\nThree.', 'Four.'])
   expect(
-    passages(
+    getDescriptions(
       'One. Two. Three.',
       [
         [3, 3],
@@ -108,32 +112,35 @@ test('each moment gets the very words, as they looked', () => {
       [[2, 2]],
     ),
   ).toEqual(['One.\n\nThree.', 'Two.'])
-  expect(passages('He **left. Ana _stayed. So_ did I.**', [[1, 1]], [[2, 2]], [[3, 3]])).toEqual([
+  expect(getDescriptions('He **left. Ana _stayed. So_ did I.**', [[1, 1]], [[2, 2]], [[3, 3]])).toEqual([
     'He **left.**',
     '**Ana _stayed._**',
     '**_So_ did I.**',
   ])
-  expect(passages('5~6 hours. So 7\\*8 and 7~8.', [[1, 1]], [[2, 2]])).toEqual(['5~6 hours.', 'So 7\\*8 and 7~8.'])
-  expect(passages('Off? 3. - 5. May.', [[1, 1]], [[2, 2]])).toEqual(['Off?', '3\\. - 5. May.'])
+  expect(getDescriptions('5~6 hours. So 7\\*8 and 7~8.', [[1, 1]], [[2, 2]])).toEqual([
+    '5~6 hours.',
+    'So 7\\*8 and 7~8.',
+  ])
+  expect(getDescriptions('Off? 3. - 5. May.', [[1, 1]], [[2, 2]])).toEqual(['Off?', '3\\. - 5. May.'])
 })
 
 test.each([
   [
-    'a number twice',
+    'a number that is used twice',
     [
       [1, 2],
       [2, 3],
     ],
     'Source ID 2 was assigned more than once',
   ],
-  ['a number that is not there', [[1, 4]], 'Invalid range 1–4; valid IDs are 1–3'],
-  ['a range from its end', [[2, 1]], 'Invalid range 2–1; valid IDs are 1–3'],
-  ['numbers left out', [[2, 2]], 'Unassigned source IDs: 1, 3'],
-] as [string, [number, number][], string][])('%s is refused', (_case, ranges, message) => {
-  expect(() => passages('One. Two. Three.', ranges)).toThrow(new InvalidMomentRangesError(message))
+  ['a number that does not exist', [[1, 4]], 'Invalid range 1–4; valid IDs are 1–3'],
+  ['a reversed range', [[2, 1]], 'Invalid range 2–1; valid IDs are 1–3'],
+  ['missing numbers', [[2, 2]], 'Unassigned source IDs: 1, 3'],
+] as [string, [number, number][], string][])('rejects %s', (_case, ranges, message) => {
+  expect(() => getDescriptions('One. Two. Three.', ranges)).toThrow(new InvalidMomentRangesError(message))
 })
 
-test('only a first answer may find no moment at all', () => {
+test('accepts an empty list of moments only if `allowEmpty` is set', () => {
   const { assemble } = prepareMomentSource('One.')
   expect(assemble([])).toEqual([])
   expect(() => assemble([], false)).toThrow('Unassigned source IDs: 1')

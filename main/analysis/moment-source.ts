@@ -1,6 +1,7 @@
 /**
- * A model cuts an entry into moments, but never writes a word of them: the text is numbered sentence by sentence, the model
- * says which numbers belong to which moment, and each moment gets exactly those passages of the writer's own text.
+ * Lets a model divide an entry into moments without writing any of their text. The text is split into numbered units,
+ * mostly sentences. The model returns the numbers that belong to each moment, and the moment gets exactly these parts
+ * of the writer's own text.
  */
 
 import type { Nodes, RootContent } from 'mdast'
@@ -8,13 +9,13 @@ import { removeEscapes } from '#shared/markdown/escapes.ts'
 import { readMarkdown } from '#shared/markdown/read-markdown.ts'
 import { splitSentences } from '#shared/sentences.ts'
 
-/** Offsets into the text; the end is the first that no longer belongs to it. */
+/** A part of the text. `end` is the offset after its last character. */
 interface Span {
   start: number
   end: number
 }
 
-/** Bold, italic or struck through. */
+/** A part of the text that is bold, italic or struck through. */
 interface StyleSpan extends Span {
   marker: string
 }
@@ -24,17 +25,23 @@ export interface SourceRange {
   last: number
 }
 
-/** The model left out or repeated a number, or named one that is not there. It is told so, and may try once more. */
+/**
+ * The model left out a unit, used one twice, or used a number that doesn't exist. It gets the message, and can correct
+ * its response once.
+ */
 export class InvalidMomentRangesError extends Error {
   override name = 'InvalidMomentRangesError'
 }
 
 export interface MomentSource {
-  /** One line of JSON a unit, with an empty line where the text has one. Empty for a text without words. */
+  /**
+   * The text as the model gets it: a JSON object per line for each unit. Empty lines are kept. Empty if there is no
+   * text.
+   */
   numbered: string
   /**
-   * Gives each moment its part of the text. Fails unless every unit belongs to exactly one of them; only a first answer may
-   * say that there are no moments at all.
+   * Adds to each moment its part of the text. Throws `InvalidMomentRangesError` unless each unit belongs to exactly one
+   * moment. With `allowEmpty`, the model may also return no moments at all.
    */
   assemble<Moment extends { source_ranges: SourceRange[] }>(
     moments: Moment[],
@@ -43,33 +50,37 @@ export interface MomentSource {
 }
 
 export function prepareMomentSource(markdown: string): MomentSource {
-  const page = readPage(markdown)
-  const units = page.units
+  const parsedEntry = parseEntry(markdown)
+  const units = parsedEntry.units
   return {
-    numbered: units.map((unit) => numberedLine(markdown, units, unit)).join('\n'),
+    numbered: units.map((unit) => toNumberedLine(markdown, units, unit)).join('\n'),
     assemble: (moments, allowEmpty = true) => {
       if (allowEmpty && moments.length === 0) return []
-      const assigned = new Set<number>()
+      const assignedIds = new Set<number>()
       const assembled = moments.map((moment) => {
-        const spans = joinRanges(units, moment.source_ranges, assigned)
-        return { ...moment, description: renderPassages(markdown, page, spans) }
+        const spans = resolveRanges(units, moment.source_ranges, assignedIds)
+        return { ...moment, description: renderMarkdown(markdown, parsedEntry, spans) }
       })
-      const missing = units.map(({ id }) => id).filter((id) => !assigned.has(id))
+      const missing = units.map(({ id }) => id).filter((id) => !assignedIds.has(id))
       if (missing.length > 0) throw new InvalidMomentRangesError(`Unassigned source IDs: ${missing.join(', ')}`)
       return assembled
     },
   }
 }
 
-function numberedLine(markdown: string, units: Unit[], { id, start, end }: Unit): string {
+function toNumberedLine(markdown: string, units: Unit[], { id, start, end }: Unit): string {
   const line = JSON.stringify({ id, text: removeEscapes(markdown.slice(start, end)) })
-  const before = units[id - 2]
-  const isApart = before && /\n[ \t]*\n/.test(markdown.slice(before.end, start).replace(/\r\n?/g, '\n'))
-  return isApart ? `\n${line}` : line
+  const previousUnit = units[id - 2]
+  const isAfterEmptyLine =
+    previousUnit && /\n[ \t]*\n/.test(markdown.slice(previousUnit.end, start).replace(/\r\n?/g, '\n'))
+  return isAfterEmptyLine ? `\n${line}` : line
 }
 
-/** Neighbouring units come back with what stands between them. */
-function joinRanges(units: Unit[], ranges: SourceRange[], assigned: Set<number>): Span[] {
+/**
+ * Returns the parts of the text that the ranges stand for. Neighbouring units become one part, with the spaces and line
+ * breaks between them.
+ */
+function resolveRanges(units: Unit[], ranges: SourceRange[], assignedIds: Set<number>): Span[] {
   const spans: Span[] = []
   let previousId = Number.NaN
   for (const { first, last } of ranges.toSorted((one, other) => one.first - other.first)) {
@@ -77,8 +88,8 @@ function joinRanges(units: Unit[], ranges: SourceRange[], assigned: Set<number>)
       throw new InvalidMomentRangesError(`Invalid range ${first}–${last}; valid IDs are 1–${units.length}`)
     }
     for (const { start, end, id } of units.slice(first - 1, last)) {
-      if (assigned.has(id)) throw new InvalidMomentRangesError(`Source ID ${id} was assigned more than once`)
-      assigned.add(id)
+      if (assignedIds.has(id)) throw new InvalidMomentRangesError(`Source ID ${id} was assigned more than once`)
+      assignedIds.add(id)
       const previous = spans.at(-1)
       if (previous && previousId + 1 === id) previous.end = end
       else spans.push({ start, end })
@@ -88,76 +99,84 @@ function joinRanges(units: Unit[], ranges: SourceRange[], assigned: Set<number>)
   return spans
 }
 
-/** Up to its sign. "- and home" and "3. - 5. May" would become one at the beginning of a passage. */
+/**
+ * Matches the start of a text that Markdown would read as a list item, a heading or a quote, such as "- and home" or
+ * "3. - 5. May". The match ends where a backslash prevents this.
+ */
 const LIST_HEADING_OR_QUOTE = /^(?:\d{1,9}(?=[.)]\s)|(?=(?:[-+*]|#{1,6})\s|>))/
 
-/** A passage cut out of bold words is bold by itself. */
-function renderPassages(markdown: string, { styles }: Page, spans: Span[]): string {
+/** Returns the Markdown of these parts. A part that begins or ends inside bold text gets its own bold markers. */
+function renderMarkdown(markdown: string, { styles }: ParsedEntry, spans: Span[]): string {
   const passages = spans.map(({ start, end }) => {
-    const opening = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
-    const closing = styles.filter((style) => style.start + style.marker.length <= end && end < style.end && start < end)
-    const marks = (some: StyleSpan[]) => some.map(({ marker }) => marker).join('')
-    const words = markdown.slice(start, end)
-    const isFromWithinLine = start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))
+    const stylesAtStart = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
+    const stylesAtEnd = styles.filter(
+      (style) => style.start + style.marker.length <= end && end < style.end && start < end,
+    )
+    const joinMarkers = (styleSpans: StyleSpan[]) => styleSpans.map(({ marker }) => marker).join('')
+    const passage = markdown.slice(start, end)
+    const startsWithinLine = start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))
     return (
-      marks(opening) +
-      (isFromWithinLine ? words.replace(LIST_HEADING_OR_QUOTE, '$&\\') : words) +
-      marks(closing.toReversed())
+      joinMarkers(stylesAtStart) +
+      (startsWithinLine ? passage.replace(LIST_HEADING_OR_QUOTE, '$&\\') : passage) +
+      joinMarkers(stylesAtEnd.toReversed())
     )
   })
   return passages.join('\n\n')
 }
 
-/** What can be given to a moment: a sentence of a paragraph, an item of a list, or any other block as a whole. */
+/**
+ * The smallest part of the text that can be assigned to a moment: a sentence of a paragraph, a list item, or any other
+ * whole block.
+ */
 interface Unit extends Span {
-  /** From 1. */
+  /** The number that the model gets, starting with 1. */
   id: number
 }
 
-interface Page {
+interface ParsedEntry {
   units: Unit[]
   styles: StyleSpan[]
 }
 
-function readPage(markdown: string): Page {
+function parseEntry(markdown: string): ParsedEntry {
   const styles: StyleSpan[] = []
   const spans: Span[] = []
   for (const block of readMarkdown(markdown).children) {
-    const inline = collectInline(markdown, block)
+    const inline = findInlineSpans(markdown, block)
     styles.push(...inline.styles)
     if (block.type === 'list') {
-      // With its line's start, so that it keeps its marker and its place among other items.
+      // The unit begins at the start of the line, so that the item keeps its marker and its indentation.
       for (const item of block.children)
-        spans.push({ ...spanOf(item), start: startOfLine(markdown, spanOf(item).start) })
-    } else if (block.type === 'paragraph') spans.push(...cutIntoSentences(markdown, spanOf(block), inline))
-    else spans.push(spanOf(block))
+        spans.push({ ...getSpan(item), start: findLineStart(markdown, getSpan(item).start) })
+    } else if (block.type === 'paragraph') spans.push(...splitParagraph(markdown, getSpan(block), inline))
+    else spans.push(getSpan(block))
   }
-  const units = addWhatIsLeft(markdown, spans).map((span, index) => ({ ...span, id: index + 1 }))
+  const units = addUncoveredText(markdown, spans).map((span, index) => ({ ...span, id: index + 1 }))
   return { units, styles }
 }
 
 interface InlineSpans {
   styles: StyleSpan[]
-  /** No unit may end inside. */
+  /** Links, images and code, which must not be split. */
   atomic: Span[]
-  /** Line breaks that were written as such. */
+  /** Hard line breaks: a backslash or two spaces at the end of a line. */
   breaks: Span[]
 }
 
-function collectInline(markdown: string, block: RootContent): InlineSpans {
+function findInlineSpans(markdown: string, block: RootContent): InlineSpans {
   const inline: InlineSpans = { styles: [], atomic: [], breaks: [] }
   const visit = (node: Nodes) => {
-    const span = spanOf(node)
-    const style = (length: number) => {
+    const span = getSpan(node)
+    const addStyle = (length: number) => {
       inline.styles.push({ ...span, marker: markdown.slice(span.start, span.start + length) })
     }
     switch (node.type) {
       case 'strong':
       case 'delete':
-        style(2)
+        addStyle(2)
         break
       case 'emphasis':
-        style(1)
+        addStyle(1)
         break
       case 'link':
       case 'image':
@@ -173,12 +192,12 @@ function collectInline(markdown: string, block: RootContent): InlineSpans {
   return inline
 }
 
-function cutIntoSentences(markdown: string, paragraph: Span, { styles, atomic, breaks }: InlineSpans): Span[] {
+function splitParagraph(markdown: string, paragraph: Span, { styles, atomic, breaks }: InlineSpans): Span[] {
   const units: Span[] = []
   let cursor = paragraph.start
-  for (const sentence of sentencesIn(markdown, paragraph)) {
+  for (const sentence of splitIntoSentenceSpans(markdown, paragraph)) {
     let { end } = sentence
-    // The backslash of a line break belongs to no sentence: alone at the end of a passage it would be seen.
+    // Leave the backslash of a hard line break out of the sentence. At the end of a passage, it would be displayed.
     const lineBreak = breaks.find((one) => one.start < end && end <= one.end)
     if (lineBreak) end = sentence.start + markdown.slice(sentence.start, lineBreak.start).trimEnd().length
     if (end <= cursor) continue
@@ -186,7 +205,7 @@ function cutIntoSentences(markdown: string, paragraph: Span, { styles, atomic, b
       if (styleEnd - marker.length <= end && end < styleEnd) end = styleEnd
     }
     if (atomic.some((span) => span.start < end && end < span.end)) continue
-    const start = startOfWords(markdown, cursor, end, breaks)
+    const start = skipSpacesAndBreaks(markdown, cursor, end, breaks)
     if (start === end) continue
     units.push({ start, end })
     cursor = end
@@ -194,7 +213,7 @@ function cutIntoSentences(markdown: string, paragraph: Span, { styles, atomic, b
   return units
 }
 
-function* sentencesIn(markdown: string, { start, end }: Span): Generator<Span> {
+function* splitIntoSentenceSpans(markdown: string, { start, end }: Span): Generator<Span> {
   let sentenceStart = start
   for (const sentence of splitSentences(markdown.slice(start, end))) {
     yield { start: sentenceStart, end: sentenceStart + sentence.trimEnd().length }
@@ -202,8 +221,8 @@ function* sentencesIn(markdown: string, { start, end }: Span): Generator<Span> {
   }
 }
 
-/** The first offset that is neither blank nor part of a line break. */
-function startOfWords(markdown: string, from: number, end: number, breaks: Span[]): number {
+/** Returns the offset of the first character that is neither a space nor part of a hard line break. */
+function skipSpacesAndBreaks(markdown: string, from: number, end: number, breaks: Span[]): number {
   let start = from
   while (start < end) {
     const lineBreak = breaks.find((one) => one.start <= start && start < one.end)
@@ -214,27 +233,30 @@ function startOfWords(markdown: string, from: number, end: number, breaks: Span[
   return Math.min(start, end)
 }
 
-/** Whatever the rules above passed over is still the writer's text. */
-function addWhatIsLeft(markdown: string, units: Span[]): Span[] {
-  const complete: Span[] = []
+/** Adds a unit for all text that is in none of the given ones, so that no text of the writer is lost. */
+function addUncoveredText(markdown: string, units: Span[]): Span[] {
+  const allSpans: Span[] = []
   let cursor = 0
   for (const unit of [...units, { start: markdown.length, end: markdown.length }]) {
-    const left = markdown.slice(cursor, unit.start)
-    if (/[^\s\\]/.test(left)) {
-      complete.push({ start: cursor + left.length - left.trimStart().length, end: cursor + left.trimEnd().length })
+    const uncovered = markdown.slice(cursor, unit.start)
+    if (/[^\s\\]/.test(uncovered)) {
+      allSpans.push({
+        start: cursor + uncovered.length - uncovered.trimStart().length,
+        end: cursor + uncovered.trimEnd().length,
+      })
     }
-    if (unit.start < unit.end) complete.push(unit)
+    if (unit.start < unit.end) allSpans.push(unit)
     cursor = Math.max(cursor, unit.end)
   }
-  return complete
+  return allSpans
 }
 
-function startOfLine(markdown: string, offset: number): number {
+function findLineStart(markdown: string, offset: number): number {
   let start = offset
   while (start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))) start--
   return start
 }
 
-function spanOf({ position }: Nodes): Span {
+function getSpan({ position }: Nodes): Span {
   return { start: position?.start.offset ?? 0, end: position?.end.offset ?? 0 }
 }

@@ -1,4 +1,7 @@
-/** Somebody pastes a conversation of 80,000 letters into a day, which becomes one moment. */
+/**
+ * Tests what happens when the user pastes a chat of 80,000 characters into an entry. It becomes a single, very long
+ * moment.
+ */
 
 import { beforeEach, expect, test } from 'vitest'
 import type { DecisionsBody } from '#dev/ai-proxy/kinds.ts'
@@ -12,13 +15,14 @@ import { refreshThreadProfiles } from './thread-profile-updates.ts'
 
 const service = await useTestAiWork()
 const options = { accessToken: 'token', proxyUrl: service.url, signal: new AbortController().signal, timeout: 60_000 }
-const bodiesOf = (kind: string) => service.log.filter((request) => request.kind === kind).map(({ body }) => body)
+const getRequestBodies = (kind: string) =>
+  service.log.filter((request) => request.kind === kind).map(({ body }) => body)
 
 const lines = Array.from(
   { length: 1500 },
   (_, line) => `[01.03.26, 09:${line % 60}:07] Ana: see you at ${line} by the lake`,
 )
-const chat = { name: 'A chat with Ana', summary: 'We arranged to meet.', content: lines.join('\n') }
+const pastedChat = { name: 'A chat with Ana', summary: 'We arranged to meet.', content: lines.join('\n') }
 const profile = 'Somebody whom the writer met at work, and now sees now and then to cook, to walk or to talk. '.repeat(
   4,
 )
@@ -28,17 +32,17 @@ beforeEach(() => {
   entry_id = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
 })
 
-test('it is not asked about thread by thread', async () => {
+test('finds the threads of a very long moment with only a few requests', async () => {
   for (let index = 0; index < 100; index++)
     addRow('threads', { name: `Jonas${index}`, type: 'RELATIONSHIP', summary: profile })
   const ana = addRow('threads', { name: 'Ana', type: 'RELATIONSHIP', summary: profile })
-  const moment = { name: chat.name, summary: chat.summary, description: chat.content }
+  const moment = { name: pastedChat.name, summary: pastedChat.summary, description: pastedChat.content }
   expect(await matchExistingThreads(moment, getAnalysisThreadContext(), options)).toEqual([ana])
-  expect(bodiesOf('linking').length).toBeLessThan(5)
+  expect(getRequestBodies('linking').length).toBeLessThan(5)
 })
 
-test('a model that judges what it is to its threads is shown all of them', async () => {
-  const moment_id = addRow('moments', { ...chat, entry_id, discovery_status: 'done', linking_status: 'done' })
+test('sends all threads of a very long moment when its relations are assessed', async () => {
+  const moment_id = addRow('moments', { ...pastedChat, entry_id, discovery_status: 'done', linking_status: 'done' })
   for (const name of ['Ana', 'Sailing', 'Lake house'])
     addRow('relations', {
       entry_id,
@@ -47,19 +51,19 @@ test('a model that judges what it is to its threads is shown all of them', async
     })
   const source = getEnrichmentSource(moment_id)
   if (source) await enrichMoment(source, options)
-  const [{ input }] = bodiesOf('relations') as [DecisionsBody]
+  const [{ input }] = getRequestBodies('relations') as [DecisionsBody]
   for (const name of ['Ana', 'Sailing', 'Lake house']) expect(input).toContain(`"name":"${name}"`)
 })
 
-test('the profile of its thread is written from the text of all other moments', async () => {
+test('sends the text of the other moments when the profile of a thread is updated', async () => {
   const thread_id = addRow('threads', { name: 'Ana', type: 'RELATIONSHIP' })
-  const earlier = { id: 'a', name: 'A walk', content: 'Ana and I walked to the old mill.' }
-  for (const moment of [earlier, { ...chat, id: 'b' }])
+  const earlierMoment = { id: 'a', name: 'A walk', content: 'Ana and I walked to the old mill.' }
+  for (const moment of [earlierMoment, { ...pastedChat, id: 'b' }])
     addRow('relations', {
       entry_id,
       thread_id,
       moment_id: addRow('moments', { ...moment, entry_id, date: '2026-03-01' }),
     })
   await refreshThreadProfiles(new Map(), options)
-  expect(JSON.stringify(bodiesOf('thread_update'))).toContain('to the old mill')
+  expect(JSON.stringify(getRequestBodies('thread_update'))).toContain('to the old mill')
 })

@@ -1,4 +1,4 @@
-/** What all stages of an analysis have in common: how they reach the service, how they fail, and what they log. */
+/** What all stages of the analysis share: the options for requests, time limits, errors and log entries. */
 
 import type { AccessToken } from '#services/ai/chat-types.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -6,22 +6,25 @@ import { createLogger } from '#services/logging/logger.ts'
 export const log = createLogger('AI')
 
 export interface StageOptions {
-  /** Asked before every request, since a batch may outlive its token. */
+  /** Called before every request, because a token can expire during a long batch. */
   accessToken: AccessToken
   proxyUrl: string
   signal: AbortSignal
 }
 
-/** Of one request. */
+/** Time limit of one request. */
 export const STAGE_TIMEOUT_MS = 600_000
 
-/** From this probability on, a yes is a yes. */
+/** Minimum probability at which the answer to a yes-or-no question counts as "yes". */
 export const DECISION_THRESHOLD = 0.5
 
-/** Of a moment's text beside threads. A pasted chat would leave them no room, and a long journal has thousands. */
+/**
+ * Maximum length of a moment's text in a request that also contains threads. Without it, a pasted chat would leave no
+ * space for them.
+ */
 export const MAX_MOMENT_TOKENS = 12_000
 
-/** The steps as the log and a failed entry name them. */
+/** The names of the stages in the log, and in the stored status of a failed entry. */
 export type StageName = 'Extract moments' | 'Find threads' | 'Link threads'
 
 export class AnalysisStageError extends Error {
@@ -45,7 +48,7 @@ export function logStageCompleted(stage: StageName, startedAt: number, metrics: 
   })
 }
 
-/** "12.5s" or "2m05s". */
+/** Returns a text such as "12.5s" or "2m05s". */
 export function formatHumanDuration(durationMs: number): string {
   if (durationMs < 60_000) return `${(durationMs / 1000).toFixed(1)}s`
   const seconds = Math.round(durationMs / 1000)

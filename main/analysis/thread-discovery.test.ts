@@ -12,12 +12,15 @@ const WALK: StagedMoment = {
 }
 const DAY = { attemptId: 'attempt', revision: 'revision', content: '[]', discoveryDone: false, moments: [WALK] }
 
-/** The queue looks again when the first of them has waited long enough. Told to wait on, it would ask without a pause. */
+/**
+ * The queue checks again when the first day has waited long enough. If the batch were still empty then, the queue would
+ * check without a pause.
+ */
 test.each([
   ['the earlier day', DISCOVERY_WAIT_MS, 10, 2],
   ['the later day', 10, DISCOVERY_WAIT_MS, 2],
   ['neither', 10, 10, 0],
-])('while other days are still read, those that are ready go on when %s has waited', (_case, earlier, later, count) => {
+])('starts a batch during extractions if %s has waited long enough', (_case, earlier, later, count) => {
   const now = Date.now()
   const ready: AnalysisCheckpoint[] = [
     { ...DAY, entryId: 'one', date: '2026-03-01', readyAt: now - earlier },

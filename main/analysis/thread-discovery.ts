@@ -1,6 +1,6 @@
 /**
- * The second stage: new threads for the moments of several entries together, since what runs through a life shows in more than
- * one day. First it is decided which entries are looked at now.
+ * The second stage of the analysis: finds new threads. It looks at several entries together, because a thread runs
+ * through more than one day.
  */
 
 import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
@@ -19,24 +19,24 @@ import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-c
 import { outlineCatalog } from './catalog-room.ts'
 import { log, logStageCompleted, type StageOptions } from './stages.ts'
 import {
+  createOpeningMessages,
   type InspectedMoments,
   type InvestigatedMoment,
   investigateThreads,
   investigationTools,
   isPlanCurrent,
-  openingMessages,
   type ThreadPlan,
 } from './thread-investigation.ts'
 
 const MAX_DISCOVERY_ENTRIES = 10
 const MAX_DISCOVERY_MOMENTS = 64
-/** How long an entry waits for others while some are still being cut into moments. */
+/** How long an entry waits for others to join its batch while some are still being extracted. */
 export const DISCOVERY_WAIT_MS = 5000
 const DISCOVERY_INPUT_LIMIT = Math.min(100_000, getModelSafeContextTokens(MODEL_FOR.threadDiscovery) - 16_000)
 
 /**
- * The moments to look at now, by their entries, or none while it pays to wait for more. Entries come oldest first. The first
- * moment is taken however long it is.
+ * Selects the moments for the next batch, grouped by entry. `ready` must be sorted by day. Returns an empty list if the
+ * batch should wait for more entries. The first moment is always selected, even if it is too long for a request.
  */
 export function selectDiscoveryBatch(
   ready: AnalysisCheckpoint[],
@@ -44,16 +44,16 @@ export function selectDiscoveryBatch(
   extractionPending: boolean,
   now = Date.now(),
 ): AnalysisCheckpoint[] {
-  const takeRoom = takeRoomBeside(ready, catalog)
+  const tryToAddMoment = createTokenBudget(ready, catalog)
   const batch: AnalysisCheckpoint[] = []
-  let count = 0
+  let momentCount = 0
   for (const entry of ready) {
     const moments: StagedMoment[] = []
     for (const moment of entry.moments.filter(isWaiting)) {
-      const isFull = !takeRoom(entry, moment) || count === MAX_DISCOVERY_MOMENTS
-      if (isFull && count > 0) return moments.length > 0 ? [...batch, { ...entry, moments }] : batch
+      const isFull = !tryToAddMoment(entry, moment) || momentCount === MAX_DISCOVERY_MOMENTS
+      if (isFull && momentCount > 0) return moments.length > 0 ? [...batch, { ...entry, moments }] : batch
       moments.push(moment)
-      count++
+      momentCount++
     }
     if (moments.length > 0) batch.push({ ...entry, moments })
     if (batch.length === MAX_DISCOVERY_ENTRIES) return batch
@@ -65,33 +65,39 @@ export function selectDiscoveryBatch(
 const momentTokens = new WeakMap<StagedMoment, number>()
 let fixedTokens: number | undefined
 
-/** Answers whether the opening request still has room for one more moment, and takes that room. */
-function takeRoomBeside(ready: AnalysisCheckpoint[], catalog: CatalogThread[]) {
+/**
+ * Returns a function that adds a moment to the first request of the investigation. It returns false if the request is
+ * then too long.
+ */
+function createTokenBudget(ready: AnalysisCheckpoint[], catalog: CatalogThread[]) {
   const { threads, tokens: catalogTokens } = outlineCatalog(catalog)
-  const messages = openingMessages(ready.flatMap(describeMoments), threads)
-  // A text never has more tokens than bytes, so a young journal needs no count.
-  const isSmall = Buffer.byteLength(JSON.stringify({ messages, tools: investigationTools() })) <= DISCOVERY_INPUT_LIMIT
-  if (isSmall) return () => true
-  fixedTokens ??= countChatRequestTokens({ messages: openingMessages([], []), tools: investigationTools() })
-  let taken = fixedTokens + catalogTokens
+  const messages = createOpeningMessages(ready.flatMap(momentsFor), threads)
+  // A text never has more tokens than bytes. In a young journal, this shows without counting tokens that everything
+  // fits.
+  const isSurelySmallEnough =
+    Buffer.byteLength(JSON.stringify({ messages, tools: investigationTools() })) <= DISCOVERY_INPUT_LIMIT
+  if (isSurelySmallEnough) return () => true
+  fixedTokens ??= countChatRequestTokens({ messages: createOpeningMessages([], []), tools: investigationTools() })
+  let usedTokens = fixedTokens + catalogTokens
   return (entry: AnalysisCheckpoint, moment: StagedMoment) => {
-    const tokens = momentTokens.get(moment) ?? countTextTokens(JSON.stringify(JSON.stringify(describe(entry, moment))))
+    const tokens =
+      momentTokens.get(moment) ?? countTextTokens(JSON.stringify(JSON.stringify(toInvestigatedMoment(entry, moment))))
     momentTokens.set(moment, tokens)
-    taken += tokens
-    return taken <= DISCOVERY_INPUT_LIMIT
+    usedTokens += tokens
+    return usedTokens <= DISCOVERY_INPUT_LIMIT
   }
 }
 
-const describeMoments = (entry: AnalysisCheckpoint) => entry.moments.map((moment) => describe(entry, moment))
+const momentsFor = (entry: AnalysisCheckpoint) => entry.moments.map((moment) => toInvestigatedMoment(entry, moment))
 
-function describe({ entryId, date }: AnalysisCheckpoint, moment: StagedMoment): InvestigatedMoment {
+function toInvestigatedMoment({ entryId, date }: AnalysisCheckpoint, moment: StagedMoment): InvestigatedMoment {
   const { id, name, summary, description } = moment
   return { id, name, summary, description: description ?? '', entry_id: entryId, entry_date: date }
 }
 
 /**
- * Looks for new threads in these moments and stores what it finds. An investigation that leads nowhere ends without any, so
- * that the days can go on.
+ * Finds new threads for these moments and stores them. If the investigation fails, the entries continue without new
+ * threads.
  */
 export async function discover(
   entries: AnalysisCheckpoint[],
@@ -99,34 +105,32 @@ export async function discover(
   options: StageOptions,
 ): Promise<StagedResult> {
   const startedAt = Date.now()
-  const [only] = entries
-  const isCompact = entries.length === 1 && only !== undefined && !hasRoomFor(only, catalog)
-  const moments = entries
-    .flatMap(describeMoments)
-    .map((moment) => (isCompact ? { ...moment, description: '' } : moment))
-  const { plan, inspected } = await investigate(moments, catalog, { ...options, isCompact })
+  const [firstEntry] = entries
+  const isCompact = entries.length === 1 && firstEntry !== undefined && !fitsIntoRequest(firstEntry, catalog)
+  const moments = entries.flatMap(momentsFor).map((moment) => (isCompact ? { ...moment, description: '' } : moment))
+  const { plan, inspected } = await investigateOrSkip(moments, catalog, { ...options, isCompact })
   options.signal.throwIfAborted()
-  const momentIdOf = (index: number) => moments[index]?.id ?? ''
-  const stored = saveStagedRelations({
+  const getMomentId = (index: number) => moments[index]?.id ?? ''
+  const result = saveStagedRelations({
     entries,
     newThreads: plan.threads,
     links: plan.threads.flatMap(({ ref, current_moment_indices, other_moment_ids }) => {
-      const momentIds = [...current_moment_indices.map(momentIdOf), ...other_moment_ids]
+      const momentIds = [...current_moment_indices.map(getMomentId), ...other_moment_ids]
       return momentIds.map((momentId) => ({ momentId, threadRef: ref, anchorText: null }))
     }),
     inputsAreCurrent: () => isPlanCurrent(plan, { moments, inspected }, getAnalysisThreadContext()),
   })
   logStageCompleted('Find threads', startedAt, { momentCount: moments.length, newThreadCount: plan.threads.length })
-  return stored
+  return result
 }
 
-/** Whether an entry fits into one request with all its text. */
-function hasRoomFor(entry: AnalysisCheckpoint, catalog: CatalogThread[]): boolean {
-  const takeRoom = takeRoomBeside([entry], catalog)
-  return entry.moments.every((moment) => takeRoom(entry, moment))
+/** Returns whether a request has enough space for an entry with the full text of its moments. */
+function fitsIntoRequest(entry: AnalysisCheckpoint, catalog: CatalogThread[]): boolean {
+  const tryToAddMoment = createTokenBudget([entry], catalog)
+  return entry.moments.every((moment) => tryToAddMoment(entry, moment))
 }
 
-async function investigate(
+async function investigateOrSkip(
   moments: InvestigatedMoment[],
   catalog: CatalogThread[],
   options: StageOptions & { isCompact: boolean },
@@ -134,7 +138,7 @@ async function investigate(
   try {
     return await investigateThreads(moments, outlineCatalog(catalog).threads, options)
   } catch (error) {
-    options.signal.throwIfAborted() // an outage ends all work through its signal
+    options.signal.throwIfAborted() // an outage of the service aborts the signal
     if (error instanceof AiTextFailedError) throw error
     log.warn('Thread investigation ended without new threads', getAiErrorDiagnostics(error))
     return { plan: { threads: [] }, inspected: new Map() }

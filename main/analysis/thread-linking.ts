@@ -1,6 +1,7 @@
 /**
- * The third stage: asks of each moment whether it is about one of the threads that exist, thread by thread. Each moment's
- * threads are stored at once, and with the last moment the entry's analysis is done.
+ * The third stage of the analysis: links moments to existing threads. A model is asked about each thread whether the
+ * moment refers to it. The links of each moment are stored at once. When the last moment is done, the entry's analysis
+ * is complete.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -18,17 +19,20 @@ import {
   saveStagedRelations,
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext, getThreadIdentities } from '../db-ops/thread-catalog.ts'
-import { countBytesUpTo, measureThread } from './catalog-room.ts'
+import { countCatalogBytesUpTo, countThreadTokens } from './catalog-room.ts'
 import { DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
-/** Calls `onStored` for every moment whose threads are stored, also when a later one fails. */
-export async function linkEntry(
+/**
+ * Links the moments of an entry to threads. Calls `onStored` after each moment, so the links of the first moments are
+ * kept if a later one fails.
+ */
+export async function linkEntryToThreads(
   entry: AnalysisCheckpoint,
   options: StageOptions,
   onStored: (result: StagedResult) => void,
 ): Promise<void> {
   for (const { id } of entry.moments) {
-    await nextTurn() // what was stored before this has taken its time
+    await nextTurn() // storing the previous links has blocked the event loop
     options.signal.throwIfAborted()
     const checkpoint = readAnalysisCheckpoint(entry.entryId)
     if (!checkpoint) return
@@ -39,75 +43,82 @@ export async function linkEntry(
     if (moment.linking_status === 'done') continue
 
     const catalog = getAnalysisThreadContext()
-    const identities = getThreadIdentities()
-    const related = new Set(getThreadIdsWhere('moment_id', id))
-    const candidates = catalog.filter((thread) => !related.has(thread.id))
+    const identitiesBefore = getThreadIdentities()
+    const linkedThreadIds = new Set(getThreadIdsWhere('moment_id', id))
+    const candidates = catalog.filter((thread) => !linkedThreadIds.has(thread.id))
     const threadIds = await matchExistingThreads(moment, candidates, options)
     await nextTurn()
     options.signal.throwIfAborted()
     const result = saveStagedRelations({
       entries: [{ ...checkpoint, moments: [moment] }],
       links: threadIds.map((threadRef) => ({ momentId: id, threadRef, anchorText: null })),
-      inputsAreCurrent: () => getThreadIdentities() === identities,
+      inputsAreCurrent: () => getThreadIdentities() === identitiesBefore,
     })
     onStored(result)
   }
 }
 
-/** The ids of the threads that the moment is about, in the order of the candidates. */
+/** Returns the ids of the threads that the moment refers to, in the order of `candidates`. */
 export async function matchExistingThreads(
   { name, summary, description }: Pick<StagedMoment, 'name' | 'summary' | 'description'>,
   candidates: CatalogThread[],
   options: StageOptions,
 ): Promise<string[]> {
   const moment = { name, summary, description: description && truncateTextTokens(description, MAX_MOMENT_TOKENS) }
-  const describe = (existing_threads: CatalogThread[]) =>
+  const createInput = (existing_threads: CatalogThread[]) =>
     JSON.stringify({ thread_identity_rules: THREAD_IDENTITY_GUIDANCE, existing_threads, moment })
-  const fits = measureRoomBeside(moment, candidates)
-  // All threads help to tell one from another, so they go along whenever there is room.
-  const everything = fits(candidates) ? describe(candidates) : null
+  const fitsIntoRequest = createFitCheck(moment, candidates)
+  // If they fit into a request, always send all threads. They help the model to tell similar ones apart.
+  const inputWithAllThreads = fitsIntoRequest(candidates) ? createInput(candidates) : null
 
-  const matched: string[] = []
+  const matchedIds: string[] = []
   for (let start = 0; start < candidates.length; ) {
     let end = Math.min(start + MAX_DECISION_QUESTIONS, candidates.length)
-    while (!everything && end - start > 1 && !fits(candidates.slice(start, end))) {
+    while (!inputWithAllThreads && end - start > 1 && !fitsIntoRequest(candidates.slice(start, end))) {
       end = start + Math.ceil((end - start) / 2)
     }
-    const asked = candidates.slice(start, end)
-    const questions = asked.map((thread, index) => matchQuestion(thread, start + index))
-    const answers = await evaluateDecisions(everything ?? describe(asked), questions, {
+    const threadsToCheck = candidates.slice(start, end)
+    const questions = threadsToCheck.map((thread, index) => createMatchQuestion(thread, start + index))
+    const answers = await evaluateDecisions(inputWithAllThreads ?? createInput(threadsToCheck), questions, {
       ...options,
       model: MODEL_FOR.decisions,
       timeout: STAGE_TIMEOUT_MS,
     })
-    matched.push(...asked.filter((_, index) => isYes(answers[index])).map(({ id }) => id))
+    matchedIds.push(...threadsToCheck.filter((_, index) => isYes(answers[index])).map(({ id }) => id))
     start = end
   }
-  return matched
+  return matchedIds
 }
 
 const isYes = (answer: { probability: number } | undefined) => (answer?.probability ?? 0) >= DECISION_THRESHOLD
 
 const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
 
-/** Answers whether a request has room for these threads beside the moment and the longest question. */
-function measureRoomBeside(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
-  const fixed = JSON.stringify([THREAD_IDENTITY_GUIDANCE, JSON.stringify(moment), matchQuestion(LONGEST_NAMED, 9999)])
-  const room = MAX_DECISION_INPUT_TOKENS - Buffer.byteLength(fixed)
-  if (countBytesUpTo(room, candidates) <= room) return () => true
-  const fixedTokens = countTextTokens(fixed)
+/**
+ * Returns a function that checks whether these threads fit into a request, together with the moment and the longest
+ * possible question.
+ */
+function createFitCheck(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
+  const fixedText = JSON.stringify([
+    THREAD_IDENTITY_GUIDANCE,
+    JSON.stringify(moment),
+    createMatchQuestion(LONGEST_THREAD, 9999),
+  ])
+  const maxCatalogTokens = MAX_DECISION_INPUT_TOKENS - Buffer.byteLength(fixedText)
+  if (countCatalogBytesUpTo(maxCatalogTokens, candidates) <= maxCatalogTokens) return () => true
+  const fixedTokens = countTextTokens(fixedText)
   return (threads) => {
     let tokens = fixedTokens
     return threads.every((thread) => {
-      tokens += measureThread(thread)
+      tokens += countThreadTokens(thread)
       return tokens <= MAX_DECISION_INPUT_TOKENS
     })
   }
 }
 
-const LONGEST_NAMED: CatalogThread = { id: 'f'.repeat(36), name: 'é'.repeat(96), type: 'RELATIONSHIP', summary: null }
+const LONGEST_THREAD: CatalogThread = { id: 'f'.repeat(36), name: 'é'.repeat(96), type: 'RELATIONSHIP', summary: null }
 
-function matchQuestion({ id, name, type }: CatalogThread, index: number) {
+function createMatchQuestion({ id, name, type }: CatalogThread, index: number) {
   return {
     name: `T${index + 1}`,
     type: 'predicate',

@@ -1,6 +1,6 @@
 /**
- * Keeps the profiles of threads up to date: ten threads a request, four requests at a time. A profile is written as soon as it
- * is there, if the thread is still what the model was shown.
+ * Updates the profiles of threads, which are stored in their `summary`. A request contains up to ten threads, and up to
+ * four requests run at the same time. Each profile is stored at once, unless its thread has changed in the meantime.
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -29,91 +29,103 @@ import { log, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './s
 const THREAD_UPDATE_BATCH_SIZE = 10
 const MAX_CONCURRENT_THREAD_UPDATE_BATCHES = 4
 
-/** Of one request, and of one thread in it. A long history would otherwise be cut off anywhere. */
+/**
+ * The moments of a request, and of one thread in it, are limited to these lengths. Otherwise a long request would be
+ * cut off at an arbitrary place.
+ */
 const MAX_EVIDENCE_TOKENS = 100_000
 const MAX_THREAD_EVIDENCE_TOKENS = 20_000
-/** Of that, what the latest moments may take with all their text. The older ones are told by name and summary. */
+/**
+ * The latest moments of a thread are sent with their full text, up to this length. Older ones are sent only with their
+ * name and summary.
+ */
 const MAX_THREAD_TEXT_TOKENS = 15_000
 
 /**
- * All threads whose profiles are due, and those that have just gained moments. Answers how many these were, and which of them
- * changed meanwhile: for them it has to be asked again.
+ * Updates all profiles that are due, and those of threads that have just got new moments. Returns the number of these
+ * threads, and the ids of those that changed during the request. Call this again for them.
  */
 export async function refreshThreadProfiles(
-  gained: Map<string, Set<string>>,
+  newMomentIdsByThread: Map<string, Set<string>>,
   options: StageOptions,
-): Promise<{ count: number; outdated: string[] }> {
-  const due = [...new Set([...gained.keys(), ...findDueThreadProfiles()])]
-  const batches = Array.from({ length: Math.ceil(due.length / THREAD_UPDATE_BATCH_SIZE) }, (_, index) =>
-    due.slice(index * THREAD_UPDATE_BATCH_SIZE, (index + 1) * THREAD_UPDATE_BATCH_SIZE),
+): Promise<{ count: number; outdatedIds: string[] }> {
+  const dueThreadIds = [...new Set([...newMomentIdsByThread.keys(), ...findDueThreadProfiles()])]
+  const batches = Array.from({ length: Math.ceil(dueThreadIds.length / THREAD_UPDATE_BATCH_SIZE) }, (_, index) =>
+    dueThreadIds.slice(index * THREAD_UPDATE_BATCH_SIZE, (index + 1) * THREAD_UPDATE_BATCH_SIZE),
   )
-  const outdated: string[] = []
+  const outdatedIds: string[] = []
   const outcomes = await settleWithConcurrency(batches, MAX_CONCURRENT_THREAD_UPDATE_BATCHES, async (threadIds) => {
-    for (const sources of await readSources(threadIds, gained)) {
+    for (const sources of await readSourcesByRequest(threadIds, newMomentIdsByThread)) {
       for (const { source, summary } of await planProfiles(sources, options)) {
         options.signal.throwIfAborted()
-        if (!saveThreadProfile(source, summary)) outdated.push(source.id)
+        if (!saveThreadProfile(source, summary)) outdatedIds.push(source.id)
         await nextTurn()
       }
     }
   })
   options.signal.throwIfAborted()
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
-  return { count: due.length, outdated }
+  return { count: dueThreadIds.length, outdatedIds }
 }
 
-/** In as many requests as their evidence needs. Threads without any are left out. */
-async function readSources(threadIds: string[], gained: Map<string, Set<string>>): Promise<ThreadProfileSource[][]> {
+/**
+ * Reads the moments of the threads, and divides the threads into requests that aren't too long. Threads without new
+ * moments are left out.
+ */
+async function readSourcesByRequest(
+  threadIds: string[],
+  newMomentIdsByThread: Map<string, Set<string>>,
+): Promise<ThreadProfileSource[][]> {
   const requests: ThreadProfileSource[][] = []
-  let room = 0
+  let tokensLeft = 0
   for (const threadId of threadIds) {
-    const source = readThreadProfileSource(threadId, [...(gained.get(threadId) ?? [])])
+    const source = readThreadProfileSource(threadId, [...(newMomentIdsByThread.get(threadId) ?? [])])
     if (!source || source.evidence.length === 0) continue
     const { evidence, tokens } = limitEvidence(source.evidence)
-    if (tokens > room) {
+    if (tokens > tokensLeft) {
       requests.push([])
-      room = MAX_EVIDENCE_TOKENS
+      tokensLeft = MAX_EVIDENCE_TOKENS
     }
-    room -= tokens
+    tokensLeft -= tokens
     requests.at(-1)?.push({ ...source, evidence })
-    await nextTurn() // counting a long history takes its time
+    await nextTurn() // counting the tokens of many moments has blocked the event loop
   }
   return requests
 }
 
-interface Limited {
+interface LimitedEvidence {
   evidence: ThreadEvidence[]
   tokens: number
-  isWhole: boolean
+  isComplete: boolean
 }
 
-/** Of a long history the older moments come without their text, and the oldest not at all. */
-function limitEvidence(evidence: ThreadEvidence[]): Limited {
-  // No text has more tokens than bytes, and most histories are short enough to need no count.
-  const bySize = takeLatest(evidence, Buffer.byteLength)
-  return bySize.isWhole ? bySize : takeLatest(evidence, countTextTokens)
+/** Limits the moments of a thread to the latest ones. Of these, the older ones lose their text. */
+function limitEvidence(evidence: ThreadEvidence[]): LimitedEvidence {
+  // A text never has more tokens than bytes. For most threads this shows without counting tokens that all moments fit.
+  const limitedByBytes = takeLatestEvidence(evidence, Buffer.byteLength)
+  return limitedByBytes.isComplete ? limitedByBytes : takeLatestEvidence(evidence, countTextTokens)
 }
 
-function takeLatest(evidence: ThreadEvidence[], measure: (text: string) => number): Limited {
+function takeLatestEvidence(evidence: ThreadEvidence[], countTokens: (text: string) => number): LimitedEvidence {
   const kept: ThreadEvidence[] = []
   let tokens = 0
-  let isTextLeft = true
-  for (const outline of evidence.toReversed()) {
-    let shown = outline
-    if (isTextLeft) {
-      const whole = { ...outline, content: readMomentText(outline.id) }
-      const size = measure(JSON.stringify(whole))
-      // A pasted chat is told by name and summary, or it would take the text from all others.
+  let hasRoomForText = true
+  for (const moment of evidence.toReversed()) {
+    let shown = moment
+    if (hasRoomForText) {
+      const momentWithText = { ...moment, content: readMomentText(moment.id) }
+      const size = countTokens(JSON.stringify(momentWithText))
+      // Leave out a very long text, such as a pasted chat. It would take the space of all other texts.
       const isTooLong = size > MAX_MOMENT_TOKENS
-      isTextLeft = isTooLong || tokens + size <= MAX_THREAD_TEXT_TOKENS
-      if (isTextLeft && !isTooLong) shown = whole
+      hasRoomForText = isTooLong || tokens + size <= MAX_THREAD_TEXT_TOKENS
+      if (hasRoomForText && !isTooLong) shown = momentWithText
     }
-    tokens += measure(JSON.stringify(shown))
+    tokens += countTokens(JSON.stringify(shown))
     if (tokens > MAX_THREAD_EVIDENCE_TOKENS) break
     kept.unshift(shown)
   }
   const isWhole = kept.length === evidence.length && kept.every(({ content }) => content !== undefined)
-  return { evidence: kept, tokens, isWhole }
+  return { evidence: kept, tokens, isComplete: isWhole }
 }
 
 interface PlannedProfile {
@@ -121,13 +133,13 @@ interface PlannedProfile {
   summary: string
 }
 
-const failing = new FailingTexts()
-/** With each moment that it gains, a thread is another text. */
-const keyOf = ({ id, relationIds }: ThreadProfileSource) => `${id}:${relationIds.length}`
+const failingTexts = new FailingTexts()
+/** The key changes with each new moment, because the request then has another text. */
+const getSourceKey = ({ id, relationIds }: ThreadProfileSource) => `${id}:${relationIds.length}`
 
 /**
- * The profiles to write; a thread keeps the one that it has when the model finds it right. Where no answer for all of them can
- * be used, each is asked for by itself, and only the one that is refused again goes without.
+ * Returns the profiles to store. If the response for several threads can't be used, each thread gets its own request. A
+ * thread whose own request fails as well keeps its old profile for now.
  */
 async function planProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<PlannedProfile[]> {
   try {
@@ -138,7 +150,7 @@ async function planProfiles(sources: ThreadProfileSource[], options: StageOption
     const [only, ...others] = sources
     if (only && others.length === 0) {
       log.warn('A thread keeps its profile for now', getAiErrorDiagnostics(error))
-      const waitMs = failing.waitAfter(error, keyOf(only))
+      const waitMs = failingTexts.waitAfter(error, getSourceKey(only))
       if (waitMs > 0) refuseThreadProfile(only, waitMs)
       return []
     }
@@ -161,15 +173,15 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
     reasoning_effort: 'none',
     timeout: STAGE_TIMEOUT_MS,
   } as const
-  const read = (answer: ThreadUpdateBatchResult) => readProfiles(sources, answer)
+  const toProfiles = (answer: ThreadUpdateBatchResult) => validateProfiles(sources, answer)
   const ask = (signal: AbortSignal) =>
-    generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, read)
-  const failsAlone = failing.failsAlone(...sources.map(keyOf))
-  return read(await analysisRequestPolicy.run(options.signal, ask, { failsAlone }))
+    generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, toProfiles)
+  const failsAlone = failingTexts.failsAlone(...sources.map(getSourceKey))
+  return toProfiles(await analysisRequestPolicy.run(options.signal, ask, { failsAlone }))
 }
 
-/** Exactly one decision for each thread, and a first profile for each that has none. */
-function readProfiles(sources: ThreadProfileSource[], { decisions }: ThreadUpdateBatchResult): PlannedProfile[] {
+/** Checks that there is exactly one decision for each thread, and that no thread is left without a profile. */
+function validateProfiles(sources: ThreadProfileSource[], { decisions }: ThreadUpdateBatchResult): PlannedProfile[] {
   if (decisions.length !== sources.length) {
     throw new Error(`thread_update returned ${decisions.length} decisions for ${sources.length} threads`)
   }

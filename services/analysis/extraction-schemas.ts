@@ -1,6 +1,6 @@
 /**
- * The forms that analysis and its worker exchange with the models and with each other. A model is shown exactly the fields
- * of a strict object, and an answer with any other is refused.
+ * Schemas of the data that the analysis exchanges with the models and with its worker process. For a model, use
+ * `strictObject`: it then gets exactly these fields, and a response with any other field is rejected.
  */
 
 import { z } from 'zod'
@@ -18,12 +18,13 @@ const threadName = z.string().min(1).max(maxNameLength)
 const threadKey = z.string().regex(/^T[1-9]\d*$/)
 const imageRef = z.string().regex(/^I[1-9]\d*$/)
 
-/** An existing thread's id, or the name that a plan gives to a new one. */
+/** The id of an existing thread, or the temporary name of a new one, such as "N1". */
 export const ThreadRefSchema = shortId
 export const NewThreadRefSchema = z.string().regex(/^N[1-9]\d*$/)
 export const MomentIdSchema = shortId
 
-// Cutting an entry into moments. Sentences are numbered from 1, and a range names its first and its last.
+// Extracting moments. The sentences of an entry are numbered from 1. A range contains the numbers of its first and its
+// last sentence.
 
 export const SourceRangesSchema = z.array(z.strictObject({ first: z.int().min(1), last: z.int().min(1) })).min(1)
 
@@ -42,7 +43,7 @@ export const ExtractedMomentDraftSchema = z.object({
 export const ExtractionDraftSchema = z.object({ moments: z.array(ExtractedMomentDraftSchema) })
 export type ExtractionDraft = z.infer<typeof ExtractionDraftSchema>
 
-// Threads: new ones, and the descriptions of those that gained moments.
+// New threads, and updates of thread profiles.
 
 export const CuratorNewThreadSchema = z.strictObject({
   ref: NewThreadRefSchema,
@@ -65,7 +66,7 @@ export const ThreadUpdateDecisionSchema = z.strictObject({
 export const ThreadUpdateBatchResultSchema = z.strictObject({ decisions: z.array(ThreadUpdateDecisionSchema) })
 export type ThreadUpdateBatchResult = z.infer<typeof ThreadUpdateBatchResultSchema>
 
-// What the preparation worker is handed.
+// The input of the preparation worker.
 
 export const ExtractedMomentSchema = z.strictObject({
   name: z.string().max(maxNameLength),
@@ -110,7 +111,7 @@ export const ExtractionResultSchema = z.strictObject({
 })
 export type ExtractionResult = z.infer<typeof ExtractionResultSchema>
 
-// The answers to prompts that no request uses yet.
+// Responses to prompts that aren't used yet.
 
 export const HistoricalThreadLinkSchema = z.strictObject({ moment_id: MomentIdSchema, thread_ref: NewThreadRefSchema })
 export const HistoricalThreadLinkerPlanSchema = z.strictObject({ links: z.array(HistoricalThreadLinkSchema) })
@@ -146,28 +147,31 @@ export const AttachmentMatchingOutputSchema = z.strictObject({
   assignments: z.array(RawAttachmentMatchingAssignmentSchema),
 })
 
-/** A model's draft with its names and summaries on one line, cut where they are too long. */
+/**
+ * Validates a model's response. Names and summaries that are too long are cut off, and line breaks in them become
+ * spaces.
+ */
 export function validateExtractionDraft(data: unknown): ExtractionDraft {
   const { moments } = ExtractionDraftOutputSchema.parse(data)
   return ExtractionDraftSchema.parse({
     moments: moments.map(({ name, summary, source_ranges }) => ({
-      name: onOneLine(name, maxNameLength),
-      summary: onOneLine(summary, maxSummaryLength),
+      name: toSingleLine(name, maxNameLength),
+      summary: toSingleLine(summary, maxSummaryLength),
       source_ranges,
     })),
   })
 }
 
-function onOneLine(text: string, maximumLength: number): string {
-  const cut = text.trim().replace(/\s+/g, ' ').slice(0, maximumLength)
-  return cut.replace(/[\ud800-\udbff]$/, '').trimEnd() // not half an emoji
+function toSingleLine(text: string, maximumLength: number): string {
+  const shortened = text.trim().replace(/\s+/g, ' ').slice(0, maximumLength)
+  return shortened.replace(/[\ud800-\udbff]$/, '').trimEnd() // don't end with half an emoji
 }
 
 export function validateExtractionResult(data: unknown): ExtractionResult {
   return ExtractionResultSchema.parse(data)
 }
 
-/** The first three of these texts that stand in the moment word for word, each once. */
+/** Returns the first three different candidates that occur word for word in the text. */
 export function validateMomentQuotes(visibleDescription: string, candidates: string[]): string[] {
   const quotes = candidates.flatMap((candidate) => findInMarkdown(visibleDescription, candidate.trim()) || [])
   return [...new Set(quotes)].slice(0, maxQuotesPerMoment)

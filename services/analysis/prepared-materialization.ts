@@ -1,13 +1,13 @@
 /**
- * What the preparation worker makes of an extraction, and what is then written into the journal. Extraction brings only
- * moments, with a name, a summary and a text. No request uses the rest of this form yet.
+ * The output of the preparation worker, which is then stored in the journal. At present it only contains moments with a
+ * name, a summary and a text. No request fills the other fields yet.
  */
 
 import { z } from 'zod'
 import { MomentSignificanceEnum, ThreadTypeEnum } from '#shared/memory-vocabulary.ts'
 import { isThreadProfileWithinBudget } from '../ai/thread-profile.ts'
 
-const words = z.string().refine((text) => text.trim() !== '')
+const nonBlankText = z.string().refine((text) => text.trim() !== '')
 
 const listsSchema = z.object({
   newThreads: z.array(z.unknown()),
@@ -17,27 +17,31 @@ const listsSchema = z.object({
   attachmentAssignments: z.array(z.unknown()).optional(),
 })
 
-/** `ref` names the thread within the payload, such as "N1". */
-const newThreadSchema = z.object({ ref: words, name: words, type: ThreadTypeEnum })
-const renameSchema = z.object({ threadId: words, name: words })
+/** `ref` is a temporary name for the thread within this payload, such as "N1". */
+const newThreadSchema = z.object({ ref: nonBlankText, name: nonBlankText, type: ThreadTypeEnum })
+const renameSchema = z.object({ threadId: nonBlankText, name: nonBlankText })
 const momentSchema = z.object({
-  name: words,
+  name: nonBlankText,
   summary: z.string(),
-  /** Markdown, which may mark words as being about the related threads. */
+  /** Markdown. It may contain markers for text that refers to one of the related threads. */
   content: z.string(),
-  /** The same as the editor's blocks, for devices that read nothing else. */
+  /** The same text as BlockNote's JSON. Older versions of the program read only this. */
   legacyDescription: z.string(),
   quotes: z.array(z.string()),
   significance: MomentSignificanceEnum.nullable(),
-  /** Ids of threads, or the refs of new ones. */
+  /** Ids of existing threads, or the `ref` of new ones. */
   relatedThreadRefs: z.array(z.string()),
 })
-/** Ties a moment of another entry to a thread, perhaps by these of its words. */
-const historicalRelationSchema = z.object({ momentId: words, threadRef: words, anchorText: z.string().nullable() })
+/** Links a moment of another entry to a thread. `anchorText` is the text in the moment that refers to the thread. */
+const historicalRelationSchema = z.object({
+  momentId: nonBlankText,
+  threadRef: nonBlankText,
+  anchorText: z.string().nullable(),
+})
 const attachmentAssignmentSchema = z.object({
-  attachmentId: words,
+  attachmentId: nonBlankText,
   momentIndex: z.int().min(0),
-  threadRefs: z.array(words),
+  threadRefs: z.array(nonBlankText),
 })
 
 export type NewThread = z.infer<typeof newThreadSchema>
@@ -55,7 +59,7 @@ export interface ThreadSnapshot {
 }
 
 export interface PreparedMaterialization {
-  /** What the models were shown. */
+  /** The data that the models worked with, to find out whether it has changed since. */
   core?: {
     entryContent: string
     attemptId?: string
@@ -69,57 +73,64 @@ export interface PreparedMaterialization {
   attachmentAssignments?: AttachmentAssignment[]
 }
 
-/** Throws at the first rule that is broken. */
+/** Throws an error for the first invalid part. */
 export function validatePreparedMaterialization(payload: PreparedMaterialization): void {
-  require(listsSchema, payload, 'Analysis materialization payload is invalid')
+  assertMatches(listsSchema, payload, 'Analysis materialization payload is invalid')
   const { newThreads, curation, moments, core, historicalRelations = [], attachmentAssignments = [] } = payload
-  require(z.array(newThreadSchema), newThreads, 'Analysis new-thread payload is invalid')
-  require(z.array(renameSchema), curation.renames, 'Analysis rename payload is invalid')
-  require(z.array(momentSchema), moments, 'Analysis moment payload is invalid')
+  assertMatches(z.array(newThreadSchema), newThreads, 'Analysis new-thread payload is invalid')
+  assertMatches(z.array(renameSchema), curation.renames, 'Analysis rename payload is invalid')
+  assertMatches(z.array(momentSchema), moments, 'Analysis moment payload is invalid')
   if (core) validateCore(payload, core)
-  require(z.array(historicalRelationSchema), historicalRelations, 'Analysis historical-relation payload is invalid')
+  assertMatches(
+    z.array(historicalRelationSchema),
+    historicalRelations,
+    'Analysis historical-relation payload is invalid',
+  )
   validateAssignments(attachmentAssignments, moments)
 }
 
-/** With what the models were shown come threads and their profiles, but nothing that is assessed later. */
+/**
+ * Validates a payload with `core`. It can contain threads with their profiles, but no data that later stages determine,
+ * such as quotes.
+ */
 function validateCore(
   { newThreads, curation, moments, attachmentAssignments = [] }: PreparedMaterialization,
   core: NonNullable<PreparedMaterialization['core']>,
 ) {
-  const isAssessed = moments.some(({ significance, quotes }) => significance !== null || quotes.length > 0)
-  const isCore = typeof core.entryContent === 'string' && Array.isArray(core.summaryUpdates)
-  if (!isCore || curation.renames.length > 0 || attachmentAssignments.length > 0 || isAssessed) {
+  const hasAssessments = moments.some(({ significance, quotes }) => significance !== null || quotes.length > 0)
+  const isValidCore = typeof core.entryContent === 'string' && Array.isArray(core.summaryUpdates)
+  if (!isValidCore || curation.renames.length > 0 || attachmentAssignments.length > 0 || hasAssessments) {
     throw new Error('Invalid core-only materialization')
   }
   const newRefs = new Set(newThreads.map(({ ref }) => ref))
-  const referenced = new Set([...newRefs, ...moments.flatMap(({ relatedThreadRefs }) => relatedThreadRefs)])
-  const updated = new Set<string>()
+  const referencedRefs = new Set([...newRefs, ...moments.flatMap(({ relatedThreadRefs }) => relatedThreadRefs)])
+  const updatedRefs = new Set<string>()
   for (const { threadRef, summary } of core.summaryUpdates) {
-    const isProfile = summary === null || (summary.trim() !== '' && isThreadProfileWithinBudget(summary))
-    if (!referenced.has(threadRef) || updated.has(threadRef) || !isProfile)
+    const isValidSummary = summary === null || (summary.trim() !== '' && isThreadProfileWithinBudget(summary))
+    if (!referencedRefs.has(threadRef) || updatedRefs.has(threadRef) || !isValidSummary)
       throw new Error('Invalid atomic summary plan')
     if (summary === null && newRefs.has(threadRef)) throw new Error('New thread has no initial summary')
-    updated.add(threadRef)
+    updatedRefs.add(threadRef)
   }
-  if (updated.size !== referenced.size) throw new Error('Incomplete atomic summary plan')
+  if (updatedRefs.size !== referencedRefs.size) throw new Error('Incomplete atomic summary plan')
 }
 
 function validateAssignments(assignments: AttachmentAssignment[], moments: PreparedMoment[]) {
-  const isInvalid = 'Analysis attachment assignment is invalid'
-  require(z.array(attachmentAssignmentSchema), assignments, isInvalid)
-  const assigned = new Set<string>()
+  const INVALID_ASSIGNMENT = 'Analysis attachment assignment is invalid'
+  assertMatches(z.array(attachmentAssignmentSchema), assignments, INVALID_ASSIGNMENT)
+  const assignedIds = new Set<string>()
   for (const { attachmentId, momentIndex, threadRefs } of assignments) {
     const moment = moments[momentIndex]
-    if (!moment) throw new Error(isInvalid)
-    if (assigned.has(attachmentId)) throw new Error('Analysis contains a duplicate attachment assignment')
-    assigned.add(attachmentId)
+    if (!moment) throw new Error(INVALID_ASSIGNMENT)
+    if (assignedIds.has(attachmentId)) throw new Error('Analysis contains a duplicate attachment assignment')
+    assignedIds.add(attachmentId)
     if (threadRefs.some((ref) => !moment.relatedThreadRefs.includes(ref))) {
       throw new Error('Analysis attachment thread is not related to its selected moment')
     }
   }
 }
 
-/** The validator's own message would quote the journal. */
-function require(schema: z.ZodType, value: unknown, message: string) {
+/** Throws an error with a fixed text, because zod's own message would quote the journal. */
+function assertMatches(schema: z.ZodType, value: unknown, message: string) {
   if (!schema.safeParse(value).success) throw new Error(message)
 }

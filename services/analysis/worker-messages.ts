@@ -1,6 +1,6 @@
 import type { ExtractionResult } from './extraction-schemas.ts'
 import type { PreparedMaterialization } from './prepared-materialization.ts'
 
-/** The one message that the preparation worker gets, and the one that it answers. */
+/** The worker receives one message, sends one back, and is then stopped. */
 export type ToAnalysisWorker = ExtractionResult
 export type FromAnalysisWorker = { prepared: PreparedMaterialization } | { error: string }

@@ -1,6 +1,6 @@
 /**
- * One process an entry: it gets what the models made of it and answers with what can be written into the journal. Reading
- * a long text would hold up the main process.
+ * The preparation worker. It converts the extracted moments of one entry into the form in which they are stored. In the
+ * main process, parsing a long text would block the window.
  */
 
 import { validateExtractionResult } from '#services/analysis/extraction-schemas.ts'
@@ -12,14 +12,14 @@ import { prepareMaterialization } from './prepare-materialization.ts'
 const port = openWorkerPort<FromAnalysisWorker, ToAnalysisWorker>()
 if (!port) throw new Error('Analysis preparation needs a utility process, which the main process starts')
 
-let isAsked = false
+let hasReceivedExtraction = false
 port.onMessage((extraction) => {
-  if (isAsked) return
-  isAsked = true
-  void answerTo(extraction).then(port.postMessage)
+  if (hasReceivedExtraction) return
+  hasReceivedExtraction = true
+  void prepare(extraction).then(port.postMessage)
 })
 
-async function answerTo(extraction: ToAnalysisWorker): Promise<FromAnalysisWorker> {
+async function prepare(extraction: ToAnalysisWorker): Promise<FromAnalysisWorker> {
   try {
     return { prepared: await prepareMaterialization(validateExtractionResult(extraction)) }
   } catch (error) {

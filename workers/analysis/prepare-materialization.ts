@@ -2,7 +2,9 @@ import type { ExtractionResult } from '#services/analysis/extraction-schemas.ts'
 import type { PreparedMaterialization, PreparedMoment } from '#services/analysis/prepared-materialization.ts'
 import { markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 
-/** Extraction brings only moments, with a name, a summary and a text. No request uses the rest yet. */
+/**
+ * At present only `moments` has any content, with names, summaries and texts. No request fills the other fields yet.
+ */
 export function prepareMaterialization(extraction: ExtractionResult): PreparedMaterialization {
   const { core, curation, historical_links, attachment_assignments = [] } = extraction
   const moments: PreparedMoment[] = []
@@ -39,7 +41,7 @@ function prepareCore(core: NonNullable<ExtractionResult['core']>): PreparedMater
   }
 }
 
-/** The editor's blocks as JSON, as older versions read them. */
+/** Returns the text as BlockNote's JSON, which older versions of the program read. */
 export function toBlockJson(markdown: string): string {
   const text = markdown.trim()
   if (!text) return '[]'

@@ -1,0 +1,58 @@
+/**
+ * Keeps track of entries whose text may make the AI service fail. They are only analysed after all other entries, and
+ * one at a time, so that a single text can't block the others.
+ */
+export class ProblemEntries {
+  /** Entries that were being analysed when the service failed. The latest are at the end. */
+  readonly #interruptedIds = new Set<string>()
+  /** Failed entries that the user has started again. If they fail once more, other entries aren't affected. */
+  readonly #retriedIds = new Set<string>()
+  /**
+   * Whether an entry was analysed successfully since the last failure. If not, the failure may be an outage and not
+   * caused by a text.
+   */
+  #hasServiceAnswered = false
+
+  addInterrupted(entryIds: string[]): void {
+    for (const entryId of entryIds) {
+      this.#interruptedIds.delete(entryId)
+      this.#interruptedIds.add(entryId)
+    }
+    this.#hasServiceAnswered = false
+  }
+
+  noteServiceAnswer(): void {
+    this.#hasServiceAnswered = true
+  }
+
+  addRetried(entryId: string): void {
+    this.#retriedIds.add(entryId)
+  }
+
+  /** Call this when an entry is done or was removed from the queue. */
+  remove(entryId: string): void {
+    this.#interruptedIds.delete(entryId)
+    this.#retriedIds.delete(entryId)
+  }
+
+  /** Removes an entry that has failed. Returns whether the user had started it again. */
+  removeFailed(entryId: string): boolean {
+    const wasExpected = this.#retriedIds.has(entryId)
+    this.remove(entryId)
+    this.#hasServiceAnswered = false
+    return wasExpected
+  }
+
+  failsAlone(entryId: string): boolean {
+    return this.#retriedIds.has(entryId) || (this.#hasServiceAnswered && this.#interruptedIds.has(entryId))
+  }
+
+  /** Returns the entries that can start now: all entries without known problems, or else a single problem entry. */
+  selectStartable<Entry extends { entryId: string }>(entries: Entry[]): Entry[] {
+    const postponedIds = new Set([...this.#interruptedIds, ...this.#retriedIds])
+    const others = entries.filter(({ entryId }) => !postponedIds.has(entryId))
+    if (others.length > 0) return others
+    const nextId = [...postponedIds].find((id) => entries.some(({ entryId }) => entryId === id))
+    return entries.filter(({ entryId }) => entryId === nextId)
+  }
+}
