@@ -1,16 +1,16 @@
 import type { DatabaseApi } from '#shared/bridge/apis.ts'
-import type { Line } from './line.ts'
+import type { TypedIpc } from './typed-ipc.ts'
 
-export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseApi {
-  const deletePersona = request('db:reflectionPersonas:delete', 1)
-  const listJournal = request('db:chats:listJournal', 1)
-  const consumeChanges = request('db:changeMoments:consume', 1)
-  const pruneChanges = request('db:changeMoments:prune', 1)
+export function createDatabaseApi({ requestMethod, requestMethods, listenMethod }: TypedIpc): DatabaseApi {
+  const deletePersona = requestMethod('db:reflectionPersonas:delete', 1)
+  const listJournal = requestMethod('db:chats:listJournal', 1)
+  const consumeChanges = requestMethod('db:changeMoments:consume', 1)
+  const pruneChanges = requestMethod('db:changeMoments:prune', 1)
 
   return {
-    init: request('db:init', 0),
-    isInitialized: request('db:isInitialized', 0),
-    entries: requestsUnder('db:entries:', {
+    init: requestMethod('db:init', 0),
+    isInitialized: requestMethod('db:isInitialized', 0),
+    entries: requestMethods('db:entries:', {
       loadDemo: 0,
       getByDate: 1,
       getById: 1,
@@ -25,7 +25,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       markManyFinished: 1,
       finishOldestUnfinished: 1,
     }),
-    moments: requestsUnder('db:moments:', {
+    moments: requestMethods('db:moments:', {
       getById: 1,
       getByEntryId: 1,
       getByThreadIdPage: 2,
@@ -38,7 +38,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       getRandomByThreadId: 1,
       delete: 1,
     }),
-    threads: requestsUnder('db:threads:', {
+    threads: requestMethods('db:threads:', {
       getById: 1,
       getDetailById: 1,
       getAll: 0,
@@ -47,16 +47,16 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       update: 2,
       delete: 1,
     }),
-    relations: requestsUnder('db:relations:', { getAll: 2, getByEntryId: 1, getByEntryIdResolved: 1 }),
-    pinned: requestsUnder('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
-    settings: requestsUnder('db:settings:', { get: 0, update: 1 }),
-    entryAnalysis: requestsUnder('db:entryAnalysis:', { getByEntryIds: 1 }),
+    relations: requestMethods('db:relations:', { getAll: 2, getByEntryId: 1, getByEntryIdResolved: 1 }),
+    pinned: requestMethods('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
+    settings: requestMethods('db:settings:', { get: 0, update: 1 }),
+    entryAnalysis: requestMethods('db:entryAnalysis:', { getByEntryIds: 1 }),
     reflectionPersonas: {
-      ...requestsUnder('db:reflectionPersonas:', { list: 0, create: 1, update: 1, delete: 1 }),
+      ...requestMethods('db:reflectionPersonas:', { list: 0, create: 1, update: 1, delete: 1 }),
       delete: (id) => deletePersona({ id }),
     },
     chats: {
-      ...requestsUnder('db:chats:', {
+      ...requestMethods('db:chats:', {
         listJournal: 1,
         getOldestJournalDate: 0,
         list: 0,
@@ -73,7 +73,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       }),
       listJournal: (fromDate, toDate) => listJournal({ fromDate, toDate }),
     },
-    chatMessages: requestsUnder('db:chatMessages:', {
+    chatMessages: requestMethods('db:chatMessages:', {
       listByChatId: 2,
       append: 1,
       getUnsent: 1,
@@ -85,7 +85,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
       restoreRewind: 1,
       commitRewind: 4,
     }),
-    entryReflections: requestsUnder('db:entryReflections:', {
+    entryReflections: requestMethods('db:entryReflections:', {
       listByEntryId: 1,
       create: 1,
       delete: 1,
@@ -95,7 +95,7 @@ export function databaseApi({ request, requestsUnder, listen }: Line): DatabaseA
     changeMoments: {
       consume: (options) => consumeChanges(options?.limit),
       prune: (options) => pruneChanges(options?.olderThanMinutes),
-      onWritten: listen('db:changeLogs:written'),
+      onWritten: listenMethod('db:changeLogs:written'),
     },
   }
 }

@@ -4,7 +4,9 @@ import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { publishBridge } from './index.ts'
 
-/** The page with its bridge, and the main process's end of the line. */
+/**
+ * Publishes the API objects in a test page. Returns them, what they have sent, and a function that sends them a notice.
+ */
 function openPage(
   environment = { platform: 'linux', isDev: true, localSupabasePublishableKey: 'local' as string | null },
 ) {
@@ -41,38 +43,42 @@ test.each<[string, (page: BridgeGlobals) => unknown, unknown[]]>([
     ['db:entries:getMetadataInRange', 'a', 'b'],
   ],
   [
-    'wraps a persona id',
+    'sends a persona id in an object',
     (p) => p.database.reflectionPersonas.delete('p'),
     ['db:reflectionPersonas:delete', { id: 'p' }],
   ],
   [
-    'wraps two days',
+    'sends two days in an object',
     (p) => p.database.chats.listJournal('a', 'b'),
     ['db:chats:listJournal', { fromDate: 'a', toDate: 'b' }],
   ],
   [
-    'wraps a reflection id',
+    'sends a reflection id in an object',
     (p) => p.shellAPI.showReflectionContextMenu('r'),
     ['reflection:show-context-menu', { reflectionId: 'r' }],
   ],
   [
-    'wraps a gallery target',
+    'sends the month and section of a gallery in an object',
     (p) => p.synthesis.getGalleryOptions(month, 't'),
     ['synthesis:getGalleryOptions', { period: month, targetId: 't' }],
   ],
   [
-    'takes the limit out of its options',
+    'sends the limit without the options object',
     (p) => p.database.changeMoments.consume({ limit: 5 }),
     ['db:changeMoments:consume', 5],
   ],
-  ['asks for no limit of its own', (p) => p.database.changeMoments.consume(), ['db:changeMoments:consume', undefined]],
   [
-    'takes the age out of its options',
+    'sends no limit if none is given',
+    (p) => p.database.changeMoments.consume(),
+    ['db:changeMoments:consume', undefined],
+  ],
+  [
+    'sends the age without the options object',
     (p) => p.database.changeMoments.prune({ olderThanMinutes: 9 }),
     ['db:changeMoments:prune', 9],
   ],
   [
-    'names an unknown source of writing',
+    'sends "unknown" if no source of the writing activity is given',
     (p) => p.sync.notifyWritingActivity(),
     ['sync:writing-activity', { source: 'unknown' }],
   ],
@@ -82,7 +88,7 @@ test.each<[string, (page: BridgeGlobals) => unknown, unknown[]]>([
   expect(sent).toEqual([expected])
 })
 
-test('a method given to a button does not send the click along', () => {
+test('a method that is used as an onClick handler does not send the click event', () => {
   const { page, sent } = openPage()
   const onClick: (event: object) => unknown = page.shellAPI.minimize
   onClick({ target: 'button' })
@@ -90,11 +96,11 @@ test('a method given to a button does not send the click along', () => {
 })
 
 test.each<[string, (() => unknown)[], boolean]>([
-  ['nobody has anything to save', [], true],
-  ['everyone saved', [() => 1, async () => 2], true],
-  ['one save is refused', [async () => 1, () => Promise.reject(new Error('disk full'))], false],
+  ['true without any save function', [], true],
+  ['true if all save functions succeed', [() => 1, async () => 2], true],
+  ['false if a save function rejects', [async () => 1, () => Promise.reject(new Error('disk full'))], false],
   [
-    'one saver throws',
+    'false if a save function throws',
     [
       () => {
         throw new Error('broken')
@@ -103,14 +109,14 @@ test.each<[string, (() => unknown)[], boolean]>([
     ],
     false,
   ],
-])('pending edits: %s', async (_case, savers, saved) => {
+])('the page responds to a request to save pending edits: %s', async (_case, saveFunctions, saved) => {
   const { page, sent, notify } = openPage()
-  for (const save of savers) page.shellAPI.onSavePendingEdits(save)
+  for (const save of saveFunctions) page.shellAPI.onSavePendingEdits(save)
   notify('app:save-pending-edits', 'request-1')
   await vi.waitFor(() => expect(sent).toEqual([['app:pending-edits-saved', 'request-1', saved]]))
 })
 
-test('pending edits: the answer waits for the slowest saver, and a removed one is not asked', async () => {
+test('the response waits for the slowest save function, and removed ones are not called', async () => {
   const { page, sent, notify } = openPage()
   const removed = vi.fn()
   let finish = () => {}
@@ -129,37 +135,37 @@ test('pending edits: the answer waits for the slowest saver, and a removed one i
   expect(removed).not.toHaveBeenCalled()
 })
 
-test('a token refresh is heard only with the id that its answer needs', () => {
+test('a request for a new token is ignored if it has no valid request id', () => {
   const { page, notify } = openPage()
-  const refresh = vi.fn()
-  page.session.onRefreshRequested(refresh)
+  const onRefresh = vi.fn()
+  page.session.onRefreshRequested(onRefresh)
   for (const payload of [undefined, null, {}, { requestId: 7 }]) notify('session:request-refresh', payload)
   notify('session:request-refresh', { requestId: 'r' })
-  expect(refresh.mock.calls).toEqual([[{ requestId: 'r' }]])
+  expect(onRefresh.mock.calls).toEqual([[{ requestId: 'r' }]])
 })
 
-test('turn updates reach those who follow the reflection, whatever a faulty listener does', () => {
+test('all listeners of a reflection get its turn updates, even if one of them throws', () => {
   const { page, notify } = openPage()
   const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
   const update = (reflectionId: string) => notify('chat:turn:update', { reflectionId } as ReflectionTurnSnapshot)
-  const heard = vi.fn()
+  const listener = vi.fn()
   const failure = new Error('faulty')
   page.reflect.onTurnUpdate('mine', () => {
     throw failure
   })
-  const stop = page.reflect.onTurnUpdate('mine', heard)
-  page.reflect.onTurnUpdate('mine', heard)
+  const stop = page.reflect.onTurnUpdate('mine', listener)
+  page.reflect.onTurnUpdate('mine', listener)
   update('other')
   update('mine')
-  expect(heard).toHaveBeenCalledTimes(2)
+  expect(listener).toHaveBeenCalledTimes(2)
   expect(logged).toHaveBeenCalledExactlyOnceWith('[reflect] onTurnUpdate handler threw', failure)
   stop()
   update('mine')
-  expect(heard).toHaveBeenCalledTimes(3)
+  expect(listener).toHaveBeenCalledTimes(3)
   logged.mockRestore()
 })
 
-test('the local key is known to development only', () => {
+test("the local backend's key is published only in development", () => {
   const release = openPage({ platform: 'linux', isDev: false, localSupabasePublishableKey: 'local' })
   expect(release.page.localSupabasePublishableKey).toBeNull()
   expect(openPage().page.localSupabasePublishableKey).toBe('local')

@@ -1,36 +1,36 @@
 /**
- * The only way from the page to the main process. It runs before the page's own scripts and publishes twelve objects,
- * whose methods ask, tell or listen and do nothing else: whoever answers also checks.
+ * The page's only access to the main process. This script runs before the page's own scripts and publishes the API
+ * objects. Their methods only send requests and messages, or add listeners. The main process checks the arguments.
  */
 
 import type { BridgeGlobals } from '#shared/bridge/apis.ts'
-import { databaseApi } from './database.ts'
-import { type PageIpc, typedLine } from './line.ts'
-import { reflectApi } from './reflect.ts'
-import { shellApi } from './shell.ts'
+import { createDatabaseApi } from './database.ts'
+import { createReflectApi } from './reflect.ts'
+import { createShellApi } from './shell.ts'
+import { createTypedIpc, type PageIpc } from './typed-ipc.ts'
 
 export interface BridgeEnvironment {
-  /** Of the operating system, as Node.js names it. */
+  /** The operating system, as in Node.js's `process.platform`. */
   platform: string
   isDev: boolean
-  /** Publishable key of the local backend, when one is set. */
+  /** The publishable key of the local backend, or null if none is set. */
   localSupabasePublishableKey: string | null
 }
 
-/** `expose` publishes a value under a name of the page's global object, and freezes it. */
+/** Creates the API objects and publishes them. `expose` freezes a value and makes it a global variable of the page. */
 export function publishBridge(
   ipc: PageIpc,
   expose: (name: string, value: unknown) => void,
   environment: BridgeEnvironment,
 ): void {
-  const line = typedLine(ipc)
-  const { request, requestsUnder, listen, send } = line
-  const getGalleryOptions = request('synthesis:getGalleryOptions', 1)
+  const typedIpc = createTypedIpc(ipc)
+  const { requestMethod, requestMethods, listenMethod, send } = typedIpc
+  const getGalleryOptions = requestMethod('synthesis:getGalleryOptions', 1)
 
   const globals: BridgeGlobals = {
-    database: databaseApi(line),
-    shellAPI: shellApi(line, environment.platform),
-    appCrypto: requestsUnder('crypto:', {
+    database: createDatabaseApi(typedIpc),
+    shellAPI: createShellApi(typedIpc, environment.platform),
+    appCrypto: requestMethods('crypto:', {
       setup: 1,
       unlock: 1,
       restoreCacheFromRemote: 1,
@@ -46,7 +46,7 @@ export function publishBridge(
       setUnlockMode: 1,
     }),
     analysis: {
-      ...requestsUnder('analysis:', {
+      ...requestMethods('analysis:', {
         retryPending: 0,
         getActivityStatus: 0,
         getEntrySchedulingStatuses: 1,
@@ -56,15 +56,15 @@ export function publishBridge(
         getAnalyzedEntryCount: 0,
         resetAllToDrafts: 0,
       }),
-      onSchedulingChanged: listen('analysis:scheduling-changed'),
+      onSchedulingChanged: listenMethod('analysis:scheduling-changed'),
     },
     synthesis: {
-      ...requestsUnder('synthesis:', { getGalleryOptions: 1, saveGallery: 1, getState: 1, getQueueState: 0 }),
+      ...requestMethods('synthesis:', { getGalleryOptions: 1, saveGallery: 1, getState: 1, getQueueState: 0 }),
       getGalleryOptions: (period, targetId) => getGalleryOptions({ period, targetId }),
-      onQueueStateChanged: listen('synthesis:queue-state-changed'),
+      onQueueStateChanged: listenMethod('synthesis:queue-state-changed'),
     },
     sync: {
-      ...requestsUnder('sync:', {
+      ...requestMethods('sync:', {
         retryJournalUpdate: 0,
         continueOfflineDuringUpdate: 0,
         getStatus: 0,
@@ -72,41 +72,41 @@ export function publishBridge(
         countUnsynced: 0,
       }),
       notifyWritingActivity: (activity = { source: 'unknown' }) => send('sync:writing-activity', activity),
-      onStatusChange: listen('sync:status-changed'),
+      onStatusChange: listenMethod('sync:status-changed'),
     },
     appState: {
-      getState: request('app-state:get', 0),
-      refreshServiceStatus: request('app-state:refresh-service-status', 0),
-      setSessionValid: request('app-state:set-session-valid', 2),
-      updateAccessToken: request('app-state:update-access-token', 1),
-      onStateChanged: listen('app-state:changed'),
-      hasUserCache: request('user-cache:exists', 0),
-      clearAllAppData: request('app-state:clear-all-data', 0),
-      getDiagnostics: request('app-state:diagnostics', 0),
-      getOnboardingStep: request('onboarding:get-step', 0),
-      getOnboardingUserInfo: request('onboarding:get-user-info', 0),
-      startOnboarding: request('onboarding:start', 2),
-      updateOnboardingStep: request('onboarding:update-step', 1),
-      completeOnboarding: request('onboarding:complete', 0),
+      getState: requestMethod('app-state:get', 0),
+      refreshServiceStatus: requestMethod('app-state:refresh-service-status', 0),
+      setSessionValid: requestMethod('app-state:set-session-valid', 2),
+      updateAccessToken: requestMethod('app-state:update-access-token', 1),
+      onStateChanged: listenMethod('app-state:changed'),
+      hasUserCache: requestMethod('user-cache:exists', 0),
+      clearAllAppData: requestMethod('app-state:clear-all-data', 0),
+      getDiagnostics: requestMethod('app-state:diagnostics', 0),
+      getOnboardingStep: requestMethod('onboarding:get-step', 0),
+      getOnboardingUserInfo: requestMethod('onboarding:get-user-info', 0),
+      startOnboarding: requestMethod('onboarding:start', 2),
+      updateOnboardingStep: requestMethod('onboarding:update-step', 1),
+      completeOnboarding: requestMethod('onboarding:complete', 0),
     },
-    search: requestsUnder('search:', { query: 1 }),
+    search: requestMethods('search:', { query: 1 }),
     session: {
       onRefreshRequested: (listener) =>
-        listen('session:request-refresh')((refresh) => {
+        listenMethod('session:request-refresh')((refresh) => {
           if (typeof refresh?.requestId === 'string') listener(refresh)
         }),
       sendRefreshResponse: (response) => send('session:refresh-response', response),
     },
-    reflect: reflectApi(line),
+    reflect: createReflectApi(typedIpc),
     appUpdate: {
-      isReady: request('app-update:is-ready', 0),
-      onReadyChanged: listen('app-update:ready-changed'),
-      requestInstallation: request('app-update:request-installation', 0),
-      getState: request('app-update:get-state', 0),
-      onStateChanged: listen('app-update:state-changed'),
-      retryMandatoryUpdate: request('app-update:retry-mandatory', 0),
+      isReady: requestMethod('app-update:is-ready', 0),
+      onReadyChanged: listenMethod('app-update:ready-changed'),
+      requestInstallation: requestMethod('app-update:request-installation', 0),
+      getState: requestMethod('app-update:get-state', 0),
+      onStateChanged: listenMethod('app-update:state-changed'),
+      retryMandatoryUpdate: requestMethod('app-update:retry-mandatory', 0),
     },
-    attachments: requestsUnder('attachments:', { importImage: 1, readImage: 1, getForThread: 1, getForMoment: 1 }),
+    attachments: requestMethods('attachments:', { importImage: 1, readImage: 1, getForThread: 1, getForMoment: 1 }),
     isDev: environment.isDev,
     localSupabasePublishableKey: environment.isDev ? environment.localSupabasePublishableKey : null,
   }

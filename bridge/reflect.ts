@@ -1,13 +1,13 @@
 import type { ReflectApi } from '#shared/bridge/apis.ts'
-import type { Line } from './line.ts'
+import type { TypedIpc } from './typed-ipc.ts'
 
-export function reflectApi({ request, listen }: Line): ReflectApi {
+export function createReflectApi({ requestMethod, listenMethod }: TypedIpc): ReflectApi {
   return {
-    previewContext: request('chat:context:preview', 1),
-    startTurn: request('chat:turn:start', 1),
-    getTurn: request('chat:turn:get', 1),
+    previewContext: requestMethod('chat:context:preview', 1),
+    startTurn: requestMethod('chat:turn:start', 1),
+    getTurn: requestMethod('chat:turn:get', 1),
     onTurnUpdate: (reflectionId, listener) =>
-      listen('chat:turn:update')((turn) => {
+      listenMethod('chat:turn:update')((turn) => {
         if (turn.reflectionId !== reflectionId) return
         try {
           listener(turn)
@@ -15,9 +15,9 @@ export function reflectApi({ request, listen }: Line): ReflectApi {
           console.error('[reflect] onTurnUpdate handler threw', error)
         }
       }),
-    abortTurn: request('chat:turn:abort', 1),
-    getAttention: request('chat:attention:get', 1),
-    acknowledgeAttention: request('chat:attention:acknowledge', 1),
-    onAttentionChanged: listen('chat:attention-changed'),
+    abortTurn: requestMethod('chat:turn:abort', 1),
+    getAttention: requestMethod('chat:attention:get', 1),
+    acknowledgeAttention: requestMethod('chat:attention:acknowledge', 1),
+    onAttentionChanged: listenMethod('chat:attention-changed'),
   }
 }

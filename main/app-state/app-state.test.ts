@@ -23,7 +23,7 @@ import {
 import { clearAllData } from './clear-all-data.ts'
 import { setJournalUpdateState } from './journal-update.ts'
 
-const told: AppStateSnapshot[] = []
+const sentStates: AppStateSnapshot[] = []
 const online = { hasInternet: true, isSupabaseAvailable: true }
 const offline = { hasInternet: false, isSupabaseAvailable: false }
 const account = { user_id: 'u', email: 'u@example.org', wrapped_dek: 'w', salt: 's' }
@@ -36,7 +36,10 @@ beforeAll(() => {
   initUserCache()
   initOnboardingCache()
   setDatabaseChecker(() => true)
-  registerNoticeWindow({ isDestroyed: false, send: (_channel, snapshot) => told.push(snapshot as AppStateSnapshot) })
+  registerNoticeWindow({
+    isDestroyed: false,
+    send: (_channel, snapshot) => sentStates.push(snapshot as AppStateSnapshot),
+  })
 })
 beforeEach(() => {
   vi.stubEnv('HOME', mkdtempSync(join(tmpdir(), 'state-')))
@@ -44,7 +47,7 @@ beforeEach(() => {
   setHasValidSession(true)
   setServiceStatus(online)
   recomputeAppState()
-  told.length = 0
+  sentStates.length = 0
 })
 afterEach(() => void vi.unstubAllEnvs())
 
@@ -52,26 +55,26 @@ const ALL = { canUseAuth: true, canUseOnboarding: true, canUseSync: true, canUse
 const NONE = { canUseAuth: false, canUseOnboarding: false, canUseSync: false, canUseAI: false }
 const current = { ...account, sync_crypto_version: 2 }
 
-interface Situation {
+interface Setup {
   cache?: UserCache
   unlocked?: boolean
-  /** Whose first steps lie on the device. */
+  /** The id of the user who has begun the onboarding on this device. */
   onboarding?: string
   session?: boolean
   service?: ServiceStatus
 }
 
-const noServer = { hasInternet: true, isSupabaseAvailable: false }
+const backendDown = { hasInternet: true, isSupabaseAvailable: false }
 
-test.each<[string, object, Situation]>([
+test.each<[string, object, Setup]>([
   ['NO_USER', ALL, {}],
   ['NO_USER', ALL, { onboarding: 'u', session: false }],
   ['BLOCKED_REQUIRES_INTERNET', NONE, { service: offline }],
-  ['BLOCKED_REQUIRES_SERVER', NONE, { service: noServer }],
+  ['BLOCKED_REQUIRES_SERVER', NONE, { service: backendDown }],
   ['BLOCKED_REQUIRES_INTERNET', NONE, { onboarding: 'u', service: offline }],
   ['ONBOARDING_IN_PROGRESS', ALL, { onboarding: 'u' }],
   ['ONBOARDING_IN_PROGRESS', ALL, { cache: current, unlocked: true, onboarding: 'u' }],
-  // The recovery phrase may stand there.
+  // Even offline, the page must go on showing the recovery phrase.
   ['ONBOARDING_IN_PROGRESS', NONE, { cache: current, unlocked: true, onboarding: 'u', service: offline }],
   ['ONBOARDING_IN_PROGRESS', ALL, { cache: current, unlocked: true, onboarding: 'u', session: false }],
   ['APP_LOCKED', ALL, { cache: current, onboarding: 'somebody else' }],
@@ -82,8 +85,8 @@ test.each<[string, object, Situation]>([
   ['APP_UNLOCKED', NONE, { cache: current, unlocked: true, service: offline }],
   ['APP_UNLOCKED_NEEDS_REAUTH', ALL, { cache: current, unlocked: true, session: false }],
   ['APP_UNLOCKED', NONE, { cache: current, unlocked: true, session: false, service: offline }],
-])('%s with %j in %j', (appState, capabilities, situation) => {
-  const { cache, unlocked, onboarding, session = true, service = online } = situation
+])('the state is %s, with %j, for %j', (appState, capabilities, setup) => {
+  const { cache, unlocked, onboarding, session = true, service = online } = setup
   if (cache) saveUserCache(cache)
   if (unlocked) unlock()
   if (onboarding) createOnboardingCache(onboarding, 'u@example.org')
@@ -92,13 +95,13 @@ test.each<[string, object, Situation]>([
   expect(getAppState()).toMatchObject({ appState, capabilities })
 })
 
-test('an update of the journal that can wait no longer blocks it: once put off, it stays so until the next unlock', () => {
+test('a deferred journal update no longer blocks the journal until the next unlock', () => {
   saveUserCache(account)
   unlock()
   setServiceStatus(offline)
   setServiceStatus(online)
-  const off = { ...ALL, canUseSync: false, canUseAI: false }
-  expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', capabilities: off })
+  const withoutSync = { ...ALL, canUseSync: false, canUseAI: false }
+  expect(getAppState()).toMatchObject({ appState: 'APP_UNLOCKED', capabilities: withoutSync })
   clearDEK()
   unlock()
   expect(state()).toBe('APP_UPDATING')
@@ -110,7 +113,7 @@ test.each([
   ['the service', () => setServiceStatus(offline), () => setServiceStatus(online)],
   ['the session', () => setHasValidSession(false), () => setHasValidSession(true)],
 ])(
-  'on a new device the first update goes on when %s is back, unless the user would rather write',
+  'on a new device, an interrupted first update resumes when %s is back, unless the user has deferred it',
   (_case, lose, find) => {
     setFirstSyncChecker(() => false)
     onTestFinished(() => setFirstSyncChecker(() => true))
@@ -131,7 +134,7 @@ test.each([
   },
 )
 
-test('what a listener changes is what the windows hear last', () => {
+test('if a listener changes the state, the windows get that state last', () => {
   const stop = onAppStateChanged(({ appState }) => {
     if (appState !== 'APP_UPDATING') return
     setJournalUpdateState('deferred')
@@ -140,32 +143,32 @@ test('what a listener changes is what the windows hear last', () => {
   saveUserCache(account)
   unlock()
   stop()
-  expect(told.map(({ appState }) => appState)).toEqual(['APP_LOCKED', 'APP_UPDATING', 'APP_UNLOCKED'])
+  expect(sentStates.map(({ appState }) => appState)).toEqual(['APP_LOCKED', 'APP_UPDATING', 'APP_UNLOCKED'])
 })
 
-test('windows hear every change once, progress included', () => {
+test('windows get each change once, including the progress of the journal update', () => {
   saveUserCache(account)
   unlock()
-  told.length = 0
+  sentStates.length = 0
   setServiceStatus({ ...online })
   recomputeAppState()
-  expect(told).toEqual([])
+  expect(sentStates).toEqual([])
   setJournalUpdateState('running', 7)
   recomputeAppState()
-  expect(told).toMatchObject([{ journalUpdate: { status: 'running', processed: 7 } }])
+  expect(sentStates).toMatchObject([{ journalUpdate: { status: 'running', processed: 7 } }])
 })
 
-test('one failing listener keeps the news from nobody', () => {
+test('the windows get the new state even if a listener throws', () => {
   vi.spyOn(console, 'error').mockImplementationOnce(() => {})
   const stop = onAppStateChanged(() => {
     throw new Error('broken')
   })
   saveUserCache(current)
   stop()
-  expect(told.at(-1)?.appState).toBe('APP_LOCKED')
+  expect(sentStates.at(-1)?.appState).toBe('APP_LOCKED')
 })
 
-test('only the word of the window makes an ended session valid again', () => {
+test('an ended session only becomes valid again when the window reports it', () => {
   saveUserCache(current)
   unlock()
   setHasValidSession(true, 'token')
@@ -177,18 +180,18 @@ test('only the word of the window makes an ended session valid again', () => {
   expect(state()).toBe('APP_UNLOCKED')
 })
 
-test('a refresh that fails ends no session: only the window knows whether it has ended', async () => {
+test('a failed token refresh does not end the session', async () => {
   saveUserCache(current)
   unlock()
   setHasValidSession(true, 'token')
   const refresh = getSessionTokenService().refresh()
-  const { requestId } = told.findLast((notice) => 'requestId' in notice) as unknown as { requestId: string }
+  const { requestId } = sentStates.findLast((notice) => 'requestId' in notice) as unknown as { requestId: string }
   receiveMessage('session:refresh-response', [{ requestId, error: 'Failed to fetch' }])
   expect(await refresh).toMatchObject({ type: 'failed' })
   expect(state()).toBe('APP_UNLOCKED')
 })
 
-test("another account's session counts as none", () => {
+test("a session of another account doesn't count", () => {
   const tokenOf = (sub: string) => `h.${btoa(JSON.stringify({ sub }))}.s`
   saveUserCache(current)
   unlock()
@@ -196,7 +199,7 @@ test("another account's session counts as none", () => {
   expect([setHasValidSession(true, tokenOf('u')), state()]).toEqual([true, 'APP_UNLOCKED'])
 })
 
-test('after all data is cleared the device is nobody’s, though something did not stop for it', async () => {
+test('clearing all data removes the user, even if background work fails to stop', async () => {
   saveUserCache(current)
   unlock()
   vi.spyOn(console, 'error').mockImplementationOnce(() => {})

@@ -1,6 +1,7 @@
 /**
- * What the user and the background services may do at this moment. Every recomputation derives it afresh from the
- * session, the services, the two cache files, the key and the database; whoever changes one of these asks for one.
+ * The app state: what the window shows, and what the user and the background services may do now. `recomputeAppState`
+ * derives it from the session, the service status, the user and onboarding caches, the key and the database. Call it
+ * after changing one of these.
  */
 
 import { createEvent } from '#services/in-process-event.ts'
@@ -16,7 +17,7 @@ import { loadUserCache } from '../caches/user-cache.ts'
 import { isUnlocked } from '../crypto/unlocked-key.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
-import { type AppStateFacts, deriveAppState, mustDeferJournalUpdate } from './derive-app-state.ts'
+import { type AppStateInputs, deriveAppState, mustDeferJournalUpdate } from './derive-app-state.ts'
 import { deferJournalUpdate, getJournalUpdateState, resumeJournalUpdate } from './journal-update.ts'
 
 type CachedUser = AppStateSnapshot['user']
@@ -24,7 +25,7 @@ type CachedUser = AppStateSnapshot['user']
 const log = createLogger('AppState')
 const stateChanged = createEvent<AppStateSnapshot>('state-changed')
 
-// Start-up installs these; until then nobody is known and nothing is open.
+// These are replaced when the program starts, by the `set…` functions below.
 let userCacheGetter: () => CachedUser = () => null
 let onboardingUserGetter: () => string | null = () => null
 let databaseChecker = () => false
@@ -32,53 +33,58 @@ let firstSyncChecker = () => true
 
 let serviceStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
 let serviceStatusInitialized = false
-/** Until the window reports otherwise, so that no start shows "sign in again" for a moment. */
+/** True until the window reports the session, or each start would briefly show "sign in again". */
 let hasValidSession = true
 let currentState: AppStateKind = 'BLOCKED_REQUIRES_INTERNET'
 let lastBroadcastState = buildStateData(currentState)
 
-getSessionTokenService().setOwnerGetter(getOwnerId)
+getSessionTokenService().setDeviceOwnerGetter(getDeviceOwnerId)
 
 export const getAppState = () => buildStateData(currentState)
 
-/** Listeners run inside the recomputation, before the windows hear of it. */
+/**
+ * Adds a listener that is called with each new state, before the windows get it. Returns a function that removes it.
+ */
 export const onAppStateChanged = stateChanged.on
 
 export function recomputeAppState(): void {
-  const facts = gatherFacts()
-  if (mustDeferJournalUpdate(facts)) {
+  const inputs = readAppStateInputs()
+  if (mustDeferJournalUpdate(inputs)) {
     deferJournalUpdate()
-    facts.journalUpdate = 'deferred'
+    inputs.journalUpdate = 'deferred'
   }
   const previousState = currentState
-  currentState = deriveAppState(facts)
+  currentState = deriveAppState(inputs)
 
   const snapshot = buildStateData(currentState)
   if (isSameStateData(snapshot, lastBroadcastState)) return
   lastBroadcastState = snapshot
   if (currentState !== previousState) log.info(`from ${previousState} to ${currentState}`)
-  publish()
+  publishNewestSnapshot()
 }
 
-let publishing = false
+let isPublishing = false
 
-/** A listener may change the state again. Everyone hears of that afterwards, so that the newest state is the last one told. */
-function publish(): void {
-  if (publishing) return
-  publishing = true
-  for (let told: AppStateSnapshot | null = null; told !== lastBroadcastState; ) {
-    told = lastBroadcastState
-    stateChanged.emit(told)
-    notifyWindows('app-state:changed', told)
+/**
+ * Sends the newest state to the listeners and the windows. If a listener changes the state again, the new one is sent
+ * afterwards, so that everybody gets the newest state last.
+ */
+function publishNewestSnapshot(): void {
+  if (isPublishing) return
+  isPublishing = true
+  for (let sent: AppStateSnapshot | null = null; sent !== lastBroadcastState; ) {
+    sent = lastBroadcastState
+    stateChanged.emit(sent)
+    notifyWindows('app-state:changed', sent)
   }
-  publishing = false
+  isPublishing = false
 }
 
-function gatherFacts(): AppStateFacts {
+function readAppStateInputs(): AppStateInputs {
   const onboardingUser = onboardingUserGetter()
   return {
-    // First steps that somebody else began here and left must not stand before this journal.
-    onboardingInProgress: onboardingUser !== null && onboardingUser === getOwnerId(),
+    // Ignore an onboarding that another user has left unfinished. It would hide this user's journal.
+    onboardingInProgress: onboardingUser !== null && onboardingUser === getDeviceOwnerId(),
     hasKnownUser: loadUserCache() !== null,
     journalOpen: isUnlocked() && databaseChecker(),
     hasValidSession,
@@ -88,8 +94,8 @@ function gatherFacts(): AppStateFacts {
   }
 }
 
-/** Whose journal this device holds, or is about to. */
-function getOwnerId(): string | null {
+/** Returns the id of the user whose journal is on this device or is being set up, or null if there is none. */
+function getDeviceOwnerId(): string | null {
   return userCacheGetter()?.id ?? onboardingUserGetter()
 }
 
@@ -105,36 +111,37 @@ function buildStateData(appState: AppStateKind): AppStateSnapshot {
     journalUpdate,
     appState,
     serviceStatus,
-    capabilities: capabilitiesOf(appState, journalUpdate.status),
-    availabilityReason: availabilityReason(),
+    capabilities: getCapabilities(appState, journalUpdate.status),
+    availabilityReason: findAvailabilityReason(),
     user,
   }
 }
 
-function capabilitiesOf(appState: AppStateKind, journalUpdate: JournalUpdate['status']): AppCapabilities {
-  const reachable = serviceStatus.hasInternet && serviceStatus.isSupabaseAvailable
-  const deferred = journalUpdate === 'deferred'
+function getCapabilities(appState: AppStateKind, journalUpdate: JournalUpdate['status']): AppCapabilities {
+  const isReachable = serviceStatus.hasInternet && serviceStatus.isSupabaseAvailable
+  const isUpdateDeferred = journalUpdate === 'deferred'
   return {
-    canUseAuth: reachable,
-    canUseOnboarding: reachable,
-    canUseSync: reachable && !deferred,
-    canUseAI: reachable && !deferred && appState !== 'APP_UPDATING',
+    canUseAuth: isReachable,
+    canUseOnboarding: isReachable,
+    canUseSync: isReachable && !isUpdateDeferred,
+    canUseAI: isReachable && !isUpdateDeferred && appState !== 'APP_UPDATING',
   }
 }
 
-function availabilityReason() {
+function findAvailabilityReason() {
   if (!serviceStatus.hasInternet) return 'offline'
   return serviceStatus.isSupabaseAvailable ? 'ok' : 'supabase_unavailable'
 }
 
-/** Snapshots are plain data, always built in the same order. */
+/** JSON is enough for this comparison, because `buildStateData` always adds the properties in the same order. */
 function isSameStateData(a: AppStateSnapshot, b: AppStateSnapshot): boolean {
   return JSON.stringify(a) === JSON.stringify(b)
 }
 
 /**
- * What the window reports of its backend session. Nobody else's word counts: a token that could not be renewed may only
- * have wanted a connection. Answers false when the session is not that of this device's owner, and so counts as none.
+ * Stores whether the user is signed in to the backend. Only the window knows this. Don't conclude it from a failed
+ * token refresh, since the device may just be offline. A session of another user than this device's owner counts as
+ * none, and makes this function return false.
  */
 export function setHasValidSession(hasSession: boolean, accessToken?: string | null): boolean {
   const session = getSessionTokenService()
@@ -142,16 +149,18 @@ export function setHasValidSession(hasSession: boolean, accessToken?: string | n
   const isValid = hasSession && (!accessToken || session.setSession(accessToken))
   if (isValid !== hasValidSession) {
     hasValidSession = isValid
-    if (isValid) resumeFirstUpdate()
+    if (isValid) resumeFirstJournalUpdate()
     recomputeAppState()
   }
   return isValid === hasSession
 }
 
-/** True only once the window has said so, not while a token is missing for want of a connection. */
+/**
+ * Whether the window has reported that the user is signed out. Missing tokens don't count, as offline devices get none.
+ */
 export const hasSessionEnded = () => !hasValidSession
 
-/** A new token alone does not make an ended session valid again. */
+/** Stores a new token. An ended session stays ended until the window calls `setHasValidSession`. */
 export function updateAccessToken(accessToken: string): void {
   if (accessToken) getSessionTokenService().setSession(accessToken)
 }
@@ -160,20 +169,20 @@ export const getStoredAccessToken = () => getSessionTokenService().getStoredAcce
 
 export function setServiceStatus(status: ServiceStatus): void {
   const { hasInternet, isSupabaseAvailable } = serviceStatus
-  const unchanged = status.hasInternet === hasInternet && status.isSupabaseAvailable === isSupabaseAvailable
-  if (serviceStatusInitialized && unchanged) return
+  const isUnchanged = status.hasInternet === hasInternet && status.isSupabaseAvailable === isSupabaseAvailable
+  if (serviceStatusInitialized && isUnchanged) return
   serviceStatusInitialized = true
   serviceStatus = status
-  if (status.isSupabaseAvailable) resumeFirstUpdate()
+  if (status.isSupabaseAvailable) resumeFirstJournalUpdate()
   recomputeAppState()
 }
 
 /**
- * On a new device the journal is empty until its first update is through, and nobody would guess that the next unlock
- * brings it. Elsewhere an update that was interrupted does wait for that: its screen must not push aside who writes.
+ * Resumes an interrupted journal update, but only on a new device, whose journal is empty until the first update is
+ * complete. On other devices the update waits for the next unlock, because its screen would interrupt the user.
  */
-function resumeFirstUpdate(): void {
-  if (gatherFacts().journalOpen && !firstSyncChecker()) resumeJournalUpdate()
+function resumeFirstJournalUpdate(): void {
+  if (readAppStateInputs().journalOpen && !firstSyncChecker()) resumeJournalUpdate()
 }
 
 export function setOnboardingUserGetter(getter: () => string | null): void {
@@ -188,7 +197,7 @@ export function setDatabaseChecker(checker: () => boolean): void {
   databaseChecker = checker
 }
 
-/** Whether the open journal has ever been synchronised whole. */
+/** `checker` returns whether the open journal has ever been synced completely on this device. */
 export function setFirstSyncChecker(checker: () => boolean): void {
   firstSyncChecker = checker
 }

@@ -9,8 +9,8 @@ import { recomputeAppState } from './app-state.ts'
 const log = createLogger('AppStateIPC')
 
 /**
- * Makes this device nobody's. Whatever still works for the old account ends first, or it would go on writing into the
- * journal of the next one. Only data that could not be deleted is a failure.
+ * Deletes the journal and the account's data from this device. Background work is stopped first, or it would write into
+ * the next user's journal. Throws only if the data couldn't be deleted, not if a step before that failed.
  */
 export async function clearAllData(): Promise<void> {
   log.info('Clearing all app data')

@@ -1,45 +1,46 @@
 import type { AppStateKind, JournalUpdate, ServiceStatus } from '#shared/app-state.ts'
 
-export interface AppStateFacts {
+export interface AppStateInputs {
   onboardingInProgress: boolean
-  /** Not when the cache is damaged: a new sign-in brings the keys back, and the journal is still there. */
+  /** False if the user cache is missing or damaged. The user then signs in again, which restores the keys. */
   hasKnownUser: boolean
-  /** The key is held and the database is open and ready. */
+  /** Whether the journal is unlocked and its database is ready. */
   journalOpen: boolean
   hasValidSession: boolean
+  /** The state of the first sync on this device, which is called the journal update. */
   journalUpdate: JournalUpdate['status']
   service: ServiceStatus
-  /** Before the first check the status says nothing. */
+  /** False until the first check of the services. `service` has no meaning until then. */
   serviceChecked: boolean
 }
 
-/** Nothing is remembered from the state before: the same facts always give the same answer. */
-export function deriveAppState(facts: AppStateFacts): AppStateKind {
-  const { onboardingInProgress, hasKnownUser, journalOpen, hasValidSession } = facts
-  const missing = missingService(facts.service)
+/** Returns the app state for these inputs. It never depends on the previous state. */
+export function deriveAppState(inputs: AppStateInputs): AppStateKind {
+  const { onboardingInProgress, hasKnownUser, journalOpen, hasValidSession } = inputs
+  const serviceProblem = findServiceProblem(inputs.service)
 
   if (onboardingInProgress) {
-    // Nothing may take the recovery phrase away while it is written down: it is shown once.
+    // Keep the onboarding open even when offline. It may be showing the recovery phrase, which can't be shown again.
     if (journalOpen) return 'ONBOARDING_IN_PROGRESS'
-    return missing ?? (hasValidSession ? 'ONBOARDING_IN_PROGRESS' : 'NO_USER')
+    return serviceProblem ?? (hasValidSession ? 'ONBOARDING_IN_PROGRESS' : 'NO_USER')
   }
-  if (!hasKnownUser) return missing ?? 'NO_USER'
+  if (!hasKnownUser) return serviceProblem ?? 'NO_USER'
   if (!journalOpen) return 'APP_LOCKED'
-  // Without a connection nobody can sign in again.
-  if (!hasValidSession && !missing) return 'APP_UNLOCKED_NEEDS_REAUTH'
-  const updateDue = facts.journalUpdate !== 'complete' && facts.journalUpdate !== 'deferred'
-  const updatePossible = !facts.serviceChecked || !missing
-  return updateDue && updatePossible ? 'APP_UPDATING' : 'APP_UNLOCKED'
+  // Don't ask the user to sign in again while offline.
+  if (!hasValidSession && !serviceProblem) return 'APP_UNLOCKED_NEEDS_REAUTH'
+  const isUpdateDue = inputs.journalUpdate !== 'complete' && inputs.journalUpdate !== 'deferred'
+  const isUpdatePossible = !inputs.serviceChecked || !serviceProblem
+  return isUpdateDue && isUpdatePossible ? 'APP_UPDATING' : 'APP_UNLOCKED'
 }
 
-function missingService({ hasInternet, isSupabaseAvailable }: ServiceStatus): AppStateKind | null {
+function findServiceProblem({ hasInternet, isSupabaseAvailable }: ServiceStatus): AppStateKind | null {
   if (!hasInternet) return 'BLOCKED_REQUIRES_INTERNET'
   return isSupabaseAvailable ? null : 'BLOCKED_REQUIRES_SERVER'
 }
 
-/** Whether the upgrade has to wait: without the backend, or when the session ended in its middle. */
-export function mustDeferJournalUpdate(facts: AppStateFacts): boolean {
-  if (!facts.journalOpen || facts.journalUpdate === 'complete') return false
-  const serviceGone = facts.serviceChecked && missingService(facts.service) !== null
-  return serviceGone || (!facts.hasValidSession && facts.journalUpdate === 'running')
+/** Whether the journal update must wait, because the backend is unreachable or the session ended during the update. */
+export function mustDeferJournalUpdate(inputs: AppStateInputs): boolean {
+  if (!inputs.journalOpen || inputs.journalUpdate === 'complete') return false
+  const isServiceLost = inputs.serviceChecked && findServiceProblem(inputs.service) !== null
+  return isServiceLost || (!inputs.hasValidSession && inputs.journalUpdate === 'running')
 }

@@ -6,7 +6,7 @@ import { getSyncManager } from '../sync/sync-manager.ts'
 import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { getAppState } from './app-state.ts'
 
-/** For support: how things stand, without the token itself and without a word of the journal. */
+/** Returns the program's state for support requests. It contains neither the access token nor text from the journal. */
 export function collectDiagnostics(): Diagnostics {
   const now = new Date()
   const session = getSessionTokenService()

@@ -1,29 +1,29 @@
 /**
- * How far the one-time upgrade of the journal's stored ciphertext has come, for one account and this run only. Whether it
- * is done stands in the user cache, so "complete" is answered but never stored here.
+ * The progress of the journal update. This is a device's first sync of a journal, which also replaces old encryption
+ * formats on the backend. The progress is kept in memory, and the user cache stores whether the update is complete.
  */
 
 import type { JournalUpdate } from '#shared/app-state.ts'
 
 type UpdateStatus = Exclude<JournalUpdate['status'], 'complete'>
 
-const NOT_BEGUN = { status: 'pending', processed: 0 } as const
+const INITIAL_STATE = { status: 'pending', processed: 0 } as const
 
-let accountId: string | null = null
-let state: { status: UpdateStatus; processed: number } = NOT_BEGUN
-/** It waits for the backend or a session, and not because the user would rather write. */
+let journalUserId: string | null = null
+let state: { status: UpdateStatus; processed: number } = INITIAL_STATE
+/** Whether the update is deferred because it lost the backend or the session, and not because the user chose to. */
 let isInterrupted = false
 
-/** Another account begins anew. */
-export function getJournalUpdateState(userId: string | null, complete: boolean): JournalUpdate {
-  if (userId !== accountId) {
+/** Returns the progress for this user. If it belongs to another user, it is reset first. */
+export function getJournalUpdateState(userId: string | null, isComplete: boolean): JournalUpdate {
+  if (userId !== journalUserId) {
     resetJournalUpdateState()
-    accountId = userId
+    journalUserId = userId
   }
-  return complete ? { status: 'complete', processed: state.processed } : { ...state }
+  return isComplete ? { status: 'complete', processed: state.processed } : { ...state }
 }
 
-/** The caller recomputes the app state. */
+/** Call `recomputeAppState` afterwards, so that the windows get the new progress. */
 export function setJournalUpdateState(status: UpdateStatus, processed = state.processed): void {
   state = { status, processed }
   isInterrupted = false
@@ -40,7 +40,7 @@ export function resumeJournalUpdate(): void {
 }
 
 export function resetJournalUpdateState(): void {
-  accountId = null
-  state = NOT_BEGUN
+  journalUserId = null
+  state = INITIAL_STATE
   isInterrupted = false
 }

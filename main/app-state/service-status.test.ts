@@ -5,12 +5,12 @@ import { refreshServiceStatus, startServiceStatusMonitor, stopServiceStatusMonit
 
 const LOCAL = 'http://127.0.0.1:54321'
 const REMOTE = 'https://backend.example'
-const surroundings = vi.hoisted(() => ({ online: true, url: '' }))
+const environment = vi.hoisted(() => ({ online: true, url: '' }))
 
-vi.mock('#shell/network.ts', () => ({ isNetworkAvailable: () => surroundings.online }))
+vi.mock('#shell/network.ts', () => ({ isNetworkAvailable: () => environment.online }))
 vi.mock('#config/environment.ts', async (original) => ({
   ...(await original<object>()),
-  getSupabaseConfig: () => ({ url: surroundings.url, publishableKey: 'key' }),
+  getSupabaseConfig: () => ({ url: environment.url, publishableKey: 'key' }),
 }))
 
 const backend = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
@@ -18,7 +18,7 @@ const backend = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   vi.stubGlobal('fetch', backend.mockReset().mockResolvedValue(new Response('{}')))
-  Object.assign(surroundings, { online: true, url: REMOTE })
+  Object.assign(environment, { online: true, url: REMOTE })
 })
 afterEach(() => {
   stopServiceStatusMonitor()
@@ -32,26 +32,26 @@ test.each([
   ['online', REMOTE, null, { hasInternet: true, isSupabaseAvailable: false }],
   ['offline', LOCAL, 200, { hasInternet: true, isSupabaseAvailable: true }],
   ['offline', LOCAL, null, { hasInternet: false, isSupabaseAvailable: false }],
-])('%s, with %s answering %s', async (network, url, answer, status) => {
-  Object.assign(surroundings, { online: network === 'online', url })
-  if (answer) backend.mockResolvedValue(new Response(null, { status: answer }))
+])('device %s, backend %s, response status %s', async (network, url, responseStatus, status) => {
+  Object.assign(environment, { online: network === 'online', url })
+  if (responseStatus) backend.mockResolvedValue(new Response(null, { status: responseStatus }))
   else backend.mockRejectedValue(new TypeError('fetch failed'))
   expect(await refreshServiceStatus()).toEqual(status)
   expect(getAppState().serviceStatus).toEqual(status)
 })
 
-test('offline, a distant backend is not even asked', async () => {
-  surroundings.online = false
+test('no request is sent to a remote backend while the device is offline', async () => {
+  environment.online = false
   expect(await refreshServiceStatus()).toEqual({ hasInternet: false, isSupabaseAvailable: false })
   expect(backend).not.toHaveBeenCalled()
 })
 
-test('the web page of a firewall is no backend', async () => {
+test("a login page of the network doesn't count as the backend", async () => {
   backend.mockResolvedValueOnce(new Response('<h1>Log in</h1>', { headers: { 'content-type': 'text/html' } }))
   expect(await refreshServiceStatus()).toEqual({ hasInternet: true, isSupabaseAvailable: false })
 })
 
-test('each check tells how late it is at the backend, whose tokens go by that', async () => {
+test("each check gets the backend's time, which decides when tokens expire", async () => {
   const session = getSessionTokenService()
   const token = `h.${btoa(JSON.stringify({ sub: 'u', exp: Date.now() / 1000 + 3600 }))}.s`
   onTestFinished(() => session.setBackendTime(new Date()))
@@ -66,7 +66,7 @@ test('each check tells how late it is at the backend, whose tokens go by that', 
   }
 })
 
-test('a slow check does not overrule a newer one', async () => {
+test('a slow check does not replace the result of a newer one', async () => {
   let failSlowly = (_error: Error) => {}
   backend.mockImplementationOnce(() => new Promise((_resolve, reject) => (failSlowly = reject)))
   const slow = refreshServiceStatus()
@@ -77,15 +77,15 @@ test('a slow check does not overrule a newer one', async () => {
   expect(getAppState().serviceStatus).toEqual(available)
 })
 
-test('the app state follows the network from start to stop', async () => {
+test('the app state follows the network until the monitor stops', async () => {
   vi.useFakeTimers()
   expect(await startServiceStatusMonitor()).toEqual(await startServiceStatusMonitor())
   expect(backend).toHaveBeenCalledOnce()
-  surroundings.online = false
+  environment.online = false
   await vi.advanceTimersByTimeAsync(30_000)
   expect(getAppState()).toMatchObject({ appState: 'BLOCKED_REQUIRES_INTERNET', availabilityReason: 'offline' })
   stopServiceStatusMonitor()
-  surroundings.online = true
+  environment.online = true
   await vi.advanceTimersByTimeAsync(90_000)
   expect(getAppState().availabilityReason).toBe('offline')
 })

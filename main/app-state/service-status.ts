@@ -1,4 +1,4 @@
-/** Tells the app state whether the device is online and whether the backend answers. */
+/** Checks every 30 seconds whether the device is online and the backend responds, and updates the app state. */
 
 import { getSupabaseConfig, isLocalSupabaseUrl } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -16,15 +16,15 @@ const log = createLogger('ServiceStatusMonitor')
 let monitoring = false
 let timer: NodeJS.Timeout | undefined
 let lastStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
-let begunChecks = 0
-let newestFinished = 0
+let startedChecks = 0
+let newestFinishedCheck = 0
 
-/** Answers the first status, and from then on checks by itself. */
+/** Checks the services now and from then on regularly. Returns the first result. */
 export async function startServiceStatusMonitor(): Promise<ServiceStatus> {
   if (monitoring) return lastStatus
   monitoring = true
   const status = await refreshServiceStatus()
-  // It may have been stopped during the check.
+  // The monitor may have been stopped during the check.
   if (monitoring) timer = setInterval(() => void refreshServiceStatus(), PING_INTERVAL_MS)
   return status
 }
@@ -36,27 +36,27 @@ export function stopServiceStatusMonitor(): void {
   log.debug('Stopped')
 }
 
-/** Checks overlap. A slow one that ends after a newer one tells of the past, and is answered with what is known by now. */
+/** Checks the services now. If a newer check finishes first, its result is returned and this one is ignored. */
 export async function refreshServiceStatus(): Promise<ServiceStatus> {
-  const check = ++begunChecks
+  const check = ++startedChecks
   const status = await checkServiceStatus()
-  if (check < newestFinished) return lastStatus
-  newestFinished = check
-  const changed =
+  if (check < newestFinishedCheck) return lastStatus
+  newestFinishedCheck = check
+  const hasChanged =
     status.hasInternet !== lastStatus.hasInternet || status.isSupabaseAvailable !== lastStatus.isSupabaseAvailable
-  if (changed) log.info('Service status changed', status)
+  if (hasChanged) log.info('Service status changed', status)
   lastStatus = status
   setServiceStatus(status)
   return status
 }
 
 async function checkServiceStatus(): Promise<ServiceStatus> {
-  const online = isNetworkAvailable()
-  const local = isLocalSupabaseUrl(getSupabaseConfig().url)
-  if (!online && !local) return { hasInternet: false, isSupabaseAvailable: false }
+  const isOnline = isNetworkAvailable()
+  const isBackendLocal = isLocalSupabaseUrl(getSupabaseConfig().url)
+  if (!isOnline && !isBackendLocal) return { hasInternet: false, isSupabaseAvailable: false }
   const isSupabaseAvailable = await isBackendHealthy()
-  // A backend on this machine needs no network.
-  return { hasInternet: online || isSupabaseAvailable, isSupabaseAvailable }
+  // A backend on this computer works without a network, and then counts as online.
+  return { hasInternet: isOnline || isSupabaseAvailable, isSupabaseAvailable }
 }
 
 async function isBackendHealthy(): Promise<boolean> {
@@ -65,8 +65,8 @@ async function isBackendHealthy(): Promise<boolean> {
     const request = { headers: { apikey: publishableKey }, signal: AbortSignal.timeout(PING_TIMEOUT_MS) }
     const response = rejectHtmlResponse(await fetch(`${url}/auth/v1/health`, request))
     await response.body?.cancel()
-    const time = new Date(response.headers.get('date') ?? '')
-    if (response.ok && !Number.isNaN(time.getTime())) getSessionTokenService().setBackendTime(time)
+    const backendTime = new Date(response.headers.get('date') ?? '')
+    if (response.ok && !Number.isNaN(backendTime.getTime())) getSessionTokenService().setBackendTime(backendTime)
     return response.ok
   } catch {
     return false

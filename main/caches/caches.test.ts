@@ -33,12 +33,12 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-function store(path: string, content: string) {
+function writeFile(path: string, content: string) {
   mkdirSync(dirname(path), { recursive: true })
   writeFileSync(path, content)
 }
 
-test('an account survives a restart, and a change keeps what it does not name', () => {
+test('the user cache is read from its file, and an update keeps all other fields', () => {
   expect([hasUserCache(), updateUserCache({ salt: 'x' }), getUnlockMode()]).toEqual([false, false, 'always_ask'])
   saveUserCache({ ...cache, sync_crypto_version: 2 })
   updateUserCache({ unlock_mode: 'remember_on_device' })
@@ -49,14 +49,14 @@ test('an account survives a restart, and a change keeps what it does not name', 
 })
 
 test.each([
-  ['torn', JSON.stringify(cache).slice(0, 60)],
+  ['cut off', JSON.stringify(cache).slice(0, 60)],
   ['empty', ''],
   ['null', 'null'],
   ['a list', '[1]'],
-  ['without its key', JSON.stringify({ ...cache, wrapped_dek: '' })],
-  ['with a number for a user', JSON.stringify({ ...cache, user_id: 7 })],
-])('a file that is %s belongs to somebody, but unlocks nothing and shows nothing in the log', (_case, content) => {
-  store(getUserCachePath(), content)
+  ['missing its key', JSON.stringify({ ...cache, wrapped_dek: '' })],
+  ['using a number as the user id', JSON.stringify({ ...cache, user_id: 7 })],
+])('a user cache that is %s exists but is not used, and its content is not logged', (_case, content) => {
+  writeFile(getUserCachePath(), content)
   expect([hasUserCache(), loadUserCache(), updateUserCache({ salt: 'x' })]).toEqual([true, null, false])
   expect(readFileSync(getUserCachePath(), 'utf8')).toBe(content)
   const logged = vi.mocked(console.error).mock.calls.join()
@@ -64,25 +64,25 @@ test.each([
   expect(logged).not.toMatch(/OV2|c2FsdA/)
 })
 
-test('foreign settings read as the careful ones', () => {
-  store(getUserCachePath(), JSON.stringify({ ...cache, unlock_mode: 'never', require_manual_unlock_next: 'true' }))
+test('unknown values of the unlock settings become the safe defaults', () => {
+  writeFile(getUserCachePath(), JSON.stringify({ ...cache, unlock_mode: 'never', require_manual_unlock_next: 'true' }))
   expect(loadUserCache()).toMatchObject({ unlock_mode: 'always_ask', require_manual_unlock_next: false })
 })
 
-test('onboarding begins anew when it is started again, and a torn file ends at the next start', () => {
+test('starting the onboarding again resets its step, and a damaged file is deleted at the next start', () => {
   expect(updateOnboardingStep('RECOVERY_KEY_SETUP')).toBe(false)
   createOnboardingCache('u', 'u@example.org')
   updateOnboardingStep('RECOVERY_KEY_SETUP')
   expect(getCurrentOnboardingStep()).toBe('RECOVERY_KEY_SETUP')
   createOnboardingCache('u', 'u@example.org')
   expect(getCurrentOnboardingStep()).toBe('ENCRYPTION_SETUP')
-  store(getOnboardingCachePath(), '{"step":"RECO')
+  writeFile(getOnboardingCachePath(), '{"step":"RECO')
   expect([hasOnboardingCache(), getCurrentOnboardingStep()]).toEqual([true, null])
   initOnboardingCache()
   expect(hasOnboardingCache()).toBe(false)
 })
 
-test('a process killed while it writes leaves a whole file', async () => {
+test('a process that is killed while writing leaves a complete file', async () => {
   const home = mkdtempSync(join(tmpdir(), 'killed-'))
   vi.stubEnv('HOME', home)
   saveUserCache(cache)

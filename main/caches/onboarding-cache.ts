@@ -1,4 +1,4 @@
-/** "onboarding-cache.json": exists only while a new account goes through its first steps, and holds the current one. */
+/** Reads and writes "onboarding-cache.json". It exists only during the onboarding, and contains the current step. */
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { createLogger } from '#services/logging/logger.ts'
@@ -8,7 +8,7 @@ import { writeFileAtomically } from '../atomic-file.ts'
 import { getOnboardingCachePath } from '../paths.ts'
 
 export interface OnboardingCache {
-  /** As the window names it. */
+  /** The current step. The window decides it, usually from `ONBOARDING_STEPS`. */
   step: string
   user_id: string
   email: string
@@ -18,7 +18,7 @@ export interface OnboardingCache {
 const log = createLogger('OnboardingCache')
 
 export function initOnboardingCache(): void {
-  // Nobody could go on from an unreadable one, nor get past it to a journal that is already there.
+  // Delete an unreadable file, because its onboarding can't be continued.
   if (hasOnboardingCache() && !loadOnboardingCache()) rmSync(getOnboardingCachePath(), { recursive: true, force: true })
   setOnboardingUserGetter(() => loadOnboardingCache()?.user_id ?? null)
   log.debug('Onboarding cache module initialized')
@@ -58,7 +58,7 @@ export function createOnboardingCache(userId: string, email: string): void {
   log.info('Onboarding started')
 }
 
-/** False when no onboarding is under way. */
+/** Returns false if there is no onboarding to update. */
 export function updateOnboardingStep(step: string): boolean {
   const cache = loadOnboardingCache()
   if (!cache) {

@@ -1,7 +1,7 @@
 /**
- * "user-cache.json": who uses this device, with the wrapped key that unlocks the journal offline. It is read
- * afresh each time, so nothing can go stale. When it is damaged, signing in again writes it anew from the backend; the
- * journal beside it stays.
+ * Reads and writes "user-cache.json": this device's user, with the encrypted key that unlocks the journal offline. The
+ * file is read each time it is needed. If it is damaged, the user signs in again, which restores it from the backend.
+ * The journal isn't affected.
  */
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
@@ -14,27 +14,30 @@ import { getAppDataPath, getUserCachePath } from '../paths.ts'
 export interface UserCache {
   user_id: string
   email: string
-  /** The data-encryption key under the password, as the backend's key row holds it. */
+  /** The data-encryption key, encrypted with the password. A copy of the value on the backend. */
   wrapped_dek: string
-  /** Padded base64 of 16 bytes. */
+  /** 16 bytes, as base64 with padding. */
   salt: string
-  /** Null without a recovery phrase. */
+  /** The data-encryption key, encrypted with the recovery phrase. Null if there is no phrase. */
   recovery_wrapped_dek?: string | null
   cached_at?: string
   unlock_mode?: UnlockMode
-  /** The next unlock has to be typed. */
+  /** Whether the next unlock needs a typed password, even if the device remembers it. */
   require_manual_unlock_next?: boolean
   /**
-   * Keys that the backend's row has replaced here, until the new ones have opened the journal. Nothing uses them: they are
-   * for a repair by hand, should that row ever be wrong.
+   * The previous keys, after the backend's keys have replaced them. They are deleted once the new keys have unlocked
+   * the journal. The program never reads them: they allow a manual repair if the backend's keys were wrong.
    */
   replaced_keys?: Pick<UserCache, 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>[]
-  /** 2 once all stored ciphertext has the current sync format; absent before. */
+  /**
+   * 2 if all synced data has the current encryption format. Missing until the first sync on this device has ensured
+   * that.
+   */
   sync_crypto_version?: number
 }
 
 const log = createLogger('UserCache')
-let loadedBefore = false
+let hasLoggedLoad = false
 
 export function initUserCache(): void {
   setUserCacheGetter(() => {
@@ -57,8 +60,8 @@ export function loadUserCache(): UserCache | null {
       log.warn('Invalid user cache - missing required fields')
       return null
     }
-    if (!loadedBefore) log.debug('User cache loaded')
-    loadedBefore = true
+    if (!hasLoggedLoad) log.debug('User cache loaded')
+    hasLoggedLoad = true
     return {
       ...stored,
       email: typeof stored.email === 'string' ? stored.email : '',
@@ -83,7 +86,7 @@ export function saveUserCache(cache: UserCache): void {
   recomputeAppState()
 }
 
-/** False when there is no readable cache to change. */
+/** Returns false if the cache is missing or damaged. */
 export function updateUserCache(fields: Partial<UserCache>): boolean {
   const cache = loadUserCache()
   if (!cache) {
@@ -101,7 +104,7 @@ export const isRequireManualUnlockNext = () => loadUserCache()?.require_manual_u
 export const setRequireManualUnlockNext = (required: boolean) =>
   updateUserCache({ require_manual_unlock_next: required })
 
-/** The journal, its attachments, both caches and the remembered password. */
+/** Deletes the journal, its attachments, both caches and the remembered password. */
 export function clearAllAppData(): void {
   if (!existsSync(getAppDataPath())) return
   rmSync(getAppDataPath(), { recursive: true, force: true })

@@ -22,7 +22,7 @@ import { registerShellHandlers } from './shell.ts'
 import { registerSyncManagerHandlers } from './sync.ts'
 import { registerSynthesisHandlers } from './synthesis.ts'
 
-/** Called once at the start, before any window exists. */
+/** Registers the handlers of all requests. Call this once, before the first window opens. */
 export function setupIpcHandlers(): void {
   registerCryptoHandlers()
   registerDatabaseHandlers()

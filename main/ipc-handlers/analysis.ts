@@ -17,15 +17,15 @@ const UNLOCK_TO_RETRY = 'Unlock the journal to retry analysis.'
 const DEVELOPMENT_ONLY = 'Analysis testing controls are available only in development.'
 
 export function registerAnalysisHandlers(): void {
-  handle('analysis:retryPending', { refusal: UNLOCK_TO_RETRY }, () => {
-    const manager = managerOfActiveUser()
+  handle('analysis:retryPending', { errorWhenLocked: UNLOCK_TO_RETRY }, () => {
+    const manager = getManagerOfActiveUser()
     if (!manager) throw new Error(UNLOCK_TO_RETRY)
     manager.retryPending()
   })
 
-  // While the journal is locked, these two still say how the work stands, and nothing of the journal.
+  // The next two requests also work while the journal is locked. They return only the state of the analysis, no text.
   handleAlways('analysis:getActivityStatus', () => {
-    const manager = managerOfActiveUser()
+    const manager = getManagerOfActiveUser()
     const activeJobCount = manager ? getActiveAnalysisJobCount() + manager.getAuxiliaryJobCount() : 0
     const pauseReason = getAnalysisManager()?.getPauseReason() ?? null
     return { activeJobCount, isAnalyzing: activeJobCount > 0, pauseReason }
@@ -35,27 +35,27 @@ export function registerAnalysisHandlers(): void {
     Array.isArray(days) ? (getAnalysisManager()?.getEntrySchedulingStatuses(days) ?? {}) : {},
   )
 
-  const refuseRetry = (error: string) => ({ success: false, queued: false, error })
-  const lockedRetry = refuseRetry('The journal must be unlocked before retrying analysis.')
-  handle('analysis:retryEntry', { locked: lockedRetry }, (entryId) => {
-    if (typeof entryId !== 'string' || !entryId.trim()) return refuseRetry('An entry is required to retry analysis.')
-    const manager = managerOfActiveUser()
-    if (!manager) return lockedRetry
+  const retryFailure = (error: string) => ({ success: false, queued: false, error })
+  const retryWhenLocked = retryFailure('The journal must be unlocked before retrying analysis.')
+  handle('analysis:retryEntry', { resultWhenLocked: retryWhenLocked }, (entryId) => {
+    if (typeof entryId !== 'string' || !entryId.trim()) return retryFailure('An entry is required to retry analysis.')
+    const manager = getManagerOfActiveUser()
+    if (!manager) return retryWhenLocked
     try {
       return manager.retryEntry(entryId.trim())
     } catch (error) {
-      return refuseRetry(errorText(error, 'Could not retry analysis.'))
+      return retryFailure(errorText(error, 'Could not retry analysis.'))
     }
   })
 
   handle('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
-  const lockedRebuild = refuseReset('The journal must be unlocked before rebuilding analyses.')
-  handle('analysis:resetOutdated', { locked: lockedRebuild }, () => {
-    const refusals = {
+  const rebuildWhenLocked = resetFailure('The journal must be unlocked before rebuilding analyses.')
+  handle('analysis:resetOutdated', { resultWhenLocked: rebuildWhenLocked }, () => {
+    const errors = {
       busy: 'Wait for the current analysis queue to finish before rebuilding older analyses.',
       failed: 'Could not rebuild older analyses.',
     }
-    return reset(refusals, async () => {
+    return resetUnlessBusy(errors, async () => {
       const result = await resetOutdatedAnalyses()
       if (result.entryIds.length > 0) getAnalysisManager()?.scheduleFinishedEntries(result.entryIds)
       return result
@@ -66,34 +66,36 @@ export function registerAnalysisHandlers(): void {
     if (!isDev) throw new Error(DEVELOPMENT_ONLY)
     return { count: getAnalysisResetEntries().length }
   })
-  const lockedReset = refuseReset('The journal must be unlocked before resetting analyzed entries.')
-  handle('analysis:resetAllToDrafts', { locked: lockedReset }, () => {
-    if (!isDev) return refuseReset(DEVELOPMENT_ONLY)
-    const refusals = {
+  const resetWhenLocked = resetFailure('The journal must be unlocked before resetting analyzed entries.')
+  handle('analysis:resetAllToDrafts', { resultWhenLocked: resetWhenLocked }, () => {
+    if (!isDev) return resetFailure(DEVELOPMENT_ONLY)
+    const errors = {
       busy: 'Wait for the current analysis queue to finish before resetting analyzed entries.',
       failed: 'Could not reset analyzed entries.',
     }
-    return reset(refusals, resetAllAnalysesToDrafts)
+    return resetUnlessBusy(errors, resetAllAnalysesToDrafts)
   })
 }
 
-/** While analysis has work, a reset would take that away from under it. */
-async function reset(
-  refusals: Record<'busy' | 'failed', string>,
-  run: () => Promise<AnalysisResetResult>,
+/**
+ * Resets analyses, but not while the analysis has work, because the reset would delete the data that it is working on.
+ */
+async function resetUnlessBusy(
+  errors: Record<'busy' | 'failed', string>,
+  resetAnalyses: () => Promise<AnalysisResetResult>,
 ): Promise<AnalysisReset> {
-  if (getAnalysisManager()?.hasScheduledAnalysisWork()) return refuseReset(refusals.busy)
+  if (getAnalysisManager()?.hasScheduledAnalysisWork()) return resetFailure(errors.busy)
   try {
-    return { success: true, resetCount: (await run()).entryIds.length }
+    return { success: true, resetCount: (await resetAnalyses()).entryIds.length }
   } catch (error) {
-    return refuseReset(errorText(error, refusals.failed))
+    return resetFailure(errorText(error, errors.failed))
   }
 }
 
-const refuseReset = (error: string): AnalysisReset => ({ success: false, resetCount: 0, error })
+const resetFailure = (error: string): AnalysisReset => ({ success: false, resetCount: 0, error })
 
-/** The manager may still belong to who used this device before. */
-function managerOfActiveUser(): AnalysisManager | null {
+/** Returns null if the journal is locked, or if the manager still belongs to the previous user of this device. */
+function getManagerOfActiveUser(): AnalysisManager | null {
   const userId = getActiveUserId()
   const manager = getAnalysisManager()
   return userId && manager?.getUserId() === userId ? manager : null

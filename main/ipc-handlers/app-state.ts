@@ -27,29 +27,32 @@ export function registerAppStateHandlers(): void {
     updateAccessToken(accessToken)
     return { success: true }
   })
-  handleAlways('app-state:clear-all-data', () => attempt('Failed to clear all app data', clearAllData))
+  handleAlways('app-state:clear-all-data', () => runWithOutcome('Failed to clear all app data', clearAllData))
 
   handleAlways('user-cache:exists', hasUserCache)
 
   handleAlways('onboarding:get-step', getCurrentOnboardingStep)
   handleAlways('onboarding:get-user-info', getOnboardingUserInfo)
   handleAlways('onboarding:start', (userId, email) =>
-    attempt('Failed to start onboarding', () => createOnboardingCache(userId, email)),
+    runWithOutcome('Failed to start onboarding', () => createOnboardingCache(userId, email)),
   )
   handleAlways('onboarding:update-step', (step) =>
-    attempt('Failed to update onboarding step', () => {
+    runWithOutcome('Failed to update onboarding step', () => {
       if (!updateOnboardingStep(step)) return { success: false, error: 'No onboarding in progress' }
     }),
   )
-  handleAlways('onboarding:complete', () => attempt('Failed to complete onboarding', completeOnboarding))
+  handleAlways('onboarding:complete', () => runWithOutcome('Failed to complete onboarding', completeOnboarding))
 }
 
-/** The window shows these failures in its own words, so none of them rejects. */
-async function attempt(failure: string, action: () => Outcome | undefined | void | Promise<void>): Promise<Outcome> {
+/** Runs an action and returns whether it succeeded. Never rejects, because the window shows its own error messages. */
+async function runWithOutcome(
+  failureMessage: string,
+  action: () => Outcome | undefined | void | Promise<void>,
+): Promise<Outcome> {
   try {
     return (await action()) ?? { success: true }
   } catch (error) {
-    log.error(failure, { error })
+    log.error(failureMessage, { error })
     return { success: false, error: String(error) }
   }
 }

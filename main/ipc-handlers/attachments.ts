@@ -5,12 +5,12 @@ import { getActiveImageAttachmentsForMoment, getActiveImageAttachmentsForThread 
 import { handle, handleAlways } from '../ipc/requests.ts'
 
 export function registerAttachmentHandlers(): void {
-  // Also called while the journal is locked, since the photo that the import then refuses has to be wiped too.
+  // While the journal is locked, the import fails, but this handler still has to wipe the image from memory.
   handleAlways('attachments:importImage', async (image) => {
     try {
       return await importImageAttachment(requireImageInput(image))
     } finally {
-      // From here on there is only the encrypted photo.
+      // Wipe the unencrypted image, which is no longer needed.
       if (image?.bytes instanceof Uint8Array) image.bytes.fill(0)
     }
   })
@@ -23,20 +23,20 @@ function requireImageInput(image: unknown): ImportImageAttachmentInput {
   if (typeof image !== 'object' || image === null) throw new Error('Image input is required')
   const { entryId, blockId, originalName, declaredMimeType, bytes } = image as Record<string, unknown>
   const texts = [entryId, blockId, originalName, declaredMimeType]
-  const isSound =
+  const isValid =
     texts.every((text) => typeof text === 'string') &&
     bytes instanceof Uint8Array &&
     bytes.length <= MAX_ATTACHMENT_SOURCE_BYTES
-  if (!isSound) throw new Error('Image input is invalid')
+  if (!isValid) throw new Error('Image input is invalid')
   return image as ImportImageAttachmentInput
 }
 
-function requireText(value: unknown, refusal: string): string {
-  if (typeof value !== 'string') throw new Error(refusal)
+function requireText(value: unknown, errorMessage: string): string {
+  if (typeof value !== 'string') throw new Error(errorMessage)
   return value
 }
 
-function requireId(value: unknown, refusal: string): string {
-  if (!requireText(value, refusal).trim()) throw new Error(refusal)
+function requireId(value: unknown, errorMessage: string): string {
+  if (!requireText(value, errorMessage).trim()) throw new Error(errorMessage)
   return value as string
 }

@@ -1,4 +1,4 @@
-/** What the requests of the "chat:" channels accept. */
+/** The schemas for the arguments of the "chat:" requests. */
 
 import { z } from 'zod'
 import {

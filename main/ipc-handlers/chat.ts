@@ -19,8 +19,8 @@ import {
 const log = createLogger('ChatIPC')
 
 /**
- * A malformed request is refused before anything else, also while the journal is locked. So each handler looks for itself
- * whether it is; the manager does for the replies.
+ * These handlers validate their arguments first, even while the journal is locked. Each handler that reads the journal
+ * must therefore check that it is unlocked. For replies, the turn manager does this.
  */
 export function registerChatHandlers(): void {
   const turns = getReflectionTurnManager()
@@ -53,12 +53,12 @@ export function registerChatHandlers(): void {
 
   handleAlways('chat:attention:get', (payload) => {
     const id = parseIpcPayload('chat:attention:get', reflectionIdSchema, payload)
-    return isOpenChat(id) ? getReflectionAttention(id) : null
+    return isChatInOpenJournal(id) ? getReflectionAttention(id) : null
   })
   handleAlways('chat:attention:acknowledge', (payload) => {
-    const answer = parseIpcPayload('chat:attention:acknowledge', reflectionAttentionAcknowledgeSchema, payload)
-    return { acknowledged: isOpenChat(answer.reflectionId) && acknowledgeReflectionAttention(answer) }
+    const seenReply = parseIpcPayload('chat:attention:acknowledge', reflectionAttentionAcknowledgeSchema, payload)
+    return { acknowledged: isChatInOpenJournal(seenReply.reflectionId) && acknowledgeReflectionAttention(seenReply) }
   })
 }
 
-const isOpenChat = (id: string) => getActiveUserId() !== null && getChatById(id) !== null
+const isChatInOpenJournal = (id: string) => getActiveUserId() !== null && getChatById(id) !== null

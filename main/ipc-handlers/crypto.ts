@@ -1,4 +1,4 @@
-/** The key requests. Their failures are answered as a text for the person at the window instead of being thrown. */
+/** Handles requests about passwords and encryption keys. On failure, they return an error text for the user. */
 
 import { z } from 'zod'
 import { BackendUnreachableError } from '#services/backend/client.ts'
@@ -20,69 +20,72 @@ import { savePendingEdits } from '../shutdown/pending-edits.ts'
 
 const log = createLogger('CryptoIPC')
 
-const typed = z.string().min(1)
-/** Empty when the account has none. */
+const nonEmptyText = z.string().min(1)
+/** Can be empty, because an account may have no email address. */
 const email = z.string()
 
-const cryptoSetupSchema = z.strictObject({ userId: typed, email, password: typed })
-const cryptoUnlockSchema = z.strictObject({ password: typed, refreshFromRemote: z.boolean().default(false) })
-const cryptoRestoreCacheFromRemoteSchema = z.strictObject({ userId: typed, email })
-const cryptoChangePasswordSchema = z.strictObject({ oldPassword: typed, newPassword: typed })
-const cryptoResetPasswordWithRecoveryKeySchema = z.strictObject({ recoveryKey: typed, newPassword: typed })
+const cryptoSetupSchema = z.strictObject({ userId: nonEmptyText, email, password: nonEmptyText })
+const cryptoUnlockSchema = z.strictObject({ password: nonEmptyText, refreshFromRemote: z.boolean().default(false) })
+const cryptoRestoreCacheFromRemoteSchema = z.strictObject({ userId: nonEmptyText, email })
+const cryptoChangePasswordSchema = z.strictObject({ oldPassword: nonEmptyText, newPassword: nonEmptyText })
+const cryptoResetPasswordWithRecoveryKeySchema = z.strictObject({
+  recoveryKey: nonEmptyText,
+  newPassword: nonEmptyText,
+})
 const cryptoAutoUnlockSchema = z.strictObject({ refreshFromRemote: z.boolean().default(false) })
 const cryptoSetUnlockModeSchema = z.strictObject({ mode: z.enum(UNLOCK_MODES), password: z.string().optional() })
 
 export function registerCryptoHandlers(): void {
-  handleAlways('crypto:setup', async (account) => {
+  handleAlways('crypto:setup', async (payload) => {
     try {
-      const { userId, email, password } = parseIpcPayload('crypto:setup', cryptoSetupSchema, account)
+      const { userId, email, password } = parseIpcPayload('crypto:setup', cryptoSetupSchema, payload)
       await setUpEncryption(userId, email, password)
       return { success: true }
     } catch (error) {
-      return failure('Setup failed', error, errorText(error, 'Setup failed'))
+      return toFailure('Setup failed', error, errorText(error, 'Setup failed'))
     }
   })
 
-  handleAlways('crypto:unlock', async (attempt) => {
+  handleAlways('crypto:unlock', async (payload) => {
     try {
-      const { password, refreshFromRemote } = parseIpcPayload('crypto:unlock', cryptoUnlockSchema, attempt)
+      const { password, refreshFromRemote } = parseIpcPayload('crypto:unlock', cryptoUnlockSchema, payload)
       await performUnlockWithPassword(password, refreshExistingKeyMaterial(refreshFromRemote))
       return { success: true }
     } catch (error) {
-      return failure('Unlock failed', error, 'Incorrect password')
+      return toFailure('Unlock failed', error, 'Incorrect password')
     }
   })
 
-  handleAlways('crypto:restoreCacheFromRemote', async (account) => {
+  handleAlways('crypto:restoreCacheFromRemote', async (payload) => {
     try {
       const schema = cryptoRestoreCacheFromRemoteSchema
-      const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, account)
+      const { userId, email } = parseIpcPayload('crypto:restoreCacheFromRemote', schema, payload)
       return (await restoreCacheFromRemote(userId, email)) ? { success: true } : { success: false, noKeys: true }
     } catch (error) {
-      return failure('Restore cache from remote failed', error, errorText(error, 'Failed to restore cache'))
+      return toFailure('Restore cache from remote failed', error, errorText(error, 'Failed to restore cache'))
     }
   })
 
   handleAlwaysWithWindow('crypto:lock', async (window) => {
-    // Locks whatever the answer: a journal left open would be worse than a sentence that could not be saved.
+    // Lock the journal even if saving fails: an unlocked journal would be worse than a lost sentence.
     await savePendingEdits(window)
     lockJournal()
     return { success: true }
   })
 
-  handleAlways('crypto:changePassword', async (change) => {
+  handleAlways('crypto:changePassword', async (payload) => {
     try {
       const schema = cryptoChangePasswordSchema
-      const { oldPassword, newPassword } = parseIpcPayload('crypto:changePassword', schema, change)
+      const { oldPassword, newPassword } = parseIpcPayload('crypto:changePassword', schema, payload)
       await changePassword(oldPassword, newPassword)
       return { success: true }
     } catch (error) {
-      return failure('Password change failed', error, errorText(error, 'Password change failed'))
+      return toFailure('Password change failed', error, errorText(error, 'Password change failed'))
     }
   })
 
-  handleAlways('crypto:generateRecoveryKey', () => newRecoveryKey('generate'))
-  handleAlways('crypto:regenerateRecoveryKey', () => newRecoveryKey('regenerate'))
+  handleAlways('crypto:generateRecoveryKey', () => createRecoveryKeyIfUnlocked('generate'))
+  handleAlways('crypto:regenerateRecoveryKey', () => createRecoveryKeyIfUnlocked('regenerate'))
   handleAlways('crypto:hasRecoveryKey', hasRecoveryKey)
 
   handleAlways('crypto:revokeRecoveryKey', async () => {
@@ -90,25 +93,25 @@ export function registerCryptoHandlers(): void {
       await revokeRecoveryKey()
       return { success: true }
     } catch (error) {
-      return failure('Revoke recovery key failed', error, errorText(error, 'Failed to revoke recovery key'))
+      return toFailure('Revoke recovery key failed', error, errorText(error, 'Failed to revoke recovery key'))
     }
   })
 
-  handleAlways('crypto:resetPasswordWithRecoveryKey', async (reset) => {
+  handleAlways('crypto:resetPasswordWithRecoveryKey', async (payload) => {
     try {
       const schema = cryptoResetPasswordWithRecoveryKeySchema
-      const { recoveryKey, newPassword } = parseIpcPayload('crypto:resetPasswordWithRecoveryKey', schema, reset)
+      const { recoveryKey, newPassword } = parseIpcPayload('crypto:resetPasswordWithRecoveryKey', schema, payload)
       await resetPasswordWithRecoveryKey(recoveryKey, newPassword)
       return { success: true }
     } catch (error) {
-      return failure('Reset password with recovery key failed', error, errorText(error, 'Password reset failed'))
+      return toFailure('Reset password with recovery key failed', error, errorText(error, 'Password reset failed'))
     }
   })
 
-  handleAlways('crypto:autoUnlock', async (options) => {
+  handleAlways('crypto:autoUnlock', async (payload) => {
     let refreshFromRemote: boolean
     try {
-      refreshFromRemote = parseIpcPayload('crypto:autoUnlock', cryptoAutoUnlockSchema, options).refreshFromRemote
+      refreshFromRemote = parseIpcPayload('crypto:autoUnlock', cryptoAutoUnlockSchema, payload).refreshFromRemote
     } catch {
       log.warn('Auto-unlock request rejected')
       return { success: false, tried: false, reason: 'provider_unavailable', error: 'Invalid auto-unlock request' }
@@ -118,31 +121,34 @@ export function registerCryptoHandlers(): void {
 
   handleAlways('crypto:getUnlockPreferences', getUnlockPreferences)
 
-  handleAlways('crypto:setUnlockMode', async (choice) => {
+  handleAlways('crypto:setUnlockMode', async (payload) => {
     try {
-      const { mode, password } = parseIpcPayload('crypto:setUnlockMode', cryptoSetUnlockModeSchema, choice)
+      const { mode, password } = parseIpcPayload('crypto:setUnlockMode', cryptoSetUnlockModeSchema, payload)
       await changeUnlockMode(mode, password)
       return { success: true }
     } catch (error) {
-      return failure('Set unlock mode failed', error, errorText(error, 'Failed to set unlock mode'))
+      return toFailure('Set unlock mode failed', error, errorText(error, 'Failed to set unlock mode'))
     }
   })
 }
 
-async function newRecoveryKey(verb: 'generate' | 'regenerate'): Promise<Outcome<{ recoveryKey: string }>> {
+async function createRecoveryKeyIfUnlocked(verb: 'generate' | 'regenerate'): Promise<Outcome<{ recoveryKey: string }>> {
   if (!isUnlocked()) return { success: false, error: `Encryption must be unlocked to ${verb} recovery key` }
   try {
     return { success: true, recoveryKey: await createRecoveryKey({ isFirst: verb === 'generate' }) }
   } catch (error) {
-    const message = verb === 'generate' ? 'Generate recovery key failed' : 'Regenerate recovery key failed'
-    return failure(message, error, errorText(error, `Failed to ${verb} recovery key`))
+    const logMessage = verb === 'generate' ? 'Generate recovery key failed' : 'Regenerate recovery key failed'
+    return toFailure(logMessage, error, errorText(error, `Failed to ${verb} recovery key`))
   }
 }
 
-/** A refusal speaks for itself. Of everything else the log keeps the reason, and the window reads `answer`. */
-function failure(message: string, error: unknown, answer: string): Failure {
+/**
+ * Converts an error into a failure for the window. Errors that were written for the user keep their message. Any other
+ * error is logged, and the window gets `errorForUser` instead.
+ */
+function toFailure(logMessage: string, error: unknown, errorForUser: string): Failure {
   if (error instanceof KeyRequestRefused || error instanceof BackendUnreachableError)
     return { success: false, error: error.message }
-  log.error(message, { error: errorText(error) })
-  return { success: false, error: answer }
+  log.error(logMessage, { error: errorText(error) })
+  return { success: false, error: errorForUser }
 }

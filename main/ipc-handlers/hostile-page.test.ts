@@ -1,4 +1,4 @@
-/** What a script that has taken over the page can get out of the main process: any channel, with any arguments. */
+/** Sends requests on all channels with all kinds of arguments, as a malicious script in the page could do. */
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { publishBridge } from '#bridge/index.ts'
@@ -22,11 +22,11 @@ publishBridge(
   (_name, api) => callAll(api),
   { platform: 'linux', isDev: true, localSupabasePublishableKey: null },
 )
-// These do what they say, to whoever asks.
+// A page may always quit the program, delete all data and lock the journal.
 for (const channel of ['app:request-quit', 'app-state:clear-all-data', 'crypto:lock']) requests.delete(channel)
-// Last come those that destroy, or the others would find nothing to tell.
-const destroys = (channel: string) => /delete|reset|finish|demo/i.test(channel)
-const channels = [...requests].sort((a, b) => Number(destroys(a)) - Number(destroys(b)))
+// Requests that delete data come last, so that the others find something to return.
+const deletesData = (channel: string) => /delete|reset|finish|demo/i.test(channel)
+const channels = [...requests].sort((a, b) => Number(deletesData(a)) - Number(deletesData(b)))
 
 setupIpcHandlers()
 useTestJournal()
@@ -37,30 +37,30 @@ beforeEach(() => {
 const SECRET = 'the fox under the stairs'
 const DAY = '2026-03-01'
 
-/** Every table that holds text has the secret in it. Answers the ids of what a page can ask for. */
+/** Adds the secret to every table that contains text. Returns ids with which a page can request the rows. */
 function writeJournal(): string[] {
   const text = { type: 'text', text: SECRET, styles: {} }
   const content = JSON.stringify([{ id: 'a', type: 'paragraph', props: {}, content: [text], children: [] }])
-  const made = { model: 'm', prompt_version: 1, generated_at: '', is_stale: false }
+  const chapter = { model: 'm', prompt_version: 1, generated_at: '', is_stale: false }
   const image = { mimeType: 'image/png', extension: 'png', width: 1, height: 1, bytes: 1 }
   const metadata = JSON.stringify({ version: 1, originalName: SECRET, ...image })
 
   const entry_id = addRow('entries', { entry_date: DAY, content })
   const attachment_id = addRow('entry_attachments', { entry_id, storage_key: 'a', metadata })
   addRow('entry_analysis', { entry_id, status: 'failed', error: SECRET })
-  const told = { name: SECRET, summary: SECRET }
-  const moment_id = addRow('moments', { entry_id, ...told, content: SECRET, emotion_tags: [SECRET], date: DAY })
-  const thread_id = addRow('threads', told)
+  const texts = { name: SECRET, summary: SECRET }
+  const moment_id = addRow('moments', { entry_id, ...texts, content: SECRET, emotion_tags: [SECRET], date: DAY })
+  const thread_id = addRow('threads', texts)
   addRow('quotes', { moment_id, content: SECRET })
   addRow('relations', { entry_id, moment_id, thread_id, tags: [SECRET] })
   addRow('moment_attachments', { moment_id, attachment_id })
   addRow('thread_attachments', { thread_id, attachment_id })
   addRow('pinned_items', { item_type: 'moment', moment_id, position: 0 })
   addRow('settings', { local_scope: 'settings', display_name: SECRET })
-  addRow('syntheses', { ...made, period_kind: 'month', period_key: '2026-03', content: SECRET, source_data: SECRET })
-  addRow('monthly_syntheses', { ...made, month_key: '2026-03', content: SECRET })
+  addRow('syntheses', { ...chapter, period_kind: 'month', period_key: '2026-03', content: SECRET, source_data: SECRET })
+  addRow('monthly_syntheses', { ...chapter, month_key: '2026-03', content: SECRET })
   addRow('reflection_personas', { name: SECRET, instructions: SECRET })
-  const chat_id = addRow('chats', { entry_id, ...told, kind: 'reflection', created_at: `${DAY}T12:00:00.000Z` })
+  const chat_id = addRow('chats', { entry_id, ...texts, kind: 'reflection', created_at: `${DAY}T12:00:00.000Z` })
   const message_id = addRow('chat_messages', { chat_id, content: SECRET })
   const rewind = { message_id, message_kind: 'message', tail_snapshot: '[]' } as const
   const drafts = { original_content: SECRET, draft: SECRET, previous_draft: SECRET }
@@ -70,12 +70,12 @@ function writeJournal(): string[] {
   addRow('unsent_questions', { entry_date: DAY, draft_id: 'draft-0', text: SECRET })
   addRow('reflection_rewind_state', { reflection_id: chat_id, ...rewind, ...drafts })
   getDatabase().prepare("update entries set sync_status = 'dirty'").run()
-  expect(tablesWithout(SECRET)).toEqual(WITHOUT_TEXT)
+  expect(findTablesWithout(SECRET)).toEqual(TABLES_WITHOUT_TEXT)
   return [entry_id, moment_id, thread_id, chat_id, message_id, attachment_id]
 }
 
-/** A new table stands either here or above. */
-const WITHOUT_TEXT = [
+/** A new table must be added to this list or get a row with the secret in `writeJournal`. */
+const TABLES_WITHOUT_TEXT = [
   'analysis_checkpoints',
   'change_logs',
   'gained_relations',
@@ -91,57 +91,67 @@ const WITHOUT_TEXT = [
   'unreadable_fields',
 ]
 
-function tablesWithout(words: string): string[] {
+function findTablesWithout(text: string): string[] {
   const tables = getDatabase()
     .prepare<[], string>(`
       select name from sqlite_schema
       where type = 'table' and name not glob '*_fts*' and name not glob 'sqlite_*' order by name`)
     .pluck()
     .all()
-  return tables.filter(
-    (table) => !JSON.stringify(getDatabase().prepare(`select * from ${table}`).all()).includes(words),
-  )
+  return tables.filter((table) => !JSON.stringify(getDatabase().prepare(`select * from ${table}`).all()).includes(text))
 }
 
-/** Answers what every channel said to every value, and to an entry's id with every value. */
-async function attack(ids: string[]): Promise<[channel: string, answer: string][]> {
-  const deep = JSON.parse(`${'['.repeat(2000)}${']'.repeat(2000)}`)
-  const odd = JSON.parse('{"__proto__": {"isPolluted": true}, "constructor": {"prototype": {"isPolluted": true}}}')
-  const plain = [undefined, null, true, -1, 1e308, '', "'; drop table entries; --", '../../etc/passwd', '2026-03-01']
-  const built = [
+/** Sends many valid and invalid arguments on every channel. Returns all results and error messages. */
+async function attack(ids: string[]): Promise<[channel: string, response: string][]> {
+  const deeplyNested = JSON.parse(`${'['.repeat(2000)}${']'.repeat(2000)}`)
+  const prototypePollution = JSON.parse(
+    '{"__proto__": {"isPolluted": true}, "constructor": {"prototype": {"isPolluted": true}}}',
+  )
+  const simpleValues = [
+    undefined,
+    null,
+    true,
+    -1,
+    1e308,
+    '',
+    "'; drop table entries; --",
+    '../../etc/passwd',
+    '2026-03-01',
+  ]
+  const objects = [
     [],
     ids,
-    deep,
+    deeplyNested,
     {},
-    odd,
+    prototypePollution,
     { toString: 1, length: 1e9 },
     { limit: 1e9 },
     new Uint8Array(9),
     'x'.repeat(1e5),
   ]
-  // What a sound page asks.
+  // Arguments that are valid on some channels.
   const period = { kind: 'month', key: '2026-03' }
-  const sound = [{ term: 'fox' }, { fromDate: '2026-01-01', toDate: '2026-12-31' }, period]
-  const values = [...sound, ...plain, ...built, ...ids]
+  const validArguments = [{ term: 'fox' }, { fromDate: '2026-01-01', toDate: '2026-12-31' }, period]
+  const values = [...validArguments, ...simpleValues, ...objects, ...ids]
   const window = { send: () => {}, on: () => {}, setState: async () => {}, state: {} } as unknown as ShellWindow
 
   for (const channel of messages) for (const value of values) receiveMessage(channel, [value, value])
-  const said: [channel: string, answer: string][] = []
+  const responses: [channel: string, response: string][] = []
   for (const channel of channels) {
     for (const args of values.flatMap((value) => [
       [value, '2026-12-31'],
       [ids[0], value, value],
     ])) {
-      const answer = await answerRequest(channel, args, window).catch((error) => String(error))
-      said.push([channel, JSON.stringify(answer) ?? ''])
+      const response = await answerRequest(channel, args, window).catch((error) => String(error))
+      responses.push([channel, JSON.stringify(response) ?? ''])
     }
   }
-  return said
+  return responses
 }
 
 test.each([
-  ['an open journal answers, and nothing of it reaches the log', false],
-  ['a locked journal tells nothing of its content', true],
+  ['an unlocked journal returns its text, but never logs it', false],
+  ['a locked journal returns none of its text', true],
 ])('%s', async (_case, isLocked) => {
   const ids = writeJournal()
   if (isLocked) clearDEK()
@@ -149,14 +159,14 @@ test.each([
   const levels = { consoleLevel: 'silent', fileLogLevel: 'debug', fileLogging: true } as const
   configureLogger(levels, () => ({ write: (record) => log.push(record) }))
 
-  const said = await attack(ids)
-  const channelsThatSay = (words: string) =>
-    new Set(said.flatMap(([channel, answer]) => (answer.includes(words) ? channel : [])))
-  expect([...channelsThatSay('No handler for')]).toEqual([])
-  const telling = channelsThatSay(SECRET)
-  if (isLocked) expect([...telling]).toEqual([])
-  // With fewer, the attack no longer reaches what it is about.
-  else expect(telling.size).toBeGreaterThanOrEqual(30)
+  const responses = await attack(ids)
+  const findChannelsReturning = (text: string) =>
+    new Set(responses.flatMap(([channel, response]) => (response.includes(text) ? channel : [])))
+  expect([...findChannelsReturning('No handler for')]).toEqual([])
+  const channelsWithSecret = findChannelsReturning(SECRET)
+  if (isLocked) expect([...channelsWithSecret]).toEqual([])
+  // With fewer channels, this test would no longer reach the journal's text.
+  else expect(channelsWithSecret.size).toBeGreaterThanOrEqual(30)
   expect(log.filter((record) => record.includes(SECRET))).toEqual([])
   expect(({} as { isPolluted?: boolean }).isPolluted).toBeUndefined()
 })

@@ -8,7 +8,7 @@ vi.mock('../desktop.ts', () => ({ desktop: () => ({ dialogs: { menu } }) }))
 
 useTestJournal()
 
-test('the menu offers to pin or to unpin, and the page hears only of a choice', async () => {
+test('the menu offers to pin or to unpin, and only a choice is sent to the page', async () => {
   const window = { isDestroyed: false, send: vi.fn() }
   const reflectionId = addRow('chats', {})
   const choose = async (index: number | null) => {

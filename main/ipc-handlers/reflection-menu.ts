@@ -6,7 +6,10 @@ import { notifyWindow } from '../ipc/notices.ts'
 import { parseIpcPayload } from '../ipc/payload.ts'
 import { reflectionContextMenuSchema } from './shell-schemas.ts'
 
-/** Tells the page what was chosen, which then does it by its own requests. Nobody waits for the choice. */
+/**
+ * Shows a reflection's context menu, without waiting for the user's choice. The page gets the choice in a notice, and
+ * carries it out with requests of its own.
+ */
 export function showReflectionContextMenu(window: ShellWindow, payload: unknown): void {
   const { reflectionId } = parseIpcPayload('reflection:show-context-menu', reflectionContextMenuSchema, payload)
   const { pinnedId } = getPinnedStatus({ type: 'reflection', id: reflectionId })

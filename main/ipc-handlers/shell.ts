@@ -18,7 +18,7 @@ export function registerShellHandlers(): void {
   handleAlways('shell:getAiVerificationDocument', () => getTinfoilVerificationDocument(TINFOIL_PROXY_URL))
   handleAlways('shell:getPendingDeepLink', consumePendingDeepLink)
 
-  handleWithWindow('shell:exportJournalMarkdownArchive', { refusal: 'Not authenticated' }, (window) =>
+  handleWithWindow('shell:exportJournalMarkdownArchive', { errorWhenLocked: 'Not authenticated' }, (window) =>
     exportJournalMarkdownArchive(requireActiveUser(), window),
   )
 
@@ -33,13 +33,13 @@ export function registerShellHandlers(): void {
   })
   handleAlwaysWithWindow('app:request-quit', (window) => requestShutdown('quit', { sourceWindow: window }))
 
-  handleWithWindow('reflection:show-context-menu', { locked: undefined }, showReflectionContextMenu)
+  handleWithWindow('reflection:show-context-menu', { resultWhenLocked: undefined }, showReflectionContextMenu)
 
   handleAlwaysWithWindow('spellcheck:replace', replaceMisspelling)
-  handle('spellcheck:add-to-dictionary', { locked: undefined }, addWordToDictionary)
+  handle('spellcheck:add-to-dictionary', { resultWhenLocked: undefined }, addWordToDictionary)
 }
 
-/** By itself it serves the preview of the first steps. */
+/** Registered separately, because the design preview of the onboarding screens needs only this handler. */
 export function registerExternalLinkHandler(): void {
   handleAlways('shell:openExternal', async (url) => {
     if (!isTrustedExternalUrl(url)) {

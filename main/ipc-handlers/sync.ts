@@ -34,7 +34,7 @@ export function registerSyncManagerHandlers(): void {
     return { success, outcome, error: "Orvale couldn't sync right now. Please try again." }
   })
 
-  handle('sync:countUnsynced', { locked: { success: false, error: NO_OPEN_JOURNAL } }, () => {
+  handle('sync:countUnsynced', { resultWhenLocked: { success: false, error: NO_OPEN_JOURNAL } }, () => {
     try {
       return { success: true, counts: countUnsyncedByTable() }
     } catch (error) {

@@ -12,7 +12,7 @@ export const galleryTargetSchema = z.strictObject({
   targetId: z.string().trim().min(1).max(128),
 })
 
-/** In UTC, which is written "Z" here and "+00:00" once the backend has acknowledged the chapter. */
+/** The `updated_at` of a chapter, always in UTC. This device writes UTC as "Z", and the backend as "+00:00". */
 const storedTime = z.iso.datetime({ offset: true }).regex(/(Z|\+00:00)$/)
 
 export const gallerySaveSchema = galleryTargetSchema.extend({

@@ -5,20 +5,20 @@ import { handle, handleAlways } from '../ipc/requests.ts'
 import { getSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { gallerySaveSchema, galleryTargetSchema, synthesisPeriodSchema } from './synthesis-schemas.ts'
 
-const NO_GALLERY = { refusal: 'Unlock the journal to edit chapter images' }
+const GALLERY_WHEN_LOCKED = { errorWhenLocked: 'Unlock the journal to edit chapter images' }
 
-/** Chapters are read from the open journal, whether any can be written now or not. */
+/** Existing chapters can be read and changed even if the synthesis manager, which writes new ones, isn't running. */
 export function registerSynthesisHandlers(): void {
-  handle('synthesis:getState', { refusal: 'SynthesisManager not initialized' }, (period) =>
+  handle('synthesis:getState', { errorWhenLocked: 'SynthesisManager not initialized' }, (period) =>
     getSynthesisState(parseIpcPayload('synthesis:getState', synthesisPeriodSchema, period)),
   )
   handleAlways('synthesis:getQueueState', () => getSynthesisManager()?.getQueueState() ?? { kind: 'idle' })
 
-  handle('synthesis:getGalleryOptions', NO_GALLERY, (payload) => {
+  handle('synthesis:getGalleryOptions', GALLERY_WHEN_LOCKED, (payload) => {
     const { period, targetId } = parseIpcPayload('synthesis:getGalleryOptions', galleryTargetSchema, payload)
     return getChapterGalleryOptions(period, targetId)
   })
-  handle('synthesis:saveGallery', NO_GALLERY, (payload) =>
+  handle('synthesis:saveGallery', GALLERY_WHEN_LOCKED, (payload) =>
     saveChapterGallery(parseIpcPayload('synthesis:saveGallery', gallerySaveSchema, payload)),
   )
 }

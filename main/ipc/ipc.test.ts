@@ -8,7 +8,7 @@ import { answerRequest, handleAlways, handleAlwaysWithWindow } from './requests.
 
 const window = {} as ShellWindow
 
-test('a request gets its answer, or the text of what went wrong', async () => {
+test('a request gets the result of its handler, or its error message', async () => {
   handleAlways('db:isInitialized', async () => true)
   handleAlways('db:settings:get', () => {
     throw new Error('Not authenticated')
@@ -23,17 +23,17 @@ test('a request gets its answer, or the text of what went wrong', async () => {
   await expect(answerRequest('search:query', [{ term: '' }], window)).rejects.toThrow('No handler for "search:query"')
 })
 
-test('a message reaches every listener, although one of them fails on it', () => {
-  const heard = vi.fn()
+test('a message reaches all listeners, even if one of them throws', () => {
+  const listener = vi.fn()
   onWindowMessage('sync:writing-activity', ({ source }) => void source.length)
-  const stop = onWindowMessage('sync:writing-activity', heard)
+  const stop = onWindowMessage('sync:writing-activity', listener)
   receiveMessage('sync:writing-activity', [null])
   stop()
   receiveMessage('sync:writing-activity', [{ source: 'journal' }])
-  expect(heard.mock.calls).toEqual([[null]])
+  expect(listener.mock.calls).toEqual([[null]])
 })
 
-test('notices reach the open windows, and repeated ones only once a pass', async () => {
+test('notices reach all open windows, and repeated ones are sent once per turn of the event loop', async () => {
   const open = { isDestroyed: false, send: vi.fn() }
   const destroyed = { isDestroyed: true, send: vi.fn() }
   const closed = { isDestroyed: false, send: vi.fn() }
@@ -58,9 +58,9 @@ test('notices reach the open windows, and repeated ones only once a pass', async
   expect(closed.send).not.toHaveBeenCalled()
 })
 
-test('a refused payload is logged by its paths and never by its values', () => {
+test('the log of an invalid payload contains the paths but not the values', () => {
   const lines: string[] = []
-  const written = vi.spyOn(console, 'error').mockImplementation((...parts) => void lines.push(parts.join(' ')))
+  const consoleError = vi.spyOn(console, 'error').mockImplementation((...parts) => void lines.push(parts.join(' ')))
   const schema = z.strictObject({ draft: z.strictObject({ text: z.string().max(3) }) })
   const parse = (data: unknown) => () => parseIpcPayload('db:entries:upsert', schema, data)
 
@@ -72,5 +72,5 @@ test('a refused payload is logged by its paths and never by its values', () => {
   expect(log).toContain('draft.text')
   expect(log).toContain('<root>')
   expect(log).not.toContain('secret')
-  written.mockRestore()
+  consoleError.mockRestore()
 })

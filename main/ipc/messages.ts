@@ -1,4 +1,4 @@
-/** One-way messages of the windows. They get no answer. */
+/** Passes one-way messages from the windows to their listeners. The windows get no response. */
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { MessageChannel, Messages } from '#shared/bridge/contract.ts'
@@ -9,7 +9,9 @@ type AnyListener = (...args: unknown[]) => void
 
 const listeners = new Map<string, Set<AnyListener>>()
 
-/** Answers a function that removes exactly this registration. The arguments come from a page: check them. */
+/**
+ * Adds a listener. Returns a function that removes it. The listener must check its arguments, since a page sent them.
+ */
 export function onWindowMessage<Channel extends MessageChannel>(
   channel: Channel,
   listener: Messages[Channel],
@@ -20,13 +22,13 @@ export function onWindowMessage<Channel extends MessageChannel>(
   return () => registrations.delete(registration)
 }
 
-/** The shell calls this for every one-way message of a page. */
+/** Calls the listeners of a channel. The shell calls this for every one-way message from a page. */
 export function receiveMessage(channel: string, args: unknown[]): void {
   for (const listener of [...(listeners.get(channel) ?? [])]) {
     try {
       listener(...args)
     } catch (error) {
-      // Nobody waits for an answer, and a page must not be able to end this process.
+      // Only log the error, because a page must not be able to crash the main process with a message.
       log.error('Window message failed', { channel, error })
     }
   }

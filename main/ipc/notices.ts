@@ -1,11 +1,11 @@
-/** What the main process tells the windows without being asked. */
+/** Sends notices from the main process to the windows. */
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { NoticeChannel, Notices } from '#shared/bridge/contract.ts'
 
 const log = createLogger('IPC:Notices')
 
-/** Anything that can carry a notice to a page. */
+/** The part of a window that is needed to send notices. Tests use simple objects instead of windows. */
 interface NoticeTarget {
   readonly isDestroyed: boolean
   send(channel: string, ...args: unknown[]): void
@@ -13,13 +13,13 @@ interface NoticeTarget {
 
 const windows = new Set<NoticeTarget>()
 
-/** Every open window is registered, so that it hears what concerns all of them. */
+/** Adds a window that gets the notices of `notifyWindows`. Returns a function that removes it. */
 export function registerNoticeWindow(window: NoticeTarget): () => void {
   windows.add(window)
   return () => windows.delete(window)
 }
 
-/** Answers how many windows it went to. One that fails keeps the notice from none of the others. */
+/** Sends a notice to all open windows. Returns the number of windows that it was sent to. */
 export function notifyWindows<Channel extends NoticeChannel>(
   channel: Channel,
   ...payload: Parameters<Notices[Channel]>
@@ -37,7 +37,7 @@ export function notifyWindows<Channel extends NoticeChannel>(
   return reached
 }
 
-/** For what concerns one window only. */
+/** Sends a notice to one window. */
 export function notifyWindow<Channel extends NoticeChannel>(
   window: NoticeTarget,
   channel: Channel,
@@ -46,14 +46,14 @@ export function notifyWindow<Channel extends NoticeChannel>(
   if (!window.isDestroyed) window.send(channel, ...payload)
 }
 
-type BareNoticeChannel = {
+type ChannelWithoutPayload = {
   [Channel in NoticeChannel]: Parameters<Notices[Channel]> extends [] ? Channel : never
 }[NoticeChannel]
 
 const scheduled = new Set<NoticeChannel>()
 
-/** However often it is called in one pass of the event loop, the windows hear it once, at the end of that pass. */
-export function notifyWindowsSoon(channel: BareNoticeChannel): void {
+/** Sends a notice to all windows, but only once if this is called several times in the same turn of the event loop. */
+export function notifyWindowsSoon(channel: ChannelWithoutPayload): void {
   if (scheduled.has(channel)) return
   scheduled.add(channel)
   queueMicrotask(() => {

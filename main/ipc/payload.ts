@@ -3,7 +3,7 @@ import { createLogger } from '#services/logging/logger.ts'
 
 const log = createLogger('IPC:Validation')
 
-/** Only the message reaches the window. */
+/** Only the message of this error is sent to the window. */
 export class IpcValidationError extends Error {
   override readonly name = 'IpcValidationError'
 
@@ -15,7 +15,10 @@ export class IpcValidationError extends Error {
   }
 }
 
-/** Answers the payload as its schema reads it, or throws. Values never reach the log, since they may be journal text. */
+/**
+ * Returns the payload as parsed by the schema, or throws if it is invalid. Logs only the paths of invalid values,
+ * because the values may be journal text.
+ */
 export function parseIpcPayload<Schema extends z.ZodType>(
   handler: string,
   schema: Schema,

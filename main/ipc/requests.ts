@@ -1,73 +1,80 @@
-/** Requests of the windows: who answers which channel, and how an answer is found. */
+/** Registers the handlers for the windows' requests, and calls them. */
 
 import type { RequestChannel, Requests } from '#shared/bridge/contract.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 
-type Answer<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
+type Result<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
 
-// Looked up by channel. Otherwise the compiler would take `{ success: true }` in a handler for `{ success: boolean }`.
+// The type of each channel's handler. If `handle` used a generic function type instead of looking it up here, the
+// compiler would widen a handler's `{ success: true }` to `{ success: boolean }`, and reject it.
 type Handlers = {
-  [Channel in RequestChannel]: (...args: Parameters<Requests[Channel]>) => Answer<Channel>
+  [Channel in RequestChannel]: (...args: Parameters<Requests[Channel]>) => Result<Channel>
 }
 type WindowHandlers = {
-  [Channel in RequestChannel]: (window: ShellWindow, ...args: Parameters<Requests[Channel]>) => Answer<Channel>
+  [Channel in RequestChannel]: (window: ShellWindow, ...args: Parameters<Requests[Channel]>) => Result<Channel>
 }
 type AnyHandler = (window: ShellWindow, ...args: never[]) => unknown
-type AnyAnswer = (...args: never[]) => unknown
+type AnyFunction = (...args: never[]) => unknown
 
 const handlers = new Map<string, AnyHandler>()
 
-/**
- * What a window hears while the journal is locked: this answer, or this refusal. A locked journal can stay open for the
- * sync cycle that still runs, so no request may reach it on the strength of an open file alone.
- */
-type WhenLocked<Channel extends RequestChannel> = { locked: ReturnType<Requests[Channel]> } | { refusal: string }
+/** What a window gets while the journal is locked: a result, or an error with this message. */
+type LockedResponse<Channel extends RequestChannel> =
+  { resultWhenLocked: ReturnType<Requests[Channel]> } | { errorWhenLocked: string }
 
 /**
- * Answers a channel while the journal is unlocked. Until then the handler is not called:
+ * Registers the handler of a channel. It is only called while the journal is unlocked. While it is locked, the window
+ * gets an error, unless `whenLocked` says otherwise:
  *
- *     handle('db:threads:getById', getThreadById)                          refuses, as if no journal were open
- *     handle('db:threads:getAll', { locked: [] }, getAllThreads)           answers an empty list
- *     handle('db:pinned:pin', { refusal: 'Not authenticated' }, pinItem)   refuses in these words
+ *     handle('db:threads:getById', getThreadById)                                  the error `NO_OPEN_JOURNAL`
+ *     handle('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, pinItem)   an error with this message
+ *     handle('db:threads:getAll', { resultWhenLocked: [] }, getAllThreads)         an empty list as the result
  *
- * What the handler throws rejects the window's request with the same text. The types say what a sound window sends; a
- * handler still checks what it is given before it relies on it.
+ * If a handler throws, the window's request rejects with the same message. A handler must check its arguments before it
+ * relies on their types, because a malicious page can send anything.
  */
 export function handle<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void
 export function handle<Channel extends RequestChannel>(
   channel: Channel,
-  whenLocked: WhenLocked<Channel>,
+  whenLocked: LockedResponse<Channel>,
   handler: Handlers[Channel],
 ): void
-export function handle(channel: RequestChannel, ...rest: [AnyAnswer] | [WhenLocked<RequestChannel>, AnyAnswer]): void {
-  const [whenLocked, answer] = rest.length === 2 ? rest : [{ refusal: NO_OPEN_JOURNAL }, rest[0]]
-  register(channel, (_window, ...args) => whileUnlocked(whenLocked, () => answer(...args)))
+export function handle(
+  channel: RequestChannel,
+  ...rest: [AnyFunction] | [LockedResponse<RequestChannel>, AnyFunction]
+): void {
+  const [whenLocked, handler] = rest.length === 2 ? rest : [{ errorWhenLocked: NO_OPEN_JOURNAL }, rest[0]]
+  register(channel, (_window, ...args) => callIfUnlocked(whenLocked, () => handler(...args)))
 }
 
-/** Like `handle`, for requests that concern the window that sent them. */
+/** Like `handle`, but also passes the window that sent the request to the handler. */
 export function handleWithWindow<Channel extends RequestChannel>(
   channel: Channel,
-  whenLocked: WhenLocked<Channel>,
+  whenLocked: LockedResponse<Channel>,
   handler: WindowHandlers[Channel],
 ): void {
-  const answer = handler as AnyHandler
-  register(channel, (window, ...args) => whileUnlocked(whenLocked, () => answer(window, ...args)))
+  const callHandler = handler as AnyHandler
+  register(channel, (window, ...args) => callIfUnlocked(whenLocked, () => callHandler(window, ...args)))
 }
 
-function whileUnlocked(whenLocked: WhenLocked<RequestChannel>, answer: () => unknown): unknown {
-  if (getActiveUserId()) return answer()
-  if ('refusal' in whenLocked) throw new Error(whenLocked.refusal)
-  return whenLocked.locked
+function callIfUnlocked(whenLocked: LockedResponse<RequestChannel>, callHandler: () => unknown): unknown {
+  // An open database doesn't mean that the journal is unlocked: a sync cycle that is still running keeps it open.
+  if (getActiveUserId()) return callHandler()
+  if ('errorWhenLocked' in whenLocked) throw new Error(whenLocked.errorWhenLocked)
+  return whenLocked.resultWhenLocked
 }
 
-/** For what has to work without a journal too: the keys, the app state, the program itself. It protects nothing. */
+/**
+ * Registers a handler that is also called while the journal is locked, as unlocking itself needs. If it reads the
+ * journal, it must first check that the journal is unlocked.
+ */
 export function handleAlways<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
-  const answer = handler as AnyAnswer
-  register(channel, (_window, ...args) => answer(...args))
+  const callHandler = handler as AnyFunction
+  register(channel, (_window, ...args) => callHandler(...args))
 }
 
-/** Like `handleAlways`, for requests that concern the window that sent them. */
+/** Like `handleAlways`, but also passes the window that sent the request to the handler. */
 export function handleAlwaysWithWindow<Channel extends RequestChannel>(
   channel: Channel,
   handler: WindowHandlers[Channel],
@@ -80,14 +87,14 @@ function register(channel: RequestChannel, handler: AnyHandler) {
   handlers.set(channel, handler)
 }
 
-/** The shell calls this for every request of a page. */
+/** Calls the handler of a channel. The shell calls this for every request from a page. */
 export async function answerRequest(channel: string, args: unknown[], window: ShellWindow): Promise<unknown> {
   const handler = handlers.get(channel)
   if (!handler) throw new Error(`No handler for "${channel}"`)
   return await handler(window, ...(args as never[]))
 }
 
-/** For a handler that needs the id of the user whose journal is open. */
+/** Returns the id of the user whose journal is unlocked, or throws an error. */
 export function requireActiveUser(): string {
   const userId = getActiveUserId()
   if (!userId) throw new Error('No active user')

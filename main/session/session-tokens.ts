@@ -1,6 +1,6 @@
 /**
- * The main process's copy of the backend session. The window owns the session and refreshes it; this service keeps the
- * latest access token in memory, and asks the windows for a new one when a caller needs it and the token is running out.
+ * Keeps the access token for the backend in memory. The window signs in and refreshes the token. When the main process
+ * needs a token and the stored one is about to expire, this service requests a new one from the windows.
  */
 
 import { randomUUID } from 'node:crypto'
@@ -28,7 +28,7 @@ export type SessionRefreshOutcome =
   | { type: 'failed'; reason: Exclude<SessionInvalidReason, 'signed_out'>; error?: string }
 
 const REFRESH_RESPONSE_TIMEOUT_MS = 7000
-/** A token that runs out this soon could do so on its way to the backend. */
+/** Tokens are refreshed this long before they expire, or they could expire on their way to the backend. */
 const REFRESH_SKEW_SECONDS = 60
 
 const log = createLogger('SessionTokenService')
@@ -38,7 +38,7 @@ export class SessionTokenService {
   #accessToken: string | null = null
   #inFlightRefresh: Promise<SessionRefreshOutcome> | null = null
   #ownerGetter: () => string | null = () => null
-  /** How far this computer's clock is ahead of the backend's; negative when it is behind. */
+  /** How far this computer's clock is ahead of the backend's. Negative if it is behind. */
   #clockAheadMs = 0
   readonly #tokenChanged = createEvent<TokenChange>('token-changed')
   readonly #sessionInvalid = createEvent<SessionInvalid>('session-invalid')
@@ -50,17 +50,22 @@ export class SessionTokenService {
     return this.#userId
   }
 
-  /** As it is, perhaps expired: for those who only need to know whether there is a session. */
+  /** Returns the token without refreshing it, so it may have expired. */
   getStoredAccessToken(): string | null {
     return this.#accessToken
   }
 
-  /** Whose device this is. As long as it is somebody's, only their sessions count. */
-  setOwnerGetter(getter: () => string | null): void {
+  /**
+   * `getter` returns the id of this device's owner, or null. If there is an owner, other users' tokens are rejected.
+   */
+  setDeviceOwnerGetter(getter: () => string | null): void {
     this.#ownerGetter = getter
   }
 
-  /** False for another account's token: with it here, the owner's own password would be refused. */
+  /**
+   * Stores a new token. Returns false and clears the session if the token belongs to another user than this device's
+   * owner. Requests about the owner's keys would fail with such a token, even if the password is right.
+   */
   setSession(accessToken: string): boolean {
     const userId = readTokenClaims(accessToken).userId ?? this.#userId
     const owner = this.#ownerGetter()
@@ -78,7 +83,7 @@ export class SessionTokenService {
     return true
   }
 
-  /** A token lasts by the backend's clock, and this computer's may be hours off. */
+  /** Sets the backend's current time. Its clock decides when a token expires, and this computer's may be hours off. */
   setBackendTime(time: Date): void {
     this.#clockAheadMs = Date.now() - time.getTime()
   }
@@ -91,10 +96,14 @@ export class SessionTokenService {
     this.#sessionInvalid.emit({ reason, error })
   }
 
-  /** For a request that follows at once. Null without a session, or when it could not be refreshed. */
+  /**
+   * Returns a token that is valid for the next request, and refreshes it if necessary. Returns null if there is no
+   * session or the refresh fails.
+   */
   async getFreshAccessToken(): Promise<string | null> {
     const token = this.#accessToken
-    // One that was dropped is asked for again: by a clock that is behind, the window would not renew it for hours.
+    // Request a new token, too, if a failed refresh has removed the old one. If this computer's clock is slow, the
+    // window wouldn't send a new one by itself for hours.
     const isDue = token ? this.#expiresWithin(token, REFRESH_SKEW_SECONDS) : this.#userId !== null
     if (!isDue) return token
     const outcome = await this.refresh()
@@ -105,13 +114,13 @@ export class SessionTokenService {
     return this.#expiresWithin(token, 0)
   }
 
-  /** A token that doesn't say when it ends counts as lasting. */
+  /** A token without an expiry time never expires. */
   #expiresWithin(token: string, seconds: number): boolean {
     const { expiresAt } = readTokenClaims(token)
     return expiresAt !== null && Date.now() - this.#clockAheadMs >= (expiresAt - seconds) * 1000
   }
 
-  /** All who ask while a refresh is under way share it. Never rejects. */
+  /** Requests a new token from the windows. Calls during a refresh get the same result. Never rejects. */
   refresh(): Promise<SessionRefreshOutcome> {
     this.#inFlightRefresh ??= this.#performRefresh().finally(() => {
       this.#inFlightRefresh = null
@@ -121,13 +130,13 @@ export class SessionTokenService {
 
   async #performRefresh(): Promise<SessionRefreshOutcome> {
     const oldToken = this.#accessToken
-    const answer = await askWindows()
+    const answer = await requestTokenFromWindows()
     if (answer === 'no_renderer') {
       log.warn('Refresh aborted: no renderer window available')
       return this.#fail('no_renderer')
     }
     if (answer === 'timeout') {
-      // A page that was reloaded meanwhile knows of no request, but brings a new token at its start.
+      // A page that was reloaded during the request can't respond to it, but sends a new token when it starts.
       const newToken = this.#accessToken
       if (newToken && newToken !== oldToken) return { type: 'success', accessToken: newToken, userId: this.#userId }
       log.warn('Refresh timed out waiting for renderer response', { timeoutMs: REFRESH_RESPONSE_TIMEOUT_MS })
@@ -152,8 +161,8 @@ export class SessionTokenService {
   }
 }
 
-/** The first window that answers this very request wins. */
-function askWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {
+/** Sends a request for a new token to all windows. Returns the first response. */
+function requestTokenFromWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {
   return new Promise((resolve) => {
     const requestId = randomUUID()
     const settle = (answer: SessionRefreshResponse | 'no_renderer' | 'timeout') => {

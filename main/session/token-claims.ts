@@ -1,21 +1,21 @@
 interface TokenClaims {
   userId: string | null
-  /** In seconds since 1970. */
+  /** Seconds since 1970. Null if the token has no expiry time. */
   expiresAt: number | null
 }
 
-/** Reads what a token says of itself. Nobody is trusted by it: the backend checks the token's signature. */
+/** Reads a token's user and expiry time. The signature isn't checked here, so never grant access because of them. */
 export function readTokenClaims(token: string): TokenClaims {
-  const payload = parsePayload(token)
+  const payload = parseTokenPayload(token)
   return {
     userId: typeof payload.sub === 'string' ? payload.sub : null,
     expiresAt: typeof payload.exp === 'number' ? payload.exp : null,
   }
 }
 
-function parsePayload(token: string): { sub?: unknown; exp?: unknown } {
+function parseTokenPayload(token: string): { sub?: unknown; exp?: unknown } {
   try {
-    // Node's decoder takes the URL-safe alphabet and missing padding too.
+    // Tokens use URL-safe base64 without padding. Node.js decodes it with "base64", too.
     return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64').toString('utf8')) ?? {}
   } catch {
     return {}

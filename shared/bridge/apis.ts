@@ -1,6 +1,6 @@
 /**
- * The twelve objects that the bridge publishes in the page. Where a method only passes its arguments on, its name is the
- * last part of its channel and its type follows from the contract.
+ * The types of the API objects that the bridge publishes in the page. Most of their methods only send a request:
+ * `database.entries.getByDate` sends "db:entries:getByDate". Their types come from `contract.ts`.
  */
 
 import type { DayKey } from '../day-key.ts'
@@ -9,29 +9,29 @@ import type { ChapterGalleryOptions, SynthesisPeriod } from '../synthesis.ts'
 import type { Listen, Messages, Request, RequestChannel } from './contract.ts'
 import type { WritingActivity } from './sync.ts'
 
-/** The requests on channels that begin with `Prefix`: "db:entries:getByDate" becomes `getByDate`. */
-export type RequestsUnder<Prefix extends string> = {
+/** The request methods of all channels that begin with `Prefix`, such as `getByDate` for "db:entries:getByDate". */
+export type RequestsWithPrefix<Prefix extends string> = {
   [Channel in RequestChannel as Channel extends `${Prefix}${infer Method}` ? Method : never]: Request<Channel>
 }
 
 export interface DatabaseApi {
   init: Request<'db:init'>
   isInitialized: Request<'db:isInitialized'>
-  entries: RequestsUnder<'db:entries:'>
-  moments: RequestsUnder<'db:moments:'>
-  threads: RequestsUnder<'db:threads:'>
-  relations: RequestsUnder<'db:relations:'>
-  pinned: RequestsUnder<'db:pinned:'>
-  settings: RequestsUnder<'db:settings:'>
-  entryAnalysis: RequestsUnder<'db:entryAnalysis:'>
-  reflectionPersonas: Omit<RequestsUnder<'db:reflectionPersonas:'>, 'delete'> & {
+  entries: RequestsWithPrefix<'db:entries:'>
+  moments: RequestsWithPrefix<'db:moments:'>
+  threads: RequestsWithPrefix<'db:threads:'>
+  relations: RequestsWithPrefix<'db:relations:'>
+  pinned: RequestsWithPrefix<'db:pinned:'>
+  settings: RequestsWithPrefix<'db:settings:'>
+  entryAnalysis: RequestsWithPrefix<'db:entryAnalysis:'>
+  reflectionPersonas: Omit<RequestsWithPrefix<'db:reflectionPersonas:'>, 'delete'> & {
     delete(id: string): ReturnType<Request<'db:reflectionPersonas:delete'>>
   }
-  chats: Omit<RequestsUnder<'db:chats:'>, 'listJournal'> & {
+  chats: Omit<RequestsWithPrefix<'db:chats:'>, 'listJournal'> & {
     listJournal(fromDate: DayKey, toDate: DayKey): ReturnType<Request<'db:chats:listJournal'>>
   }
-  chatMessages: RequestsUnder<'db:chatMessages:'>
-  entryReflections: RequestsUnder<'db:entryReflections:'>
+  chatMessages: RequestsWithPrefix<'db:chatMessages:'>
+  entryReflections: RequestsWithPrefix<'db:entryReflections:'>
   changeMoments: {
     consume(options?: { limit?: number }): ReturnType<Request<'db:changeMoments:consume'>>
     prune(options?: { olderThanMinutes?: number }): ReturnType<Request<'db:changeMoments:prune'>>
@@ -40,7 +40,7 @@ export interface DatabaseApi {
 }
 
 export interface ShellApi {
-  /** Of the operating system, as Node.js names it. */
+  /** The operating system, as in Node.js's `process.platform`. */
   platform: string
   getAiVerificationDocument: Request<'shell:getAiVerificationDocument'>
   openExternal: Request<'shell:openExternal'>
@@ -54,7 +54,10 @@ export interface ShellApi {
   minimize: Request<'window:minimize'>
   toggleMaximize: Request<'window:toggle-maximize'>
   requestQuit: Request<'app:request-quit'>
-  /** `save` is called before the journal goes away; the window stays open when it rejects. */
+  /**
+   * Registers a function that saves what the user is still typing. It is called before the journal is locked or the
+   * window closes. If it fails, the window stays open. Returns a function that removes it.
+   */
   onSavePendingEdits(save: () => unknown): () => void
   getWindowState: Request<'window:get-state'>
   onWindowStateChange: Listen<'window:state'>
@@ -62,18 +65,18 @@ export interface ShellApi {
   exportJournalMarkdownArchive: Request<'shell:exportJournalMarkdownArchive'>
 }
 
-type CryptoApi = RequestsUnder<'crypto:'>
+type CryptoApi = RequestsWithPrefix<'crypto:'>
 
-type AnalysisApi = RequestsUnder<'analysis:'> & {
+type AnalysisApi = RequestsWithPrefix<'analysis:'> & {
   onSchedulingChanged: Listen<'analysis:scheduling-changed'>
 }
 
-type SynthesisApi = Omit<RequestsUnder<'synthesis:'>, 'getGalleryOptions'> & {
+type SynthesisApi = Omit<RequestsWithPrefix<'synthesis:'>, 'getGalleryOptions'> & {
   getGalleryOptions(period: SynthesisPeriod, targetId: string): Promise<ChapterGalleryOptions>
   onQueueStateChanged: Listen<'synthesis:queue-state-changed'>
 }
 
-type SyncApi = RequestsUnder<'sync:'> & {
+type SyncApi = RequestsWithPrefix<'sync:'> & {
   notifyWritingActivity(activity?: WritingActivity): void
   onStatusChange: Listen<'sync:status-changed'>
 }
@@ -94,7 +97,7 @@ interface AppStateApi {
   completeOnboarding: Request<'onboarding:complete'>
 }
 
-type SearchApi = RequestsUnder<'search:'>
+type SearchApi = RequestsWithPrefix<'search:'>
 
 interface SessionApi {
   onRefreshRequested: Listen<'session:request-refresh'>
@@ -105,7 +108,7 @@ export interface ReflectApi {
   previewContext: Request<'chat:context:preview'>
   startTurn: Request<'chat:turn:start'>
   getTurn: Request<'chat:turn:get'>
-  /** Hears only of the given reflection. */
+  /** Adds a listener for the state of one reflection's current reply. Returns a function that removes it. */
   onTurnUpdate(reflectionId: string, listener: (turn: ReflectionTurnSnapshot) => void): () => void
   abortTurn: Request<'chat:turn:abort'>
   getAttention: Request<'chat:attention:get'>
@@ -122,9 +125,9 @@ interface AppUpdateApi {
   retryMandatoryUpdate: Request<'app-update:retry-mandatory'>
 }
 
-type AttachmentsApi = RequestsUnder<'attachments:'>
+type AttachmentsApi = RequestsWithPrefix<'attachments:'>
 
-/** What the bridge publishes, by the names under which the page finds it, in this order. */
+/** The global variables that the bridge defines in the page. */
 export interface BridgeGlobals {
   database: DatabaseApi
   shellAPI: ShellApi
@@ -139,6 +142,6 @@ export interface BridgeGlobals {
   appUpdate: AppUpdateApi
   attachments: AttachmentsApi
   isDev: boolean
-  /** Null outside development. */
+  /** The local backend's publishable key. Null outside development. */
   localSupabasePublishableKey: string | null
 }

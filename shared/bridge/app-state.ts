@@ -3,9 +3,9 @@ import type { Outcome } from './outcome.ts'
 
 export interface AppStateRequests {
   'app-state:get': () => AppStateSnapshot
-  /** After a fresh check. */
+  /** Checks now whether the internet and the backend can be reached. */
   'app-state:refresh-service-status': () => ServiceStatus
-  /** Fails for the session of another account than that of this device. */
+  /** `success` is false if the token belongs to another account than the journal on this device. */
   'app-state:set-session-valid': (hasSession: boolean, accessToken?: string | null) => { success: boolean }
   'app-state:update-access-token': (accessToken: string) => { success: true }
   'app-state:clear-all-data': () => Outcome

@@ -1,12 +1,15 @@
 import type { AppUpdateState } from '../app-update.ts'
 
 export interface AppUpdateRequests {
-  /** Whether an optional update waits to be installed. */
+  /** Returns whether an optional update is ready to be installed. */
   'app-update:is-ready': () => boolean
-  /** False when there is nothing to install, or the question is already open. */
+  /**
+   * Shows a dialog that offers to install the update. Returns false if there is no update or the dialog is already
+   * open.
+   */
   'app-update:request-installation': () => boolean
   'app-update:get-state': () => AppUpdateState
-  /** True when a download or an installation was started. */
+  /** Returns whether a download or an installation was started. */
   'app-update:retry-mandatory': () => boolean
 }
 

@@ -6,6 +6,6 @@ export interface ChangeLogRequests {
 }
 
 export interface ChangeLogNotices {
-  /** There are changes to consume. */
+  /** Tells the page to fetch new changes with `db:changeMoments:consume`. */
   'db:changeLogs:written': () => void
 }

@@ -17,7 +17,10 @@ export interface ChatRequests {
   'db:chats:getOldestJournalDate': () => DayKey | null
   'db:chats:list': () => ChatListItem[]
   'db:chats:getById': (id: string) => ChatRecord | null
-  /** With its first question, in place of what was typed for a new one. `chat:turn:start` has it answered. */
+  /**
+   * Stores a new reflection with its first question, and deletes the unsent draft of that question. Afterwards, request
+   * the AI's reply with `chat:turn:start`.
+   */
   'db:chats:create': (chat: {
     model: ReflectModel
     name?: string | null
@@ -34,7 +37,7 @@ export interface ChatRequests {
   ) => Pick<ChatRow, 'id' | 'journal_memory_enabled' | 'updated_at'>
   'db:chats:bumpUpdatedAt': (id: string) => { success: true }
   'db:chats:delete': (id: string) => { success: true }
-  /** What stands in the composer of a reflection that is yet to begin. */
+  /** Returns the unsent text for a new reflection that hasn't begun yet. */
   'db:chats:getNewChatDraft': () => string
   'db:chats:saveNewChatDraft': (text: string) => void
 }
@@ -48,7 +51,7 @@ export interface ChatMessageRequests {
     content: string
     model?: ReflectModel | null
   }) => ChatMessageRow
-  /** What stands in the composer. */
+  /** Returns the unsent text in the composer of this reflection. */
   'db:chatMessages:getUnsent': (chatId: string) => string
   'db:chatMessages:saveUnsent': (chatId: string, text: string) => void
   /** Deletes this message and all later ones. */
@@ -58,7 +61,7 @@ export interface ChatMessageRequests {
     preserveEntryExcerpt?: boolean,
   ) => { deleted: number }
   'db:chatMessages:getRewind': (chatId: string) => RewindState | null
-  /** `composerText` is given back when the rewind is abandoned. */
+  /** `restoreRewind`, which cancels the rewind, returns `composerText` again. */
   'db:chatMessages:stageRewind': (chatId: string, messageId: string, composerText: string) => RewindState
   'db:chatMessages:updateRewindDraft': (chatId: string, messageId: string, draft: string) => void
   'db:chatMessages:restoreRewind': (chatId: string) => { draft: string }
@@ -80,12 +83,12 @@ export interface EntryReflectionRequests {
     prompt: string
   }) => { reflection: EntryReflectionListItem; promptMessageId: string }
   'db:entryReflections:delete': (id: string) => { success: boolean }
-  /** What stands in the composers of reflections that are yet to begin beside a day. */
+  /** Returns the unsent questions about a day whose reflections haven't begun yet. */
   'db:entryReflections:listUnsent': (day: DayKey) => UnsentQuestionRow[]
   'db:entryReflections:saveUnsent': (question: UnsentQuestionRow) => void
 }
 
-/** Only personas that the user wrote; the built-in ones live in code. */
+/** These requests only handle personas that the user has written. The built-in ones are defined in the code. */
 export interface ReflectionPersonaRequests {
   'db:reflectionPersonas:list': () => ReflectionPersonaRow[]
   'db:reflectionPersonas:create': (persona: { name: string; instructions: string }) => ReflectionPersonaRow

@@ -1,7 +1,7 @@
 /**
- * Everything that passes between a window and the main process, by channel name. Both sides take their types from here,
- * so a channel with a wrong name, argument or answer does not compile. What passes is a copy of plain data; byte arrays
- * stay byte arrays.
+ * The types of everything that a window and the main process send each other, by channel name. Both sides use them, so
+ * code with a wrong channel name, argument or result doesn't compile. Only plain data and byte arrays can be sent, and
+ * the receiver gets a copy.
  */
 
 import type { AnalysisNotices, AnalysisRequests, EntryAnalysisRequests } from './analysis.ts'
@@ -25,7 +25,7 @@ import type { SyncMessages, SyncNotices, SyncRequests } from './sync.ts'
 import type { SynthesisNotices, SynthesisRequests } from './synthesis.ts'
 import type { ThreadRequests } from './threads.ts'
 
-/** A window asks, the main process answers. */
+/** Requests from a window to the main process, with the type of the response. */
 export interface Requests
   extends CryptoRequests,
     DatabaseRequests,
@@ -51,10 +51,10 @@ export interface Requests
     AppUpdateRequests,
     AttachmentRequests {}
 
-/** A window tells the main process something and hears nothing back. */
+/** Messages from a window to the main process. They get no response. */
 export interface Messages extends SyncMessages, SessionMessages, ShellMessages {}
 
-/** The main process tells windows something; each is typed as the listener that receives it. */
+/** Notices from the main process to the windows. Each channel has the type of its listeners. */
 export interface Notices
   extends AppStateNotices,
     ChangeLogNotices,
@@ -70,10 +70,10 @@ export type RequestChannel = keyof Requests
 export type MessageChannel = keyof Messages
 export type NoticeChannel = keyof Notices
 
-/** A request as a window calls it. */
+/** The function with which a window sends a request. */
 export type Request<Channel extends RequestChannel> = (
   ...args: Parameters<Requests[Channel]>
 ) => Promise<ReturnType<Requests[Channel]>>
 
-/** Registers a listener and answers a function that removes exactly this registration. */
+/** Adds a listener. Returns a function that removes it. */
 export type Listen<Channel extends NoticeChannel> = (listener: Notices[Channel]) => () => void

@@ -4,7 +4,7 @@ import type { Outcome } from './outcome.ts'
 export interface CryptoRequests {
   'crypto:setup': (account: { userId: string; email: string; password: string }) => Outcome
   'crypto:unlock': (attempt: { password: string; refreshFromRemote?: boolean }) => Outcome
-  /** `noKeys`: the account has no key row yet, so it still has to be set up. */
+  /** `noKeys` means that the backend has no keys for this account yet. The user then has to set up the encryption. */
   'crypto:restoreCacheFromRemote': (account: {
     userId: string
     email: string
@@ -25,11 +25,11 @@ export type RecoveryKeyOutcome = Outcome<{ recoveryKey: string }>
 
 export interface AutoUnlockResult {
   success: boolean
-  /** A password was asked of the device. */
+  /** Whether the device was asked for the remembered password. */
   tried: boolean
-  /** Absent only after a successful unlock. */
+  /** Missing only if this request has unlocked the journal. */
   reason?: 'already_unlocked' | 'no_cache' | 'prompt_required' | 'provider_unavailable' | 'password_rejected'
-  /** Only for a refused payload. */
+  /** Only present if the request had invalid arguments. */
   error?: string
 }
 

@@ -23,10 +23,13 @@ export interface EntryRequests {
   'db:entries:getImagePreviewsInRange': (from: DayKey, to: DayKey) => EntryImagePreview[]
   'db:entries:getOldestDate': () => DayKey | null
   'db:entries:pickRandomDate': (except?: DayKey | null) => DayKey | null
-  /** Null when an empty draft creates nothing. */
+  /** Returns null if the draft is empty and the day has no entry yet. No entry is created then. */
   'db:entries:upsert': (draft: EntryDraft) => EntryRow | null
   'db:entries:delete': (id: string) => EntryDeletion
-  /** False opens the entry for writing again. `updatedAt` names the version that is to be finished. */
+  /**
+   * Finishes an entry, or reopens it for writing if `finished` is false. With `updatedAt`, the entry is only finished
+   * if it hasn't changed since that version.
+   */
   'db:entries:markFinished': (id: string, finished: boolean, updatedAt?: string) => { success: true }
   'db:entries:getStaleDrafts': (before: DayKey, updatedBefore: string) => StaleDraft[]
   'db:entries:markManyFinished': (ids: string[]) => EntriesFinished

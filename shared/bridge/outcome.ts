@@ -1,4 +1,4 @@
-/** The answer of a request that reports its failure as a text for the user instead of rejecting. */
+/** The result of a request that doesn't reject when it fails, but returns an error text for the user. */
 export type Outcome<Result extends object = object> = ({ success: true; error?: undefined } & Result) | Failure
 
 export interface Failure {

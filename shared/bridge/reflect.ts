@@ -10,7 +10,7 @@ export interface ReflectRequests {
   'chat:context:preview': (source: { href: string; reflectionId?: string }) => ReflectionContextPreview | null
   'chat:turn:start': (turn: ReflectionTurnRequest) => ReflectionTurnStart
   'chat:turn:get': (reflectionId: string) => ReflectionTurnSnapshot | null
-  /** True when a running reply was aborted. */
+  /** `success` is false if no reply was being written. */
   'chat:turn:abort': (reflectionId: string) => { success: boolean }
   'chat:attention:get': (reflectionId: string) => ReflectionAttention | null
   'chat:attention:acknowledge': (answer: { reflectionId: string; assistantMessageId: string }) => {

@@ -2,6 +2,6 @@ import type { SettingsSnapshot } from '../settings.ts'
 
 export interface SettingsRequests {
   'db:settings:get': () => SettingsSnapshot
-  /** What is left out stays as it is. */
+  /** Changes only the given settings. Returns all of them. */
   'db:settings:update': (change: Partial<SettingsSnapshot>) => SettingsSnapshot
 }

@@ -3,7 +3,9 @@ import type { WindowState } from '../window-state.ts'
 
 export interface ShellRequests {
   'shell:openExternal': (url: string) => void
-  /** Passed on as the AI proxy's client gives it. */
+  /**
+   * Returns the document with which the user can verify the AI service. Its format is that of the AI proxy's client.
+   */
   'shell:getAiVerificationDocument': () => unknown
   'shell:exportJournalMarkdownArchive': () => MarkdownExportResult
   'reflection:show-context-menu': (target: { reflectionId: string }) => void
@@ -11,14 +13,14 @@ export interface ShellRequests {
   'window:toggle-maximize': () => void
   'app:request-quit': () => void
   'window:get-state': () => WindowState
-  /** Each link is handed out once. */
+  /** Returns the newest deep link that no page has fetched yet, or null. */
   'shell:getPendingDeepLink': () => string | null
   'spellcheck:replace': (word: string) => void
   'spellcheck:add-to-dictionary': (word: string) => void
 }
 
 export interface ShellMessages {
-  /** Answers 'app:save-pending-edits' with its request id. */
+  /** The response to the notice "app:save-pending-edits", with the same request id. */
   'app:pending-edits-saved': (requestId: string, saved: boolean) => void
 }
 
@@ -41,6 +43,6 @@ export interface SpellcheckContextMenu {
 export interface ReflectionContextMenuChoice {
   action: 'pin' | 'unpin' | 'rename' | 'delete'
   reflectionId: string
-  /** Only with "unpin". */
+  /** Only present if the action is "unpin". */
   pinnedId?: string
 }

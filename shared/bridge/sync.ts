@@ -7,12 +7,12 @@ export interface SyncRequests {
   'sync:continueOfflineDuringUpdate': () => { success: true }
   'sync:getStatus': () => SyncStatusPayload
   'sync:forceSync': () => { success: boolean; outcome: SyncOutcome; error?: string }
-  /** Rows that the backend does not have yet, by table. */
+  /** Returns, for each table, how many rows the backend doesn't have yet. */
   'sync:countUnsynced': () => Outcome<{ counts: Record<SyncedTable, number> }>
 }
 
 export interface SyncMessages {
-  /** The user is writing, so that sync holds back. */
+  /** Sent while the user is writing, which delays the next sync cycle. */
   'sync:writing-activity': (activity: WritingActivity) => void
 }
 

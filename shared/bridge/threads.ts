@@ -7,7 +7,7 @@ export interface ThreadRequests {
   'db:threads:getAll': () => Thread[]
   'db:threads:getBrowseRows': () => ThreadBrowseRow[]
   'db:threads:getByIdsForGraph': (ids: string[]) => GraphThread[]
-  /** Answers nothing when no thread has that id. */
+  /** Returns undefined if no thread has this id. */
   'db:threads:update': (id: string, change: ThreadChange) => ThreadRow | undefined
   'db:threads:delete': (id: string) => { relationsDeleted: number }
 }

@@ -2,8 +2,9 @@ import { consumeChangeMoments, pruneProcessedChangeMoments } from '../../db-ops/
 import { handle } from '../../ipc/requests.ts'
 
 export function registerChangeMomentsHandlers(): void {
-  // A reply that ends while the journal is locked is stored all the same, and its notice makes the window ask.
-  handle('db:changeMoments:consume', { locked: [] }, (limit) => consumeChangeMoments(limit))
+  // An AI reply that is still being written when the journal is locked is stored all the same. The window is notified
+  // of that change and sends this request, which must not fail then.
+  handle('db:changeMoments:consume', { resultWhenLocked: [] }, (limit) => consumeChangeMoments(limit))
   handle('db:changeMoments:prune', (olderThanMinutes) => {
     pruneProcessedChangeMoments(olderThanMinutes)
     return { success: true }

@@ -10,14 +10,14 @@ import { requireChat } from './chats.ts'
 import { chatMessageAppendSchema, messagePageSchema, unsentTextSchema } from './schemas.ts'
 
 export function registerChatMessagesHandlers(): void {
-  handle('db:chatMessages:listByChatId', { refusal: 'Chat not found' }, (chatId, page) =>
+  handle('db:chatMessages:listByChatId', { errorWhenLocked: 'Chat not found' }, (chatId, page) =>
     getMessagesByChatId(
       requireChat(chatId).id,
       page && parseIpcPayload('db:chatMessages:listByChatId', messagePageSchema, page),
     ),
   )
 
-  handle('db:chatMessages:append', { refusal: 'No active user' }, (payload) => {
+  handle('db:chatMessages:append', { errorWhenLocked: 'No active user' }, (payload) => {
     const message = parseIpcPayload('db:chatMessages:append', chatMessageAppendSchema, payload)
     const { chat_id: chatId, role, message_kind: messageKind, content, model } = message
     if (messageKind === 'trigger') throw new Error('Trigger messages must be created with an entry chat')
@@ -26,13 +26,13 @@ export function registerChatMessagesHandlers(): void {
     return appendMessage({ chatId, role, messageKind, content, model })
   })
 
-  handle('db:chatMessages:getUnsent', { locked: '' }, (chatId) => readUnsentMessage(requireChat(chatId).id))
-  handle('db:chatMessages:saveUnsent', { refusal: 'Chat not found' }, (chatId, written) => {
+  handle('db:chatMessages:getUnsent', { resultWhenLocked: '' }, (chatId) => readUnsentMessage(requireChat(chatId).id))
+  handle('db:chatMessages:saveUnsent', { errorWhenLocked: 'Chat not found' }, (chatId, written) => {
     const text = parseIpcPayload('db:chatMessages:saveUnsent', unsentTextSchema, written)
     saveUnsentMessage({ reflection_id: requireChat(chatId).id, text })
   })
 
-  // These check their arguments first, also while the journal is locked. Then `requireUnlockedChat` keeps them out.
+  // These handlers validate their arguments first, even while the journal is locked. `requireUnlockedChat` then throws.
   handleAlways('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
     if (typeof chatId !== 'string' || typeof messageId !== 'string') {
       throw new Error('db:chatMessages:deleteFrom expects two string ids')

@@ -16,36 +16,36 @@ import {
   unsentTextSchema,
 } from './schemas.ts'
 
-const NOT_FOUND = { refusal: 'Chat not found' }
+const WHEN_LOCKED = { errorWhenLocked: 'Chat not found' }
 
 export function registerChatsHandlers(): void {
-  handle('db:chats:listJournal', { locked: [] }, (range) => {
+  handle('db:chats:listJournal', { resultWhenLocked: [] }, (range) => {
     const { fromDate, toDate } = parseIpcPayload('db:chats:listJournal', journalReflectionsRangeSchema, range)
     return listJournalReflections(fromDate, toDate)
   })
-  handle('db:chats:getOldestJournalDate', { locked: null }, getOldestJournalReflectionDate)
-  handle('db:chats:list', { locked: [] }, chats.listChats)
-  handle('db:chats:getById', { locked: null }, chats.getChatById)
+  handle('db:chats:getOldestJournalDate', { resultWhenLocked: null }, getOldestJournalReflectionDate)
+  handle('db:chats:list', { resultWhenLocked: [] }, chats.listChats)
+  handle('db:chats:getById', { resultWhenLocked: null }, chats.getChatById)
 
-  handle('db:chats:create', { refusal: 'No active user' }, (payload) => {
+  handle('db:chats:create', { errorWhenLocked: 'No active user' }, (payload) => {
     const { personaId, ...chat } = parseIpcPayload('db:chats:create', chatCreateSchema, payload)
     return chats.createChat({ ...chat, personaId: chooseReflectionPersonaId(personaId) })
   })
-  handle('db:chats:rename', NOT_FOUND, (id, change) => {
+  handle('db:chats:rename', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     return chats.updateChatName(id, parseIpcPayload('db:chats:rename', chatRenameSchema, change).name)
   })
-  handle('db:chats:updateModel', NOT_FOUND, (id, change) => {
+  handle('db:chats:updateModel', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     return chats.updateChatModel(id, parseIpcPayload('db:chats:updateModel', chatModelUpdateSchema, change).model)
   })
-  handle('db:chats:updatePersona', NOT_FOUND, (id, change) => {
+  handle('db:chats:updatePersona', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     const { personaId } = parseIpcPayload('db:chats:updatePersona', chatPersonaUpdateSchema, change)
     if (!isSelectableReflectionPersonaId(personaId)) throw new Error('Persona not found')
     return chats.updateChatPersona(id, personaId)
   })
-  handle('db:chats:updateJournalMemory', NOT_FOUND, (id, change) => {
+  handle('db:chats:updateJournalMemory', WHEN_LOCKED, (id, change) => {
     requireChat(id)
     const { enabled } = parseIpcPayload('db:chats:updateJournalMemory', chatJournalMemoryUpdateSchema, change)
     if (getReflectionTurnManager().isAnswering(id)) {
@@ -54,23 +54,23 @@ export function registerChatsHandlers(): void {
     const { journal_memory_enabled, updated_at } = chats.updateChatJournalMemory(id, enabled)
     return { id, journal_memory_enabled, updated_at }
   })
-  handle('db:chats:bumpUpdatedAt', NOT_FOUND, (id) => {
+  handle('db:chats:bumpUpdatedAt', WHEN_LOCKED, (id) => {
     requireChat(id)
     chats.bumpChatUpdatedAt(id)
     return { success: true }
   })
-  handle('db:chats:delete', NOT_FOUND, (id) => {
+  handle('db:chats:delete', WHEN_LOCKED, (id) => {
     if (!chats.softDeleteChat(requireChat(id).id)) throw new Error('Chat not found')
     getReflectionTurnManager().abortTurn(id)
     return { success: true }
   })
-  handle('db:chats:getNewChatDraft', { locked: '' }, readNewChatDraft)
-  handle('db:chats:saveNewChatDraft', { refusal: 'No active user' }, (text) => {
+  handle('db:chats:getNewChatDraft', { resultWhenLocked: '' }, readNewChatDraft)
+  handle('db:chats:saveNewChatDraft', { errorWhenLocked: 'No active user' }, (text) => {
     saveNewChatDraft(parseIpcPayload('db:chats:saveNewChatDraft', unsentTextSchema, text))
   })
 }
 
-/** What a page sends may be no id at all. */
+/** Returns the reflection with this id, or throws an error. The id comes from a page, which can send any value. */
 export function requireChat(id: unknown): ChatRecord {
   const chat = typeof id === 'string' ? chats.getChatById(id) : null
   if (!chat) throw new Error('Chat not found')

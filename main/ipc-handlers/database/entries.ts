@@ -9,19 +9,19 @@ import { handle } from '../../ipc/requests.ts'
 import { entryUpsertSchema, finishOldestUnfinishedEntriesSchema } from './schemas.ts'
 
 export function registerEntriesHandlers(): void {
-  handle('db:entries:getByDate', { locked: null }, entries.getEntryByDate)
-  handle('db:entries:getById', { locked: null }, entries.getEntryById)
-  handle('db:entries:getMetadataInRange', { locked: [] }, entries.getEntriesMetadataInRange)
-  handle('db:entries:getImagePreviewsInRange', { locked: [] }, entries.getEntriesImagePreviewsInRange)
-  handle('db:entries:getOldestDate', { locked: null }, entries.getOldestEntryDate)
-  handle('db:entries:pickRandomDate', { locked: null }, entries.pickRandomEntryDate)
-  handle('db:entries:getStaleDrafts', { locked: [] }, entries.getStaleDraftEntries)
+  handle('db:entries:getByDate', { resultWhenLocked: null }, entries.getEntryByDate)
+  handle('db:entries:getById', { resultWhenLocked: null }, entries.getEntryById)
+  handle('db:entries:getMetadataInRange', { resultWhenLocked: [] }, entries.getEntriesMetadataInRange)
+  handle('db:entries:getImagePreviewsInRange', { resultWhenLocked: [] }, entries.getEntriesImagePreviewsInRange)
+  handle('db:entries:getOldestDate', { resultWhenLocked: null }, entries.getOldestEntryDate)
+  handle('db:entries:pickRandomDate', { resultWhenLocked: null }, entries.pickRandomEntryDate)
+  handle('db:entries:getStaleDrafts', { resultWhenLocked: [] }, entries.getStaleDraftEntries)
 
-  handle('db:entries:upsert', { refusal: 'Not authenticated' }, (draft) =>
+  handle('db:entries:upsert', { errorWhenLocked: 'Not authenticated' }, (draft) =>
     entries.upsertEntry(parseIpcPayload('db:entries:upsert', entryUpsertSchema, draft)),
   )
 
-  handle('db:entries:delete', { refusal: 'Entry not found' }, (id) => {
+  handle('db:entries:delete', { errorWhenLocked: 'Entry not found' }, (id) => {
     const reflectionIds = listLiveEntryReflectionIds(id)
     const deletion = entries.softDeleteEntry(id)
     getAnalysisManager()?.cancelEntry(id)
@@ -29,7 +29,7 @@ export function registerEntriesHandlers(): void {
     return deletion
   })
 
-  handle('db:entries:markFinished', { refusal: 'Entry not found' }, (id, finished, updatedAt) => {
+  handle('db:entries:markFinished', { errorWhenLocked: 'Entry not found' }, (id, finished, updatedAt) => {
     if (finished) {
       entries.markEntryFinished(id, updatedAt)
       getAnalysisManager()?.scheduleFinishedEntry(id)
@@ -47,17 +47,21 @@ export function registerEntriesHandlers(): void {
     return finished
   })
 
-  handle('db:entries:loadDemo', { refusal: 'The journal must be unlocked before loading demo entries.' }, () => {
-    if (!isDev) throw new Error('Demo entries are available only in development.')
-    const { reflectionIds, ...demo } = loadDemoEntries()
-    for (const id of demo.entryIds) getAnalysisManager()?.cancelEntry(id)
-    for (const id of reflectionIds) getReflectionTurnManager().abortTurn(id)
-    return demo
-  })
+  handle(
+    'db:entries:loadDemo',
+    { errorWhenLocked: 'The journal must be unlocked before loading demo entries.' },
+    () => {
+      if (!isDev) throw new Error('Demo entries are available only in development.')
+      const { reflectionIds, ...demo } = loadDemoEntries()
+      for (const id of demo.entryIds) getAnalysisManager()?.cancelEntry(id)
+      for (const id of reflectionIds) getReflectionTurnManager().abortTurn(id)
+      return demo
+    },
+  )
 
   handle(
     'db:entries:finishOldestUnfinished',
-    { refusal: 'The journal must be unlocked before finishing entries.' },
+    { errorWhenLocked: 'The journal must be unlocked before finishing entries.' },
     (limit) => {
       if (!isDev) throw new Error('Oldest-entry finishing is available only in development.')
       const count = parseIpcPayload('db:entries:finishOldestUnfinished', finishOldestUnfinishedEntriesSchema, limit)

@@ -6,16 +6,16 @@ import { handle } from '../../ipc/requests.ts'
 export function registerMomentsHandlers(): void {
   handle('db:moments:getById', getMomentByIdForRead)
   handle('db:moments:getByEntryId', getMomentsByEntryId)
-  const noPage = { moments: [], nextCursor: null, totalCount: 0 }
-  handle('db:moments:getByThreadIdPage', { locked: noPage }, lists.getMomentsByThreadIdPage)
-  handle('db:moments:getDatesByThreadIdInRange', { locked: [] }, lists.getMomentDatesByThreadIdInRange)
-  handle('db:moments:getDatesInRange', { locked: [] }, lists.getMomentDatesInRange)
-  handle('db:moments:getAll', { locked: { moments: [], nextCursor: null } }, lists.getAllMoments)
-  handle('db:moments:getMonthCounts', { locked: [] }, lists.getMomentMonthCounts)
-  handle('db:moments:getByIdsForGraph', { locked: [] }, (ids) =>
+  const emptyPage = { moments: [], nextCursor: null, totalCount: 0 }
+  handle('db:moments:getByThreadIdPage', { resultWhenLocked: emptyPage }, lists.getMomentsByThreadIdPage)
+  handle('db:moments:getDatesByThreadIdInRange', { resultWhenLocked: [] }, lists.getMomentDatesByThreadIdInRange)
+  handle('db:moments:getDatesInRange', { resultWhenLocked: [] }, lists.getMomentDatesInRange)
+  handle('db:moments:getAll', { resultWhenLocked: { moments: [], nextCursor: null } }, lists.getAllMoments)
+  handle('db:moments:getMonthCounts', { resultWhenLocked: [] }, lists.getMomentMonthCounts)
+  handle('db:moments:getByIdsForGraph', { resultWhenLocked: [] }, (ids) =>
     Array.isArray(ids) ? lists.getMomentsByIdsForGraph(ids) : [],
   )
-  handle('db:moments:getRandomResurface', { locked: null }, getRandomResurfaceMoment)
-  handle('db:moments:getRandomByThreadId', { locked: null }, getRandomMomentByThreadId)
-  handle('db:moments:delete', { refusal: 'No active user' }, softDeleteMoment)
+  handle('db:moments:getRandomResurface', { resultWhenLocked: null }, getRandomResurfaceMoment)
+  handle('db:moments:getRandomByThreadId', { resultWhenLocked: null }, getRandomMomentByThreadId)
+  handle('db:moments:delete', { errorWhenLocked: 'No active user' }, softDeleteMoment)
 }

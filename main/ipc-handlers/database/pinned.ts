@@ -4,15 +4,15 @@ import { handle } from '../../ipc/requests.ts'
 import { pinnedReorderSchema, pinTargetSchema } from './schemas.ts'
 
 export function registerPinnedHandlers(): void {
-  handle('db:pinned:list', { locked: [] }, getPinnedItems)
-  handle('db:pinned:status', { locked: { isPinned: false, pinnedId: null } }, (target) =>
+  handle('db:pinned:list', { resultWhenLocked: [] }, getPinnedItems)
+  handle('db:pinned:status', { resultWhenLocked: { isPinned: false, pinnedId: null } }, (target) =>
     getPinnedStatus(parseIpcPayload('db:pinned:status', pinTargetSchema, target)),
   )
-  handle('db:pinned:pin', { refusal: 'Not authenticated' }, (target) =>
+  handle('db:pinned:pin', { errorWhenLocked: 'Not authenticated' }, (target) =>
     pinItem(parseIpcPayload('db:pinned:pin', pinTargetSchema, target)),
   )
-  handle('db:pinned:unpin', { refusal: 'Not authenticated' }, unpinItem)
-  handle('db:pinned:reorder', { refusal: 'Not authenticated' }, (order) => {
+  handle('db:pinned:unpin', { errorWhenLocked: 'Not authenticated' }, unpinItem)
+  handle('db:pinned:reorder', { errorWhenLocked: 'Not authenticated' }, (order) => {
     const { orderedIds } = parseIpcPayload('db:pinned:reorder', pinnedReorderSchema, order)
     return reorderPinnedItems(orderedIds)
   })

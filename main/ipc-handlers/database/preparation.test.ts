@@ -14,24 +14,24 @@ registerDatabaseHandlers()
 useTestJournal()
 beforeEach(() => vi.mocked(applySpellcheckerLanguages).mockClear())
 
-const ask = (channel: string) => answerRequest(channel, [], {} as ShellWindow)
+const request = (channel: string) => answerRequest(channel, [], {} as ShellWindow)
 
 test.each([
   ['the stored languages', '["de-DE","en-GB"]', [['de-DE', 'en-GB']]],
-  ['English when none are stored', null, [['en-US']]],
-  ['nothing when they can’t be read', '["de-', []],
-])('the journal opens and checks spelling in %s', async (_case, spellchecker_languages, applied) => {
+  ['English if no languages are stored', null, [['en-US']]],
+  ['nothing if the stored languages are damaged', '["de-', []],
+])('opening the journal sets the spell checker to %s', async (_case, spellchecker_languages, applied) => {
   addRow('settings', { spellchecker_languages })
   lockDatabase()
-  expect(await ask('db:isInitialized')).toBe(false)
-  expect(await ask('db:init')).toEqual({ success: true, restored: false })
-  expect(await ask('db:isInitialized')).toBe(true)
+  expect(await request('db:isInitialized')).toBe(false)
+  expect(await request('db:init')).toEqual({ success: true, restored: false })
+  expect(await request('db:isInitialized')).toBe(true)
   expect(vi.mocked(applySpellcheckerLanguages).mock.calls.flat()).toEqual(applied)
 })
 
-test('a device that belongs to nobody opens no journal', async () => {
+test('no journal is opened if the device has no user', async () => {
   rmSync(getUserCachePath())
-  expect(await ask('db:init')).toEqual({
+  expect(await request('db:init')).toEqual({
     success: false,
     reason: 'database_open_failed',
     error: 'Cannot initialize database - no user cache found',

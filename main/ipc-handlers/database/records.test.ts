@@ -22,7 +22,7 @@ import { registerThreadsHandlers } from './threads.ts'
 
 vi.mock('../../window/spelling.ts', () => ({ applySpellcheckerLanguages: vi.fn(), applyOwnWords: vi.fn() }))
 
-const ask = (channel: string, ...args: unknown[]) => answerRequest(channel, args, {} as ShellWindow)
+const request = (channel: string, ...args: unknown[]) => answerRequest(channel, args, {} as ShellWindow)
 
 let analysis: AnalysisManager
 
@@ -45,18 +45,18 @@ useTestJournal()
 
 test.each([
   ['closed', closeDatabase],
-  // It stays open for the sync cycle that still runs.
+  // The database is still open then, as a running sync cycle needs it.
   ['locked', clearDEK],
-])('nobody reads or writes a journal that is %s', async (_case, leave) => {
-  leave()
+])("a journal that is %s can't be read or changed", async (_case, closeOrLock) => {
+  closeOrLock()
   const day = '2026-03-01'
-  await expect(ask('db:entries:getByDate', day)).resolves.toBeNull()
-  await expect(ask('db:entries:getMetadataInRange', day, day)).resolves.toEqual([])
-  await expect(ask('db:pinned:list')).resolves.toEqual([])
-  await expect(ask('db:moments:getAll')).resolves.toEqual({ moments: [], nextCursor: null })
-  await expect(ask('db:threads:getBrowseRows')).resolves.toEqual([])
-  await expect(ask('db:settings:get')).resolves.toMatchObject({ first_day_of_week: 'sunday' })
-  for (const [channel, refusal] of [
+  await expect(request('db:entries:getByDate', day)).resolves.toBeNull()
+  await expect(request('db:entries:getMetadataInRange', day, day)).resolves.toEqual([])
+  await expect(request('db:pinned:list')).resolves.toEqual([])
+  await expect(request('db:moments:getAll')).resolves.toEqual({ moments: [], nextCursor: null })
+  await expect(request('db:threads:getBrowseRows')).resolves.toEqual([])
+  await expect(request('db:settings:get')).resolves.toMatchObject({ first_day_of_week: 'sunday' })
+  for (const [channel, error] of [
     ['db:entries:upsert', 'Not authenticated'],
     ['db:entries:delete', 'Entry not found'],
     ['db:entries:markFinished', 'Entry not found'],
@@ -73,13 +73,13 @@ test.each([
     ['db:entryAnalysis:getByEntryIds', NO_OPEN_JOURNAL],
     ['analysis:getOutdatedCount', NO_OPEN_JOURNAL],
   ] as const) {
-    await expect(ask(channel, {})).rejects.toThrow(refusal)
+    await expect(request(channel, {})).rejects.toThrow(error)
   }
-  await expect(ask('db:entries:markManyFinished', ['any'])).rejects.toThrow(NO_OPEN_JOURNAL)
-  await expect(ask('db:changeMoments:consume')).resolves.toEqual([])
+  await expect(request('db:entries:markManyFinished', ['any'])).rejects.toThrow(NO_OPEN_JOURNAL)
+  await expect(request('db:changeMoments:consume')).resolves.toEqual([])
 })
 
-test('a finished day is handed to the analysis; a reopened or deleted one is taken from it, with its replies', async () => {
+test('finishing an entry schedules its analysis, and reopening or deleting it cancels the analysis', async () => {
   const calls: unknown[][] = []
   for (const method of ['scheduleFinishedEntry', 'scheduleFinishedEntries', 'cancelEntry'] as const) {
     vi.spyOn(analysis, method).mockImplementation((ids: unknown) => calls.push([method, ids]) as never)
@@ -87,12 +87,12 @@ test('a finished day is handed to the analysis; a reopened or deleted one is tak
   vi.spyOn(getReflectionTurnManager(), 'abortTurn').mockImplementation((id) => calls.push(['abortTurn', id]) as never)
   const entry_id = addRow('entries', { content: '[]' })
   const chat = addRow('chats', { entry_id })
-  await ask('db:entries:markFinished', entry_id, true)
-  await ask('db:entries:markFinished', entry_id, false)
-  await ask('db:entries:markManyFinished', [entry_id])
-  await expect(ask('db:entries:markManyFinished', [entry_id])).resolves.toMatchObject({ conflictIds: [entry_id] })
-  await expect(ask('db:entries:markManyFinished', [])).resolves.toEqual({ success: true, count: 0 })
-  await ask('db:entries:delete', entry_id)
+  await request('db:entries:markFinished', entry_id, true)
+  await request('db:entries:markFinished', entry_id, false)
+  await request('db:entries:markManyFinished', [entry_id])
+  await expect(request('db:entries:markManyFinished', [entry_id])).resolves.toMatchObject({ conflictIds: [entry_id] })
+  await expect(request('db:entries:markManyFinished', [])).resolves.toEqual({ success: true, count: 0 })
+  await request('db:entries:delete', entry_id)
   expect(calls).toEqual([
     ['scheduleFinishedEntry', entry_id],
     ['cancelEntry', entry_id],
@@ -102,41 +102,41 @@ test('a finished day is handed to the analysis; a reopened or deleted one is tak
   ])
 })
 
-test('older analyses are redone only while no analysis runs', async () => {
+test('older analyses can only be repeated while no analysis is running', async () => {
   const entry_id = addRow('entries', { content: '[]', is_finished: true })
   addRow('entry_analysis', { entry_id, status: 'done', version: 6 })
   const isBusy = vi.spyOn(analysis, 'hasScheduledAnalysisWork').mockReturnValue(true)
-  await expect(ask('analysis:resetOutdated')).resolves.toMatchObject({ success: false, resetCount: 0 })
-  await expect(ask('analysis:getOutdatedCount')).resolves.toEqual({ count: 1 })
+  await expect(request('analysis:resetOutdated')).resolves.toMatchObject({ success: false, resetCount: 0 })
+  await expect(request('analysis:getOutdatedCount')).resolves.toEqual({ count: 1 })
   isBusy.mockReturnValue(false)
-  await expect(ask('analysis:resetOutdated')).resolves.toEqual({ success: true, resetCount: 1 })
-  await expect(ask('analysis:getOutdatedCount')).resolves.toEqual({ count: 0 })
+  await expect(request('analysis:resetOutdated')).resolves.toEqual({ success: true, resetCount: 1 })
+  await expect(request('analysis:getOutdatedCount')).resolves.toEqual({ count: 0 })
 })
 
-test('a reflection is begun with the default persona when the chosen one is gone', async () => {
+test('a new reflection gets the default persona if the chosen one was deleted', async () => {
   const persona_id = addRow('reflection_personas', { deleted_at: '2026-01-01T00:00:00.000Z' })
-  const asked = { entry_id: addRow('entries', {}), model: 'kimi-k3-1-pro', persona_id, prompt: 'Why?' }
-  await expect(ask('db:entryReflections:create', asked)).resolves.toMatchObject({
+  const reflection = { entry_id: addRow('entries', {}), model: 'kimi-k3-1-pro', persona_id, prompt: 'Why?' }
+  await expect(request('db:entryReflections:create', reflection)).resolves.toMatchObject({
     reflection: { persona_id: 'builtin:default' },
   })
 })
 
-test('only chosen languages reach the spelling, and refused settings change nothing', async () => {
-  await ask('db:settings:update', { first_day_of_week: 'monday' })
+test('only new languages are passed to the spell checker, and invalid settings change nothing', async () => {
+  await request('db:settings:update', { first_day_of_week: 'monday' })
   expect(applySpellcheckerLanguages).not.toHaveBeenCalled()
-  await ask('db:settings:update', { spellchecker_languages: ['de'] })
+  await request('db:settings:update', { spellchecker_languages: ['de'] })
   expect(applySpellcheckerLanguages).toHaveBeenCalledWith(['de'])
-  await expect(ask('db:settings:update', { spellchecker_languages: ['xx'] })).rejects.toThrow('Invalid payload')
+  await expect(request('db:settings:update', { spellchecker_languages: ['xx'] })).rejects.toThrow('Invalid payload')
   expect(getDatabase().prepare('select spellchecker_languages from settings').pluck().get()).toBe('["de"]')
 })
 
-test('until there is sync, the window learns what waits for it and that it can not run', async () => {
+test('without a sync manager, unsynced rows are counted, and requests to sync fail', async () => {
   addRow('entries', { sync_status: 'dirty' })
-  const unsynced = (await ask('sync:countUnsynced')) as { counts: Record<string, number> }
+  const unsynced = (await request('sync:countUnsynced')) as { counts: Record<string, number> }
   expect([Object.keys(unsynced.counts).length, unsynced.counts.entries, unsynced.counts.moments]).toEqual([17, 1, 0])
-  await expect(ask('sync:getStatus')).resolves.toEqual({ status: 'idle', lastSyncCompletedAt: null })
-  const refused = { success: false, outcome: 'failed' }
-  await expect(ask('sync:retryJournalUpdate')).resolves.toEqual(refused)
+  await expect(request('sync:getStatus')).resolves.toEqual({ status: 'idle', lastSyncCompletedAt: null })
+  const failed = { success: false, outcome: 'failed' }
+  await expect(request('sync:retryJournalUpdate')).resolves.toEqual(failed)
   const error = "Orvale couldn't sync right now. Please try again."
-  await expect(ask('sync:forceSync')).resolves.toEqual({ ...refused, error })
+  await expect(request('sync:forceSync')).resolves.toEqual({ ...failed, error })
 })

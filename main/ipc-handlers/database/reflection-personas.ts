@@ -12,19 +12,19 @@ import {
   reflectionPersonaUpdateSchema,
 } from './schemas.ts'
 
-const NO_USER = { refusal: 'No active user' }
+const WHEN_LOCKED = { errorWhenLocked: 'No active user' }
 
 export function registerReflectionPersonasHandlers(): void {
-  handle('db:reflectionPersonas:list', { locked: [] }, listReflectionPersonas)
-  handle('db:reflectionPersonas:create', NO_USER, (persona) =>
+  handle('db:reflectionPersonas:list', { resultWhenLocked: [] }, listReflectionPersonas)
+  handle('db:reflectionPersonas:create', WHEN_LOCKED, (persona) =>
     createReflectionPersona(parseIpcPayload('db:reflectionPersonas:create', reflectionPersonaCreateSchema, persona)),
   )
-  handle('db:reflectionPersonas:update', NO_USER, (payload) => {
+  handle('db:reflectionPersonas:update', WHEN_LOCKED, (payload) => {
     const schema = reflectionPersonaUpdateSchema
     const { id, ...wording } = parseIpcPayload('db:reflectionPersonas:update', schema, payload)
     return updateReflectionPersona(id, wording)
   })
-  handle('db:reflectionPersonas:delete', NO_USER, (payload) => {
+  handle('db:reflectionPersonas:delete', WHEN_LOCKED, (payload) => {
     const { id } = parseIpcPayload('db:reflectionPersonas:delete', reflectionPersonaDeleteSchema, payload)
     const { success, resetReflectionCount } = deleteReflectionPersona(id)
     if (!success) throw new Error('Persona not found')

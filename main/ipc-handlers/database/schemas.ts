@@ -1,6 +1,6 @@
 /**
- * What the data requests accept. Every object is strict: a key that it does not name refuses the whole payload instead
- * of being dropped in silence. Handlers use the parsed value, whose texts are trimmed where the schema says so.
+ * The schemas for the arguments of the "db:" requests. All objects are strict: an unknown key makes the whole payload
+ * invalid. Handlers must use the parsed value, because some schemas trim texts.
  */
 
 import { z } from 'zod'
@@ -13,11 +13,11 @@ import {
 } from '#shared/reflection-personas.ts'
 import { collapseLineBreaks, DISPLAY_NAME_MAX_LENGTH, SPELLCHECK_LANGUAGE_CODES } from '#shared/settings.ts'
 
-/** Any well-formed UUID: rows of older versions and of the backend need not carry the version that is written today. */
+/** Accepts UUIDs of any version, because old rows and rows from the backend may have another version than new ones. */
 export const uuid = z.guid()
 const dayKey = z.string().regex(DAY_KEY_PATTERN, 'Expected YYYY-MM-DD')
 const model = z.enum(REFLECT_MODEL_VALUES)
-/** Built-in personas have ids that are no UUIDs. */
+/** Accepts more than UUIDs, because built-in personas have ids such as "builtin:default". */
 const personaId = z.string().min(1).max(64)
 
 export const entryUpsertSchema = z.strictObject({
@@ -47,7 +47,7 @@ const spellcheckerLanguage = z
   .string()
   .refine((code) => SPELLCHECK_LANGUAGE_CODES.includes(code), 'Unsupported spellchecker locale')
 
-/** A pasted name may hold line breaks; its length is that of the name as it is kept. */
+/** Removes the line breaks of a pasted name before checking its length. */
 const displayName = z.string().transform(collapseLineBreaks).pipe(z.string().max(DISPLAY_NAME_MAX_LENGTH))
 
 export const settingsUpdateSchema = z.strictObject({

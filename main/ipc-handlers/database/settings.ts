@@ -6,8 +6,8 @@ import { applySpellcheckerLanguages } from '../../window/spelling.ts'
 import { settingsUpdateSchema } from './schemas.ts'
 
 export function registerSettingsHandlers(): void {
-  handle('db:settings:get', { locked: DEFAULT_SETTINGS }, getSettings)
-  handle('db:settings:update', { refusal: 'Not authenticated' }, (payload) => {
+  handle('db:settings:get', { resultWhenLocked: DEFAULT_SETTINGS }, getSettings)
+  handle('db:settings:update', { errorWhenLocked: 'Not authenticated' }, (payload) => {
     const change = parseIpcPayload('db:settings:update', settingsUpdateSchema, payload)
     const settings = upsertSettings(change)
     if (change.spellchecker_languages) applySpellcheckerLanguages(change.spellchecker_languages)

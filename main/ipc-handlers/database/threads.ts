@@ -13,13 +13,13 @@ import { threadUpdateSchema } from './schemas.ts'
 export function registerThreadsHandlers(): void {
   handle('db:threads:getById', getThreadById)
   handle('db:threads:getDetailById', getThreadDetailById)
-  handle('db:threads:getAll', { locked: [] }, () => getAllThreads())
-  handle('db:threads:getBrowseRows', { locked: [] }, () => getThreadBrowseRows())
-  handle('db:threads:getByIdsForGraph', { locked: [] }, (ids) =>
+  handle('db:threads:getAll', { resultWhenLocked: [] }, () => getAllThreads())
+  handle('db:threads:getBrowseRows', { resultWhenLocked: [] }, () => getThreadBrowseRows())
+  handle('db:threads:getByIdsForGraph', { resultWhenLocked: [] }, (ids) =>
     Array.isArray(ids) ? getThreadsByIdsForGraph(ids) : [],
   )
   handle('db:threads:update', (id, change) =>
     updateThread(id, parseIpcPayload('db:threads:update', threadUpdateSchema, change)),
   )
-  handle('db:threads:delete', { refusal: 'No active user' }, softDeleteThread)
+  handle('db:threads:delete', { errorWhenLocked: 'No active user' }, softDeleteThread)
 }

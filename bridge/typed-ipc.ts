@@ -1,0 +1,74 @@
+import type { RequestsWithPrefix } from '#shared/bridge/apis.ts'
+import type {
+  Listen,
+  MessageChannel,
+  Messages,
+  NoticeChannel,
+  Notices,
+  Request,
+  RequestChannel,
+} from '#shared/bridge/contract.ts'
+
+/** The functions with which the shell lets the bridge reach the main process. */
+export interface PageIpc {
+  request(channel: string, ...args: unknown[]): Promise<unknown>
+  send(channel: string, ...args: unknown[]): void
+  /** Adds a listener. Returns a function that removes it. */
+  on(channel: string, listener: (...args: unknown[]) => void): () => void
+}
+
+type ArgumentCount<Method extends (...args: never[]) => unknown> = Required<Parameters<Method>>['length']
+
+type ArgumentCounts<Methods> = {
+  [Name in keyof Methods]: Methods[Name] extends (...args: never[]) => unknown ? ArgumentCount<Methods[Name]> : never
+}
+
+/** Creates the methods of the API objects. The compiler checks channels and arguments against `shared/bridge/`. */
+export interface TypedIpc {
+  /**
+   * Returns a method that sends a request with its first `argumentCount` arguments and drops the others. This lets a
+   * button call such a method directly as its `onClick`, without sending the click event along.
+   */
+  requestMethod<Channel extends RequestChannel>(
+    channel: Channel,
+    argumentCount: ArgumentCount<Request<Channel>>,
+  ): Request<Channel>
+  /**
+   * Returns a method like that of `requestMethod` for each channel that begins with `prefix`. `argumentCounts` has the
+   * names of the methods, without the prefix.
+   */
+  requestMethods<Prefix extends string>(
+    prefix: Prefix,
+    argumentCounts: ArgumentCounts<RequestsWithPrefix<Prefix>>,
+  ): RequestsWithPrefix<Prefix>
+  /** Returns a method that adds a listener for the notices of a channel. */
+  listenMethod<Channel extends NoticeChannel>(channel: Channel): Listen<Channel>
+  /** Sends a message that gets no response. */
+  send<Channel extends MessageChannel>(channel: Channel, ...args: Parameters<Messages[Channel]>): void
+}
+
+export function createTypedIpc(ipc: PageIpc): TypedIpc {
+  const requestMethod =
+    (channel: string, argumentCount: number) =>
+    (...args: unknown[]) =>
+      ipc.request(channel, ...args.slice(0, argumentCount))
+
+  return {
+    requestMethod: requestMethod as TypedIpc['requestMethod'],
+    requestMethods: <Prefix extends string>(
+      prefix: Prefix,
+      argumentCounts: ArgumentCounts<RequestsWithPrefix<Prefix>>,
+    ) => {
+      const methods: Record<string, unknown> = {}
+      for (const [name, argumentCount] of Object.entries<number>(argumentCounts)) {
+        methods[name] = requestMethod(prefix + name, argumentCount)
+      }
+      return methods as RequestsWithPrefix<Prefix>
+    },
+    listenMethod:
+      <Channel extends NoticeChannel>(channel: Channel): Listen<Channel> =>
+      (listener: Notices[Channel]) =>
+        ipc.on(channel, listener as (...args: unknown[]) => void),
+    send: (channel, ...args) => ipc.send(channel, ...args),
+  }
+}
