@@ -1,6 +1,6 @@
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
 
-/** Why analysis rests although there may be work. */
+/** Why analysis is paused although days may be waiting for it. */
 export type AnalysisPauseReason =
   'locked' | 'reauthentication' | 'offline' | 'supabase_unavailable' | 'service_unavailable' | 'rate_limited'
 
@@ -10,11 +10,11 @@ export interface AnalysisActivityStatus {
   pauseReason: AnalysisPauseReason | null
 }
 
-/** Where one day stands on its way through analysis. */
+/** How far the analysis of one day has come. */
 export type EntrySchedulingStatus =
   | { kind: 'no_entry' }
   | { kind: 'unfinished'; entryId: string }
-  /** `position` counts from the first entry that is not done. */
+  /** `position` is the entry's place in the queue. 0 is the first entry whose analysis isn't done yet. */
   | { kind: 'queued'; position: number }
   | { kind: 'running' }
   | { kind: 'done' }

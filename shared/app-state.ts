@@ -1,4 +1,4 @@
-/** What the user may do at this moment; the window picks its screen by it. */
+/** What the user can do at the moment. The window chooses its screen by this state. */
 export type AppStateKind =
   | 'NO_USER'
   | 'ONBOARDING_IN_PROGRESS'
@@ -9,7 +9,7 @@ export type AppStateKind =
   | 'APP_UNLOCKED'
   | 'APP_UNLOCKED_NEEDS_REAUTH'
 
-/** One reachability check. Both false before the first check, which then means "not checked yet". */
+/** The result of the last connection check. Before the first check, both values are false. */
 export interface ServiceStatus {
   hasInternet: boolean
   isSupabaseAvailable: boolean
@@ -24,7 +24,7 @@ export interface AppCapabilities {
 
 type AvailabilityReason = 'ok' | 'offline' | 'supabase_unavailable'
 
-/** Progress of the one-time upgrade of the journal's stored ciphertext. */
+/** Progress of the one-time update that re-encrypts older data in the current format. */
 export interface JournalUpdate {
   status: 'pending' | 'running' | 'deferred' | 'error' | 'complete'
   /** Records checked so far. */
@@ -40,14 +40,14 @@ export interface AppStateSnapshot {
   user: { id: string; email: string } | null
 }
 
-/** What a user can hand to support: states only, no token and nothing of the journal. */
+/** What a user can send to support. It contains only states, no token and no text from the journal. */
 export interface Diagnostics {
   timestamp: string
   appState: AppStateSnapshot
   session: {
     userId: string | null
     hasAccessToken: boolean
-    /** Negative once expired; null without a readable token. */
+    /** Negative if the token has expired, null if there is no readable token. */
     tokenExpiresInSeconds: number | null
     tokenExpired: boolean | null
   }

@@ -2,9 +2,9 @@ export interface AppUpdateState {
   status: 'idle' | 'available' | 'downloading' | 'ready' | 'installing'
   /** Null while there is no update. */
   version: string | null
-  /** The journal stays closed until it is installed. */
+  /** If true, the journal can't be opened until the update is installed. */
   mandatory: boolean
   error?: string
-  /** Set while an update that was downloaded earlier is installed at the start. */
+  /** True while the program starts and installs an update that it has downloaded earlier. */
   atLaunch?: true
 }

@@ -1,6 +1,6 @@
 import type { DayKey } from './day-key.ts'
 
-/** With the image's UUID behind it, the only address that an image block may carry. */
+/** The URL of an image block is this prefix followed by the image's UUID. Image blocks can't have other URLs. */
 export const ATTACHMENT_URL_PREFIX = 'orvale-attachment:'
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
@@ -10,7 +10,7 @@ export function createAttachmentUrl(attachmentId: string): string {
   return `${ATTACHMENT_URL_PREFIX}${attachmentId}`
 }
 
-/** The id of the image, or null for any other address. */
+/** Returns the id of the image, or null for any other URL. */
 export function parseAttachmentUrl(url: unknown): string | null {
   if (typeof url !== 'string' || !url.startsWith(ATTACHMENT_URL_PREFIX)) return null
   const id = url.slice(ATTACHMENT_URL_PREFIX.length)
@@ -20,7 +20,7 @@ export function parseAttachmentUrl(url: unknown): string | null {
 export const SUPPORTED_IMAGE_MIME_TYPES = ['image/jpeg', 'image/png', 'image/webp'] as const
 export type SupportedImageMimeType = (typeof SUPPORTED_IMAGE_MIME_TYPES)[number]
 
-/** Of the file as it is chosen; what is kept of it is smaller. */
+/** The size limit for a file that the user adds. The image that is stored from it is smaller. */
 export const MAX_ATTACHMENT_SOURCE_BYTES = 25 * 1024 * 1024
 
 export const UNSUPPORTED_IMAGE = 'Only JPEG, PNG, and WebP images are supported'
@@ -36,18 +36,18 @@ export function extensionForImageMimeType(mimeType: string): 'jpg' | 'png' | 'we
 
 export interface ImportImageAttachmentInput {
   entryId: string
-  /** The placeholder block that waits for the image. */
+  /** The id of the placeholder block that will show the image. */
   blockId: string
   originalName: string
   declaredMimeType: string
   bytes: Uint8Array
 }
 
-/** `bytes`, `width` and `height` are those of the normalised image. */
+/** `bytes`, `width` and `height` describe the stored image, not the original file. */
 export interface ImportedImageAttachment {
   id: string
   entryId: string
-  /** What the image block names the image by. */
+  /** The URL for the image block. */
   url: string
   name: string
   mimeType: string

@@ -1,4 +1,4 @@
-/** One monthly chapter, as it is stored and shown. The schema is both its type and its check. */
+/** The text of a monthly chapter. The schemas define its types, and check stored chapters when they are read. */
 
 import { z } from 'zod'
 import { chapterGallerySchema, recordId } from './chapter-gallery.ts'
@@ -8,7 +8,7 @@ import type { SynthesisPeriod } from './synthesis.ts'
 
 const text = (length: number) => z.string().trim().min(1).max(length)
 const title = text(120)
-/** A citation of the chapter. */
+/** The key of a source that the chapter cites, such as "S3". */
 export const CHAPTER_SOURCE_KEY_PATTERN = /^S\d+$/
 export const CHAPTER_DATE_PATTERN = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/
 const sourceKey = z.string().regex(CHAPTER_SOURCE_KEY_PATTERN)
@@ -18,7 +18,7 @@ const chapterTimelineItemSchema = z.strictObject({
   date: z.string().regex(CHAPTER_DATE_PATTERN),
   title,
   text: text(500),
-  /** The moment that the item comes from. */
+  /** The citation key of the moment that the item describes. */
   sourceKey,
 })
 
@@ -36,14 +36,17 @@ const chapterTimelineSchema = z.strictObject({
     }),
 })
 
-/** "entry_count" counts the days that touch a thread; "reported" quotes a number from the journal. */
+/**
+ * A number with a label. "entry_count" is the number of days that mention a thread, "reported" is a number from the
+ * journal's text.
+ */
 export const chapterFigureSchema = z
   .strictObject({
     kind: z.enum(['entry_count', 'reported']),
     value: text(80),
     label: text(160),
     sourceKey,
-    /** The sentence that a reported number stands in. */
+    /** The sentence of the journal that contains a reported number. */
     evidence: text(500).nullable(),
   })
   .refine(
@@ -54,15 +57,15 @@ export const chapterFigureSchema = z
 
 const chapterFiguresSchema = z.strictObject({ items: z.array(chapterFigureSchema).min(1).max(3) })
 
-/** Older chapters lack the optional fields. */
+/** A section of a chapter. Chapters from older versions of the program don't have the optional fields. */
 const chapterNarrativeSceneSchema = z
   .strictObject({
-    /** Names the scene to the gallery editor. */
+    /** Identifies the scene when the user edits its images. */
     id: recordId.optional(),
     sourceMomentIds: sourceMomentIds.optional(),
-    /** The images chosen when the chapter was written. */
+    /** The images that were chosen automatically when the chapter was written. */
     gallery: chapterGallerySchema.optional(),
-    /** The user's own choice, which takes the place of `gallery`. */
+    /** The id of the user's own choice of images in `galleryEdits`. It replaces `gallery`. */
     galleryEditId: recordId.optional(),
     type: z.literal('narrative'),
     title,
@@ -76,10 +79,10 @@ const chapterNarrativeSceneSchema = z
     message: 'A narrative scene can feature only one timeline, pull quote, or figures module',
   })
 
-/** Images that the user chose; they outlive a rewritten chapter. */
+/** Images that the user chose for a section. They are kept when the chapter is written again. */
 const chapterGalleryEditSchema = z.strictObject({
   id: recordId,
-  /** The section that they were chosen for. */
+  /** The title of the section that the images were chosen for. */
   title,
   sourceMomentIds,
   gallery: chapterGallerySchema,
@@ -105,7 +108,7 @@ export type ChapterFigures = z.infer<typeof chapterFiguresSchema>
 export type ChapterFigure = z.infer<typeof chapterFigureSchema>
 export type ChapterGalleryEdit = z.infer<typeof chapterGalleryEditSchema>
 
-/** The chapter as far as it is one of this month: its timeline holds only days that the month has. */
+/** Returns the chapter, or null if it is invalid. Its timeline can only contain existing days of the given month. */
 export function validateChapterDocumentForPeriod(value: unknown, { key }: SynthesisPeriod): ChapterDocument | null {
   const { data: document } = chapterDocumentV1Schema.safeParse(value)
   if (!document || !isMonthKey(key)) return null
@@ -113,7 +116,7 @@ export function validateChapterDocumentForPeriod(value: unknown, { key }: Synthe
   return days.every((day) => day.startsWith(key) && parseDayKey(day)) ? document : null
 }
 
-/** Null for whatever can't be read as a chapter of this month. */
+/** Returns null if the stored text isn't a valid chapter of this month. */
 export function parseStoredChapterDocument(stored: string, period: SynthesisPeriod): ChapterDocument | null {
   try {
     return validateChapterDocumentForPeriod(JSON.parse(stored), period)

@@ -1,20 +1,22 @@
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import type { DayKey } from './day-key.ts'
 
-/** New reflections are all of the first kind; the second is the older form of one begun from an entry. */
+/**
+ * All new reflections are of the kind "reflection". Older reflections on an entry are of the kind "entry_reflection".
+ */
 export const CHAT_KINDS = ['reflection', 'entry_reflection'] as const
 
-/** "trigger" is the older form of the message that opens a reflection on an entry. */
+/** In older reflections on an entry, the first message is a "trigger". It contains the text of the entry. */
 export const CHAT_MESSAGE_KINDS = ['message', 'trigger'] as const
 
-/** The rolling summary stays in the main process. */
+/** A reflection without the summary of its earlier messages, which only the main process needs. */
 export type ChatRecord = Omit<ChatRow, 'summary' | 'summary_up_to_message_id'>
 
 export type ChatMessageRecord = Omit<ChatMessageRow, 'deleted_at' | 'sync_status'>
 
-/** A long reflection is read in parts, the last one first. */
+/** Options for reading the messages of a long reflection page by page, from the newest to the oldest. */
 export interface MessagePage {
-  /** Id of the first message of the part that follows. */
+  /** The id of a message. The page contains the messages right before it. */
   before?: string | undefined
   limit?: number
 }
@@ -23,11 +25,11 @@ export const CHAT_NAME_MAX_LENGTH = 200
 
 export type ChatListItem = Pick<ChatRow, 'id' | 'name' | 'model' | 'persona_id' | 'updated_at'> & {
   preview: string | null
-  /** The newest answer, while the user has not seen it. */
+  /** The id of the newest reply, if the user hasn't seen it yet. */
   unseen_assistant_message_id: string | null
 }
 
-/** A reflection on a day of the journal. */
+/** A reflection as it is listed under a day. It appears under each day on which it was continued. */
 export interface JournalReflectionItem {
   reflectionId: string
   title: string | null
@@ -38,33 +40,36 @@ export interface JournalReflectionItem {
   excerptSource: 'entry' | 'assistant' | 'message'
 }
 
-/** A prompt that is being rewritten; what followed it is hidden until the rewind is sent or given up. */
+/**
+ * An earlier prompt that the user is rewriting. The messages after it are hidden until the user sends the new prompt or
+ * cancels.
+ */
 export interface RewindState {
   messageId: string
   originalContent: string
   messageKind: 'message' | 'entry_excerpt'
   draft: string
-  /** What the composer held before. */
+  /** The text that was in the composer before the user began to rewrite the prompt. */
   previousDraft: string
   entryDate: DayKey | null
-  /** The rewound prompt first. */
+  /** The ids of the prompt and of all messages after it. */
   hiddenMessageIds: string[]
 }
 
-/** The newest answer of a reflection, which the user has not seen yet. */
+/** The newest reply of a reflection, if the user hasn't seen it yet. */
 export interface ReflectionAttention {
   reflectionId: string
   assistantMessageId: string
   createdAt: string
 }
 
-/** The part of an entry that a reflection was begun on. */
+/** The part of an entry that a reflection is about. */
 export interface EntryReflectionAnchorContext {
   version: 1 | 2 | 3
   startBlockId: string
   endBlockId: string
   focusBlockIds: string[]
-  /** All blocks of the entry at that time. */
+  /** The ids of all blocks that the entry had when the reflection began. */
   documentBlockIds: string[]
   blockFingerprints: { id: string; fingerprint: string }[]
   excerpt: string

@@ -1,11 +1,12 @@
 /**
- * The places where a text written by AI names its sources:
+ * Citation markers: the places where a text written by AI names its sources. A marker is a Markdown link:
  *
  *     We went to [the lake](citation:S3).
  *
- * The words in brackets are the anchor, "S3" the key of a source in the list that is stored beside the text. Older texts
- * hold `[[S3|the lake]]` and `[[S3]]`, which are still read. A marker names one source; those with several are never kept.
- * Models write all of this with mistakes, so a text is put in order before it is stored, and again when it is shown.
+ * "the lake" is the anchor. "S3" is the key of a source in the list that is stored with the text. Older texts contain
+ * `[[S3|the lake]]` and `[[S3]]`, which still work. A marker has only one key, and markers with several keys are
+ * removed. AI models make mistakes with all of this, so texts are corrected before they are stored, and again before
+ * they are shown.
  */
 
 import {
@@ -16,29 +17,29 @@ import {
 } from './citations.ts'
 
 /**
- * The first bracket that is still open, where a link begins. Looked for behind each bracket, the end of a link would hold up
- * the program for seconds when a model falls into a loop and writes thousands of them.
+ * Pattern for the "[" at the beginning of a link. If several are open, it only matches the first one. Otherwise the
+ * program would look for the end of a link after each of them, and would hang for seconds when a model repeats "[" in
+ * an endless loop.
  */
 export const OPEN_BRACKET = String.raw`\[(?<!\[[^\]\r\n]*?\[)`
 const ANCHOR = String.raw`${OPEN_BRACKET}([^\]\r\n]*?)\]`
-const KEYS = String.raw`S\d+(?:\s*,\s*S\d+)+`
+const SEVERAL_KEYS = String.raw`S\d+(?:\s*,\s*S\d+)+`
 export const CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:(S\d+)\)`, 'g')
-export const MULTI_CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:${KEYS}\)`, 'g')
+export const MULTI_CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:${SEVERAL_KEYS}\)`, 'g')
 const UNFINISHED_CITATION_LINK_PATTERN = new RegExp(String.raw`${ANCHOR}\(citation:S\d*$`, 'gm')
 export const LEGACY_CITATION_ANCHOR_PATTERN = /\[\[(S\d+)\|(.*?)\]\]/g
 export const LEGACY_CITATION_MARKER_PATTERN = /\[\[(S\d+)\]\]/g
-export const LEGACY_MULTI_CITATION_ANCHOR_PATTERN = new RegExp(String.raw`\[\[${KEYS}\|(.*?)\]\]`, 'g')
-export const LEGACY_MULTI_CITATION_MARKER_PATTERN = new RegExp(String.raw`\[\[${KEYS}\]\]`, 'g')
+export const LEGACY_MULTI_CITATION_ANCHOR_PATTERN = new RegExp(String.raw`\[\[${SEVERAL_KEYS}\|(.*?)\]\]`, 'g')
+export const LEGACY_MULTI_CITATION_MARKER_PATTERN = new RegExp(String.raw`\[\[${SEVERAL_KEYS}\]\]`, 'g')
 
-/** Only the keys count. */
-type ListedCitations = readonly Pick<ReflectionCitation, 'key'>[]
+type CitationKeys = readonly Pick<ReflectionCitation, 'key'>[]
 
 export interface CitationAnchorMarker {
   key: string
   anchor: string
 }
 
-/** The markers that cover words, in the order of the text. */
+/** Returns the markers that have an anchor, in the order of the text. */
 export function getCitationAnchorMarkers(text: string): CitationAnchorMarker[] {
   const links = [...text.matchAll(CITATION_LINK_PATTERN)]
     .map(({ 1: anchor = '', 2: key = '', index }) => ({ key, anchor: anchor.trim(), index }))
@@ -49,63 +50,69 @@ export function getCitationAnchorMarkers(text: string): CitationAnchorMarker[] {
   return [...links, ...legacy].sort((a, b) => a.index - b.index).map(({ key, anchor }) => ({ key, anchor }))
 }
 
-/** The keys of all sources that a text names, with words or without. */
+/** Returns the keys of all markers in a text, with or without an anchor. */
 export function getCitationMarkerKeys(text: string): Set<string> {
-  const bare = [...text.matchAll(LEGACY_CITATION_MARKER_PATTERN)].map(([, key = '']) => key)
-  return new Set([...getCitationAnchorMarkers(text).map(({ key }) => key), ...bare])
+  const keysWithoutAnchor = [...text.matchAll(LEGACY_CITATION_MARKER_PATTERN)].map(([, key = '']) => key)
+  return new Set([...getCitationAnchorMarkers(text).map(({ key }) => key), ...keysWithoutAnchor])
 }
 
+/** Returns the citations that the text really uses. */
 export function filterCitationsForContent(text: string, citations: ReflectionCitation[]): ReflectionCitation[] {
-  const named = getCitationMarkerKeys(text)
-  return named.size > 0 ? sanitizeReflectionCitations(citations.filter(({ key }) => named.has(key))) : []
+  const usedKeys = getCitationMarkerKeys(text)
+  return usedKeys.size > 0 ? sanitizeReflectionCitations(citations.filter(({ key }) => usedKeys.has(key))) : []
 }
 
-/** A source is linked once; its other mentions become plain words. Where both forms name it, the older one gives way. */
+/**
+ * Keeps the first marker for each source, and reduces the others to their anchors. If a text has old and new markers
+ * for the same source, the new one is kept.
+ */
 export function keepFirstCitationLinkPerKey(text: string): string {
   const seen = new Set<string>()
-  const keepFirst = (marker: string, key: string, anchor: string) => {
+  const keepIfFirst = (marker: string, key: string, anchor: string) => {
     if (seen.has(key)) return citationContentToPlainText(anchor)
     seen.add(key)
     return marker
   }
   return text
-    .replace(CITATION_LINK_PATTERN, (marker: string, written: string, key: string) => {
-      const anchor = written.trim()
-      return isValidAnchor(anchor) ? keepFirst(marker, key, anchor) : marker
+    .replace(CITATION_LINK_PATTERN, (marker: string, rawAnchor: string, key: string) => {
+      const anchor = rawAnchor.trim()
+      return isValidAnchor(anchor) ? keepIfFirst(marker, key, anchor) : marker
     })
-    .replace(LEGACY_CITATION_ANCHOR_PATTERN, (marker: string, key: string, written: string) => {
-      const anchor = written.trim()
-      return isValidLegacyAnchor(anchor) ? keepFirst(marker, key, anchor) : marker
+    .replace(LEGACY_CITATION_ANCHOR_PATTERN, (marker: string, key: string, rawAnchor: string) => {
+      const anchor = rawAnchor.trim()
+      return isValidLegacyAnchor(anchor) ? keepIfFirst(marker, key, anchor) : marker
     })
 }
 
-/** Leaves only markers that lead to one of these sources; of the others their words stay. */
-export function stripUnresolvedCitationMarkers(text: string, citations: ListedCitations): string {
-  const listed = keysOf(citations)
+/** Keeps only markers that refer to one of the given citations, and reduces the others to their anchors. */
+export function stripUnresolvedCitationMarkers(text: string, citations: CitationKeys): string {
+  const knownKeys = collectKeys(citations)
   return text
     .replace(MULTI_CITATION_LINK_PATTERN, (_marker, anchor: string) => citationContentToPlainText(anchor))
     .replace(LEGACY_MULTI_CITATION_ANCHOR_PATTERN, (_marker, anchor: string) => citationContentToPlainText(anchor))
     .replace(LEGACY_MULTI_CITATION_MARKER_PATTERN, '')
-    .replace(CITATION_LINK_PATTERN, (_marker, written: string, key: string) => {
-      const anchor = written.trim()
-      return listed.has(key) && isValidAnchor(anchor) ? citationLink(anchor, key) : citationContentToPlainText(anchor)
+    .replace(CITATION_LINK_PATTERN, (_marker, rawAnchor: string, key: string) => {
+      const anchor = rawAnchor.trim()
+      return knownKeys.has(key) && isValidAnchor(anchor)
+        ? citationLink(anchor, key)
+        : citationContentToPlainText(anchor)
     })
-    .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, key: string, written: string) => {
-      const anchor = written.trim()
-      return listed.has(key) && isValidLegacyAnchor(anchor)
+    .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, key: string, rawAnchor: string) => {
+      const anchor = rawAnchor.trim()
+      return knownKeys.has(key) && isValidLegacyAnchor(anchor)
         ? `[[${key}|${anchor}]]`
         : citationContentToPlainText(anchor)
     })
-    .replace(LEGACY_CITATION_MARKER_PATTERN, (marker, key: string) => (listed.has(key) ? marker : ''))
+    .replace(LEGACY_CITATION_MARKER_PATTERN, (marker, key: string) => (knownKeys.has(key) ? marker : ''))
 }
 
-/** A text without its markers, also while the last of them is still being written. */
+/** Reduces all markers to their anchors. The last marker may still be incomplete, because the AI is writing it. */
 export function citationContentToPlainText(text: string): string {
-  const anchorAlone = (_marker: string, anchor: string) => anchor.trim()
+  const toAnchor = (_marker: string, anchor: string) => anchor.trim()
   return text
-    .replace(MULTI_CITATION_LINK_PATTERN, anchorAlone)
-    .replace(CITATION_LINK_PATTERN, anchorAlone)
-    .replace(LEGACY_MULTI_CITATION_ANCHOR_PATTERN, anchorAlone)
+    .replace(MULTI_CITATION_LINK_PATTERN, toAnchor)
+    .replace(CITATION_LINK_PATTERN, toAnchor)
+    .replace(LEGACY_MULTI_CITATION_ANCHOR_PATTERN, toAnchor)
     .replace(LEGACY_MULTI_CITATION_MARKER_PATTERN, '')
     .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, _key: string, anchor: string) => anchor.trim())
     .replace(LEGACY_CITATION_MARKER_PATTERN, '')
@@ -116,25 +123,32 @@ export function citationContentToPlainText(text: string): string {
 const MAX_REPAIRED_CITATION_WORDS = 12
 const MAX_REPAIRED_CITATION_LENGTH = 180
 /**
- * Part of a sentence, from the punctuation before it, that ends in a bare `[S3]`. The target of a link holds no sentence; how
- * far back it may begin is limited, or thousands of full stops would take seconds.
+ * Matches a part of a sentence with a key after it, as in "It rained, we went home [S3]." It begins after the last
+ * punctuation mark that isn't in the URL of a link. A URL is only recognised up to 500 characters: without a limit, a
+ * text with thousands of full stops would take seconds.
  */
 const BARE_CITATION_REFERENCE_PATTERN =
   /((?:^|[.!?;:,\n](?<!\]\([^\s)]{0,500}.))[^\S\n]*)(?=[^\s.!?;:,])([^.!?;:,\n]*?\S)\s+\[(S\d+)\](?!\(citation:)/g
-/** With the blank before it. All others are the writer's: French has one before a colon, and ".NET" begins with a full stop. */
+/**
+ * Matches keys in brackets, such as "[S1]" or "[S1, S2]", with the space before them. Other spaces before punctuation
+ * are kept, because they belong to the text: French has a space before a colon, and ".NET" begins with a full stop.
+ */
 const BARE_CITATION_GROUP_PATTERN = /(?:^|(?<!\s)\s+)\[S\d+(?:\s*[,;]\s*S\d+)*\](?!\(citation:)/g
 
-/** Some models put the bare key behind a sentence. The words before it then become its anchor. */
-export function repairBareCitationReferences(text: string, citations: ListedCitations): string {
-  const listed = keysOf(citations)
+/**
+ * Repairs citations without an anchor, because some models only write a key after a sentence: "We went home [S3]." The
+ * words before the key become the anchor. Keys that can't be repaired are removed.
+ */
+export function repairBareCitationReferences(text: string, citations: CitationKeys): string {
+  const knownKeys = collectKeys(citations)
   return text
     .replace(CITATION_LINK_PATTERN, (marker, anchor: string, key: string) =>
       isCitationMarkerKey(anchor) ? `[${key}]` : marker,
     )
     .replace(LEGACY_CITATION_MARKER_PATTERN, '[$1]')
     .replace(BARE_CITATION_REFERENCE_PATTERN, (_match, boundary: string, clause: string, key: string) => {
-      // An anchor can't hold brackets, so words with a link or a marker among them are left alone.
-      const canBeLinked = listed.has(key) && !/[[\]]/.test(clause) && /[\p{L}\p{Nd}]/u.test(clause)
+      // An anchor can't contain brackets, so text with a link or another marker can't become one.
+      const canBeLinked = knownKeys.has(key) && !/[[\]]/.test(clause) && /[\p{L}\p{Nd}]/u.test(clause)
       if (!canBeLinked) return boundary + clause
       const start = getRepairedCitationAnchorStart(clause)
       return boundary + clause.slice(0, start) + citationLink(clause.slice(start), key)
@@ -142,7 +156,7 @@ export function repairBareCitationReferences(text: string, citations: ListedCita
     .replace(BARE_CITATION_GROUP_PATTERN, '')
 }
 
-/** The last words of the clause, as many as make a link of sensible length. */
+/** Returns where the anchor begins. It consists of the last words of the clause, and its length is limited. */
 function getRepairedCitationAnchorStart(clause: string): number {
   const starts = [...clause.matchAll(/\S+/g)].map(({ index }) => index).slice(-MAX_REPAIRED_CITATION_WORDS)
   return starts.find((start) => clause.length - start <= MAX_REPAIRED_CITATION_LENGTH) ?? starts.at(-1) ?? 0
@@ -150,7 +164,7 @@ function getRepairedCitationAnchorStart(clause: string): number {
 
 export const citationLink = (anchor: string, key: string) => `[${anchor}](citation:${key})`
 
-const keysOf = (citations: ListedCitations): ReadonlySet<string> => new Set(citations.map(({ key }) => key))
+const collectKeys = (citations: CitationKeys): ReadonlySet<string> => new Set(citations.map(({ key }) => key))
 
 const isValidAnchor = (anchor: string) => anchor.length > 0 && anchor.length <= MAX_CITATION_ANCHOR_LENGTH
 const isValidLegacyAnchor = (anchor: string) => isValidAnchor(anchor) && !anchor.includes('[[')

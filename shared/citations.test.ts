@@ -8,39 +8,39 @@ import {
 import { parseStoredReflectionCitations, sanitizeReferences, serializeReflectionCitations } from './citations.ts'
 
 const S1 = [{ key: 'S1' }]
-const long = 'x'.repeat(401)
+const tooLongAnchor = 'x'.repeat(401)
 
-describe('only markers that lead to a source stay', () => {
+describe('keeps only markers that refer to a known source', () => {
   test.each([
     ['[the garden](citation:S1)', '[the garden](citation:S1)'],
     ['[ the garden ](citation:S1)', '[the garden](citation:S1)'],
     ['[the garden](citation:S2)', 'the garden'],
-    [`[${long}](citation:S1)`, long],
+    [`[${tooLongAnchor}](citation:S1)`, tooLongAnchor],
     ['[x](citation:S1, S2) [[S1,S2|y]][[S1, S2]]', 'x y'],
     ['[[S1|a]] [[S2|b]] [[S1]][[S2]]', '[[S1|a]] b [[S1]]'],
-  ])('%s', (text, kept) => expect(stripUnresolvedCitationMarkers(text, S1)).toBe(kept))
+  ])('%s', (text, expected) => expect(stripUnresolvedCitationMarkers(text, S1)).toBe(expected))
 })
 
-test('a source is linked once, and the older form gives way', () => {
+test('links each source only once, and prefers the new kind of marker', () => {
   expect(keepFirstCitationLinkPerKey('[a](citation:S1) and [b](citation:S1)')).toBe('[a](citation:S1) and b')
   expect(keepFirstCitationLinkPerKey('[[S1|a]] then [b](citation:S1)')).toBe('a then [b](citation:S1)')
 })
 
-test('a text reads cleanly while its last marker is being written', () => {
+test('removes a marker that the AI is still writing', () => {
   expect(citationContentToPlainText('see [notes](citation:S')).toBe('see notes')
   expect(citationContentToPlainText('see [[S1, S2|half')).toBe('see half')
   expect(citationContentToPlainText('see [notes](citation:')).toBe('see [notes](citation:')
 })
 
-test.each(['[', '[a ', '.', '#', '\n'])('a model that writes %j for ever holds up nobody', (loop) => {
-  const text = loop.repeat(200_000) // with the square of its length it would take minutes
+test.each(['[', '[a ', '.', '#', '\n'])('handles %j quickly when a model repeats it endlessly', (repeated) => {
+  const text = repeated.repeat(200_000) // would take minutes if the time grew with the square of the length
   expect(stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(text), S1)).toBe(text)
   expect(citationContentToPlainText(text)).toBe(text)
   expect(repairBareCitationReferences(text, S1).length).toBeLessThanOrEqual(text.length)
 })
 
-describe('a key behind a sentence becomes a link on its words', () => {
-  const words = Array.from({ length: 20 }, (_, word) => `w${word}`)
+describe('turns a key after a sentence into a link', () => {
+  const words = Array.from({ length: 20 }, (_, index) => `w${index}`)
   const longWords = words.slice(0, 4).map((word) => word.padEnd(70, '-'))
   test.each([
     ['I went running [S1].', '[I went running](citation:S1).'],
@@ -59,7 +59,7 @@ describe('a key behind a sentence becomes a link on its words', () => {
   ])('%s', (text, repaired) => expect(repairBareCitationReferences(text, S1)).toBe(repaired))
 })
 
-test('a stored list is read as far as it is sound', () => {
+test('reads only the valid parts of a stored list', () => {
   const source = { key: 'S1', type: 'moment', id: 'm', label: 'A walk' }
   const list = [
     { ...source, entryDate: ' 2026-03-01', date: '2026-03-01', title: ' ', extra: 1, references: [{ anchor: 'a' }] },
@@ -67,8 +67,8 @@ test('a stored list is read as far as it is sound', () => {
     { ...source, key: 'S2', type: 'chapter' },
     { ...source, key: 'S3', label: `${'x'.repeat(159)}🌊` },
   ]
-  const read = parseStoredReflectionCitations(JSON.stringify(list))
-  expect(read).toEqual([
+  const citations = parseStoredReflectionCitations(JSON.stringify(list))
+  expect(citations).toEqual([
     { ...source, date: '2026-03-01', references: [] },
     { ...source, key: 'S3', label: 'x'.repeat(159), references: [] },
   ])

@@ -1,2 +1,2 @@
-/** For so long the program waits, before it closes or locks the journal, until the page has saved what was being written. */
+/** Milliseconds that the program waits for the page to save its changes, before it closes or locks the journal. */
 export const CLOSING_TIMEOUT_MS = 5000

@@ -13,13 +13,13 @@ export type DatabasePreparationFailure =
   | 'recovery_migration_failed'
   | 'recovery_marker_cleanup_failed'
 
-/** How opening the journal after an unlock ended. */
+/** The result of opening the journal after it was unlocked. */
 export type DatabasePreparationResult =
   | { success: true; restored: boolean }
   | {
       success: false
       reason: DatabasePreparationFailure
       error: string
-      /** A restore from the backend was begun, or waits to be continued. */
+      /** Whether a restore from the backend has begun. The next attempt to open the journal continues it. */
       recoveryStarted: boolean
     }

@@ -1,15 +1,15 @@
 import type { EntryRow } from '#db/records/journal.ts'
 import type { DayKey } from './day-key.ts'
 
-/** One day of the journal. */
+/** A day of the journal with its text. */
 export type Entry = EntryRow
 
 export type EntryMetadata = Pick<EntryRow, 'id' | 'entry_date' | 'word_count' | 'is_finished'>
 
-/** An image as the text of its entry names it. */
+/** An image that the text of an entry shows. */
 export interface EntryAttachmentReference {
   id: string
-  /** Empty when the image has no name. */
+  /** Empty if the image has no name. */
   name: string
 }
 
@@ -25,11 +25,14 @@ export interface EntryDraft {
   entry_date: DayKey
   /** The editor's blocks as JSON. */
   content?: string | null
-  /** Of the entry that this text grew from, or null where there was none. */
+  /** The `updated_at` of the version that the user has edited, or null if the day had no entry yet. */
   updated_at: string | null
 }
 
-/** Refuses a draft that grew from another text than the stored one, which somebody else has written meanwhile. */
+/**
+ * The error for a draft that is based on an outdated version of the entry, because another window or device has changed
+ * it.
+ */
 export const ENTRY_CHANGED = 'This entry has been changed since it was opened'
 
 export interface EntryDeletion {
@@ -44,8 +47,8 @@ export interface EntryDeletion {
 export interface EntriesFinished {
   success: boolean
   count: number
-  /** Absent when nothing was asked for. */
+  /** Missing if the request contained no entries. */
   finishedEntryIds?: string[]
-  /** Entries that could not be finished, since they had changed in the meantime. */
+  /** The ids of requested entries that were already finished or deleted, or don't exist. */
   conflictIds?: string[]
 }

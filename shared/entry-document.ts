@@ -1,4 +1,4 @@
-/** The text of an entry, as far as code outside the editor looks into it: a tree of blocks. */
+/** A block of the editor. The text of an entry is a tree of such blocks. Only the editor knows their other fields. */
 export interface EntryBlock {
   id?: string
   type?: string
@@ -7,7 +7,9 @@ export interface EntryBlock {
   children?: EntryBlock[]
 }
 
-/** The blocks of a stored text, none for an empty day. Null when it can't be read. */
+/**
+ * Returns the blocks of a stored entry, an empty list for an empty entry, or null if the text isn't a list of blocks.
+ */
 export function parseEntryBlocks(content: string | null): EntryBlock[] | null {
   if (!content) return []
   try {
@@ -18,7 +20,7 @@ export function parseEntryBlocks(content: string | null): EntryBlock[] | null {
   }
 }
 
-/** Each block before its children, which is the order of the page. What is no block is passed over. */
+/** Yields all blocks in the order of the page: first a block, then its children. Skips values that aren't blocks. */
 export function* walkBlocks(blocks: unknown): Generator<EntryBlock> {
   if (!Array.isArray(blocks)) return
   for (const block of blocks) {
@@ -28,7 +30,7 @@ export function* walkBlocks(blocks: unknown): Generator<EntryBlock> {
   }
 }
 
-/** Whether there is nothing but empty paragraphs. Any other block is worth keeping. */
+/** Returns whether there are only empty paragraphs. All other blocks count as content, even without text. */
 export const areBlocksEmpty = (blocks: (EntryBlock | null)[]): boolean => blocks.every(isBlockEmpty)
 
 function isBlockEmpty(block: EntryBlock | null): boolean {
@@ -41,13 +43,13 @@ function isBlockEmpty(block: EntryBlock | null): boolean {
 
 interface InlineContent {
   text?: unknown
-  /** Of a link or a table cell. */
+  /** The content of a link or of a table cell. */
   content?: unknown
-  /** Of a table. */
+  /** The rows of a table. */
   rows?: { cells: unknown[] }[]
 }
 
-/** The words in a block's `content`, without those of its children. */
+/** Returns the text of a block's `content`, without the text of its child blocks. */
 export function contentToText(content: unknown): string {
   if (typeof content === 'string') return content
   if (Array.isArray(content)) return content.map(contentToText).join('')

@@ -2,7 +2,7 @@ import { parseAttachmentUrl } from './attachments.ts'
 import type { EntryAttachmentReference } from './entries.ts'
 import { type EntryBlock, parseEntryBlocks, walkBlocks } from './entry-document.ts'
 
-/** What the store refuses a text with, because of an image that does not belong to the entry. */
+/** The errors for an entry with an image that doesn't belong to it. Such an entry isn't saved. */
 export const IMAGE_REFUSALS = {
   foreign: 'Images must be added through the encrypted upload flow',
   unavailable: 'This entry contains an unavailable image attachment',
@@ -13,7 +13,9 @@ export function isImageRefusal(message: string): boolean {
   return Object.values<string>(IMAGE_REFUSALS).includes(message)
 }
 
-/** The images that an entry shows, in the order of the page, each once. Content that can't be read shows none. */
+/**
+ * Returns each image of an entry once, in the order of the page. Returns an empty list if the content can't be read.
+ */
 export function getEntryAttachmentReferences(content: unknown): EntryAttachmentReference[] {
   const names = new Map<string, string>()
   const blocks = typeof content === 'string' ? parseEntryBlocks(content) : content
@@ -24,27 +26,27 @@ export function getEntryAttachmentReferences(content: unknown): EntryAttachmentR
   return [...names].map(([id, name]) => ({ id, name }))
 }
 
-/** The same as `parseEntryBlocks`, for whoever can't go on without them. */
+/** Returns the blocks of a stored entry. Throws if the text isn't a list of blocks. */
 export function parseEntryContent(content: string | null): EntryBlock[] {
   const blocks = parseEntryBlocks(content)
   if (!blocks) throw new Error('The entry content is not an editor document')
   return blocks.filter(isBlock)
 }
 
-/** The ids of all images that the blocks show. A placeholder has none yet, and a strange address names none. */
+/** Returns the ids of all uploaded images in the blocks. Images without a URL or with another URL have no id. */
 export function collectAttachmentIds(blocks: EntryBlock[]): Set<string> {
   return new Set(getEntryAttachmentReferences(blocks).map(({ id }) => id))
 }
 
-/** The addresses of all image blocks, whatever they lead to. */
+/** Returns the URLs of all image blocks, even if they aren't images of the journal. */
 export function collectImageAddresses(blocks: EntryBlock[]): Set<unknown> {
   const images = [...walkBlocks(blocks)].filter(({ type, props }) => type === 'image' && props?.url)
   return new Set(images.map(({ props }) => props?.url))
 }
 
 /**
- * A copy of the text without its images. What is indented under one stays: people write there, too. So does an empty line,
- * since a list after an image is another one.
+ * Returns the blocks without images. An empty paragraph replaces each image, because without it the lists before and
+ * after the image would become one. Blocks that are nested in an image are kept, since people write there, too.
  */
 export function stripImageBlocks(blocks: unknown[]): EntryBlock[] {
   return blocks.filter(isBlock).map((block) => {

@@ -1,44 +1,50 @@
-/** What older reflections on an entry have stored, read from outside and therefore checked field by field. */
+/**
+ * Reads what older reflections on an entry have stored. Other devices and versions wrote it, so each field is checked.
+ */
 
 import type { EntryReflectionAnchorContext } from './chats.ts'
 import type { DayKey } from './day-key.ts'
 
-/** The part of an entry that a reflection was begun on, from any of its three stored forms; null for anything else. */
+/**
+ * Returns the part of an entry that a reflection is about. Understands all three stored formats. Returns null if it is
+ * invalid.
+ */
 export function normalizeEntryReflectionAnchorContext(stored: unknown): EntryReflectionAnchorContext | null {
   if (typeof stored !== 'object' || stored === null) return null
   const { version, ...fields } = stored as Record<string, unknown>
-  if (version === 1) return readFirstForm(fields)
+  if (version === 1) return readVersion1(fields)
   if (version !== 2 && version !== 3) return null
 
   const { startBlockId, endBlockId, focusBlockIds, documentBlockIds, excerpt, focusedMarkdown, entryRevision } = fields
   const blockFingerprints = version === 2 ? [] : fields.blockFingerprints
-  if (!isText(startBlockId) || !isText(endBlockId) || !isTexts(focusBlockIds) || !isTexts(documentBlockIds)) return null
+  if (!isText(startBlockId) || !isText(endBlockId) || !isTextList(focusBlockIds) || !isTextList(documentBlockIds))
+    return null
   if (!isText(excerpt) || !isText(focusedMarkdown) || !isText(entryRevision)) return null
-  if (!isFingerprints(blockFingerprints)) return null
+  if (!isFingerprintList(blockFingerprints)) return null
   return {
     version,
     startBlockId,
     endBlockId,
     focusBlockIds,
     documentBlockIds,
-    blockFingerprints: blockFingerprints.map(fingerprint),
+    blockFingerprints: blockFingerprints.map(toFingerprint),
     excerpt,
     focusedMarkdown,
     entryRevision,
   }
 }
 
-function readFirstForm(fields: Record<string, unknown>): EntryReflectionAnchorContext | null {
+function readVersion1(fields: Record<string, unknown>): EntryReflectionAnchorContext | null {
   const { anchorBlockId, excerpt, entryRevision, focusBlockIds, blockFingerprints } = fields
   if (!isText(anchorBlockId) || !isText(excerpt) || !isText(entryRevision)) return null
-  if (!isTexts(focusBlockIds) || !isFingerprints(blockFingerprints)) return null
+  if (!isTextList(focusBlockIds) || !isFingerprintList(blockFingerprints)) return null
   return {
     version: 1,
     startBlockId: focusBlockIds[0] ?? anchorBlockId,
     endBlockId: focusBlockIds.at(-1) ?? anchorBlockId,
     focusBlockIds,
     documentBlockIds: blockFingerprints.map(({ id }) => id),
-    blockFingerprints: blockFingerprints.map(fingerprint),
+    blockFingerprints: blockFingerprints.map(toFingerprint),
     excerpt,
     focusedMarkdown: excerpt,
     entryRevision,
@@ -47,21 +53,24 @@ function readFirstForm(fields: Record<string, unknown>): EntryReflectionAnchorCo
 
 type Fingerprint = EntryReflectionAnchorContext['blockFingerprints'][number]
 
-const fingerprint = ({ id, fingerprint }: Fingerprint): Fingerprint => ({ id, fingerprint })
+const toFingerprint = ({ id, fingerprint }: Fingerprint): Fingerprint => ({ id, fingerprint })
 
 const isText = (value: unknown): value is string => typeof value === 'string'
-const isTexts = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
-const isFingerprints = (value: unknown): value is Fingerprint[] =>
+const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
+const isFingerprintList = (value: unknown): value is Fingerprint[] =>
   Array.isArray(value) && value.every((item) => isText(item?.id) && isText(item?.fingerprint))
 
 export interface EntryReflectionTrigger {
-  /** Null when the first line does not end with it. */
+  /** Null if the first line doesn't end with a date. */
   entryDate: DayKey | null
   focusedMarkdown: string
   fullMarkdown: string
 }
 
-/** Older reflections on an entry began with a message that carries the entry. Null when this is no such message. */
+/**
+ * Parses the first message of an older reflection on an entry, which contains the entry. Returns null for other
+ * messages.
+ */
 export function parseEntryReflectionTriggerContent(content: string): EntryReflectionTrigger | null {
   const focusedMarkdown = readElement(content, 'focused_writing')
   const fullMarkdown = readElement(content, 'full_entry_background')
@@ -71,14 +80,17 @@ export function parseEntryReflectionTriggerContent(content: string): EntryReflec
   return { entryDate, focusedMarkdown, fullMarkdown }
 }
 
-/** Such a message with other words in the place that was asked about. They go in as they are, "$&" and tags included. */
+/**
+ * Replaces the part of the entry that such a message asks about. The text is escaped, so it can contain tags. A
+ * function returns it to `replace`, because in a string "$&" would have a special meaning.
+ */
 export function replaceFocusedWriting(content: string, focusedMarkdown: string): string {
   const json = JSON.stringify(focusedMarkdown).replaceAll('<', '\\u003c').replaceAll('>', '\\u003e')
   const element = `<focused_writing>\n${json}\n</focused_writing>`
   return content.replace(/<focused_writing>[\s\S]*?<\/focused_writing>/, () => element)
 }
 
-/** The element holds one JSON string. */
+/** Returns the text of an element, which contains a JSON string. Returns null if the element is missing or invalid. */
 function readElement(content: string, name: string): string | null {
   const [, afterOpening] = splitAt(content, `<${name}>`) ?? []
   const [body] = splitAt(afterOpening ?? '', `</${name}>`) ?? []
@@ -91,7 +103,7 @@ function readElement(content: string, name: string): string | null {
   }
 }
 
-function splitAt(text: string, mark: string): [string, string] | null {
-  const at = text.indexOf(mark)
-  return at < 0 ? null : [text.slice(0, at), text.slice(at + mark.length)]
+function splitAt(text: string, separator: string): [string, string] | null {
+  const at = text.indexOf(separator)
+  return at < 0 ? null : [text.slice(0, at), text.slice(at + separator.length)]
 }

@@ -11,6 +11,6 @@ test.each([
   ['Cafe\u0301 🌊 sea', 'café sea', ['Cafe\u0301', 'sea']],
   ['lakeside', 'lake kes', ['lakes']],
   ['anything', ' a ', []],
-])('in "%s" the search "%s" is shown at %j', (text, query, shown) => {
-  expect(findHighlightRanges(text, query).map(({ start, end }) => text.slice(start, end))).toEqual(shown)
+])('in "%s", the search "%s" highlights %j', (text, query, highlighted) => {
+  expect(findHighlightRanges(text, query).map(({ start, end }) => text.slice(start, end))).toEqual(highlighted)
 })

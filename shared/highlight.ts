@@ -1,7 +1,7 @@
 /**
- * Where the words of a search stand in a text, whatever their capitals, and mostly whatever their accents. Folding changes
- * the length of a text (a Korean syllable becomes up to three letters), so every position leads back to the letters that
- * it came from.
+ * Finds the words of a search in a text, whatever their capitals and accents. For the comparison, both are "folded":
+ * changed to lower case and stripped of most accents. Folding can change the length of a text: a Korean syllable
+ * becomes up to three letters. So each folded character remembers the position of the original one.
  */
 
 export interface TextRange {
@@ -9,89 +9,100 @@ export interface TextRange {
   end: number
 }
 
-/** In the order of the text, and joined where they touch. Words of one letter are too common to be shown. */
+/**
+ * Returns where the words of a search occur in a text, in the order of the text. Ranges that touch are merged. Words of
+ * one letter are ignored, because they occur almost everywhere.
+ */
 export function findHighlightRanges(text: string, query: string): TextRange[] {
-  const words = query
+  const searchWords = query
     .split(/\s+/)
     .map((word) => fold(word).folded)
     .filter((word) => word.length >= 2)
-  return joinRanges(findFolded(text, words))
+  return mergeRanges(findFolded(text, searchWords))
 }
 
-/** Every place of any of these folded texts, in no order. */
-export function findFolded(text: string, wanted: string[]): TextRange[] {
-  const folded = fold(text)
-  return wanted.flatMap((word) => findIn(folded, word))
+/** Returns every occurrence of the given words, which must already be folded. The result isn't sorted. */
+export function findFolded(text: string, foldedWords: string[]): TextRange[] {
+  const foldedText = fold(text)
+  return foldedWords.flatMap((word) => findOccurrences(foldedText, word))
 }
 
-/** Every place of a text as it is written but for its capitals, in order. */
-export function findIgnoringCase(text: string, wanted: string): TextRange[] {
-  return findIn(fold(text, lowerCase), fold(wanted, lowerCase).folded)
+/** Returns every occurrence of a text, ignoring case but not accents. */
+export function findIgnoringCase(text: string, searchText: string): TextRange[] {
+  return findOccurrences(fold(text, toLowerCase), fold(searchText, toLowerCase).folded)
 }
 
-function findIn({ folded, starts, ends }: Folded, wanted: string): TextRange[] {
+function findOccurrences({ folded, starts, ends }: FoldedText, searchText: string): TextRange[] {
   const ranges: TextRange[] = []
-  for (let at = folded.indexOf(wanted); wanted && at !== -1; at = folded.indexOf(wanted, at + wanted.length)) {
-    const last = at + wanted.length - 1
+  for (
+    let at = folded.indexOf(searchText);
+    searchText && at !== -1;
+    at = folded.indexOf(searchText, at + searchText.length)
+  ) {
+    const last = at + searchText.length - 1
     ranges.push({ start: starts?.[at] ?? at, end: ends?.[last] ?? last + 1 })
   }
   return ranges
 }
 
-/** The one way to compare names and words with what somebody is looking for. */
+/** Returns the text in the form in which searches compare it: in lower case and without accents. */
 export const foldForSearch = (text: string) => fold(text).folded
 
-interface Folded {
+interface FoldedText {
   folded: string
-  /** For each unit of the folded text, where the letter that it came from begins and ends; absent where nothing moved. */
+  /** For each UTF-16 code unit of `folded`, the start of its original character. Missing if no position has changed. */
   starts?: number[]
+  /** For each UTF-16 code unit of `folded`, the end of its original character. Missing if no position has changed. */
   ends?: number[]
 }
 
-function fold(text: string, foldLetter = withoutAccents): Folded {
-  // Most texts are plain, and folding letter by letter takes fifty times as long.
+function fold(text: string, foldCharacter = removeAccents): FoldedText {
+  // Most texts are plain ASCII. Folding them character by character would take fifty times as long.
   if (/^[\0-\x7f]*$/.test(text)) return { folded: text.toLowerCase() }
   const starts: number[] = []
   const ends: number[] = []
   let folded = ''
   let start = 0
-  for (const letter of text) {
-    const end = start + letter.length
-    const plain = foldLetter(letter)
-    // An accent that stands by itself belongs to the letter before it.
-    if (!plain) for (let unit = ends.length - 1; ends[unit] === start; unit--) ends[unit] = end
-    for (let unit = 0; unit < plain.length; unit++) {
+  for (const character of text) {
+    const end = start + character.length
+    const foldedCharacter = foldCharacter(character)
+    // The character is a separate accent, which folds to nothing. Add it to the range of the character before it.
+    if (!foldedCharacter) for (let unit = ends.length - 1; ends[unit] === start; unit--) ends[unit] = end
+    for (let unit = 0; unit < foldedCharacter.length; unit++) {
       starts.push(start)
       ends.push(end)
     }
-    folded += plain
+    folded += foldedCharacter
     start = end
   }
   return { folded, starts, ends }
 }
 
-const lowerCase = (letter: string) => letter.toLowerCase()
-const withoutAccents = (letter: string) => {
-  if (letter < '\x80') return lowerCase(letter)
-  const plain = lowerCase(letter.normalize('NFD').replace(ACCENT, ''))
-  return TYPED_AS[plain] ?? plain
+const toLowerCase = (character: string) => character.toLowerCase()
+const removeAccents = (character: string) => {
+  if (character < '\x80') return toLowerCase(character)
+  const baseLetter = toLowerCase(character.normalize('NFD').replace(ACCENTS, ''))
+  return SIMPLER_CHARACTERS[baseLetter] ?? baseLetter
 }
 
-/** Latin, Greek, Cyrillic, Hebrew and Arabic come first. The marks of later scripts are vowels, which make another word. */
-const ACCENT = /(?![\u0700-\uffff])\p{M}/gu
+/**
+ * The accents of Latin, Greek, Cyrillic, Hebrew and Arabic. Unicode has the same kind of characters in later scripts,
+ * such as Hindi. But there they are vowels, and without them it would be another word.
+ */
+const ACCENTS = /(?![\u0700-\uffff])\p{M}/gu
 
 /**
- * Small letters that share their capital with a more common one: the Greek s that ends a word, and the Turkish ı. And what
- * copied pages have for an apostrophe and a blank.
+ * Characters that searches treat like a more common one: the Greek ς and the Turkish ı, which have the same capital
+ * letters as σ and i, and the apostrophe and the space that web pages often use.
  */
-const TYPED_AS: Record<string, string> = { ς: 'σ', ı: 'i', '’': "'", '\xa0': ' ' }
+const SIMPLER_CHARACTERS: Record<string, string> = { ς: 'σ', ı: 'i', '’': "'", '\xa0': ' ' }
 
-function joinRanges(ranges: TextRange[]): TextRange[] {
-  const joined: TextRange[] = []
+function mergeRanges(ranges: TextRange[]): TextRange[] {
+  const merged: TextRange[] = []
   for (const range of ranges.sort((a, b) => a.start - b.start)) {
-    const last = joined.at(-1)
+    const last = merged.at(-1)
     if (last && range.start <= last.end) last.end = Math.max(last.end, range.end)
-    else joined.push({ ...range })
+    else merged.push({ ...range })
   }
-  return joined
+  return merged
 }

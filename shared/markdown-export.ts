@@ -4,12 +4,12 @@ export type MarkdownExportResult =
   | { canceled: true }
   | {
       canceled: false
-      /** Empty when there was nothing to export. */
+      /** Empty if there was nothing to export. */
       archivePath: string
       fileName: string
       exportedCount: number
-      /** Days that could not be converted. */
+      /** Days that couldn't be converted to Markdown. */
       skippedDates: DayKey[]
-      /** Images that could not be read; absent when there are none. */
+      /** Ids of images that couldn't be read. Missing if all were read. */
       missingAttachmentIds?: string[]
     }

@@ -8,7 +8,7 @@ import {
   significanceScoreToLegacySignificance,
 } from './memory-vocabulary.ts'
 
-test('each category keeps its score, and each score leads back to it', () => {
+test('converts each category to a score, and the score back to the same category', () => {
   const scores = Object.values(LEGACY_SIGNIFICANCE_SCORES)
   expect(scores.map(significanceScoreToLegacySignificance)).toEqual(Object.keys(LEGACY_SIGNIFICANCE_SCORES))
   expect([0.6666, 0.6667].map(significanceScoreToLegacySignificance)).toEqual(['medium', 'high'])
@@ -19,7 +19,7 @@ test.each([
   ['0.5', undefined, null],
   [0, 'high', 0],
   [Number.NaN, 'low', 0.33],
-])('the score %o of a moment called %s is %o', (score, category, expected) => {
+])('the stored score %o with the category %s results in the score %o', (score, category, expected) => {
   expect(normalizeMomentSignificanceScore(score, category)).toBe(expected)
 })
 
@@ -30,7 +30,7 @@ test.each([
   [9, 'high'],
   [Number.POSITIVE_INFINITY, 'low'],
   [null, 'low'],
-])('an importance of %o was %s', (importance, category) => {
+])('converts the old importance %o to the category %s', (importance, category) => {
   expect(normalizeMomentSignificance(importance)).toBe(category)
 })
 
@@ -39,6 +39,6 @@ test.each([
   [MomentEmotionTagsSchema, ['neutral'], undefined],
   [MomentEmotionTagsSchema, [], undefined],
   [MomentEmotionTagsSchema, ['joy', 'neutral'], 'Neutral cannot accompany an emotion'],
-])('%# tags', (schema, tags, message) => {
+])('validates a list of tags (case %#)', (schema, tags, message) => {
   expect(schema.safeParse(tags).error?.issues[0]?.message).toBe(message)
 })

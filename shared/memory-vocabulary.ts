@@ -1,31 +1,34 @@
-/** The words that analysis sorts moments, threads and the ties between them by. Stored records hold them, so none may change. */
+/**
+ * The values by which the analysis classifies moments, threads and relations. They are stored, so they can't be
+ * changed.
+ */
 
 import { z } from 'zod'
 
 export const ThreadTypeEnum = z.enum(['HEALTH', 'RELATIONSHIP', 'WORK', 'INTEREST'])
 export type ThreadType = z.infer<typeof ThreadTypeEnum>
 
-/** Older moments carry only such a category, newer ones a score from 0 to 1. */
+/** The significance of older moments. Newer moments have a score from 0 to 1 instead. */
 export const MOMENT_SIGNIFICANCE_VALUES = ['low', 'medium', 'high'] as const
 export const MomentSignificanceEnum = z.enum(MOMENT_SIGNIFICANCE_VALUES)
 export type MomentSignificance = z.infer<typeof MomentSignificanceEnum>
 
 export const LEGACY_SIGNIFICANCE_SCORES: Record<MomentSignificance, number> = { low: 0.33, medium: 0.66, high: 1 }
 
-/** The score when it is one, else that of the older category. */
+/** Returns the score if it is valid, otherwise the score that matches the older category. */
 export function normalizeMomentSignificanceScore(score: unknown, significance: unknown): number | null {
   if (typeof score === 'number' && score >= 0 && score <= 1) return score
   const category = MomentSignificanceEnum.safeParse(significance)
   return category.success ? LEGACY_SIGNIFICANCE_SCORES[category.data] : null
 }
 
-/** For readers that know only categories. Each category's own score leads back to it. */
+/** Converts a score to the older category, for versions of the program that don't know scores. */
 export function significanceScoreToLegacySignificance(score: number): MomentSignificance {
   if (score < 1 / 3) return 'low'
   return score < 2 / 3 ? 'medium' : 'high'
 }
 
-/** From the time before scores and categories, when significance was called importance and was a number. */
+/** Converts the oldest form of significance to a category. It was a number and was called "importance". */
 export function normalizeMomentSignificance(value: unknown): MomentSignificance {
   const category = MomentSignificanceEnum.safeParse(value)
   if (category.success) return category.data
@@ -34,7 +37,7 @@ export function normalizeMomentSignificance(value: unknown): MomentSignificance 
   return importance < 0.75 ? 'medium' : 'high'
 }
 
-/** What a moment is to a thread. */
+/** What a moment can mean for a thread. */
 export const RELATION_TAGS = [
   'beginning',
   'milestone',
@@ -50,7 +53,7 @@ export const RelationTagsSchema = z
   .max(RELATION_TAGS.length)
   .refine(hasNoDuplicates, 'Duplicate relation tags')
 
-/** Answers about a moment's emotions are read by their position in this list. */
+/** The AI is asked about the emotions in this order, and its answers are matched by their position. */
 export const GO_EMOTIONS = [
   ...(['admiration', 'amusement', 'anger', 'annoyance', 'approval', 'caring', 'confusion', 'curiosity'] as const),
   ...(['desire', 'disappointment', 'disapproval', 'disgust', 'embarrassment', 'excitement', 'fear'] as const),

@@ -1,165 +1,200 @@
 /**
- * Two versions of a day's text become one in which every written word stands.
+ * Merges two versions of a day's text, so that nothing is lost that the user wrote in either of them.
  *
- * The editor gives each block an id for life, so nothing has to be searched for: each is compared with itself. The newer
- * text gives the order. What only the older one adds goes in where it stood there, behind all that the newer one added in
- * the same place, so that the lines of two texts don't alternate.
+ * The editor gives each block a permanent id, so each block is compared with the block of the same id. The order of the
+ * blocks comes from the newer text. Blocks that only the older text has are inserted at the same place, after the
+ * blocks that the newer text has added there. So the new lines of both texts don't alternate.
  */
 
 import { type EntryBlock, walkBlocks } from './entry-document.ts'
 
-type Blocks = Map<string, EntryBlock>
+type BlocksById = Map<string, EntryBlock>
 type Values = Record<string, unknown>
 
-/** What somebody put into a block. Where both versions did, and neither goes on from the other, both blocks stand. */
-const WRITTEN = ['content', 'url', 'caption', 'checked']
+/**
+ * The values of a block that the user has written or chosen. If both versions changed one of them, and neither
+ * continues the other, the merged text contains both blocks.
+ */
+const USER_CONTENT = ['content', 'url', 'caption', 'checked']
 
-/** `common` is the text that both grew from, if it is known: it tells what was taken out from what was added. */
+/**
+ * Returns the merged text. `common` is the last version that both texts are based on, or null if it isn't known.
+ * Without it, a block that was deleted in one text looks like a block that was added in the other.
+ */
 export function mergeTexts(common: EntryBlock[] | null, newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
-  return joinNamed(withOwnIds(common ?? []), withOwnIds(newer), withOwnIds(older))
+  return mergeBlockTrees(withUniqueIds(common ?? []), withUniqueIds(newer), withUniqueIds(older))
 }
 
 /**
- * A text that no editor has written can lack ids or repeat them. Such blocks are named after what they hold, so that they
- * are the same in every version.
+ * Gives each block a unique id. Texts that weren't written in the editor can have blocks without an id, or with the
+ * same id. Their new id is a hash of their content, so that the same block gets the same id in all versions.
  */
-function withOwnIds(blocks: EntryBlock[], taken = new Set<string>()): EntryBlock[] {
+function withUniqueIds(blocks: EntryBlock[], usedIds = new Set<string>()): EntryBlock[] {
   return blocks.map((block) => {
     let { id } = block
-    for (let count = 0; !id || taken.has(id); count++) id = `${sumOf(block)}-${count}`
-    taken.add(id)
-    return { ...block, id, children: withOwnIds(childrenOf(block), taken) }
+    for (let count = 0; !id || usedIds.has(id); count++) id = `${hashBlock(block)}-${count}`
+    usedIds.add(id)
+    return { ...block, id, children: withUniqueIds(childrenOf(block), usedIds) }
   })
 }
 
-function joinNamed(common: EntryBlock[], newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
-  const [before, here, there] = [byId(common), byId(newer), byId(older)]
-  const { standing, copies } = chooseBlocks(before, here, there)
+function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
+  const [commonBlocks, newerBlocks, olderBlocks] = [indexById(common), indexById(newer), indexById(older)]
+  const { mergedBlocks, copyIds } = mergeBlocks(commonBlocks, newerBlocks, olderBlocks)
 
-  /** One list of blocks as both texts have it. */
-  function arrange(ours: EntryBlock[], theirs: EntryBlock[]): EntryBlock[] {
-    const anchors = new Set(ours.map(idOf))
-    const additions = new Map<string, EntryBlock[]>()
-    let waiting: EntryBlock[] = []
-    for (const block of theirs) {
-      if (anchors.has(idOf(block))) {
-        additions.set(idOf(block), waiting)
-        waiting = []
+  /** Merges the order of two lists of blocks: the top level of both texts, or the children of the same block. */
+  function mergeLists(newerList: EntryBlock[], olderList: EntryBlock[]): EntryBlock[] {
+    const newerIds = new Set(newerList.map(idOf))
+    const addedBefore = new Map<string, EntryBlock[]>()
+    let added: EntryBlock[] = []
+    for (const block of olderList) {
+      if (newerIds.has(idOf(block))) {
+        addedBefore.set(idOf(block), added)
+        added = []
       }
-      waiting.push(...findAdditions(block))
+      added.push(...findAddedBlocks(block))
     }
-    const list = ours.flatMap((block) => {
-      const children = arrange(childrenOf(block), childrenOf(there.get(idOf(block))))
-      return [...(additions.get(idOf(block)) ?? []), ...withChildren(standing.get(idOf(block)), children)]
+    const list = newerList.flatMap((block) => {
+      const children = mergeLists(childrenOf(block), childrenOf(olderBlocks.get(idOf(block))))
+      return [...(addedBefore.get(idOf(block)) ?? []), ...withChildren(mergedBlocks.get(idOf(block)), children)]
     })
-    return [...list, ...waiting]
+    return [...list, ...added]
   }
 
-  function findAdditions(block: EntryBlock): EntryBlock[] {
+  /**
+   * Returns what a block of the older text adds to the merged text: itself, or a copy if the newer text has it as well.
+   */
+  function findAddedBlocks(block: EntryBlock): EntryBlock[] {
     const id = idOf(block)
-    if (here.has(id)) return withChildren(standing.get(copies.get(id) ?? ''), [])
-    return withChildren(standing.get(id), childrenOf(block).flatMap(findAdditions))
+    if (newerBlocks.has(id)) return withChildren(mergedBlocks.get(copyIds.get(id) ?? ''), [])
+    return withChildren(mergedBlocks.get(id), childrenOf(block).flatMap(findAddedBlocks))
   }
 
-  return arrange(newer, older)
+  return mergeLists(newer, older)
 }
 
-/** All blocks of the joined text, and the names of the older versions that stand beside newer ones. */
-function chooseBlocks(before: Blocks, here: Blocks, there: Blocks) {
-  const standing: Blocks = new Map()
-  const copies = new Map<string, string>()
-  /** The ids of a block and of its copies, as far as they stand. */
-  const versions = new Map<string, string[]>()
-  function stand(block: EntryBlock) {
-    standing.set(idOf(block), block)
-    const origin = originOf(idOf(block))
-    versions.set(origin, [...(versions.get(origin) ?? []), idOf(block)])
+/**
+ * Returns all blocks of the merged text, without their order. If the two versions of a block can't be merged, the older
+ * one becomes a copy with an id of its own, and `copyIds` contains this id under the id of the block.
+ */
+function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlocks: BlocksById) {
+  const mergedBlocks: BlocksById = new Map()
+  const copyIds = new Map<string, string>()
+  /** For each original id, the ids under which the merged text contains the block and its copies. */
+  const versionIds = new Map<string, string[]>()
+  function addBlock(block: EntryBlock) {
+    mergedBlocks.set(idOf(block), block)
+    const originalId = originalIdOf(idOf(block))
+    versionIds.set(originalId, [...(versionIds.get(originalId) ?? []), idOf(block)])
   }
 
-  const olderVersions: EntryBlock[] = []
-  for (const [id, block] of here) {
-    const other = there.get(id)
-    if (!other) continue
-    const both = joinBlock(before.get(id), block, other)
-    stand(both ?? block)
-    if (both) continue
-    const name = nameCopy(other)
-    if (here.has(name) || there.has(name)) continue // it has been joined, and corrected since
-    copies.set(id, name)
-    olderVersions.push({ ...other, id: name })
+  const copies: EntryBlock[] = []
+  for (const [id, newerBlock] of newerBlocks) {
+    const olderBlock = olderBlocks.get(id)
+    if (!olderBlock) continue
+    const merged = mergeBlock(commonBlocks.get(id), newerBlock, olderBlock)
+    addBlock(merged ?? newerBlock)
+    if (merged) continue
+    const copyId = createCopyId(olderBlock)
+    // One of the texts already contains the copy from an earlier merge. It may have been edited since then, so keep it.
+    if (newerBlocks.has(copyId) || olderBlocks.has(copyId)) continue
+    copyIds.set(id, copyId)
+    copies.push({ ...olderBlock, id: copyId })
   }
 
-  const findNews = (text: Blocks, other: Blocks) =>
-    [...text].filter(([id, block]) => !other.has(id) && isNews(block, before.get(id))).map(([, block]) => block)
-  for (const block of [...findNews(here, there), ...olderVersions, ...findNews(there, here)]) {
-    // A version can stand under another name already, when two devices joined the same texts.
-    const both = (versions.get(originOf(idOf(block))) ?? [])
-      .map((id) => joinBlock(undefined, standing.get(id) as EntryBlock, block))
-      .find((joined) => joined !== null)
-    if (both) standing.set(idOf(both), both)
-    else stand(block)
+  const findNewBlocks = (text: BlocksById, otherText: BlocksById) =>
+    [...text]
+      .filter(([id, block]) => !otherText.has(id) && hasNewContent(block, commonBlocks.get(id)))
+      .map(([, block]) => block)
+  for (const block of [
+    ...findNewBlocks(newerBlocks, olderBlocks),
+    ...copies,
+    ...findNewBlocks(olderBlocks, newerBlocks),
+  ]) {
+    // If two devices have merged the same texts, the merged text may already contain this version under another id.
+    const merged = (versionIds.get(originalIdOf(idOf(block))) ?? [])
+      .map((id) => mergeBlock(undefined, mergedBlocks.get(id) as EntryBlock, block))
+      .find((mergedBlock) => mergedBlock !== null)
+    if (merged) mergedBlocks.set(idOf(merged), merged)
+    else addBlock(block)
   }
-  return { standing, copies }
+  return { mergedBlocks, copyIds }
 }
 
-/** One block out of two versions of it, named as the newer one. Null when each has something that the other lacks. */
-function joinBlock(was: EntryBlock | undefined, newer: EntryBlock, older: EntryBlock): EntryBlock | null {
-  const [before, here, there] = [valuesOf(was), valuesOf(newer), valuesOf(older)]
-  if (isSame(there, before)) return newer
-  if (isSame(here, before)) return { ...older, id: newer.id }
-  if (kindOf(newer) !== kindOf(older)) return null
-  const joined: Values = {}
-  for (const key of Object.keys({ ...here, ...there })) {
-    const [then, ours, theirs] = [before[key], here[key], there[key]]
-    if (isSame(theirs, then)) joined[key] = ours
-    else if (isSame(ours, then)) joined[key] = theirs
-    else if (goesOn(ours, theirs)) joined[key] = ours
-    else if (goesOn(theirs, ours)) joined[key] = theirs
-    else if (WRITTEN.includes(key)) return null
-    else joined[key] = ours
+/**
+ * Merges two versions of a block. The result has the id of the newer one. Returns null if each version contains
+ * something that would be lost.
+ */
+function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: EntryBlock): EntryBlock | null {
+  const [commonValues, newerValues, olderValues] = [valuesOf(common), valuesOf(newer), valuesOf(older)]
+  if (isEqual(olderValues, commonValues)) return newer
+  if (isEqual(newerValues, commonValues)) return { ...older, id: newer.id }
+  if (contentKindOf(newer) !== contentKindOf(older)) return null
+  const merged: Values = {}
+  for (const key of Object.keys({ ...newerValues, ...olderValues })) {
+    const [commonValue, newerValue, olderValue] = [commonValues[key], newerValues[key], olderValues[key]]
+    if (isEqual(olderValue, commonValue)) merged[key] = newerValue
+    else if (isEqual(newerValue, commonValue)) merged[key] = olderValue
+    else if (continues(newerValue, olderValue)) merged[key] = newerValue
+    else if (continues(olderValue, newerValue)) merged[key] = olderValue
+    else if (USER_CONTENT.includes(key)) return null
+    else merged[key] = newerValue
   }
-  const { type, content, ...props } = joined
+  const { type, content, ...props } = merged
   return { ...newer, type: props.checked ? 'checkListItem' : (type as string), props, content }
 }
 
-/** Whether a block holds what it didn't before. A new colour alone brings back nothing that was taken out elsewhere. */
-function isNews(block: EntryBlock, was: EntryBlock | undefined): boolean {
-  const [now, then] = [valuesOf(block), valuesOf(was)]
-  return !was || WRITTEN.some((key) => !goesOn(then[key], now[key]))
+/**
+ * Returns whether the user has added something to a block since the common version. If the other text has deleted the
+ * block, it is only restored in this case. A new colour, for example, is no reason to restore it.
+ */
+function hasNewContent(block: EntryBlock, common: EntryBlock | undefined): boolean {
+  const [values, commonValues] = [valuesOf(block), valuesOf(common)]
+  return !common || USER_CONTENT.some((key) => !continues(commonValues[key], values[key]))
 }
 
-const words = new Intl.Segmenter(undefined, { granularity: 'word' })
+const wordSegmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
 
-/** Whether the first holds all of the second, and perhaps more after it. "Teacher" does not go on from "Tea". */
-function goesOn(value: unknown, start: unknown): boolean {
-  const [long, short] = [allTextOf(value).trimEnd(), allTextOf(start).trimEnd()]
-  if (long === short) return true
-  return long.startsWith(short) && words.segment(long).containing(short.length)?.index === short.length
+/**
+ * Returns whether a value is the same as another one, or continues it with more words. "Teacher" doesn't continue
+ * "Tea".
+ */
+function continues(value: unknown, beginning: unknown): boolean {
+  const [text, beginningText] = [valueToText(value).trimEnd(), valueToText(beginning).trimEnd()]
+  if (text === beginningText) return true
+  return (
+    text.startsWith(beginningText) &&
+    wordSegmenter.segment(text).containing(beginningText.length)?.index === beginningText.length
+  )
 }
 
-/** Any value of a block as text, with the addresses of links, which `contentToText` leaves out. */
-function allTextOf(value: unknown): string {
-  if (Array.isArray(value)) return value.map(allTextOf).join('')
+/** Converts any value of a block to text. Unlike `contentToText`, it includes the URLs of links. */
+function valueToText(value: unknown): string {
+  if (Array.isArray(value)) return value.map(valueToText).join('')
   if (typeof value !== 'object' || value === null) return String(value || '')
   const { text, content, rows, href } = value as Values
-  if (Array.isArray(rows)) return rows.flatMap(({ cells }) => cells.map(allTextOf)).join(' ')
-  return String(text ?? allTextOf(content)) + (href ? ` <${href}>` : '')
+  if (Array.isArray(rows)) return rows.flatMap(({ cells }) => cells.map(valueToText)).join(' ')
+  return String(text ?? valueToText(content)) + (href ? ` <${href}>` : '')
 }
 
-/** Every device gives a version the same name, so that it stands once when several have joined it. */
-const nameCopy = (block: EntryBlock) => `${originOf(idOf(block))}~${sumOf(block)}`
+/**
+ * Returns the id for the copy of a block. It depends only on the block's content, so all devices that merge the same
+ * texts choose the same id, and the copy appears only once.
+ */
+const createCopyId = (block: EntryBlock) => `${originalIdOf(idOf(block))}~${hashBlock(block)}`
 
-function sumOf(block: EntryBlock): string {
-  const letters = [...JSON.stringify(valuesOf(block))]
-  const sum = letters.reduce((hash, letter) => (Math.imul(hash, 31) + (letter.codePointAt(0) ?? 0)) | 0, 0)
-  return (sum >>> 0).toString(36)
+function hashBlock(block: EntryBlock): string {
+  const characters = [...JSON.stringify(valuesOf(block))]
+  const hash = characters.reduce((sum, character) => (Math.imul(sum, 31) + (character.codePointAt(0) ?? 0)) | 0, 0)
+  return (hash >>> 0).toString(36)
 }
-const originOf = (id: string) => id.split('~')[0] as string
+const originalIdOf = (id: string) => id.split('~')[0] as string
 
-const byId = (text: EntryBlock[]): Blocks => new Map([...walkBlocks(text)].map((block) => [idOf(block), block]))
+const indexById = (text: EntryBlock[]): BlocksById =>
+  new Map([...walkBlocks(text)].map((block) => [idOf(block), block]))
 const idOf = (block: EntryBlock) => block.id ?? ''
 const childrenOf = (block: EntryBlock | undefined) => block?.children ?? []
-/** What was nested in a block that is gone takes its place. */
+/** Returns the block with new children. If the block was deleted, its children take its place. */
 const withChildren = (block: EntryBlock | undefined, children: EntryBlock[]) =>
   block ? [{ ...block, children }] : children
 const valuesOf = (block: EntryBlock | undefined): Values => ({
@@ -167,5 +202,5 @@ const valuesOf = (block: EntryBlock | undefined): Values => ({
   type: block?.type,
   content: block?.content,
 })
-const kindOf = ({ content }: EntryBlock) => (Array.isArray(content) ? 'text' : typeof content)
-const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+const contentKindOf = ({ content }: EntryBlock) => (Array.isArray(content) ? 'text' : typeof content)
+const isEqual = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)

@@ -7,9 +7,9 @@ import {
   resolveReflectModel,
 } from './models.ts'
 
-test('each model has room for what it reads and what it answers', () => {
-  const room = Object.keys(MODELS).map((model) => [model, getModelSafeContextTokens(model)])
-  expect(Object.fromEntries(room)).toEqual({
+test('limits requests so that the model can still write its reply', () => {
+  const limits = Object.keys(MODELS).map((model) => [model, getModelSafeContextTokens(model)])
+  expect(Object.fromEntries(limits)).toEqual({
     'decision-small': 31_000,
     'decision-medium': 31_000,
     'decision-large': 31_000,
@@ -25,10 +25,10 @@ test('each model has room for what it reads and what it answers', () => {
 })
 
 test.each([
-  ['kimi-k3', undefined, 'kimi-k3-1-pro'], // its former name
+  ['kimi-k3', undefined, 'kimi-k3-1-pro'], // an older id of the same model
   ['gpt-oss-120b', 'kimi-k3-1-pro', 'kimi-k3-1-pro'],
   [null, 'constructor', 'deepseek-v4-1-flash'],
-])('who chose %s, and %s before, chats with %s', (persisted, lastUsed, model) => {
+])('with the stored model %s and the last used model %s, a reflection uses %s', (persisted, lastUsed, model) => {
   expect(resolveReflectModel(persisted, lastUsed)).toBe(model)
 })
 
@@ -36,8 +36,8 @@ test.each([
   ['xhigh', 'high'],
   ['max', 'max'],
   [undefined, 'high'],
-])('the effort %s becomes %s where it is not offered', (effort, offered) => {
-  expect(normalizeReflectReasoningEffort('kimi-k3-1-pro', effort)).toBe(offered)
+])('changes the reasoning effort %s to %s if the model needs it', (effort, expected) => {
+  expect(normalizeReflectReasoningEffort('kimi-k3-1-pro', effort)).toBe(expected)
   expect(() => normalizeReflectReasoningEffort('gemma4-31b', effort)).toThrow(
     'Model gemma4-31b is not available in Chat',
   )

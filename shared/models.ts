@@ -1,9 +1,10 @@
 /**
- * Every model of the AI service that Orvale uses: how much it reads at once, and which of them the chat offers with which
- * efforts. The window and the main process share it, so both agree on names and choices. The ids are the service's own.
+ * The AI models that the program uses, with the length of their context windows. For the models that the user can
+ * choose for reflections, it also lists the reasoning efforts. The keys of `MODELS` are the ids that the AI service
+ * uses.
  */
 
-/** Every effort there is, in rising order. */
+/** All reasoning efforts, from the lowest to the highest. */
 export const REFLECT_REASONING_EFFORT_VALUES = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max'] as const
 export type ReflectReasoningEffort = (typeof REFLECT_REASONING_EFFORT_VALUES)[number]
 
@@ -14,14 +15,17 @@ export interface ReasoningEffortOption {
 
 export interface ModelConfig {
   contextWindowTokens: number
-  /** What the service itself accepts: for a decision one input with one question, for an embedding one text. */
+  /**
+   * The limit of the AI service in tokens, if it is lower than the context window. It applies to one input with one
+   * question for decision models, and to one text for embedding models.
+   */
   inputTokenLimit?: number
-  /** Whether the chat offers it. */
+  /** Whether the user can choose the model for reflections. */
   reflectModel: boolean
   label?: string
   description?: string
   provider?: 'tinfoil'
-  /** In the order of the menu. */
+  /** The reasoning efforts that the user can choose, in the order of the menu. */
   reasoningEfforts?: readonly ReasoningEffortOption[]
 }
 
@@ -60,7 +64,7 @@ export const MODELS = {
 
 export type ModelId = keyof typeof MODELS
 
-/** Which model does which work. A reflection is answered by the one that its writer chose. */
+/** The model for each task. Only the model that replies in reflections isn't listed, because the user chooses it. */
 export const MODEL_FOR = {
   decisions: 'decision-small',
   extraction: 'deepseek-v4-1-flash',
@@ -74,7 +78,7 @@ export const MODEL_FOR = {
   searchVectors: 'nomic-embed-text',
 } as const satisfies Record<string, ModelId>
 
-/** The chat's models, in the order of the menu. */
+/** The models that the user can choose for reflections, in the order of the menu. */
 export const REFLECT_MODEL_VALUES = ['deepseek-v4-1-flash', 'kimi-k3-1-pro'] as const
 export type ReflectModel = (typeof REFLECT_MODEL_VALUES)[number]
 
@@ -86,10 +90,11 @@ export const TINFOIL_REFLECT_MODELS = REFLECT_MODEL_VALUES.map((slug) => {
 export const DEFAULT_REFLECT_MODEL: ReflectModel = 'deepseek-v4-1-flash'
 export const DEFAULT_REFLECT_REASONING_EFFORT: ReflectReasoningEffort = 'high'
 
-/** Share of the window that may be read, and what stays free for the answer. */
+/** The part of the context window that a request may fill. */
 export const CONTEXT_COMPACTION_RATIO = 0.85
+/** Tokens that always stay free for the reply. */
 export const CONTEXT_OUTPUT_RESERVE_TOKENS = 48_000
-/** Share of the window that a chat fills. */
+/** The part of the context window that the messages of a reflection may fill. */
 export const REFLECT_INPUT_WINDOW_SHARE = 0.1
 
 export function getModelConfig(model: string): ModelConfig | undefined {
@@ -100,7 +105,7 @@ export function getModelContextWindowTokens(model: string): number {
   return requireModel(model).contextWindowTokens
 }
 
-/** The most tokens that a request to this model may hold. */
+/** Returns the maximum length of a request to the model, in tokens. */
 export function getModelSafeContextTokens(model: string): number {
   const { contextWindowTokens, inputTokenLimit } = requireModel(model)
   return (
@@ -125,10 +130,10 @@ export function isReflectModelAvailable(model: string | null | undefined, provid
   return config?.reflectModel === true && (!provider || config.provider === provider)
 }
 
-/** A stored choice under its present name, or null when the chat no longer offers it. */
+/** Returns the current id of a stored model, or null if the user can no longer choose it. */
 export function migrateReflectModel(model: string | null | undefined): ReflectModel | null {
-  const present = model === 'kimi-k3' ? 'kimi-k3-1-pro' : model
-  return isReflectModelAvailable(present) ? present : null
+  const currentId = model === 'kimi-k3' ? 'kimi-k3-1-pro' : model
+  return isReflectModelAvailable(currentId) ? currentId : null
 }
 
 export function resolveReflectModel(persistedModel?: string | null, lastUsedModel?: string | null): ReflectModel {
@@ -145,13 +150,16 @@ export function isReflectReasoningEffortSupported(model: string, effort: string)
   return getReflectReasoningEffortOptions(model).some(({ value }) => value === effort)
 }
 
-/** The wished effort, or the nearest thing that the model offers. */
+/**
+ * Returns the given effort if the model supports it. Otherwise returns the default, or else the highest effort of the
+ * model.
+ */
 export function normalizeReflectReasoningEffort(model: string, effort?: string | null): ReflectReasoningEffort {
-  const offered = getReflectReasoningEffortOptions(model).map(({ value }) => value)
+  const supportedEfforts = getReflectReasoningEffortOptions(model).map(({ value }) => value)
   return (
-    offered.find((value) => value === effort) ??
-    offered.find((value) => value === DEFAULT_REFLECT_REASONING_EFFORT) ??
-    offered.at(-1) ??
+    supportedEfforts.find((value) => value === effort) ??
+    supportedEfforts.find((value) => value === DEFAULT_REFLECT_REASONING_EFFORT) ??
+    supportedEfforts.at(-1) ??
     DEFAULT_REFLECT_REASONING_EFFORT
   )
 }

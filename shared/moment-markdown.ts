@@ -1,36 +1,42 @@
-/** The text of a moment, or any other that is stored as Markdown, as a reader sees it. */
+/** Converts Markdown, such as the text of a moment, to the plain text that a reader sees. */
 
 import type { Nodes } from 'mdast'
 import { cutText } from './cut-text.ts'
 import { readMarkdown } from './markdown/read-markdown.ts'
 
-/** Everything on one line. */
+/** Converts Markdown to plain text on one line. */
 export function momentMarkdownToPlainText(markdown: string | null | undefined): string {
   if (!markdown?.trim()) return ''
-  const text = PLAIN_LINE.test(markdown) ? markdown : readVisibleText(markdown)
+  const text = PLAIN_TEXT.test(markdown) ? markdown : parseVisibleText(markdown)
   return text.replace(/\s+/g, ' ').trim()
 }
 
-/** Far more than a list or a title shows, so that the addresses of links find room. */
-const BEGINNING = 4000
+/** The number of characters to convert. Lists show far fewer, but the URLs of links count as well and aren't shown. */
+const MAX_PREVIEW_LENGTH = 4000
 
-/** The same of what may be as long as a book: to read all of it for a line in a list would hold up the program. */
+/**
+ * Converts only the beginning of a text, for previews in lists. Parsing a whole text can be slow, because it can be as
+ * long as a book.
+ */
 export const beginningToPlainText = (markdown: string | null | undefined) =>
-  momentMarkdownToPlainText(markdown && cutText(markdown, BEGINNING))
+  momentMarkdownToPlainText(markdown && cutText(markdown, MAX_PREVIEW_LENGTH))
 
-/** Words that Markdown can't mean otherwise. Parsing takes a tenth of a millisecond, and lists show hundreds of texts. */
-const PLAIN_LINE = /^\p{L}[\p{L}\p{M}\p{N} ,.;:?!'"“”‘’()…–—-]*$/u
+/**
+ * Matches text without any Markdown syntax, which doesn't have to be parsed. Parsing takes a tenth of a millisecond,
+ * and lists show hundreds of texts.
+ */
+const PLAIN_TEXT = /^\p{L}[\p{L}\p{M}\p{N} ,.;:?!'"“”‘’()…–—-]*$/u
 
-function readVisibleText(markdown: string): string {
+function parseVisibleText(markdown: string): string {
   try {
     return visibleText(readMarkdown(markdown))
   } catch {
-    return markdown // nested too deeply to be read
+    return markdown // the parser fails if blocks are nested too deeply
   }
 }
 
-/** Their children stand apart from each other on the page. */
-const SPACED = new Set<string>(['root', 'blockquote', 'list', 'listItem', 'table', 'tableRow'])
+/** The children of these nodes are separate blocks or cells, so their texts need a space between them. */
+const NODES_WITH_SPACES = new Set<string>(['root', 'blockquote', 'list', 'listItem', 'table', 'tableRow'])
 
 function visibleText(node: Nodes): string {
   switch (node.type) {
@@ -43,5 +49,5 @@ function visibleText(node: Nodes): string {
       return [node.data?.marker ?? [], node.children.map(visibleText)].flat().join(' ')
   }
   if ('value' in node) return node.value
-  return 'children' in node ? node.children.map(visibleText).join(SPACED.has(node.type) ? ' ' : '') : ''
+  return 'children' in node ? node.children.map(visibleText).join(NODES_WITH_SPACES.has(node.type) ? ' ' : '') : ''
 }

@@ -1,6 +1,8 @@
 /**
- * Where a moment's text gets its thread links. They come from markers that the text was handed over with, "[[T1|my
- * sister]]", whose keys count the moment's own threads, or from words that were chosen in the finished text.
+ * Adds links to threads to the text of a moment. There are two sources for them:
+ *
+ * - Markers that the AI has written into the text, such as "[[T1|my sister]]". "T1" is the first thread of the moment.
+ * - Words that the AI has chosen later in the finished text.
  */
 
 import type { Nodes } from 'mdast'
@@ -10,13 +12,13 @@ import { createMomentThreadLink, findLinkedThreadIds } from './moment-thread-lin
 const THREAD_REFERENCE_KEY_PATTERN = /^T[1-9]\d*$/
 const THREAD_REFERENCE_MARKER_KEY_PATTERN = /^T\d+$/
 
-const KEYS = String.raw`\[\[\s*(T\d+(?:\s*,\s*T\d+)*)\s*`
-const THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${KEYS}\|([^\r\n]*?)\]\]`, 'g')
-const STANDALONE_THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${KEYS}\]\]`, 'g')
-/** Where the text breaks off. */
-const INCOMPLETE_THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${KEYS}\|((?:(?!\]\])[^\r\n])*)$`)
+const MARKER_START = String.raw`\[\[\s*(T\d+(?:\s*,\s*T\d+)*)\s*`
+const THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${MARKER_START}\|([^\r\n]*?)\]\]`, 'g')
+const STANDALONE_THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${MARKER_START}\]\]`, 'g')
+/** Matches a marker at the end of a text that is incomplete, such as "[[T1|my sis". */
+const INCOMPLETE_THREAD_REFERENCE_MARKER_PATTERN = new RegExp(String.raw`${MARKER_START}\|((?:(?!\]\])[^\r\n])*)$`)
 
-/** Offsets into a text; the end is the first that no longer belongs to it. */
+/** A range of characters in a text. `end` is the position after the last character. */
 export interface TextRange {
   start: number
   end: number
@@ -24,7 +26,7 @@ export interface TextRange {
 
 interface SanitizedAnnotations {
   content: string
-  /** In order of first use. */
+  /** The keys in the text, in the order of their first use. */
   referencedKeys: string[]
   missingKeys: string[]
   invalidMarkerCount: number
@@ -38,7 +40,7 @@ export function parseMarkerKeys(keys: string): string[] {
     .filter((key) => THREAD_REFERENCE_MARKER_KEY_PATTERN.test(key))
 }
 
-/** The text as a reader should see it who knows nothing of markers. */
+/** Reduces the markers in a text to their words. */
 export function threadReferenceSyntaxToPlainText(text: string): string {
   return text
     .replace(THREAD_REFERENCE_MARKER_PATTERN, '$2')
@@ -46,26 +48,26 @@ export function threadReferenceSyntaxToPlainText(text: string): string {
     .replace(INCOMPLETE_THREAD_REFERENCE_MARKER_PATTERN, '$2')
 }
 
-/** The key of each related thread is its place in their list. */
+/** Gives each thread a key for markers: "T1" for the first one in the list, "T2" for the second. */
 export function buildMomentThreadReferences(threadRefs: string[]): { key: string; name: string }[] {
   return threadRefs.map((name, index) => ({ key: `T${index + 1}`, name }))
 }
 
-/** Each thread keeps its first marker only, and what can't be a marker becomes plain words. */
+/** Keeps only the first marker for each thread. Other markers and invalid ones are reduced to their words. */
 export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: string[]): SanitizedAnnotations {
-  const allowed = allowedKeys.filter((key) => THREAD_REFERENCE_KEY_PATTERN.test(key))
-  const used = new Set<string>()
+  const allowedThreadKeys = allowedKeys.filter((key) => THREAD_REFERENCE_KEY_PATTERN.test(key))
+  const usedKeys = new Set<string>()
   let invalidMarkerCount = 0
   let duplicateKeyCount = 0
 
-  const retain = (keys: string): string[] => {
-    const seen = new Set<string>()
+  const keepValidKeys = (keys: string): string[] => {
+    const keysInMarker = new Set<string>()
     return parseMarkerKeys(keys).filter((key) => {
-      const isRepeated = seen.has(key)
-      seen.add(key)
-      if (!isRepeated && !allowed.includes(key)) invalidMarkerCount++
-      else if (isRepeated || used.has(key)) duplicateKeyCount++
-      else return used.add(key)
+      const isRepeated = keysInMarker.has(key)
+      keysInMarker.add(key)
+      if (!isRepeated && !allowedThreadKeys.includes(key)) invalidMarkerCount++
+      else if (isRepeated || usedKeys.has(key)) duplicateKeyCount++
+      else return usedKeys.add(key)
       return false
     })
   }
@@ -75,8 +77,8 @@ export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: st
         invalidMarkerCount++
         return threadReferenceSyntaxToPlainText(anchor)
       }
-      const retained = retain(keys)
-      return retained.length > 0 ? `[[${retained}|${anchor}]]` : anchor
+      const keptKeys = keepValidKeys(keys)
+      return keptKeys.length > 0 ? `[[${keptKeys}|${anchor}]]` : anchor
     })
     .replace(STANDALONE_THREAD_REFERENCE_MARKER_PATTERN, () => {
       invalidMarkerCount++
@@ -88,27 +90,32 @@ export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: st
     })
   return {
     content: sanitized,
-    referencedKeys: [...used],
-    missingKeys: allowed.filter((key) => !used.has(key)),
+    referencedKeys: [...usedKeys],
+    missingKeys: allowedThreadKeys.filter((key) => !usedKeys.has(key)),
     invalidMarkerCount,
     duplicateKeyCount,
   }
 }
 
-/** Turns the markers of a text into links to the threads behind their keys. */
+/** Converts the markers in a text to links to the threads. */
 export function materializeMomentThreadAnnotations(content: string, threadIdsByKey: Map<string, string>): string {
-  const { content: marked } = sanitizeMomentThreadAnnotations(content, [...threadIdsByKey.keys()])
-  if (!marked.includes('[[')) return marked
-  const closed = findNodes(marked, isClosedToLinks)
-  return marked.replace(THREAD_REFERENCE_MARKER_PATTERN, (marker, keys: string, anchor: string, start: number) => {
-    const range = { start, end: start + marker.length }
-    if (closed.some((node) => rangesOverlap(node, range))) return anchor
-    const threadIds = parseMarkerKeys(keys).flatMap((key) => threadIdsByKey.get(key) ?? [])
-    return createMomentThreadLink(anchor, threadIds)
-  })
+  const { content: contentWithMarkers } = sanitizeMomentThreadAnnotations(content, [...threadIdsByKey.keys()])
+  if (!contentWithMarkers.includes('[[')) return contentWithMarkers
+  const unlinkableRanges = findNodes(contentWithMarkers, cannotContainLinks)
+  return contentWithMarkers.replace(
+    THREAD_REFERENCE_MARKER_PATTERN,
+    (marker, keys: string, anchor: string, start: number) => {
+      const range = { start, end: start + marker.length }
+      if (unlinkableRanges.some((node) => rangesOverlap(node, range))) return anchor
+      const threadIds = parseMarkerKeys(keys).flatMap((key) => threadIdsByKey.get(key) ?? [])
+      return createMomentThreadLink(anchor, threadIds)
+    },
+  )
 }
 
-/** Every occurrence of exactly these words. Words across lines, or with brackets of a marker, have none. */
+/**
+ * Returns every occurrence of the given words. Returns none if they contain a line break or the brackets of a marker.
+ */
 export function findTextRanges(content: string, anchor: string): TextRange[] {
   const words = anchor.trim()
   if (!words || /[\n\r]|\[\[|\]\]/.test(words)) return []
@@ -119,53 +126,59 @@ export function findTextRanges(content: string, anchor: string): TextRange[] {
   return ranges
 }
 
-export function rangesOverlap(one: TextRange, other: TextRange): boolean {
-  return one.start < other.end && other.start < one.end
+export function rangesOverlap(a: TextRange, b: TextRange): boolean {
+  return a.start < b.end && b.start < a.end
 }
 
 /**
- * Links each thread where its words first stand as plain text, outside of links, images and code. Words that nowhere do
- * are left out and counted.
+ * Adds a link to each thread at the first place where its words occur as plain text, outside of links, images and code.
+ * Words without such a place don't become links, but are counted.
  */
 export function applyMaterializedMomentThreadAnnotationCandidates(
   content: string,
   candidates: { threadId: string; anchorText: string }[],
 ): { content: string; invalidAnnotationCount: number; duplicateThreadIdCount: number } {
-  const linked = new Set(findLinkedThreadIds(content))
-  const open = findNodes(content, ({ type }, parents) => type === 'text' && !parents.some(isClosedToLinks))
-  const placed: (TextRange & { link: string })[] = []
+  const linkedIds = new Set(findLinkedThreadIds(content))
+  const plainTextRanges = findNodes(
+    content,
+    ({ type }, parents) => type === 'text' && !parents.some(cannotContainLinks),
+  )
+  const newLinks: (TextRange & { link: string })[] = []
   let invalidAnnotationCount = 0
   let duplicateThreadIdCount = 0
   for (const { threadId, anchorText } of candidates) {
     const range = findTextRanges(content, anchorText).find(
       (words) =>
-        content.charAt(words.start - 1) !== '!' && // there a link would be a picture
-        open.some(({ start, end }) => start <= words.start && words.end <= end) &&
-        !placed.some((other) => rangesOverlap(other, words)),
+        content.charAt(words.start - 1) !== '!' && // "!" and a link would become an image
+        plainTextRanges.some(({ start, end }) => start <= words.start && words.end <= end) &&
+        !newLinks.some((other) => rangesOverlap(other, words)),
     )
-    if (linked.has(threadId)) duplicateThreadIdCount++
+    if (linkedIds.has(threadId)) duplicateThreadIdCount++
     else if (!range) invalidAnnotationCount++
     else {
-      placed.push({ ...range, link: createMomentThreadLink(content.slice(range.start, range.end), [threadId]) })
-      linked.add(threadId)
+      newLinks.push({ ...range, link: createMomentThreadLink(content.slice(range.start, range.end), [threadId]) })
+      linkedIds.add(threadId)
     }
   }
-  placed.sort((one, other) => other.start - one.start) // from the end, so that earlier offsets stay right
-  const linkedContent = placed.reduce(
+  newLinks.sort((a, b) => b.start - a.start) // insert the last link first, so that the other positions stay correct
+  const linkedContent = newLinks.reduce(
     (text, { start, end, link }) => text.slice(0, start) + link + text.slice(end),
     content,
   )
   return { content: linkedContent, invalidAnnotationCount, duplicateThreadIdCount }
 }
 
-const isClosedToLinks = ({ type }: Nodes) => ['link', 'image', 'inlineCode', 'code'].includes(type)
+const cannotContainLinks = ({ type }: Nodes) => ['link', 'image', 'inlineCode', 'code'].includes(type)
 
-/** Where the nodes stand that are wanted. What is nested too deeply to be read has none. */
-function findNodes(markdown: string, isWanted: (node: Nodes, parents: Nodes[]) => boolean): TextRange[] {
+/**
+ * Returns the positions of all Markdown nodes that match. Returns none if the parser fails, because blocks are nested
+ * too deeply.
+ */
+function findNodes(markdown: string, isMatch: (node: Nodes, parents: Nodes[]) => boolean): TextRange[] {
   const ranges: TextRange[] = []
   const visit = (node: Nodes, parents: Nodes[]) => {
     const { start, end } = node.position ?? {}
-    if (start?.offset !== undefined && end?.offset !== undefined && isWanted(node, parents)) {
+    if (start?.offset !== undefined && end?.offset !== undefined && isMatch(node, parents)) {
       ranges.push({ start: start.offset, end: end.offset })
     }
     if ('children' in node) for (const child of node.children) visit(child, [...parents, node])

@@ -1,8 +1,8 @@
 import { removeEscapes } from './markdown/escapes.ts'
 
 /**
- * A moment's text names its threads by links to a host that can never exist, with one "id" for each thread. They are
- * stored in every journal, so neither the origin nor the form may change.
+ * The text of a moment refers to its threads by links such as "https://thread.orvale.invalid/?id=1f0c…". The host can
+ * never exist on the internet. Every journal contains such links, so neither the origin nor the format can be changed.
  */
 export const MOMENT_THREAD_LINK_ORIGIN = 'https://thread.orvale.invalid'
 
@@ -10,21 +10,22 @@ const MAX_THREAD_IDS_PER_LINK = 32
 const MAX_THREAD_ID_LENGTH = 128
 
 /**
- * One such link in Markdown. The words it stands on are captured with their escapes, and so are its threads. A "[" within
- * the words is always escaped; taken as it is, one from earlier in the text would count as the link's start.
+ * Matches a Markdown link to threads. The groups are its text, which can contain escaped characters, and its URL. The
+ * text can't contain an unescaped "[". Otherwise a "[" from earlier in the text would be read as the beginning of the
+ * link.
  */
 const MOMENT_THREAD_MARKDOWN_LINK_PATTERN = new RegExp(
   String.raw`\[((?:\\.|[^[\]\\])*)\]\((${MOMENT_THREAD_LINK_ORIGIN.replaceAll('.', '\\.')}/\?[^)\s]*)\)`,
   'g',
 )
 
-/** Null for what is no thread's id. */
+/** Returns the id without spaces around it, or null if it can't be the id of a thread. */
 export function cleanThreadId(value: unknown): string | null {
   const id = typeof value === 'string' ? value.trim() : ''
   return id && id.length <= MAX_THREAD_ID_LENGTH ? id : null
 }
 
-/** Ids beyond the limit are left out. Null when none is left. */
+/** Returns the URL of a link to threads, or null without a valid id. Ids beyond the maximum are ignored. */
 export function createMomentThreadHref(threadIds: unknown[]): string | null {
   const ids = new Set(threadIds.map(cleanThreadId).filter((id) => id !== null))
   if (ids.size === 0) return null
@@ -33,7 +34,7 @@ export function createMomentThreadHref(threadIds: unknown[]): string | null {
   return `${MOMENT_THREAD_LINK_ORIGIN}/?${query}`
 }
 
-/** The threads that a link names, each once. Null for any other link, and for one with more of them than we ever write. */
+/** Returns the ids of the threads in a URL, or null if it isn't a valid link to threads. */
 export function parseMomentThreadHref(href: string): string[] | null {
   if (!URL.canParse(href)) return null
   const url = new URL(href)
@@ -47,37 +48,40 @@ export function parseMomentThreadHref(href: string): string[] | null {
   return ids.size > 0 && ids.size <= MAX_THREAD_IDS_PER_LINK ? [...ids] : null
 }
 
-/** The same Markdown with each link to threads reduced to its words. */
+/** Replaces each link to threads by its text. Escaped characters stay escaped, so the result is still Markdown. */
 export function stripMomentThreadLinksFromMarkdown(markdown: string): string {
   return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, '$1')
 }
 
-/** The text as it was before it got its links, so that they can be made anew: with their words as they stood in it. */
+/**
+ * Restores the text as it was before the links were added, so that they can be created again. Unlike
+ * `stripMomentThreadLinksFromMarkdown`, it also removes the escapes that `createMomentThreadLink` has added.
+ */
 export function undoMomentThreadLinks(markdown: string): string {
-  return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, (_link, words: string) => unescaped(words))
+  return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, (_link, text: string) => unescapeLinkText(text))
 }
 
-const unescaped = (words: string) => words.replace(/\\([\\[\]*_`~])/g, '$1')
+const unescapeLinkText = (text: string) => text.replace(/\\([\\[\]*_`~])/g, '$1')
 
-/** These words as a link to threads. Without any thread they stay words. */
-export function createMomentThreadLink(words: string, threadIds: string[]): string {
+/** Returns a Markdown link to the threads. Without a valid thread id, returns the text unchanged. */
+export function createMomentThreadLink(text: string, threadIds: string[]): string {
   const href = createMomentThreadHref(threadIds)
-  return href ? `[${words.replace(/[\\[\]*_`~]/g, '\\$&')}](${href})` : words
+  return href ? `[${text.replace(/[\\[\]*_`~]/g, '\\$&')}](${href})` : text
 }
 
-/** All threads that a text links to. */
+/** Returns the ids of all threads that a text links to. */
 export function findLinkedThreadIds(markdown: string): string[] {
   return [...markdown.matchAll(MOMENT_THREAD_MARKDOWN_LINK_PATTERN)].flatMap(([, , href = '']) => {
     return parseMomentThreadHref(href) ?? []
   })
 }
 
-/** Whether two texts read the same, wherever they link to threads. */
-export function isSameMomentText(one: string | null, other: string | null): boolean {
-  return textBesidesLinks(one) === textBesidesLinks(other)
+/** Returns whether two texts are the same apart from their links to threads. */
+export function isSameMomentText(a: string | null, b: string | null): boolean {
+  return textWithoutThreadLinks(a) === textWithoutThreadLinks(b)
 }
 
-/** The words of a link stay escaped when it goes. */
-function textBesidesLinks(markdown: string | null): string | null {
+function textWithoutThreadLinks(markdown: string | null): string | null {
+  // The text of a link keeps its escapes when the link is removed, so compare both texts without escapes.
   return markdown && removeEscapes(stripMomentThreadLinksFromMarkdown(markdown))
 }

@@ -1,7 +1,8 @@
 import type { MomentRow } from '#db/records/memory.ts'
 import type { DayKey, MonthKey } from './day-key.ts'
 
-// In every record below `significance_score` is the effective one: the stored score, or that of the older category.
+// In the types below, `significance_score` is the stored score. For older moments without a score, it is the score of
+// their category.
 
 export type Moment = Pick<
   MomentRow,
@@ -20,7 +21,7 @@ export type Moment = Pick<
 
 export type EntryMoment = Moment & Pick<MomentRow, 'significance'>
 
-/** `summary` and `content` are left out on request. */
+/** `summary` and `content` are missing if the request excludes them. */
 export type MomentListItem = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'date' | 'updated_at'> &
   Partial<Pick<MomentRow, 'summary' | 'content'>>
 
@@ -30,7 +31,7 @@ export interface MomentListOptions {
   threadId?: string
   fromDate?: DayKey
   toDate?: DayKey
-  /** True unless given. */
+  /** Whether to include `summary` and `content`. The default is true. */
   includeDescription?: boolean
 }
 
@@ -40,14 +41,14 @@ export interface MomentList {
 }
 
 export type ThreadMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'summary' | 'content' | 'date'> & {
-  /** The time of the moment's last change. */
+  /** The time of the moment's last change, despite the name. */
   created_at: string
 }
 
 export interface ThreadMomentPageOptions {
   limit?: number
   cursor?: string | null
-  /** "recent" unless given. */
+  /** The default is "recent". */
   order?: 'recent' | 'chronological'
   fromDate?: DayKey
   toDate?: DayKey
@@ -59,7 +60,7 @@ export interface ThreadMomentPage {
   totalCount: number
 }
 
-/** `summary` is null when the timeline was asked for a range of days. */
+/** `summary` is null if the request contains a range of days. */
 export type ThreadTimelineMoment = Pick<
   MomentRow,
   'id' | 'name' | 'summary' | 'date' | 'updated_at' | 'significance' | 'significance_score'
@@ -67,7 +68,7 @@ export type ThreadTimelineMoment = Pick<
 
 export type CalendarMoment = Pick<MomentRow, 'id' | 'name' | 'date'>
 
-/** Only what the map of a month shows: it may ask for thousands at once. */
+/** Contains only what the map of a month shows, because the map can request thousands of moments at once. */
 export type GraphMoment = Pick<MomentRow, 'id' | 'name' | 'date'>
 
 export interface MomentMonthCount {
@@ -75,7 +76,7 @@ export interface MomentMonthCount {
   count: number
 }
 
-/** A moment brought back to the user, with one of its quotes when it has any. */
+/** An earlier moment that the program shows to the user again, with one of its quotes if it has any. */
 export type ResurfacedMoment = Pick<
   MomentRow,
   'id' | 'name' | 'summary' | 'content' | 'date' | 'updated_at' | 'entry_id'

@@ -6,21 +6,21 @@ export function isMonthKey(value: unknown): value is MonthKey {
   return typeof value === 'string' && MONTH_KEY_PATTERN.test(value)
 }
 
-/** The month in the user's calendar, whatever it is elsewhere. */
+/** Returns the month of a time in the user's time zone. */
 export function getLocalMonthKey(date = new Date()): MonthKey {
   return toDayKey(date).slice(0, 'YYYY-MM'.length)
 }
 
-/** Only a month that is over can have a chapter. */
+/** Returns whether a month is over. Only then can it have a chapter. */
 export function isCompletedMonth(monthKey: unknown, now = new Date()): monthKey is MonthKey {
   return isMonthKey(monthKey) && monthKey < getLocalMonthKey(now)
 }
 
-/** The month's first and last day. */
+/** Returns the first and the last day of a month. */
 export function getMonthDateBounds(monthKey: MonthKey): { fromDate: DayKey; toDate: DayKey } {
   if (!isMonthKey(monthKey)) throw new Error(`Invalid month key: ${monthKey}`)
   const [year = 0, month = 0] = monthKey.split('-').map(Number)
-  // The month's number counts from 1, so this is day 0 of the next one.
+  // `Date.UTC` counts months from 0, so `month` is the next month here. Its day 0 is the last day of this month.
   const lastDay = new Date(Date.UTC(year, month, 0)).getUTCDate()
   return { fromDate: `${monthKey}-01`, toDate: `${monthKey}-${lastDay}` }
 }

@@ -1,7 +1,10 @@
-/** Said wherever something needs a service that doesn't answer. */
+/** The message that users see when a request fails because a service can't be reached. */
 export const NO_CONNECTION_MESSAGE = "We couldn't reach Orvale just now. Check your internet connection and try again."
 
-/** A firewall or a proxy answers with a web page in the place of the backend, which never does. */
+/**
+ * Throws if the response is a web page. The backend never sends one, so it comes from a firewall, a proxy or a Wi-Fi
+ * login.
+ */
 export function rejectHtmlResponse(answer: Response): Response {
   const isWebPage = answer.headers.get('content-type')?.startsWith('text/html')
   if (isWebPage) throw new Error('The network answered with a page of its own')

@@ -1,2 +1,5 @@
-/** Where the window's page is served. Written into links and stored by the browser with what the page keeps; it may never change. */
+/**
+ * The origin of the window's page. It can never be changed: links contain it, and the browser stores the page's data
+ * under it.
+ */
 export const PAGE_ORIGIN = 'https://app.orvale.invalid'

@@ -1,7 +1,10 @@
 import type { PinnedItemRow } from '#db/records/journal.ts'
 import type { DayKey } from './day-key.ts'
 
-/** What a pin points at. An entry is named by its day, so that the pin outlives a deleted and rewritten day. */
+/**
+ * What the user has pinned. A pinned entry is identified by its day, so it stays pinned if the entry is deleted and
+ * written again.
+ */
 export type PinTarget =
   | { type: 'moment'; id: string }
   | { type: 'thread'; id: string }
@@ -13,7 +16,7 @@ export type PinnedListItem = Pick<
   'id' | 'item_type' | 'moment_id' | 'thread_id' | 'chat_id' | 'entry_date'
 > & {
   position: number
-  /** The name of what is pinned, or the day of an entry. */
+  /** The name of the pinned item. For an entry, it is the day. */
   label: string | null
 }
 

@@ -1,6 +1,6 @@
 /**
- * The words of a recovery phrase as somebody typed or pasted it: in capitals, over several lines, and often with the numbers
- * that stand beside them where the phrase is shown.
+ * Returns the words of a recovery phrase in lower case. Users type or paste it with capitals, line breaks, and often
+ * with the numbers that are shown next to the words.
  */
 export function readPhraseWords(typed: string): string[] {
   return typed.toLowerCase().match(/\p{L}+/gu) ?? []

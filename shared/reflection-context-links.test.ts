@@ -10,7 +10,7 @@ import {
 
 const MOMENT = `${PREFIX}moment/m-1`
 
-test('a link leads where it was made to lead, and nowhere when anything was added', () => {
+test('reads the links that it creates, and rejects links with any other format', () => {
   const sources: ReflectionContextLink[] = [
     { kind: 'moment', id: 'm-1' },
     { kind: 'thread', id: 't_1' },
@@ -20,7 +20,7 @@ test('a link leads where it was made to lead, and nowhere when anything was adde
   const hrefs = sources.map(createReflectionContextHref)
   expect(hrefs[2]).toBe('https://context.orvale.invalid/entry/e1/2026-03-01')
   expect(hrefs.map(parseReflectionContextHref)).toEqual(sources)
-  const others = [
+  const invalidHrefs = [
     ...hrefs.flatMap((href) => [`${href}/`, `${href}?a`, `${href}#a`, `${href}/x`]),
     `${PREFIX}moment/${'a'.repeat(65)}`,
     `${PREFIX}entry/e1`,
@@ -29,17 +29,17 @@ test('a link leads where it was made to lead, and nowhere when anything was adde
     `${PREFIX}quote/q1`,
     MOMENT.replace('https', 'http'),
   ]
-  for (const other of others) expect(parseReflectionContextHref(other), other).toBeNull()
+  for (const href of invalidHrefs) expect(parseReflectionContextHref(href), href).toBeNull()
 })
 
-test('links are found where Markdown has them, and give way to their words', () => {
+test('finds links in Markdown, and replaces them by their text', () => {
   const text = `Was [the *lake* \\#1](${MOMENT}) cold? \`[no](${MOMENT})\` [other](https://example.org)\n\n> <${MOMENT}>`
   const found = getReflectionContextLinks(text)
   expect(found.map(({ label }) => label)).toEqual(['the lake #1', MOMENT])
   expect(found.map(({ start, end }) => text.slice(start, end))).toEqual([`[the *lake* \\#1](${MOMENT})`, `<${MOMENT}>`])
-  const rest = `cold? \`[no](${MOMENT})\` [other](https://example.org)\n\n> ${MOMENT}`
-  expect(stripReflectionContextLinks(text)).toBe(`Was the lake \\#1 ${rest}`)
+  const restOfText = `cold? \`[no](${MOMENT})\` [other](https://example.org)\n\n> ${MOMENT}`
+  expect(stripReflectionContextLinks(text)).toBe(`Was the lake \\#1 ${restOfText}`)
   expect(stripReflectionContextLinks(text, new Map([[MOMENT, 2]]))).toBe(
-    `Was the lake \\#1 (selected context 2) ${rest} (selected context 2)`,
+    `Was the lake \\#1 (selected context 2) ${restOfText} (selected context 2)`,
   )
 })

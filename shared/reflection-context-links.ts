@@ -1,10 +1,10 @@
 /**
- * What a user picked from the journal for the AI to read stands in their message as an ordinary Markdown link to a host that
- * can never exist:
+ * Links to parts of the journal that the user adds to a message, so that the AI reads them. A message contains them as
+ * Markdown links to a host that can never exist on the internet:
  *
  *     What changed since [the lake](https://context.orvale.invalid/moment/9b1c…)?
  *
- * Such links are stored and synced, so neither the prefix nor the form may change.
+ * These links are stored and synced, so neither the prefix nor the format can be changed.
  */
 
 import type { Nodes } from 'mdast'
@@ -14,10 +14,13 @@ import { momentMarkdownToPlainText } from './moment-markdown.ts'
 
 export const REFLECTION_CONTEXT_LINK_PREFIX = 'https://context.orvale.invalid/'
 
-/** Different ones that a message may link to. */
+/** The maximum number of different sources in a message. */
 export const MAX_REFLECTION_CONTEXT_SOURCES = 6
 
-/** What a link leads to. Of another reflection it is one message, with the question or answer that belongs to it. */
+/**
+ * What a link refers to. A link to another reflection refers to one message. The AI also reads the prompt or the reply
+ * that belongs to it.
+ */
 export type ReflectionContextLink =
   | { kind: 'moment' | 'thread'; id: string }
   | { kind: 'entry'; id: string; date: DayKey }
@@ -26,9 +29,9 @@ export type ReflectionContextLink =
 export interface FoundReflectionContextLink {
   href: string
   source: ReflectionContextLink
-  /** The words that a reader sees. */
+  /** The text of the link without Markdown syntax. */
   label: string
-  /** Where the whole link stands in the text. */
+  /** The position of the whole link in the text. `end` is the position after its last character. */
   start: number
   end: number
 }
@@ -42,18 +45,21 @@ export function createReflectionContextHref(source: ReflectionContextLink): stri
   return REFLECTION_CONTEXT_LINK_PREFIX + path.join('/')
 }
 
-/** Null for any other link, and for one that is not exactly as we write it. */
+/**
+ * Returns what a URL refers to. Returns null unless it has exactly the format that `createReflectionContextHref`
+ * writes.
+ */
 export function parseReflectionContextHref(href: string): ReflectionContextLink | null {
   if (!href.startsWith(REFLECTION_CONTEXT_LINK_PREFIX)) return null
-  const [kind, id = '', anchor, ...rest] = href.slice(REFLECTION_CONTEXT_LINK_PREFIX.length).split('/')
+  const [kind, id = '', dateOrMessageId, ...rest] = href.slice(REFLECTION_CONTEXT_LINK_PREFIX.length).split('/')
   if (!ID_PATTERN.test(id) || rest.length > 0) return null
-  if (anchor === undefined) return kind === 'moment' || kind === 'thread' ? { kind, id } : null
-  if (kind === 'entry' && DAY_KEY_PATTERN.test(anchor)) return { kind, id, date: anchor }
-  if (kind === 'reflection' && ID_PATTERN.test(anchor)) return { kind, id, messageId: anchor }
+  if (dateOrMessageId === undefined) return kind === 'moment' || kind === 'thread' ? { kind, id } : null
+  if (kind === 'entry' && DAY_KEY_PATTERN.test(dateOrMessageId)) return { kind, id, date: dateOrMessageId }
+  if (kind === 'reflection' && ID_PATTERN.test(dateOrMessageId)) return { kind, id, messageId: dateOrMessageId }
   return null
 }
 
-/** In the order of the text. One that leads to the same source again is found again. */
+/** Returns all links to parts of the journal, in the order of the text. Several links can refer to the same source. */
 export function getReflectionContextLinks(markdown: string): FoundReflectionContextLink[] {
   if (!markdown.includes(REFLECTION_CONTEXT_LINK_PREFIX)) return []
   const found: FoundReflectionContextLink[] = []
@@ -67,16 +73,19 @@ export function getReflectionContextLinks(markdown: string): FoundReflectionCont
   try {
     visit(readMarkdown(markdown))
   } catch {
-    return [] // nested too deeply to be read
+    return [] // the parser fails if blocks are nested too deeply
   }
   return found
 }
 
-/** The same Markdown with each of these links reduced to its words, followed by its source's number if it has one. */
+/**
+ * Replaces each link by its text. If `numbers` contains the link, the number is added, as in "the lake (selected
+ * context 2)".
+ */
 export function stripReflectionContextLinks(markdown: string, numbers?: ReadonlyMap<string, number>): string {
   return getReflectionContextLinks(markdown).reduceRight((text, { href, label, start, end }) => {
     const number = numbers?.get(href)
-    const words = label.replace(/[\\[\]*_`~#>]/g, '\\$&')
-    return text.slice(0, start) + words + (number ? ` (selected context ${number})` : '') + text.slice(end)
+    const escapedLabel = label.replace(/[\\[\]*_`~#>]/g, '\\$&')
+    return text.slice(0, start) + escapedLabel + (number ? ` (selected context ${number})` : '') + text.slice(end)
   }, markdown)
 }

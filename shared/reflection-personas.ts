@@ -3,7 +3,7 @@ import type { ReflectionPersonaRow } from '#db/records/reflections.ts'
 export const REFLECTION_PERSONA_NAME_MAX_LENGTH = 80
 export const REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH = 12_000
 
-/** A named set of instructions that shapes the answers in a reflection. */
+/** A named set of instructions for how the AI replies in a reflection. */
 export interface ReflectionPersona {
   id: string
   name: string
@@ -23,14 +23,14 @@ export const DEFAULT_REFLECTION_PERSONA: ReflectionPersona = {
   updatedAt: null,
 }
 
-/** They live here and are never stored. */
+/** Built-in personas are part of the program and aren't stored in the journal. */
 export const BUILT_IN_REFLECTION_PERSONAS: readonly ReflectionPersona[] = [DEFAULT_REFLECTION_PERSONA]
 
 export function getBuiltInReflectionPersona(id: string | null | undefined): ReflectionPersona | null {
   return BUILT_IN_REFLECTION_PERSONAS.find((persona) => persona.id === id) ?? null
 }
 
-/** Null for a row without a name or without instructions, which no reflection can use. */
+/** Converts a stored persona. Returns null if it can't be used, because its name or its instructions are empty. */
 export function storedPersonaToReflectionPersona(
   row: Pick<ReflectionPersonaRow, 'id' | 'name' | 'instructions' | 'updated_at'>,
 ): ReflectionPersona | null {

@@ -3,13 +3,13 @@ import type { DayKey } from './day-key.ts'
 import type { ReflectModel, ReflectReasoningEffort } from './models.ts'
 
 export interface ReflectionTurnRequest {
-  /** Chosen by the window for this turn. */
+  /** An id for this request, created by the window. */
   streamId: string
   reflectionId: string
   triggerUserMessageId: string
   model: ReflectModel
   reasoningEffort?: ReflectReasoningEffort
-  /** Whether the AI may look things up in the journal. */
+  /** Whether the AI can search the journal. */
   enableTools?: boolean
 }
 
@@ -24,7 +24,7 @@ export interface ReflectionTurnError {
   userMessageId: string
 }
 
-/** What a reply did before it answered, stored beside it. */
+/** What the AI did before it wrote the reply. It is stored with the reply. */
 export interface ReflectionWorkLog {
   version: 1
   duration_ms: number
@@ -42,7 +42,7 @@ export interface PersistedAssistantMessage {
   updated_at: string
 }
 
-/** One reply, whole, as it stands after each change. */
+/** The complete state of a reply. The main process sends it to the page after each change. */
 export interface ReflectionTurnSnapshot {
   streamId: string
   reflectionId: string
@@ -50,7 +50,7 @@ export interface ReflectionTurnSnapshot {
   model: string
   reasoningEffort: string
   status: 'submitted' | 'streaming' | 'completed' | 'aborted' | 'error'
-  /** Empty until the answer itself is complete. */
+  /** Empty until the text of the reply is complete. */
   content: string
   citations: ReflectionCitation[]
   finishReason: string | null
@@ -59,7 +59,7 @@ export interface ReflectionTurnSnapshot {
   startedAt: string
   completedAt: string | null
   error: ReflectionTurnError | null
-  /** The stored reply, once there is one. */
+  /** The stored reply, or null if it hasn't been stored yet. */
   assistantMessage: PersistedAssistantMessage | null
   updatedAt: string
 }
@@ -68,7 +68,7 @@ export type ReflectionTurnStart =
   | { success: true; turn: ReflectionTurnSnapshot }
   | { success: false; error: { code: 'turn_start_failed'; message: string } }
 
-/** What a link to a piece of the journal shows before it is opened. */
+/** The preview of a part of the journal to which a message links. */
 export interface ReflectionContextPreview {
   content: string
   truncated: boolean

@@ -1,4 +1,7 @@
-/** What a reply did before it answered, stored beside it as JSON: what the AI wrote in between, and the tools it used. */
+/**
+ * The work log of a reply: what the AI wrote and which tools it used before the final text. It is stored as JSON with
+ * the reply.
+ */
 
 import { cutText } from './cut-text.ts'
 import type { ReflectionWorkLog } from './reflection-turn.ts'
@@ -12,7 +15,7 @@ const TOOL_NAME_PATTERN = /^[A-Za-z0-9_:-]{1,128}$/
 
 type WorkLogItem = ReflectionWorkLog['items'][number]
 
-/** Whatever is stored there, the answer is a log that can be shown, or null. */
+/** Returns the valid part of a stored work log, or null if there is none. */
 export function parseStoredReflectionWorkLog(stored: string | null | undefined): ReflectionWorkLog | null {
   if (!stored) return null
   try {
@@ -27,7 +30,7 @@ export function serializeReflectionWorkLog(log: unknown): string | null {
   return sound && JSON.stringify(sound)
 }
 
-/** Keeps the sound items, and of these only what belongs there. Null when nothing is left to tell. */
+/** Returns the work log with only its valid items and known fields. Returns null if no item is valid. */
 export function sanitizeReflectionWorkLog(value: unknown): ReflectionWorkLog | null {
   if (typeof value !== 'object' || value === null) return null
   const { version, duration_ms: duration, items: given } = value as Record<string, unknown>

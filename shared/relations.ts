@@ -2,7 +2,7 @@ import type { RelationRow } from '#db/records/memory.ts'
 
 export type RelationLink = Pick<RelationRow, 'entry_id' | 'thread_id' | 'moment_id'>
 
-/** A relation with the names at both ends; a name is null when its moment or thread is gone. */
+/** A relation with the names of its moment and its thread. The name of a deleted moment or thread is null. */
 export interface ResolvedRelation {
   id: string
   moment_id: string

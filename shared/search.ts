@@ -1,13 +1,13 @@
 import type { DayKey } from './day-key.ts'
 
 export interface SearchOptions {
-  /** Empty to browse by date. */
+  /** If empty, the search lists everything by date. */
   term: string
   type?: 'entries' | 'moments' | 'threads' | 'reflections' | 'all'
   fromDate?: DayKey
   toDate?: DayKey
   sort?: 'relevance' | 'newest' | 'oldest'
-  /** The `nextCursor` of an earlier page. */
+  /** The `nextCursor` of the previous page. */
   cursor?: string | null
   limit?: number
 }
@@ -15,14 +15,14 @@ export interface SearchOptions {
 export interface SearchResult {
   id: string
   kind: 'entry' | 'moment' | 'thread' | 'reflection'
-  /** An entry is named by its day. */
+  /** The name of a moment, thread or reflection, or the day of an entry. */
   name: string
   date: string
-  /** "draft" for an unfinished entry, the type of a thread, otherwise mostly empty. */
+  /** "draft" for an unfinished entry, or the type of a thread. Otherwise usually empty. */
   type: string
   updated_at: string
   excerpt: string | null
-  /** Who wrote the message behind a found reflection, and when. */
+  /** Only for a reflection: who wrote the message that `excerpt` is from, and when. */
   matched_role: 'user' | 'assistant' | null
   matched_at: string | null
   extra?: { entry_date: DayKey } | { context_message_id: string | null }

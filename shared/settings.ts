@@ -14,10 +14,10 @@ export const DEFAULT_SETTINGS: SettingsSnapshot = {
 
 export const DISPLAY_NAME_MAX_LENGTH = 64
 
-/** A pasted name may have come over several lines. */
+/** Returns the text on one line. Pasted names can contain line breaks. */
 export const collapseLineBreaks = (text: string) => text.replace(/[\r\n]+/g, ' ').trim()
 
-/** Languages that the user can choose for spelling, in the order of the menu. */
+/** The languages that the user can choose for the spell checker, in the order of the menu. */
 export const SPELLCHECK_LANGUAGE_CODES = [
   'en-US',
   'en-GB',

@@ -2,6 +2,6 @@ export type SyncOutcome = 'success' | 'partial' | 'failed'
 
 export interface SyncStatusPayload {
   status: 'idle' | 'syncing' | 'partial' | 'error'
-  /** End of the last cycle that succeeded. */
+  /** When the last successful sync cycle ended. */
   lastSyncCompletedAt: string | null
 }

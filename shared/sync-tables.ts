@@ -1,15 +1,15 @@
 import type { SyncedTable } from '#db/records/synced-tables.ts'
 
 export interface SyncTableConfig {
-  /** The same on the backend and in the local file. */
+  /** The name of the table, both on the backend and in the local database. */
   name: SyncedTable
-  /** Tables, all earlier in the list, that must have been pulled before this one in the same cycle. */
+  /** The tables that must be pulled before this one. They come earlier in the list. */
   dependencies: SyncedTable[]
-  /** What every read of the backend's table asks for. */
+  /** The columns to request from the backend. */
   pullColumns: string
 }
 
-/** In the order in which they are pulled and pushed. */
+/** The synced tables, in the order in which they are pulled and pushed. */
 const TABLES: Record<SyncedTable, Omit<SyncTableConfig, 'name'>> = {
   entries: {
     dependencies: [],
@@ -82,12 +82,15 @@ export const SYNC_TABLES: readonly SyncTableConfig[] = Object.entries(TABLES).ma
   ...table,
 }))
 
-/** What a row brings from the backend, and takes there. */
+/** The columns of each table that are sent to the backend and pulled from it. */
 export const COLUMNS_OF: ReadonlyMap<SyncedTable, readonly string[]> = new Map(
   SYNC_TABLES.map(({ name, pullColumns }) => [name, pullColumns.split(',')]),
 )
 
-/** What a row is known by besides its id. Only live rows exclude each other, except where deleted ones come back. */
+/**
+ * The columns that identify a row besides its id: the table has only one row with the same values. Deleted rows don't
+ * count, except in tables with `alsoDeleted`, where a deleted row is restored instead of creating a new one.
+ */
 export const OTHER_KEYS: { [Table in SyncedTable]?: { columns: string[]; alsoDeleted?: true } } = {
   entries: { columns: ['entry_date'], alsoDeleted: true },
   settings: { columns: [], alsoDeleted: true },

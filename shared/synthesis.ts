@@ -3,18 +3,18 @@ import type { ChapterGallery } from './chapter-gallery.ts'
 import type { ReflectionCitation } from './citations.ts'
 import type { DayKey, MonthKey } from './day-key.ts'
 
-/** What a chapter covers. */
+/** The period that a chapter covers. */
 export interface SynthesisPeriod {
   kind: 'month'
   key: MonthKey
 }
 
-/** Names a period in one text, for comparing and looking up. */
+/** Returns the period as a string, which can be compared and used as a key. */
 export function synthesisPeriodJobKey({ kind, key }: SynthesisPeriod): string {
   return `${kind}:${key}`
 }
 
-/** What a chapter was written from, as it was then. */
+/** The moments and threads that a chapter was written from, as they were at that time. */
 export interface SynthesisSourceData {
   version: 1
   period: SynthesisPeriod
@@ -46,27 +46,27 @@ export interface Synthesis {
 
 export type SynthesisUnavailableReason = 'current_or_future_month' | 'no_moments' | 'no_analyzed_entries'
 
-/** The chapter of one month. */
+/** The state of a month's chapter. */
 export type SynthesisState =
   | { kind: 'unavailable'; reason: SynthesisUnavailableReason }
   | { kind: 'missing' }
   | { kind: 'stale'; synthesis: Synthesis }
   | { kind: 'ready'; synthesis: Synthesis }
 
-/** What the writing of chapters is doing. */
+/** What the queue that writes chapters is doing. */
 export type SynthesisQueueState =
   | { kind: 'idle' }
   | { kind: 'running'; period: SynthesisPeriod }
   | {
       kind: 'failed'
       reason: 'generation_failed' | 'offline'
-      /** The newest month that could not be told, unless none could be. */
+      /** The newest month whose chapter couldn't be written. Null if the queue failed before it had chosen a month. */
       period: SynthesisPeriod | null
-      /** The further ones. */
+      /** The other months whose chapters couldn't be written. */
       others?: SynthesisPeriod[]
     }
 
-/** An image that can be chosen for a section, by the moment that it belongs to. */
+/** An image that the user can choose for a section, with the moment that it belongs to. */
 export interface ChapterImageCandidate {
   id: string
   momentId: string
@@ -79,17 +79,17 @@ export interface ChapterImageCandidate {
 }
 
 export interface ChapterGalleryOptions {
-  /** The version of the chapter that the images were listed for. */
+  /** The `updated_at` of the chapter for which the images were listed. */
   updatedAt: string
   images: ChapterImageCandidate[]
 }
 
 export interface SaveChapterGalleryInput {
   period: SynthesisPeriod
-  /** A scene, or a gallery that the user saved earlier. */
+  /** The id of a scene, or of a gallery that the user saved earlier. */
   targetId: string
-  /** The version of the chapter that the edit was made against. */
+  /** The `updated_at` of the chapter that the user has edited. */
   expectedUpdatedAt: string
-  /** Null gives the choice back. */
+  /** Null deletes the user's choice, and shows the automatically chosen images again. */
   gallery: ChapterGallery | null
 }

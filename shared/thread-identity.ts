@@ -1,4 +1,6 @@
-/** What a thread is. Every request that creates threads or ties moments to them carries this text. */
+/**
+ * Explains to the AI what a thread is. It is part of every request that creates threads or connects moments with them.
+ */
 export const THREAD_IDENTITY_GUIDANCE = `WHAT A THREAD IS
 A thread is one stable, concrete subject of the journal owner's life. Its identity survives changing events, phases, moods, roles and milestones: Running stays Running through races, injuries and a winter without it.
 Use the broadest identity that still denotes that same subject. A whole domain of life, such as "Health" or "Free time", is too vague to be one.

@@ -1,10 +1,10 @@
-/** The text of a day, kept as the editor's blocks, as Markdown without its images. */
+/** Converts the stored text of a day (the editor's blocks as JSON) to Markdown without images. */
 
 import { contentToText, parseEntryBlocks, walkBlocks } from '../entry-document.ts'
 import { stripImageBlocks } from '../entry-images.ts'
 import { writeMarkdown } from './write-markdown.ts'
 
-/** Null for what is no list of blocks. */
+/** Returns null if the text isn't a list of blocks. */
 export function blockJsonToMarkdown(text: string): string | null {
   const parsed = parseEntryBlocks(text)
   if (!parsed) return null
@@ -12,14 +12,15 @@ export function blockJsonToMarkdown(text: string): string | null {
   try {
     return writeMarkdown(blocks).trim()
   } catch {
-    // One has a form that our editor never writes. It must not keep the text of all others from being read.
+    // A block has a format that our editor never writes. Return the plain text instead, so that the other blocks can be
+    // read.
     return Array.from(walkBlocks(blocks), ({ content }) => contentToText(content))
       .join('\n')
       .trim()
   }
 }
 
-/** Whether a text that could not be read was meant to be blocks. */
+/** Returns whether a text that can't be parsed was probably meant to be a list of blocks. */
 export function looksLikeBlockJson(text: string): boolean {
   return /^\s*\[/.test(text) && /"(type|content|children)"\s*:/.test(text)
 }

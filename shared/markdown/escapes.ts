@@ -1,16 +1,16 @@
-/** In Markdown a backslash before a sign says that the sign is only itself. */
+/** A backslash with the character that it escapes. In Markdown, "\*" is a plain "*". */
 const ESCAPE = /\\([!-/:-@[-`{-~])/g
 
-/** For comparing texts, and for whoever reads them as they are: the backslashes are no part of the words. */
+/** Removes the backslashes of escaped characters, to compare or show Markdown as plain text. */
 export const removeEscapes = (markdown: string) => markdown.replace(ESCAPE, '$1')
 
 /**
- * Where words stand in a text, as they are written there: whoever copied them may have left out its backslashes. Null when they
- * don't.
+ * Finds words in a Markdown text, even if they were copied without its backslashes. Returns them as they are written in
+ * the Markdown, or null if it doesn't contain them.
  */
 export function findInMarkdown(markdown: string, words: string): string | null {
   if (markdown.includes(words)) return words
   if (!markdown.includes('\\')) return null
-  const written = removeEscapes(words).replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&')
-  return new RegExp(written).exec(markdown)?.[0] ?? null
+  const pattern = removeEscapes(words).replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&')
+  return new RegExp(pattern).exec(markdown)?.[0] ?? null
 }

@@ -1,4 +1,4 @@
-/** Markdown as blocks of the editor. What it has no block for stays as it is written. */
+/** Converts Markdown to blocks of the editor. Syntax that has no matching block stays in the text. */
 
 import type { List, ListItem, Nodes, PhrasingContent, Table } from 'mdast'
 import type { EntryBlock } from '../entry-document.ts'
@@ -14,19 +14,22 @@ export interface InlineItem {
 
 type Styles = Partial<Record<'bold' | 'italic' | 'strike' | 'code', true>>
 
-/** The text that is read, and the kinds of its parts that are to stay as they are written. */
 interface Source {
   markdown: string
-  literal: Nodes['type'][]
+  /** Nodes of these types aren't converted. Their Markdown stays in the text. */
+  literalTypes: Nodes['type'][]
 }
 
-/** Fails for what is nested too deeply to be read. */
-export function markdownToBlocks(markdown: string, literal: Nodes['type'][] = []): EntryBlock[] {
-  return readMarkdown(markdown).children.flatMap((node) => toBlocks(node, { markdown, literal }))
+/**
+ * Converts Markdown to blocks. Nodes of the `literalTypes` aren't converted: their Markdown stays in the text. Throws
+ * if blocks are nested too deeply for the parser.
+ */
+export function markdownToBlocks(markdown: string, literalTypes: Nodes['type'][] = []): EntryBlock[] {
+  return readMarkdown(markdown).children.flatMap((node) => toBlocks(node, { markdown, literalTypes }))
 }
 
 function toBlocks(node: Nodes, source: Source): EntryBlock[] {
-  if (source.literal.includes(node.type)) return [paragraph(asWritten(node, source))]
+  if (source.literalTypes.includes(node.type)) return [paragraph(toLiteralText(node, source))]
   switch (node.type) {
     case 'paragraph':
       return [paragraph(...toInline(node.children, source))]
@@ -35,9 +38,11 @@ function toBlocks(node: Nodes, source: Source): EntryBlock[] {
       return [{ type: 'heading', props, content: toInline(node.children, source) }]
     }
     case 'list':
-      return countsUp(node) ? node.children.map((item) => toListItem(item, node, source)) : toLines(node, source)
+      return hasConsecutiveNumbers(node)
+        ? node.children.map((item) => toListItem(item, node, source))
+        : toParagraphs(node, source)
     case 'blockquote':
-      return [{ type: 'quote', ...toWordsAndNested(node.children, source) }]
+      return [{ type: 'quote', ...toContentAndChildren(node.children, source) }]
     case 'thematicBreak':
       return [{ type: 'divider' }]
     case 'table':
@@ -45,61 +50,69 @@ function toBlocks(node: Nodes, source: Source): EntryBlock[] {
     case 'code':
       return [paragraph(text(node.value))]
     default:
-      return [paragraph(asWritten(node, source))]
+      return [paragraph(toLiteralText(node, source))]
   }
 }
 
 const text = (text: string, styles: Styles = {}): InlineItem => ({ type: 'text', text, styles })
 const paragraph = (...content: InlineItem[]): EntryBlock => ({ type: 'paragraph', content })
 
-function asWritten({ position }: Nodes, { markdown }: Source, styles?: Styles): InlineItem {
+function toLiteralText({ position }: Nodes, { markdown }: Source, styles?: Styles): InlineItem {
   return text(markdown.slice(position?.start.offset, position?.end.offset), styles)
 }
 
-/** The words of a block are its first paragraph. What begins with a list has none of its own. */
-function toWordsAndNested(nodes: Nodes[], source: Source): { content: InlineItem[]; children: EntryBlock[] } {
+/**
+ * Converts the nodes in a quote or list item. The text of the first paragraph becomes the block's own content, and
+ * everything else becomes its children. If there is no text at the beginning, the block's own content is empty.
+ */
+function toContentAndChildren(nodes: Nodes[], source: Source): { content: InlineItem[]; children: EntryBlock[] } {
   const blocks = nodes.flatMap((node) => toBlocks(node, source))
   const [first, ...others] = blocks
-  const isWords = Array.isArray(first?.content) && !first.children?.length && !first.type?.endsWith('ListItem')
-  return isWords ? { content: first?.content as InlineItem[], children: others } : { content: [], children: blocks }
+  const beginsWithText = Array.isArray(first?.content) && !first.children?.length && !first.type?.endsWith('ListItem')
+  return beginsWithText
+    ? { content: first?.content as InlineItem[], children: others }
+    : { content: [], children: blocks }
 }
 
 function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
-  const { content, children } = toWordsAndNested(item.children, source)
+  const { content, children } = toContentAndChildren(item.children, source)
   if (typeof item.checked === 'boolean') {
-    if (!source.literal.includes('listItem')) {
+    if (!source.literalTypes.includes('listItem')) {
       return { type: 'checkListItem', props: { checked: item.checked }, content, children }
     }
-    content.unshift(text(item.checked ? '[x] ' : '[ ] ')) // of an item only its box can be words
+    content.unshift(text(item.checked ? '[x] ' : '[ ] ')) // As a literal type, "listItem" only affects the check box.
   }
   if (!list.ordered) return { type: 'bulletListItem', content, children }
   const isFirst = item === list.children[0] && list.start !== 1
   return { type: 'numberedListItem', ...(isFirst && { props: { start: list.start } }), content, children }
 }
 
-/** The editor counts by itself, so "24. Dezember" and "31. Dezember" are no list in it. */
-const countsUp = ({ start, children }: List) =>
+/**
+ * Returns whether the numbers of a list follow each other. The editor numbers its lists itself, so it would change the
+ * dates in lines such as "24. Dezember" and "31. Dezember".
+ */
+const hasConsecutiveNumbers = ({ start, children }: List) =>
   children.every(({ data }, index) => !data?.marker || Number.parseInt(data.marker, 10) === (start ?? 1) + index)
 
-function toLines({ children }: List, source: Source): EntryBlock[] {
+function toParagraphs({ children }: List, source: Source): EntryBlock[] {
   return children.flatMap((item) => {
-    const { content, children } = toWordsAndNested(item.children, source)
+    const { content, children } = toContentAndChildren(item.children, source)
     return [paragraph(text(`${item.data?.marker} `), ...content), ...children]
   })
 }
 
-/** Markdown knows no table without a head, so that may be empty. */
+/** A Markdown table always has a header row. If it is empty, the table in the editor has none. */
 function toTable({ children }: Table, source: Source) {
   const rows = children.map((row) => ({ cells: row.children.map((cell) => toInline(cell.children, source)) }))
-  const hasHead = rows[0]?.cells.some((cell) => cell.length > 0)
-  return { type: 'tableContent', ...(hasHead ? { headerRows: 1, rows } : { rows: rows.slice(1) }) }
+  const hasHeader = rows[0]?.cells.some((cell) => cell.length > 0)
+  return { type: 'tableContent', ...(hasHeader ? { headerRows: 1, rows } : { rows: rows.slice(1) }) }
 }
 
 function toInline(nodes: PhrasingContent[], source: Source, styles: Styles = {}): InlineItem[] {
   return nodes.flatMap((node, index) => {
     switch (node.type) {
       case 'text':
-        // An address at the end of a line is followed by a blank.
+        // The program writes a space between a URL and a line break after it. Remove this space here.
         return text(nodes[index + 1]?.type === 'break' ? node.value.replace(/ $/, '') : node.value, styles)
       case 'break':
         return text('\n', styles)
@@ -114,7 +127,7 @@ function toInline(nodes: PhrasingContent[], source: Source, styles: Styles = {})
       case 'link':
         return { type: 'link', href: node.url, content: toInline(node.children, source, styles) }
       default:
-        return asWritten(node, source, styles)
+        return toLiteralText(node, source, styles)
     }
   })
 }

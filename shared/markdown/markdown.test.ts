@@ -7,13 +7,12 @@ import { findInMarkdown } from './escapes.ts'
 import { markdownToBlocks } from './markdown-to-blocks.ts'
 import { writeMarkdown } from './write-markdown.ts'
 
-const words = (text: string, styles = {}) => ({ type: 'text', text, styles })
+const inlineText = (text: string, styles = {}) => ({ type: 'text', text, styles })
 const block = (type: string, text: string, children: EntryBlock[] = [], props?: object): EntryBlock => {
-  return { type, ...(props && { props: { ...props } }), content: [words(text)], children }
+  return { type, ...(props && { props: { ...props } }), content: [inlineText(text)], children }
 }
 
-/** Everything that goes from a day to its moments, to the export and into a message goes this way. */
-test('awkward lines are read as they were typed, whatever stands around them', () => {
+test('text that looks like Markdown is the same after it was written as Markdown and read again', () => {
   const typesAndTexts = (blocks: EntryBlock[]) => blocks.map(({ type, content }) => [type, contentToText(content)])
   for (const line of AWKWARD_LINES) {
     expect(momentMarkdownToPlainText(writeMarkdown([block('paragraph', line)]))).toBe(line)
@@ -24,7 +23,7 @@ test('awkward lines are read as they were typed, whatever stands around them', (
   }
 })
 
-test('bold words show no stars, and no word beside them is lost', () => {
+test('bold text at a space or punctuation is written so that no "**" is visible', () => {
   expect(BOLD_EDGES.map((content) => writeMarkdown([{ type: 'paragraph', content }]))).toEqual([
     'I was **very** happy',
     'I was **very** happy',
@@ -34,18 +33,18 @@ test('bold words show no stars, and no word beside them is lost', () => {
   ])
 })
 
-test('a link right behind a sign stays one', () => {
-  for (const sign of ['!', ']', '\\', '<', '*', '_']) {
-    const link = { type: 'link', href: 'https://example.org/a', content: [words('lake', {})] }
-    const blocks = [{ type: 'paragraph', content: [words(`See${sign}`), link] }]
+test('a link right after a syntax character is still a link', () => {
+  for (const character of ['!', ']', '\\', '<', '*', '_']) {
+    const link = { type: 'link', href: 'https://example.org/a', content: [inlineText('lake', {})] }
+    const blocks = [{ type: 'paragraph', content: [inlineText(`See${character}`), link] }]
     expect(markdownToBlocks(writeMarkdown(blocks))).toEqual(blocks)
   }
 })
 
-test('an empty item loses nothing that is nested in it, and its mark is no word', () => {
+test('an empty list item or quote keeps its nested items', () => {
   const empty = (type: string, ...children: EntryBlock[]): EntryBlock => ({ type, content: [], children })
-  const begun = [block('bulletListItem', 'eat', [empty('bulletListItem')])]
-  expect(markdownToBlocks(writeMarkdown(begun))).toEqual(begun)
+  const listWithEmptyItem = [block('bulletListItem', 'eat', [empty('bulletListItem')])]
+  expect(markdownToBlocks(writeMarkdown(listWithEmptyItem))).toEqual(listWithEmptyItem)
   const nested = [block('bulletListItem', 'bring', [block('bulletListItem', 'tent')]), block('bulletListItem', 'sleep')]
   for (const type of ['bulletListItem', 'numberedListItem']) {
     const list = [empty(type, ...nested)]
@@ -54,20 +53,20 @@ test('an empty item loses nothing that is nested in it, and its mark is no word'
   expect(markdownToBlocks('> * bring\n>   * tent\n> * sleep')).toEqual([empty('quote', ...nested)])
 })
 
-test('a list that begins with another number than 1 stays one within another', () => {
+test('a nested list that begins with another number than 1 is still a list', () => {
   const list = [block('bulletListItem', 'buy', [block('numberedListItem', 'milk', [], { start: 5 })])]
   expect(markdownToBlocks(writeMarkdown(list))).toEqual(list)
 })
 
 test.each([
-  ['signs that stand alone', 'a * b, 5 * 3 *, x_y_z, 1 < 2, R&D, ~10, #1'],
-  ['an address at the end of a line', 'see https://example.org/a_b_c \\\nnext'],
-])('no backslash is needed for %s', (_case, markdown) => {
+  ['single syntax characters', 'a * b, 5 * 3 *, x_y_z, 1 < 2, R&D, ~10, #1'],
+  ['a URL at the end of a line', 'see https://example.org/a_b_c \\\nnext'],
+])('adds no backslash to %s', (_case, markdown) => {
   expect(writeMarkdown(markdownToBlocks(markdown))).toBe(markdown)
 })
 
-test('a day is written with its lists, its table and its pictures', () => {
-  const row = (...cells: string[]) => ({ cells: cells.map((cell) => [words(cell)]) })
+test('writes a day with lists, a table and an image', () => {
+  const row = (...cells: string[]) => ({ cells: cells.map((cell) => [inlineText(cell)]) })
   const blocks: EntryBlock[] = [
     block('heading', 'Plans\nfor May', [], { level: 2 }),
     block('numberedListItem', 'run', [block('bulletListItem', 'far'), block('paragraph', 'or\nnot')], { start: 7 }),
@@ -107,13 +106,13 @@ The \\*sea\\*
 
 test.each([
   ['an empty line', block('paragraph', '')],
-  ['a photo', { type: 'image', props: { url: 'sea.jpg' } }],
-])('a list behind %s counts from one, as on the page', (_case, between) => {
+  ['an image', { type: 'image', props: { url: 'sea.jpg' } }],
+])('a numbered list after %s begins with 1 again, as in the editor', (_case, separator) => {
   const list = [block('numberedListItem', 'run', [], { start: 1 }), block('numberedListItem', 'eat')]
-  expect(blockJsonToMarkdown(JSON.stringify([...list, between, ...list]))).toBe('1. run\n2. eat\n\n1. run\n2. eat')
+  expect(blockJsonToMarkdown(JSON.stringify([...list, separator, ...list]))).toBe('1. run\n2. eat\n\n1. run\n2. eat')
 })
 
-test('words are found in a text that holds them with backslashes', () => {
+test('finds words in Markdown that contains them with backslashes', () => {
   expect(findInMarkdown('So 3\\*10 \\<b> (or 4\\*12).', '3*10 <b> (or')).toBe('3\\*10 \\<b> (or')
   expect(findInMarkdown('So 3\\*10.', '3*11')).toBeNull()
 })

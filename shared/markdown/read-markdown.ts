@@ -1,11 +1,11 @@
 /**
- * How the program reads Markdown, wherever it comes from: moments, messages, answers and chapters. People and models write
- * freely, and whatever is no clear sign stays as it was written.
+ * Parses all Markdown in the program: moments, messages, AI replies and chapters. People and AI models often write
+ * characters that only look like Markdown. So the parser differs from standard Markdown:
  *
- * - "5~6 hours, 7~8 on Sundays" strikes nothing out; only "~~" does.
- * - HTML is text.
- * - "[Anna]: hello" is no address for later, which nobody would see.
- * - "**注意：**明天" is bold, though no blank follows, since Chinese and Japanese have none.
+ * - Only "~~" strikes out text, not "~" as in "5~6 hours, 7~8 on Sundays".
+ * - HTML stays text.
+ * - "[Anna]: hello" stays text. Standard Markdown would define a link with it and hide the line.
+ * - "**注意：**明天" is bold, although no space follows. Chinese and Japanese are written without spaces.
  */
 
 import type { ListItem, Root } from 'mdast'
@@ -17,44 +17,47 @@ import { gfm } from 'micromark-extension-gfm'
 type Syntax = ReturnType<typeof gfm>
 
 export const markdownSyntax: Syntax[] = [
-  withoutMailAddresses(gfm({ singleTilde: false })),
+  withoutEmailLinks(gfm({ singleTilde: false })),
   cjkFriendlyExtension(),
   { disable: { null: ['htmlFlow', 'htmlText', 'definition', 'gfmFootnoteDefinition', 'gfmFootnoteCall'] } },
 ]
 
 export const markdownTree: Extension[] = [
-  // What they find in the finished tree would have no place in the text.
+  // Leave out the transforms: they add links to the finished tree, but without the positions that the program needs.
   ...gfmFromMarkdown().map(({ transforms: _, ...extension }) => extension),
-  { exit: { listItemPrefix: keepMarker } },
+  { exit: { listItemPrefix: storeListMarker } },
 ]
 
-/** Fails for what is nested too deeply to be read. */
+/** Returns the syntax tree of a text. Throws if blocks are nested too deeply for the parser. */
 export function readMarkdown(markdown: string): Root {
   return fromMarkdown(markdown, { extensions: markdownSyntax, mdastExtensions: markdownTree })
 }
 
 declare module 'mdast' {
   interface ListItemData {
-    /** As it was written, such as "24." */
+    /** The bullet or number as it is written in the text, such as "24." */
     marker?: string
-    /** What the page's own element gets. */
+    /** Attributes for the `<li>` element on the page. */
     hProperties?: { value?: string }
   }
 }
 
 /**
- * Markdown counts on from a list's first number, and lines that begin with dates, such as "24. Dezember" and "31. Dezember",
- * would get another day. So each item keeps its own.
+ * Stores the number of each list item as it is written. Standard Markdown only uses the first number and counts on from
+ * there. It would change the dates in lines such as "24. Dezember" and "31. Dezember".
  */
-function keepMarker(this: CompileContext, token: Token): void {
+function storeListMarker(this: CompileContext, token: Token): void {
   const item = this.stack.at(-1) as ListItem
   const marker = this.sliceSerialize(token).trim()
   const value = Number.parseInt(marker, 10)
   if (value >= 0) item.data = { marker, hProperties: { value: `${value}` } }
 }
 
-/** They lead nowhere in the program, and looking for one in each word takes ten times as long as all the rest. */
-function withoutMailAddresses({ text, ...syntax }: Syntax): Syntax {
+/**
+ * Turns off links for e-mail addresses. The program can't open them, and looking for them takes ten times as long as
+ * parsing everything else.
+ */
+function withoutEmailLinks({ text, ...syntax }: Syntax): Syntax {
   const entries = Object.entries(text ?? {}).map(([code, constructs]) => {
     return [code, [constructs ?? []].flat().filter(({ name }) => name !== 'emailAutolink')]
   })

@@ -1,6 +1,6 @@
 /**
- * How the program writes Markdown: the text of a day for the analysis, the export and the clipboard, and what somebody writes
- * in a message.
+ * Converts blocks of the editor to Markdown: days for the analysis, the export and the clipboard, and the messages that
+ * the user writes to the AI.
  */
 
 import type { EntryBlock } from '../entry-document.ts'
@@ -8,16 +8,18 @@ import { writeWords } from './write-words.ts'
 
 export function writeMarkdown(blocks: EntryBlock[]): string {
   let text = ''
-  let before: EntryBlock | undefined
+  let previous: EntryBlock | undefined
   let number = 0
   for (const [index, block] of blocks.entries()) {
-    const isCounted = isNumbered(block) && isNumbered(blocks[index - 1]) // an empty line begins anew
-    number = isCounted ? number + 1 : Number(block.props?.start ?? 1)
-    const written = writeBlock(block, number)
-    if (!written.trim()) continue
-    const goesOn = isNumbered(block) ? isCounted : isListItem(block) && isListItem(before) && !isNumbered(before)
-    text += (text && (goesOn ? '\n' : '\n\n')) + written
-    before = block
+    const continuesNumbering = isNumbered(block) && isNumbered(blocks[index - 1]) // after an empty line, the numbers begin again
+    number = continuesNumbering ? number + 1 : Number(block.props?.start ?? 1)
+    const markdown = writeBlock(block, number)
+    if (!markdown.trim()) continue
+    const continuesList = isNumbered(block)
+      ? continuesNumbering
+      : isListItem(block) && isListItem(previous) && !isNumbered(previous)
+    text += (text && (continuesList ? '\n' : '\n\n')) + markdown
+    previous = block
   }
   return text
 }
@@ -26,24 +28,25 @@ const isListItem = (block: EntryBlock | undefined) => block?.type?.endsWith('Lis
 const isNumbered = (block: EntryBlock | undefined) => block?.type === 'numberedListItem'
 
 /**
- * Words that look like one have a backslash. Right below words, one that is empty or begins with another number would be read
- * as more of them.
+ * Matches Markdown that begins with a list item that can stand directly below a line of text. An item that is empty, or
+ * has another number than 1, needs an empty line before it. Without this, Markdown would read it as part of the text.
  */
-const BEGINS_WITH_ITEM = /^(?:\*|1\.) ./
+const LIST_ITEM_BELOW_TEXT = /^(?:\*|1\.) ./
 
 function writeBlock(block: EntryBlock, number: number): string {
   const { type, props = {}, content, children = [] } = block
-  const inner = writeMarkdown(children)
+  const childText = writeMarkdown(children)
   if (isListItem(block)) {
     const marker = isNumbered(block) ? `${number}. ` : '* '
-    const box = type === 'checkListItem' ? `[${props.checked ? 'x' : ' '}] ` : ''
-    const text = box + writeWords(content) + (inner && (BEGINS_WITH_ITEM.test(inner) ? '\n' : '\n\n')) + inner
+    const checkBox = type === 'checkListItem' ? `[${props.checked ? 'x' : ' '}] ` : ''
+    const text =
+      checkBox + writeWords(content) + (childText && (LIST_ITEM_BELOW_TEXT.test(childText) ? '\n' : '\n\n')) + childText
     return marker + text.replace(/\n(?!\n)/g, `\n${' '.repeat(marker.length)}`)
   }
-  return [writeLines(type, props, content), inner].filter((text) => text.trim()).join('\n\n')
+  return [writeOwnContent(type, props, content), childText].filter((text) => text.trim()).join('\n\n')
 }
 
-function writeLines(type: string | undefined, props: Record<string, unknown>, content: unknown): string {
+function writeOwnContent(type: string | undefined, props: Record<string, unknown>, content: unknown): string {
   switch (type) {
     case 'heading':
       return `${'#'.repeat(Number(props.level ?? 1))} ${writeWords(content, 'heading')}`
@@ -65,17 +68,17 @@ interface TableContent {
   rows: { cells: unknown[] }[]
 }
 
-/** Markdown knows no table without a head, so that may be empty. */
+/** A Markdown table needs a header row. If the table has none, an empty one is written. */
 function writeTable({ headerRows, rows }: TableContent): string {
-  const written = rows.map(({ cells }) => cells.map((cell) => writeWords(cell, 'cell')))
+  const markdownRows = rows.map(({ cells }) => cells.map((cell) => writeWords(cell, 'cell')))
   const widths: number[] = []
-  for (const cells of written) {
+  for (const cells of markdownRows) {
     for (const [column, { length }] of cells.entries()) widths[column] = Math.max(widths[column] ?? 3, length)
   }
-  const line = (cells: string[], filling = ' ') =>
+  const writeRow = (cells: string[], filling = ' ') =>
     `| ${widths.map((width, column) => (cells[column] ?? '').padEnd(width, filling)).join(' | ')} |`
-  const [head, ...body] = headerRows ? written : [[], ...written]
-  return [line(head ?? []), line([], '-'), ...body.map((cells) => line(cells))].join('\n')
+  const [header, ...body] = headerRows ? markdownRows : [[], ...markdownRows]
+  return [writeRow(header ?? []), writeRow([], '-'), ...body.map((cells) => writeRow(cells))].join('\n')
 }
 
 function writeImage({ url, name, caption }: Record<string, unknown>): string {

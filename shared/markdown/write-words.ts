@@ -1,17 +1,23 @@
 /**
- * Words are read again as they were typed: what only looks like a sign of Markdown gets a backslash, and nothing else does.
- * Markdown has no room for line breaks in headings and in cells of tables, which become blanks, for more than three blanks at
- * the beginning of a text, and for bold words whose edge it could not see.
+ * Converts the text of a block, with its links, code and styles, to Markdown. When the Markdown is parsed again, the
+ * text is the same as the user typed it. Characters are only escaped where they would be read as Markdown syntax.
+ *
+ * Some things can't be expressed in Markdown, and are changed:
+ *
+ * - Line breaks in headings and table cells become spaces.
+ * - More than three spaces at the beginning of a text become three.
+ * - Bold text gets shorter if Markdown wouldn't recognise where it begins or ends.
  */
 
 import { contentToText } from '../entry-document.ts'
 
-type Place = 'lines' | 'heading' | 'cell' | 'link'
+/** Where the text is written. Only "lines" can contain line breaks. */
+type Context = 'lines' | 'heading' | 'cell' | 'link'
 
-/** Stands in the text for a whole link or piece of code, whose signs are nobody else's business. */
-const WHOLE = '\ufffc'
+/** Takes the place of a link or a piece of code while the text around it is escaped. */
+const PLACEHOLDER = '\ufffc'
 
-const STYLES = { bold: '**', strike: '~~', italic: '*' }
+const STYLE_DELIMITERS = { bold: '**', strike: '~~', italic: '*' }
 
 interface Range {
   start: number
@@ -19,15 +25,15 @@ interface Range {
 }
 
 interface StyledRange extends Range {
-  sign: string
+  delimiter: string
 }
 
-interface Words {
+interface InlineText {
   text: string
-  /** What is written for each `WHOLE`, by its place. */
-  wholes: Map<number, string>
-  ranges: StyledRange[]
-  addresses: Range[]
+  /** The Markdown for each placeholder, by its position in the text. */
+  placeholders: Map<number, string>
+  styledRanges: StyledRange[]
+  urls: Range[]
 }
 
 interface InlineItem {
@@ -38,168 +44,189 @@ interface InlineItem {
   content?: unknown
 }
 
-export function writeWords(content: unknown, place: Place = 'lines'): string {
-  const words: Words = { text: '', wholes: new Map(), ranges: [], addresses: [] }
-  addWords(words, content)
-  const { text, wholes } = words
-  for (const { index, 0: address } of text.matchAll(ADDRESS)) {
-    words.addresses.push({ start: index, end: index + address.length })
+export function writeWords(content: unknown, context: Context = 'lines'): string {
+  const inline: InlineText = { text: '', placeholders: new Map(), styledRanges: [], urls: [] }
+  addContent(inline, content)
+  const { text, placeholders } = inline
+  for (const { index, 0: url } of text.matchAll(URL_PATTERN)) {
+    inline.urls.push({ start: index, end: index + url.length })
   }
-  const ranges = nest(words.ranges.map((range) => trim(text, keepOutOf(words.addresses, range))))
-  const signs = findSigns({ ...words, ranges }, place)
-  const edges = new Map<number, string>()
-  for (const { start, sign } of ranges) edges.set(start, (edges.get(start) ?? '') + sign)
-  // Ranges lie within each other, so the last to begin is the first to end.
-  for (const { end, sign } of ranges) edges.set(end, sign + (edges.get(end) ?? ''))
+  const styledRanges = nestRanges(
+    inline.styledRanges.map((range) => trimToValidEdges(text, keepOutOfUrls(inline.urls, range))),
+  )
+  const escapes = findEscapes({ ...inline, styledRanges }, context)
+  const delimiters = new Map<number, string>()
+  for (const { start, delimiter } of styledRanges) delimiters.set(start, (delimiters.get(start) ?? '') + delimiter)
+  // The ranges are nested, so the one that begins last must end first.
+  for (const { end, delimiter } of styledRanges) delimiters.set(end, delimiter + (delimiters.get(end) ?? ''))
 
-  const ends = new Set(words.addresses.map(({ end }) => end))
-  const isBehindAddress = (offset: number) => ends.has(offset) || /^(?:http|www)/i.test(wholes.get(offset - 1) ?? '')
-  const breaks = Array.from(text.matchAll(/\n/g), ({ index }) => index)
-  let written = ''
+  const urlEnds = new Set(inline.urls.map(({ end }) => end))
+  const isAfterUrl = (offset: number) =>
+    urlEnds.has(offset) || /^(?:http|www)/i.test(placeholders.get(offset - 1) ?? '')
+  const lineBreaks = Array.from(text.matchAll(/\n/g), ({ index }) => index)
+  let markdown = ''
   let next = 0
-  for (const offset of [...new Set([...edges.keys(), ...signs, ...wholes.keys(), ...breaks])].sort((a, b) => a - b)) {
-    written += text.slice(next, offset) + (edges.get(offset) ?? '') + (signs.has(offset) ? '\\' : '')
-    const letter = text.charAt(offset)
-    if (letter !== '\n') written += wholes.get(offset) ?? letter
-    else if (place !== 'lines') written += ' '
-    // An address would take the backslash for its own.
-    else written += isBehindAddress(offset) ? ' \\\n' : '\\\n'
+  for (const offset of [...new Set([...delimiters.keys(), ...escapes, ...placeholders.keys(), ...lineBreaks])].sort(
+    (a, b) => a - b,
+  )) {
+    markdown += text.slice(next, offset) + (delimiters.get(offset) ?? '') + (escapes.has(offset) ? '\\' : '')
+    const character = text.charAt(offset)
+    if (character !== '\n') markdown += placeholders.get(offset) ?? character
+    else if (context !== 'lines') markdown += ' '
+    // Without a space, the backslash of a line break would become part of the URL before it.
+    else markdown += isAfterUrl(offset) ? ' \\\n' : '\\\n'
     next = offset + 1
   }
-  written += text.slice(next)
-  if (place === 'cell') return written.trim().replaceAll('|', '\\|')
-  // Line breaks at the edges would be seen as backslashes, and more blanks at the beginning make it code.
-  return written.replace(/^(?:[ \t]*\\\n)+|(?:\\\n[ \t]*)+$/g, '').replace(/^(?: {4}| {0,3}\t)[ \t]*/, '   ')
+  markdown += text.slice(next)
+  if (context === 'cell') return markdown.trim().replaceAll('|', '\\|')
+  // Remove line breaks at both ends, because their backslashes would be visible. Keep at most three spaces at the
+  // beginning, because Markdown reads a line with four as code.
+  return markdown.replace(/^(?:[ \t]*\\\n)+|(?:\\\n[ \t]*)+$/g, '').replace(/^(?: {4}| {0,3}\t)[ \t]*/, '   ')
 }
 
-function addWords(words: Words, content: unknown): void {
-  if (typeof content === 'string') words.text += content
+function addContent(inline: InlineText, content: unknown): void {
+  if (typeof content === 'string') inline.text += content
   if (typeof content !== 'object' || content === null) return
   if (Array.isArray(content)) {
-    for (const item of content) addWords(words, item)
+    for (const item of content) addContent(inline, item)
     return
   }
-  const { text, styles = {}, href, content: inner }: InlineItem = content
+  const { text, styles = {}, href, content: innerContent }: InlineItem = content
   if (href) {
-    // Whoever breaks a line right behind an address makes the break a part of the link.
-    addWhole(words, writeLink(href, inner))
-    words.text += /\s*$/.exec(contentToText(inner))?.[0] ?? ''
-  } else if (text === undefined) addWords(words, inner)
-  else if (styles.code) addCode(words, text)
+    // A line break that was typed right after a URL belongs to the link in the editor. Add it after the link instead.
+    addPlaceholder(inline, writeLink(href, innerContent))
+    inline.text += /\s*$/.exec(contentToText(innerContent))?.[0] ?? ''
+  } else if (text === undefined) addContent(inline, innerContent)
+  else if (styles.code) addCode(inline, text)
   else {
-    const start = words.text.length
-    words.text += text
-    for (const [style, sign] of Object.entries(STYLES)) {
+    const start = inline.text.length
+    inline.text += text
+    for (const [style, delimiter] of Object.entries(STYLE_DELIMITERS)) {
       if (!styles[style]) continue
-      const before = words.ranges.findLast((range) => range.sign === sign)
-      if (before?.end === start) before.end = words.text.length
-      else words.ranges.push({ start, end: words.text.length, sign })
+      const previous = inline.styledRanges.findLast((range) => range.delimiter === delimiter)
+      if (previous?.end === start) previous.end = inline.text.length
+      else inline.styledRanges.push({ start, end: inline.text.length, delimiter })
     }
   }
 }
 
-function addWhole(words: Words, written: string): void {
-  words.wholes.set(words.text.length, written)
-  words.text += WHOLE
+function addPlaceholder(inline: InlineText, markdown: string): void {
+  inline.placeholders.set(inline.text.length, markdown)
+  inline.text += PLACEHOLDER
 }
 
 function writeLink(href: string, content: unknown): string {
-  if (contentToText(content).trim() === href && href.replace(ADDRESS, '') === '') return href
+  if (contentToText(content).trim() === href && href.replace(URL_PATTERN, '') === '') return href
   return `[${writeWords(content, 'link').trim()}](${href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, '\\$&')})`
 }
 
-/** No code goes on behind a line break. */
-function addCode(words: Words, text: string): void {
-  for (const [index, line] of text.split('\n').entries()) {
-    if (index > 0) words.text += '\n'
+/** Adds each line as a separate piece of code, because Markdown would change a line break in code to a space. */
+function addCode(inline: InlineText, code: string): void {
+  for (const [index, line] of code.split('\n').entries()) {
+    if (index > 0) inline.text += '\n'
     if (!line) continue
-    const longest = Math.max(0, ...Array.from(line.matchAll(/`+/g), ([{ length }]) => length))
-    const fence = '`'.repeat(longest + 1)
+    const longestBackticks = Math.max(0, ...Array.from(line.matchAll(/`+/g), ([{ length }]) => length))
+    const fence = '`'.repeat(longestBackticks + 1)
     const padding = /^`|`$|^ .* $/.test(line) ? ' ' : ''
-    addWhole(words, fence + padding + line + padding + fence)
+    addPlaceholder(inline, fence + padding + line + padding + fence)
   }
 }
 
 /**
- * Bold words begin and end with a letter, or beside a blank or another sign. Otherwise Markdown would see no edge, and show the
- * stars.
+ * Shortens a styled range until Markdown recognises its edges. Otherwise readers would see its "**". The range can't
+ * begin or end with a space. It can only begin or end with punctuation if there is a space or punctuation outside as
+ * well.
  */
-function trim(text: string, { start, end, sign }: StyledRange): StyledRange {
-  // Not every reader knows an emoji for a sign.
-  const isEdge = (inner: string, outer: string) =>
-    !/\s/.test(inner) && (!SIGN.test(inner) || /\s/.test(outer) || (SIGN.test(outer) && outer.length === 1))
-  while (start < end && !isEdge(letterAt(text, start), letterBefore(text, start))) start += letterAt(text, start).length
-  while (start < end && !isEdge(letterBefore(text, end), letterAt(text, end))) end -= letterBefore(text, end).length
-  return { start, end, sign }
+function trimToValidEdges(text: string, { start, end, delimiter }: StyledRange): StyledRange {
+  // An emoji outside (two code units) doesn't count as punctuation, because not all Markdown parsers see it as such.
+  const isValidEdge = (inside: string, outside: string) =>
+    !/\s/.test(inside) &&
+    (!PUNCTUATION.test(inside) || /\s/.test(outside) || (PUNCTUATION.test(outside) && outside.length === 1))
+  while (start < end && !isValidEdge(characterAt(text, start), characterBefore(text, start)))
+    start += characterAt(text, start).length
+  while (start < end && !isValidEdge(characterBefore(text, end), characterAt(text, end)))
+    end -= characterBefore(text, end).length
+  return { start, end, delimiter }
 }
 
-const SIGN = /[\p{P}\p{S}\ufffc]/u
-const letterAt = (text: string, offset: number) => String.fromCodePoint(text.codePointAt(offset) ?? 32)
-const letterBefore = (text: string, offset: number) =>
+const PUNCTUATION = /[\p{P}\p{S}\ufffc]/u
+const characterAt = (text: string, offset: number) => String.fromCodePoint(text.codePointAt(offset) ?? 32)
+const characterBefore = (text: string, offset: number) =>
   /.?$/su.exec(text.slice(Math.max(0, offset - 2), offset))?.[0] || ' '
 
-/** Where two overlap, the second ends with the first. */
-function nest(ranges: StyledRange[]): StyledRange[] {
+/**
+ * Changes ranges that overlap, because Markdown only allows nested ones: the second range ends where the first one
+ * ends.
+ */
+function nestRanges(ranges: StyledRange[]): StyledRange[] {
   const nested: StyledRange[] = []
-  for (const range of ranges.toSorted((one, other) => one.start - other.start || other.end - one.end)) {
-    const around = nested.filter(({ end }) => range.start < end).map(({ end }) => end)
-    const end = Math.min(range.end, ...around)
+  for (const range of ranges.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
+    const outerEnds = nested.filter(({ end }) => range.start < end).map(({ end }) => end)
+    const end = Math.min(range.end, ...outerEnds)
     if (range.start < end) nested.push({ ...range, end })
   }
   return nested
 }
 
-/** Read as a link up to the next blank. The signs in it are its own. */
-const ADDRESS = /(?:(?<![a-z])https?:\/\/|(?<![^\s(*_[\]~])www\.)[a-z\d-]+(?:\.[a-z\d-]+)+[^\s\ufffc]*/gi
+/** Matches a URL that Markdown recognises as a link without any syntax. Nothing in it may be escaped. */
+const URL_PATTERN = /(?:(?<![a-z])https?:\/\/|(?<![^\s(*_[\]~])www\.)[a-z\d-]+(?:\.[a-z\d-]+)+[^\s\ufffc]*/gi
 
-/** No style can begin or end in the middle of an address. */
-function keepOutOf(addresses: Range[], { start, end, sign }: StyledRange): StyledRange {
-  const around = (offset: number) => addresses.find((address) => address.start < offset && offset < address.end)
-  return { start: around(start)?.end ?? start, end: around(end)?.start ?? end, sign }
+/** Shortens a styled range that begins or ends in the middle of a URL, because a URL can't be partly bold. */
+function keepOutOfUrls(urls: Range[], { start, end, delimiter }: StyledRange): StyledRange {
+  const findUrlAround = (offset: number) => urls.find((url) => url.start < offset && offset < url.end)
+  return { start: findUrlAround(start)?.end ?? start, end: findUrlAround(end)?.start ?? end, delimiter }
 }
 
-/** A sign of Markdown wherever it stands. Before a link, "!" would make a picture of it. */
-const ALWAYS = /\\(?=[!-/:-@[-`{-~\n\ufffc]|$)|!(?=\ufffc)|\](?=\()|<(?=[a-z/!?])|&(?=#?\w+;)/gi
+/**
+ * Matches characters that are Markdown syntax anywhere in a text. For example, "!" before a link would make it an
+ * image.
+ */
+const SYNTAX_ANYWHERE = /\\(?=[!-/:-@[-`{-~\n\ufffc]|$)|!(?=\ufffc)|\](?=\()|<(?=[a-z/!?])|&(?=#?\w+;)/gi
 
-/** Within an open bracket an address is no link, and its signs are no longer its own. */
-const BRACKET_AROUND_ADDRESS = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
+/**
+ * Matches "[" before a URL. If it weren't escaped, Markdown wouldn't recognise the URL, and would read syntax in it.
+ */
+const BRACKET_BEFORE_URL = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
 
-/** Signs in pairs, of which the first stands before a word and the second behind one. */
-const PAIRED = { '*': /\*/g, '~': /~/g, '`': /`/g, _: /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu }
+/** Characters that are only syntax in pairs: the first one is followed by text, and the second one comes after text. */
+const PAIRED_SYNTAX = { '*': /\*/g, '~': /~/g, '`': /`/g, _: /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu }
 
-/** Begins a list, a box to tick, a heading, a quote, a line, a table or an address for later. A number's sign is behind it. */
-const BEGINNING =
+/**
+ * Matches the beginning of a line that Markdown would read as a list, check box, heading, quote, horizontal line, table
+ * or link definition. The match ends where the backslash belongs. In a numbered list, this is after the number.
+ */
+const SYNTAX_AT_LINE_START =
   /^([ \t]*\d{1,9}(?=[.)](?:\s|$))|[ \t]*(?=(?:[-+*]|#{1,6})(?:\s|$)|>|[-=]+[ \t]*$|(?:_[ \t]*){3,}$|(?=.*-)[|:-][-|: \t]*$|\[[^\]\n]+\]:|\[[ x]\][ \t]))/gim
 
-/** Where a backslash has to stand. */
-function findSigns({ text: typed, ranges, wholes, addresses }: Words, place: Place): Set<number> {
-  const text = typed.replace(ADDRESS, ({ length }) => 'x'.repeat(length))
-  const found = Array.from(text.matchAll(ALWAYS), ({ index }) => index)
-  // Beside the sign of a style, any other would belong to it.
-  for (const edge of ranges.flatMap(({ start, end }) => [start, end])) {
-    for (const offset of [edge - 1, edge]) if (/[\\*~`_]/.test(text.charAt(offset))) found.push(offset)
+/** Returns the positions of all characters that need a backslash before them. */
+function findEscapes({ text: fullText, styledRanges, placeholders, urls }: InlineText, context: Context): Set<number> {
+  const text = fullText.replace(URL_PATTERN, ({ length }) => 'x'.repeat(length))
+  const escapes = Array.from(text.matchAll(SYNTAX_ANYWHERE), ({ index }) => index)
+  // Next to a style's delimiter, a character such as "*" would be read as part of it.
+  for (const edge of styledRanges.flatMap(({ start, end }) => [start, end])) {
+    for (const offset of [edge - 1, edge]) if (/[\\*~`_]/.test(text.charAt(offset))) escapes.push(offset)
   }
-  found.push(...Array.from(typed.matchAll(BRACKET_AROUND_ADDRESS), ({ index }) => index))
-  for (const [sign, pattern] of Object.entries(PAIRED)) {
-    const places = Array.from(text.matchAll(pattern), ({ index }) => index)
-    // A line break begins with a backslash.
-    const opening = places.filter((offset) => /[\S\n]/.test(text.charAt(offset + 1)))
-    const closing = places.filter((offset) => /\S/.test(text.charAt(offset - 1)))
-    const isUsed =
-      ranges.some((range) => range.sign.startsWith(sign)) ||
-      addresses.some(({ end }) => typed.charAt(end - 1) === sign) ||
-      (sign === '`' && wholes.size + places.length > 1)
-    if (isUsed) found.push(...places)
-    else if ((opening[0] ?? Number.POSITIVE_INFINITY) < (closing.at(-1) ?? 0)) found.push(...opening, ...closing)
+  escapes.push(...Array.from(fullText.matchAll(BRACKET_BEFORE_URL), ({ index }) => index))
+  for (const [character, pattern] of Object.entries(PAIRED_SYNTAX)) {
+    const offsets = Array.from(text.matchAll(pattern), ({ index }) => index)
+    // A line break counts as text here, because it is written with a backslash.
+    const opening = offsets.filter((offset) => /[\S\n]/.test(text.charAt(offset + 1)))
+    const closing = offsets.filter((offset) => /\S/.test(text.charAt(offset - 1)))
+    const isUsedAsSyntax =
+      styledRanges.some((range) => range.delimiter.startsWith(character)) ||
+      urls.some(({ end }) => fullText.charAt(end - 1) === character) ||
+      (character === '`' && placeholders.size + offsets.length > 1)
+    if (isUsedAsSyntax) escapes.push(...offsets)
+    else if ((opening[0] ?? Number.POSITIVE_INFINITY) < (closing.at(-1) ?? 0)) escapes.push(...opening, ...closing)
   }
-  if (place === 'link') found.push(...Array.from(text.matchAll(/[[\]]/g), ({ index }) => index))
-  if (place === 'heading') found.push(...Array.from(text.matchAll(/(?<!\S)#+\s*$/g), ({ index }) => index))
-  if (place === 'lines') {
-    for (const { index, 0: beginning } of text.matchAll(BEGINNING)) {
+  if (context === 'link') escapes.push(...Array.from(text.matchAll(/[[\]]/g), ({ index }) => index))
+  if (context === 'heading') escapes.push(...Array.from(text.matchAll(/(?<!\S)#+\s*$/g), ({ index }) => index))
+  if (context === 'lines') {
+    for (const { index, 0: beginning } of text.matchAll(SYNTAX_AT_LINE_START)) {
       const end = index + beginning.length
-      // The sign of a style comes first.
-      if (!ranges.some(({ start }) => index <= start && start <= end)) found.push(end)
+      // A style's delimiter comes before the character, so the line doesn't begin with syntax.
+      if (!styledRanges.some(({ start }) => index <= start && start <= end)) escapes.push(end)
     }
   }
-  return new Set(found)
+  return new Set(escapes)
 }
