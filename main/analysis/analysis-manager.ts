@@ -92,16 +92,11 @@ export class AnalysisManager {
   start(): void {
     if (this.#isRunning) return
     this.#isRunning = true
-    const startOrPause = () => {
-      notifyAnalysisSchedulingChanged()
-      if (this.#mayRun) void this.#requestAiAnalysisStart()
-      else this.#pauseAnalysisQueue()
-    }
     const timer = setInterval(() => void this.#requestAiAnalysisStart(), CHECK_INTERVAL_MS).unref()
     this.#subscriptions = [
       () => clearInterval(timer),
-      onAppStateChanged(startOrPause),
-      analysisRequestPolicy.onChanged(startOrPause),
+      onAppStateChanged(() => this.#startOrPause()),
+      analysisRequestPolicy.onChanged(() => this.#startOrPause()),
       aiWorkCoordinator.onChanged(() => this.#analysisQueue.scheduleTick()),
       onFinishedEntriesArrived((entryIds) => this.scheduleFinishedEntries(entryIds)),
       onSyncCompleted(() => void this.#requestAiAnalysisStart()),
@@ -110,7 +105,7 @@ export class AnalysisManager {
     void this.#requestAiAnalysisStart()
   }
 
-  /** Running analyses aren't marked as stopped. The next start finds them and goes on. */
+  /** Leaves running analyses marked as running. The next start finds and continues them. */
   async stop(): Promise<void> {
     if (!this.#isRunning) return
     this.#isRunning = false
@@ -120,12 +115,16 @@ export class AnalysisManager {
     await Promise.all([this.#analysisQueue.stop(), this.#imageAnalysisQueue.stop(), this.#momentEnrichmentQueue.stop()])
   }
 
+  #startOrPause() {
+    notifyAnalysisSchedulingChanged()
+    if (this.#mayRun) void this.#requestAiAnalysisStart()
+    else this.#pauseAnalysisQueue()
+  }
+
   #pauseAnalysisQueue() {
     if (this.#analysisQueue.hasWork) log.warn('Analysis paused; unfinished work remains pending')
     this.#analysisQueue.pause()
   }
-
-  // ---- entries to analyse
 
   /** Starts the queue if entries are waiting. Calls during a running attempt lead to one more attempt after it. */
   readonly #requestAiAnalysisStart = singleFlight(async () => {
@@ -137,15 +136,23 @@ export class AnalysisManager {
   })
 
   async #maybeStartAiAnalysis(): Promise<void> {
-    const canStart = () => this.#mayRun && !this.#analysisQueue.isActive
-    if (!canStart()) return
+    if (!this.#canStartQueue) return
     const isSynced = (await getSyncManager()?.ensureSyncedBeforeAnalysis()) ?? true
-    if (!isSynced) log.warn('Skipping AI analysis: initial sync did not complete')
-    if (!isSynced || !canStart()) return
+    if (!isSynced) {
+      log.warn('Skipping AI analysis: initial sync did not complete')
+      return
+    }
+    if (!this.#canStartQueue) return // this may have changed during the sync
     this.#analysisQueue.refreshSummaries()
     const pendingEntries = getPendingAutoAnalysisEntries()
     if (pendingEntries.length > 0) this.#analysisQueue.start(pendingEntries)
   }
+
+  get #canStartQueue(): boolean {
+    return this.#mayRun && !this.#analysisQueue.isActive
+  }
+
+  // ---- single entries
 
   scheduleFinishedEntry(entryId: string): { scheduled: boolean; queued: boolean } {
     return this.scheduleFinishedEntries([entryId])
@@ -153,28 +160,28 @@ export class AnalysisManager {
 
   /** Adds finished entries to the queue. `queued` is true if they have to wait for other entries. */
   scheduleFinishedEntries(entryIds: string[]): { scheduled: boolean; queued: boolean } {
-    const queuedIds = this.#mayRun ? this.#addToQueue(entryIds) : []
+    const scheduledIds = this.#mayRun ? this.#addToQueue(entryIds) : []
     notifyAnalysisSchedulingChanged()
-    if (queuedIds.length === 0) return { scheduled: false, queued: false }
-    const queued =
-      this.#analysisQueue.jobCount > 0 || queuedIds.some((entryId) => this.#analysisQueue.getQueuePosition(entryId) > 0)
+    if (scheduledIds.length === 0) return { scheduled: false, queued: false }
+    const isBehindOthers = scheduledIds.some((entryId) => this.#analysisQueue.getQueuePosition(entryId) > 0)
+    const queued = this.#analysisQueue.jobCount > 0 || isBehindOthers
     if (this.#analysisQueue.isActive) this.#analysisQueue.scheduleTick()
     else void this.#requestAiAnalysisStart()
     return { scheduled: true, queued }
   }
 
-  /**
-   * Returns the ids of those entries that wait for their analysis. They are only added to an active queue. An inactive
-   * queue reads all waiting entries when it starts. Before that, a sync may bring another device's analysis of the same
-   * day.
-   */
+  /** Returns the ids of the entries that will now be analysed. */
   #addToQueue(entryIds: string[]): string[] {
     const requestedIds = new Set(entryIds)
     const pendingEntries = getPendingAutoAnalysisEntries().filter(({ entryId }) => requestedIds.has(entryId))
-    const queuedEntries = pendingEntries.filter(
-      (entry) => !this.#analysisQueue.isActive || this.#analysisQueue.add(entry),
-    )
-    return queuedEntries.map(({ entryId }) => entryId)
+    const scheduledIds: string[] = []
+    for (const entry of pendingEntries) {
+      // Don't add entries to an inactive queue. It reads all pending entries when it starts. Until then, a sync may pull
+      // another device's analysis of the same day.
+      const isScheduled = !this.#analysisQueue.isActive || this.#analysisQueue.add(entry)
+      if (isScheduled) scheduledIds.push(entry.entryId)
+    }
+    return scheduledIds
   }
 
   /** Stops the analysis of an entry that was reopened or deleted. The caller has already deleted the results. */
@@ -190,15 +197,13 @@ export class AnalysisManager {
     const failure = (error: string) => ({ success: false, queued: false, error })
     if (!this.#isRunning || !this.#userId) return failure('Analysis is not ready yet. Please try again.')
     if (!canReachAI(this.#userId)) return failure(UNAVAILABLE_MESSAGE)
-    const entryDate = getEntryDateById(entryId)
-    const info = entryDate && getEntrySchedulingInfo(entryDate)
-    if (!info || info.entryId !== entryId || !info.isFinished || info.analysisStatus !== 'failed') {
-      return failure('Only a failed analysis for a finished entry can be retried.')
-    }
+    if (!hasFailedAnalysis(entryId)) return failure('Only a failed analysis for a finished entry can be retried.')
     forgetAnalysisFailure(entryId)
     this.#analysisQueue.addRetriedEntry(entryId)
     if (analysisRequestPolicy.blocked) analysisRequestPolicy.resume()
-    if ((this.#analysisQueue.getPhase(entryId) ?? 'done') !== 'done') return { success: true, queued: true }
+    const phase = this.#analysisQueue.getPhase(entryId)
+    const isAlreadyQueued = phase !== null && phase !== 'done'
+    if (isAlreadyQueued) return { success: true, queued: true }
     const { scheduled, queued } = this.scheduleFinishedEntry(entryId)
     return scheduled ? { success: true, queued } : failure('Could not queue this analysis. Please try again.')
   }
@@ -238,7 +243,8 @@ export class AnalysisManager {
 
   /** Returns the status of each day, by the trimmed day key. Also works offline, before `initialize` was called. */
   getEntrySchedulingStatuses(dayKeys: unknown[]): Record<DayKey, EntrySchedulingStatus> {
-    const days = dayKeys.flatMap((day) => (typeof day === 'string' && day.trim()) || [])
+    const texts = dayKeys.filter((day) => typeof day === 'string')
+    const days = texts.map((day) => day.trim()).filter((day) => day !== '')
     if (!isDatabaseInitialized()) return Object.fromEntries(days.map((day) => [day, { kind: 'no_entry' }]))
     const getInfo = getEntrySchedulingInfos(days)
     const pauseReason = this.getPauseReason()
@@ -249,10 +255,8 @@ export class AnalysisManager {
     const { entryId, isFinished, analysisStatus, pendingCountBefore } = info
     if (!entryId) return { kind: 'no_entry' }
     if (isFinished && analysisStatus !== 'done' && pauseReason) return { kind: 'unavailable', reason: pauseReason }
-    const phase = this.#analysisQueue.getPhase(entryId)
-    if (phase === 'extracting' || phase === 'linking') return { kind: 'running' }
-    if (phase === 'waiting' || phase === 'ready')
-      return { kind: 'queued', position: this.#analysisQueue.getQueuePosition(entryId) }
+    const queueStatus = this.#getQueueStatus(entryId)
+    if (queueStatus) return queueStatus
     if (analysisStatus === 'done' || analysisStatus === 'failed' || analysisStatus === 'running') {
       return { kind: analysisStatus }
     }
@@ -260,6 +264,21 @@ export class AnalysisManager {
     if (availabilityReason !== 'ok') return { kind: 'unavailable', reason: availabilityReason }
     return isFinished ? { kind: 'queued', position: pendingCountBefore } : { kind: 'unfinished', entryId }
   }
+
+  /** Returns null if the entry isn't in the queue, or if the queue is done with it. */
+  #getQueueStatus(entryId: string): EntrySchedulingStatus | null {
+    const phase = this.#analysisQueue.getPhase(entryId)
+    if (phase === null || phase === 'done') return null
+    if (phase === 'extracting' || phase === 'linking') return { kind: 'running' }
+    return { kind: 'queued', position: this.#analysisQueue.getQueuePosition(entryId) }
+  }
+}
+
+function hasFailedAnalysis(entryId: string): boolean {
+  const entryDate = getEntryDateById(entryId)
+  const info = entryDate && getEntrySchedulingInfo(entryDate)
+  if (!info || info.entryId !== entryId) return false
+  return info.isFinished && info.analysisStatus === 'failed'
 }
 
 let manager: AnalysisManager | null = null

@@ -1,0 +1,76 @@
+import { analysisRequestPolicy } from '#services/ai/analysis-policy.ts'
+import type { AccessToken } from '#services/ai/chat-types.ts'
+import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
+import { notifyAnalysisCompleted } from './analysis-notices.ts'
+import { log, type StageOptions } from './stages.ts'
+import { refreshThreadProfiles } from './thread-profile-updates.ts'
+
+interface RefresherOptions {
+  accessToken: AccessToken
+  proxyUrl: string
+  /** Returns whether the journal is open and the AI service can be used. */
+  mayRun: () => boolean
+}
+
+/** Updates the profiles of threads (their `summary`) in the background. The analysis of entries doesn't wait for it. */
+export class ThreadProfileRefresher {
+  readonly #options: RefresherOptions
+  /** The moments that were linked to each thread since the last update of its profile. */
+  #pendingSummaries = new Map<string, Set<string>>()
+  /** Aborts the running update. */
+  #summaryController: AbortController | null = null
+
+  constructor(options: RefresherOptions) {
+    this.#options = options
+  }
+
+  /** Remembers the moments that were linked to threads. Call `refreshSummaries` to update the profiles. */
+  addLinkedMoments(momentIdsByThread: Map<string, Set<string>>): void {
+    for (const [threadId, momentIds] of momentIdsByThread) {
+      const pendingIds = this.#pendingSummaries.get(threadId) ?? []
+      this.#pendingSummaries.set(threadId, new Set([...momentIds, ...pendingIds]))
+    }
+  }
+
+  /** Starts an update of all profiles that are due, unless one is already running. */
+  refreshSummaries(): void {
+    if (this.#summaryController || !this.#options.mayRun()) return
+    this.#summaryController = new AbortController()
+    void this.#runUpdate(this.#summaryController.signal)
+  }
+
+  /** Aborts the running update. The next one finds the same threads again. */
+  stop(): void {
+    const controller = this.#summaryController
+    this.#summaryController = null
+    this.#pendingSummaries.clear()
+    controller?.abort(new Error('Analysis interrupted'))
+  }
+
+  /** Never rejects. */
+  async #runUpdate(signal: AbortSignal): Promise<void> {
+    const momentIdsByThread = this.#pendingSummaries
+    this.#pendingSummaries = new Map()
+    let threadCount = 0
+    try {
+      const { accessToken, proxyUrl } = this.#options
+      threadCount = await analysisRequestPolicy.run(signal, (requestSignal) =>
+        updateProfiles(momentIdsByThread, { accessToken, proxyUrl, signal: requestSignal }),
+      )
+    } catch (error) {
+      if (!signal.aborted) log.warn('Thread summary refresh paused', getAiErrorDiagnostics(error))
+    }
+    if (signal.aborted) return
+    this.#summaryController = null
+    if (this.#pendingSummaries.size > 0) this.refreshSummaries()
+    else if (threadCount > 0) notifyAnalysisCompleted()
+  }
+}
+
+/** Returns the number of threads whose profiles were due. */
+async function updateProfiles(momentIdsByThread: Map<string, Set<string>>, options: StageOptions): Promise<number> {
+  const { count, outdatedIds } = await refreshThreadProfiles(momentIdsByThread, options)
+  // These threads changed during the first request. Try them once more.
+  if (outdatedIds.length > 0) await refreshThreadProfiles(new Map(outdatedIds.map((id) => [id, new Set()])), options)
+  return count
+}
