@@ -1,16 +1,20 @@
 import type { DatabaseApi } from '#shared/bridge/apis.ts'
 import type { TypedIpc } from './typed-ipc.ts'
 
-export function createDatabaseApi({ requestMethod, requestMethods, listenMethod }: TypedIpc): DatabaseApi {
-  const deletePersona = requestMethod('db:reflectionPersonas:delete', 1)
-  const listJournal = requestMethod('db:chats:listJournal', 1)
-  const consumeChanges = requestMethod('db:changeMoments:consume', 1)
-  const pruneChanges = requestMethod('db:changeMoments:prune', 1)
+export function createDatabaseApi({
+  requestMethodWithArgs,
+  requestMethodsWithArgs,
+  listenMethod,
+}: TypedIpc): DatabaseApi {
+  const deletePersona = requestMethodWithArgs('db:reflectionPersonas:delete', 1)
+  const listJournal = requestMethodWithArgs('db:chats:listJournal', 1)
+  const consumeChanges = requestMethodWithArgs('db:changeMoments:consume', 1)
+  const pruneChanges = requestMethodWithArgs('db:changeMoments:prune', 1)
 
   return {
-    init: requestMethod('db:init', 0),
-    isInitialized: requestMethod('db:isInitialized', 0),
-    entries: requestMethods('db:entries:', {
+    init: requestMethodWithArgs('db:init', 0),
+    isInitialized: requestMethodWithArgs('db:isInitialized', 0),
+    entries: requestMethodsWithArgs('db:entries:', {
       loadDemo: 0,
       getByDate: 1,
       getById: 1,
@@ -25,7 +29,7 @@ export function createDatabaseApi({ requestMethod, requestMethods, listenMethod 
       markManyFinished: 1,
       finishOldestUnfinished: 1,
     }),
-    moments: requestMethods('db:moments:', {
+    moments: requestMethodsWithArgs('db:moments:', {
       getById: 1,
       getByEntryId: 1,
       getByThreadIdPage: 2,
@@ -38,7 +42,7 @@ export function createDatabaseApi({ requestMethod, requestMethods, listenMethod 
       getRandomByThreadId: 1,
       delete: 1,
     }),
-    threads: requestMethods('db:threads:', {
+    threads: requestMethodsWithArgs('db:threads:', {
       getById: 1,
       getDetailById: 1,
       getAll: 0,
@@ -47,16 +51,16 @@ export function createDatabaseApi({ requestMethod, requestMethods, listenMethod 
       update: 2,
       delete: 1,
     }),
-    relations: requestMethods('db:relations:', { getAll: 2, getByEntryId: 1, getByEntryIdResolved: 1 }),
-    pinned: requestMethods('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
-    settings: requestMethods('db:settings:', { get: 0, update: 1 }),
-    entryAnalysis: requestMethods('db:entryAnalysis:', { getByEntryIds: 1 }),
+    relations: requestMethodsWithArgs('db:relations:', { getAll: 2, getByEntryId: 1, getByEntryIdResolved: 1 }),
+    pinned: requestMethodsWithArgs('db:pinned:', { list: 0, status: 1, pin: 1, unpin: 1, reorder: 1 }),
+    settings: requestMethodsWithArgs('db:settings:', { get: 0, update: 1 }),
+    entryAnalysis: requestMethodsWithArgs('db:entryAnalysis:', { getByEntryIds: 1 }),
     reflectionPersonas: {
-      ...requestMethods('db:reflectionPersonas:', { list: 0, create: 1, update: 1, delete: 1 }),
+      ...requestMethodsWithArgs('db:reflectionPersonas:', { list: 0, create: 1, update: 1, delete: 1 }),
       delete: (id) => deletePersona({ id }),
     },
     chats: {
-      ...requestMethods('db:chats:', {
+      ...requestMethodsWithArgs('db:chats:', {
         listJournal: 1,
         getOldestJournalDate: 0,
         list: 0,
@@ -73,7 +77,7 @@ export function createDatabaseApi({ requestMethod, requestMethods, listenMethod 
       }),
       listJournal: (fromDate, toDate) => listJournal({ fromDate, toDate }),
     },
-    chatMessages: requestMethods('db:chatMessages:', {
+    chatMessages: requestMethodsWithArgs('db:chatMessages:', {
       listByChatId: 2,
       append: 1,
       getUnsent: 1,
@@ -85,7 +89,7 @@ export function createDatabaseApi({ requestMethod, requestMethods, listenMethod 
       restoreRewind: 1,
       commitRewind: 4,
     }),
-    entryReflections: requestMethods('db:entryReflections:', {
+    entryReflections: requestMethodsWithArgs('db:entryReflections:', {
       listByEntryId: 1,
       create: 1,
       delete: 1,

@@ -24,13 +24,14 @@ export function publishBridge(
   environment: BridgeEnvironment,
 ): void {
   const typedIpc = createTypedIpc(ipc)
-  const { requestMethod, requestMethods, listenMethod, send } = typedIpc
-  const getGalleryOptions = requestMethod('synthesis:getGalleryOptions', 1)
+  const { requestMethodWithArgs, requestMethodsWithArgs, listenMethod, send } = typedIpc
+  const onRefreshRequested = listenMethod('session:request-refresh')
+  const getGalleryOptions = requestMethodWithArgs('synthesis:getGalleryOptions', 1)
 
   const globals: BridgeGlobals = {
     database: createDatabaseApi(typedIpc),
     shellAPI: createShellApi(typedIpc, environment.platform),
-    appCrypto: requestMethods('crypto:', {
+    appCrypto: requestMethodsWithArgs('crypto:', {
       setup: 1,
       unlock: 1,
       restoreCacheFromRemote: 1,
@@ -46,7 +47,7 @@ export function publishBridge(
       setUnlockMode: 1,
     }),
     analysis: {
-      ...requestMethods('analysis:', {
+      ...requestMethodsWithArgs('analysis:', {
         retryPending: 0,
         getActivityStatus: 0,
         getEntrySchedulingStatuses: 1,
@@ -59,12 +60,12 @@ export function publishBridge(
       onSchedulingChanged: listenMethod('analysis:scheduling-changed'),
     },
     synthesis: {
-      ...requestMethods('synthesis:', { getGalleryOptions: 1, saveGallery: 1, getState: 1, getQueueState: 0 }),
+      ...requestMethodsWithArgs('synthesis:', { getGalleryOptions: 1, saveGallery: 1, getState: 1, getQueueState: 0 }),
       getGalleryOptions: (period, targetId) => getGalleryOptions({ period, targetId }),
       onQueueStateChanged: listenMethod('synthesis:queue-state-changed'),
     },
     sync: {
-      ...requestMethods('sync:', {
+      ...requestMethodsWithArgs('sync:', {
         retryJournalUpdate: 0,
         continueOfflineDuringUpdate: 0,
         getStatus: 0,
@@ -75,38 +76,43 @@ export function publishBridge(
       onStatusChange: listenMethod('sync:status-changed'),
     },
     appState: {
-      getState: requestMethod('app-state:get', 0),
-      refreshServiceStatus: requestMethod('app-state:refresh-service-status', 0),
-      setSessionValid: requestMethod('app-state:set-session-valid', 2),
-      updateAccessToken: requestMethod('app-state:update-access-token', 1),
+      getState: requestMethodWithArgs('app-state:get', 0),
+      refreshServiceStatus: requestMethodWithArgs('app-state:refresh-service-status', 0),
+      setSessionValid: requestMethodWithArgs('app-state:set-session-valid', 2),
+      updateAccessToken: requestMethodWithArgs('app-state:update-access-token', 1),
       onStateChanged: listenMethod('app-state:changed'),
-      hasUserCache: requestMethod('user-cache:exists', 0),
-      clearAllAppData: requestMethod('app-state:clear-all-data', 0),
-      getDiagnostics: requestMethod('app-state:diagnostics', 0),
-      getOnboardingStep: requestMethod('onboarding:get-step', 0),
-      getOnboardingUserInfo: requestMethod('onboarding:get-user-info', 0),
-      startOnboarding: requestMethod('onboarding:start', 2),
-      updateOnboardingStep: requestMethod('onboarding:update-step', 1),
-      completeOnboarding: requestMethod('onboarding:complete', 0),
+      hasUserCache: requestMethodWithArgs('user-cache:exists', 0),
+      clearAllAppData: requestMethodWithArgs('app-state:clear-all-data', 0),
+      getDiagnostics: requestMethodWithArgs('app-state:diagnostics', 0),
+      getOnboardingStep: requestMethodWithArgs('onboarding:get-step', 0),
+      getOnboardingUserInfo: requestMethodWithArgs('onboarding:get-user-info', 0),
+      startOnboarding: requestMethodWithArgs('onboarding:start', 2),
+      updateOnboardingStep: requestMethodWithArgs('onboarding:update-step', 1),
+      completeOnboarding: requestMethodWithArgs('onboarding:complete', 0),
     },
-    search: requestMethods('search:', { query: 1 }),
+    search: requestMethodsWithArgs('search:', { query: 1 }),
     session: {
       onRefreshRequested: (listener) =>
-        listenMethod('session:request-refresh')((refresh) => {
-          if (typeof refresh?.requestId === 'string') listener(refresh)
+        onRefreshRequested((request) => {
+          if (typeof request?.requestId === 'string') listener(request)
         }),
       sendRefreshResponse: (response) => send('session:refresh-response', response),
     },
     reflect: createReflectApi(typedIpc),
     appUpdate: {
-      isReady: requestMethod('app-update:is-ready', 0),
+      isReady: requestMethodWithArgs('app-update:is-ready', 0),
       onReadyChanged: listenMethod('app-update:ready-changed'),
-      requestInstallation: requestMethod('app-update:request-installation', 0),
-      getState: requestMethod('app-update:get-state', 0),
+      requestInstallation: requestMethodWithArgs('app-update:request-installation', 0),
+      getState: requestMethodWithArgs('app-update:get-state', 0),
       onStateChanged: listenMethod('app-update:state-changed'),
-      retryMandatoryUpdate: requestMethod('app-update:retry-mandatory', 0),
+      retryMandatoryUpdate: requestMethodWithArgs('app-update:retry-mandatory', 0),
     },
-    attachments: requestMethods('attachments:', { importImage: 1, readImage: 1, getForThread: 1, getForMoment: 1 }),
+    attachments: requestMethodsWithArgs('attachments:', {
+      importImage: 1,
+      readImage: 1,
+      getForThread: 1,
+      getForMoment: 1,
+    }),
     isDev: environment.isDev,
     localSupabasePublishableKey: environment.isDev ? environment.localSupabasePublishableKey : null,
   }

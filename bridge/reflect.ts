@@ -1,13 +1,15 @@
 import type { ReflectApi } from '#shared/bridge/apis.ts'
 import type { TypedIpc } from './typed-ipc.ts'
 
-export function createReflectApi({ requestMethod, listenMethod }: TypedIpc): ReflectApi {
+export function createReflectApi({ requestMethodWithArgs, listenMethod }: TypedIpc): ReflectApi {
+  const onAnyTurnUpdate = listenMethod('chat:turn:update')
+
   return {
-    previewContext: requestMethod('chat:context:preview', 1),
-    startTurn: requestMethod('chat:turn:start', 1),
-    getTurn: requestMethod('chat:turn:get', 1),
+    previewContext: requestMethodWithArgs('chat:context:preview', 1),
+    startTurn: requestMethodWithArgs('chat:turn:start', 1),
+    getTurn: requestMethodWithArgs('chat:turn:get', 1),
     onTurnUpdate: (reflectionId, listener) =>
-      listenMethod('chat:turn:update')((turn) => {
+      onAnyTurnUpdate((turn) => {
         if (turn.reflectionId !== reflectionId) return
         try {
           listener(turn)
@@ -15,9 +17,9 @@ export function createReflectApi({ requestMethod, listenMethod }: TypedIpc): Ref
           console.error('[reflect] onTurnUpdate handler threw', error)
         }
       }),
-    abortTurn: requestMethod('chat:turn:abort', 1),
-    getAttention: requestMethod('chat:attention:get', 1),
-    acknowledgeAttention: requestMethod('chat:attention:acknowledge', 1),
+    abortTurn: requestMethodWithArgs('chat:turn:abort', 1),
+    getAttention: requestMethodWithArgs('chat:attention:get', 1),
+    acknowledgeAttention: requestMethodWithArgs('chat:attention:acknowledge', 1),
     onAttentionChanged: listenMethod('chat:attention-changed'),
   }
 }

@@ -4,7 +4,6 @@ import type {
   MessageChannel,
   Messages,
   NoticeChannel,
-  Notices,
   Request,
   RequestChannel,
 } from '#shared/bridge/contract.ts'
@@ -29,15 +28,15 @@ export interface TypedIpc {
    * Returns a method that sends a request with its first `argumentCount` arguments and drops the others. This lets a
    * button call such a method directly as its `onClick`, without sending the click event along.
    */
-  requestMethod<Channel extends RequestChannel>(
+  requestMethodWithArgs<Channel extends RequestChannel>(
     channel: Channel,
     argumentCount: ArgumentCount<Request<Channel>>,
   ): Request<Channel>
   /**
-   * Returns a method like that of `requestMethod` for each channel that begins with `prefix`. `argumentCounts` has the
-   * names of the methods, without the prefix.
+   * Returns the request methods for all channels that begin with `prefix`. `argumentCounts` contains each method's name,
+   * which is the rest of its channel, and the number of arguments that it sends.
    */
-  requestMethods<Prefix extends string>(
+  requestMethodsWithArgs<Prefix extends string>(
     prefix: Prefix,
     argumentCounts: ArgumentCounts<RequestsWithPrefix<Prefix>>,
   ): RequestsWithPrefix<Prefix>
@@ -48,27 +47,24 @@ export interface TypedIpc {
 }
 
 export function createTypedIpc(ipc: PageIpc): TypedIpc {
-  const requestMethod =
-    (channel: string, argumentCount: number) =>
-    (...args: unknown[]) =>
-      ipc.request(channel, ...args.slice(0, argumentCount))
-
-  return {
-    requestMethod: requestMethod as TypedIpc['requestMethod'],
-    requestMethods: <Prefix extends string>(
-      prefix: Prefix,
-      argumentCounts: ArgumentCounts<RequestsWithPrefix<Prefix>>,
-    ) => {
-      const methods: Record<string, unknown> = {}
-      for (const [name, argumentCount] of Object.entries<number>(argumentCounts)) {
-        methods[name] = requestMethod(prefix + name, argumentCount)
-      }
-      return methods as RequestsWithPrefix<Prefix>
-    },
-    listenMethod:
-      <Channel extends NoticeChannel>(channel: Channel): Listen<Channel> =>
-      (listener: Notices[Channel]) =>
-        ipc.on(channel, listener as (...args: unknown[]) => void),
-    send: (channel, ...args) => ipc.send(channel, ...args),
+  const requestMethodWithArgs = (channel: string, argumentCount: number) => {
+    return (...args: unknown[]) => ipc.request(channel, ...args.slice(0, argumentCount))
   }
+
+  const requestMethodsWithArgs = (prefix: string, argumentCounts: Record<string, number>) => {
+    const methods: Record<string, unknown> = {}
+    for (const [name, argumentCount] of Object.entries(argumentCounts)) {
+      methods[name] = requestMethodWithArgs(prefix + name, argumentCount)
+    }
+    // The exact type depends on `prefix`. `never` can be assigned to each of them.
+    return methods as never
+  }
+
+  const listenMethod = (channel: string) => {
+    return (listener: (...args: unknown[]) => void) => ipc.on(channel, listener)
+  }
+
+  const send = (channel: string, ...args: unknown[]) => ipc.send(channel, ...args)
+
+  return { requestMethodWithArgs, requestMethodsWithArgs, listenMethod, send } as TypedIpc
 }

@@ -72,11 +72,12 @@ let isPublishing = false
 function publishNewestSnapshot(): void {
   if (isPublishing) return
   isPublishing = true
-  for (let sent: AppStateSnapshot | null = null; sent !== lastBroadcastState; ) {
-    sent = lastBroadcastState
-    stateChanged.emit(sent)
-    notifyWindows('app-state:changed', sent)
-  }
+  let snapshot: AppStateSnapshot
+  do {
+    snapshot = lastBroadcastState
+    stateChanged.emit(snapshot)
+    notifyWindows('app-state:changed', snapshot)
+  } while (snapshot !== lastBroadcastState)
   isPublishing = false
 }
 
@@ -152,7 +153,8 @@ export function setHasValidSession(hasSession: boolean, accessToken?: string | n
     if (isValid) resumeFirstJournalUpdate()
     recomputeAppState()
   }
-  return isValid === hasSession
+  const isAccepted = isValid === hasSession
+  return isAccepted
 }
 
 /**
@@ -182,7 +184,9 @@ export function setServiceStatus(status: ServiceStatus): void {
  * complete. On other devices the update waits for the next unlock, because its screen would interrupt the user.
  */
 function resumeFirstJournalUpdate(): void {
-  if (readAppStateInputs().journalOpen && !firstSyncChecker()) resumeJournalUpdate()
+  if (!readAppStateInputs().journalOpen) return
+  const isNewDevice = !firstSyncChecker()
+  if (isNewDevice) resumeJournalUpdate()
 }
 
 export function setOnboardingUserGetter(getter: () => string | null): void {

@@ -22,7 +22,8 @@ export function deriveAppState(inputs: AppStateInputs): AppStateKind {
   if (onboardingInProgress) {
     // Keep the onboarding open even when offline. It may be showing the recovery phrase, which can't be shown again.
     if (journalOpen) return 'ONBOARDING_IN_PROGRESS'
-    return serviceProblem ?? (hasValidSession ? 'ONBOARDING_IN_PROGRESS' : 'NO_USER')
+    if (serviceProblem) return serviceProblem
+    return hasValidSession ? 'ONBOARDING_IN_PROGRESS' : 'NO_USER'
   }
   if (!hasKnownUser) return serviceProblem ?? 'NO_USER'
   if (!journalOpen) return 'APP_LOCKED'
@@ -42,5 +43,6 @@ function findServiceProblem({ hasInternet, isSupabaseAvailable }: ServiceStatus)
 export function mustDeferJournalUpdate(inputs: AppStateInputs): boolean {
   if (!inputs.journalOpen || inputs.journalUpdate === 'complete') return false
   const isServiceLost = inputs.serviceChecked && findServiceProblem(inputs.service) !== null
-  return isServiceLost || (!inputs.hasValidSession && inputs.journalUpdate === 'running')
+  const hasSessionEndedDuringUpdate = !inputs.hasValidSession && inputs.journalUpdate === 'running'
+  return isServiceLost || hasSessionEndedDuringUpdate
 }

@@ -11,14 +11,14 @@ export function collectDiagnostics(): Diagnostics {
   const now = new Date()
   const session = getSessionTokenService()
   const token = session.getStoredAccessToken()
-  const expiresAt = token && readTokenClaims(token).expiresAt
+  const expiresAt = token === null ? null : readTokenClaims(token).expiresAt
   return {
     timestamp: now.toISOString(),
     appState: getAppState(),
     session: {
       userId: session.getUserId(),
       hasAccessToken: token !== null,
-      tokenExpiresInSeconds: typeof expiresAt === 'number' ? Math.floor(expiresAt - now.getTime() / 1000) : null,
+      tokenExpiresInSeconds: expiresAt === null ? null : Math.floor(expiresAt - now.getTime() / 1000),
       tokenExpired: token === null ? null : session.isTokenExpired(token),
     },
     workers: {

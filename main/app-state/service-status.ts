@@ -13,7 +13,7 @@ const PING_TIMEOUT_MS = 5000
 
 const log = createLogger('ServiceStatusMonitor')
 
-let monitoring = false
+let isMonitoring = false
 let timer: NodeJS.Timeout | undefined
 let lastStatus: ServiceStatus = { hasInternet: false, isSupabaseAvailable: false }
 let startedChecks = 0
@@ -21,27 +21,27 @@ let newestFinishedCheck = 0
 
 /** Checks the services now and from then on regularly. Returns the first result. */
 export async function startServiceStatusMonitor(): Promise<ServiceStatus> {
-  if (monitoring) return lastStatus
-  monitoring = true
+  if (isMonitoring) return lastStatus
+  isMonitoring = true
   const status = await refreshServiceStatus()
   // The monitor may have been stopped during the check.
-  if (monitoring) timer = setInterval(() => void refreshServiceStatus(), PING_INTERVAL_MS)
+  if (isMonitoring) timer = setInterval(() => void refreshServiceStatus(), PING_INTERVAL_MS)
   return status
 }
 
 export function stopServiceStatusMonitor(): void {
-  if (!monitoring) return
-  monitoring = false
+  if (!isMonitoring) return
+  isMonitoring = false
   clearInterval(timer)
   log.debug('Stopped')
 }
 
 /** Checks the services now. If a newer check finishes first, its result is returned and this one is ignored. */
 export async function refreshServiceStatus(): Promise<ServiceStatus> {
-  const check = ++startedChecks
+  const checkNumber = ++startedChecks
   const status = await checkServiceStatus()
-  if (check < newestFinishedCheck) return lastStatus
-  newestFinishedCheck = check
+  if (checkNumber < newestFinishedCheck) return lastStatus
+  newestFinishedCheck = checkNumber
   const hasChanged =
     status.hasInternet !== lastStatus.hasInternet || status.isSupabaseAvailable !== lastStatus.isSupabaseAvailable
   if (hasChanged) log.info('Service status changed', status)
@@ -54,19 +54,22 @@ async function checkServiceStatus(): Promise<ServiceStatus> {
   const isOnline = isNetworkAvailable()
   const isBackendLocal = isLocalSupabaseUrl(getSupabaseConfig().url)
   if (!isOnline && !isBackendLocal) return { hasInternet: false, isSupabaseAvailable: false }
-  const isSupabaseAvailable = await isBackendHealthy()
+  const isSupabaseAvailable = await pingBackend()
   // A backend on this computer works without a network, and then counts as online.
   return { hasInternet: isOnline || isSupabaseAvailable, isSupabaseAvailable }
 }
 
-async function isBackendHealthy(): Promise<boolean> {
+/** Returns whether the backend responds, and passes its clock's time to the session service. */
+async function pingBackend(): Promise<boolean> {
   const { url, publishableKey } = getSupabaseConfig()
   try {
-    const request = { headers: { apikey: publishableKey }, signal: AbortSignal.timeout(PING_TIMEOUT_MS) }
-    const response = rejectHtmlResponse(await fetch(`${url}/auth/v1/health`, request))
+    const options = { headers: { apikey: publishableKey }, signal: AbortSignal.timeout(PING_TIMEOUT_MS) }
+    const response = rejectHtmlResponse(await fetch(`${url}/auth/v1/health`, options))
     await response.body?.cancel()
+
     const backendTime = new Date(response.headers.get('date') ?? '')
-    if (response.ok && !Number.isNaN(backendTime.getTime())) getSessionTokenService().setBackendTime(backendTime)
+    const isValidTime = !Number.isNaN(backendTime.getTime())
+    if (response.ok && isValidTime) getSessionTokenService().setBackendTime(backendTime)
     return response.ok
   } catch {
     return false

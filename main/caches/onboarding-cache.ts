@@ -19,7 +19,8 @@ const log = createLogger('OnboardingCache')
 
 export function initOnboardingCache(): void {
   // Delete an unreadable file, because its onboarding can't be continued.
-  if (hasOnboardingCache() && !loadOnboardingCache()) rmSync(getOnboardingCachePath(), { recursive: true, force: true })
+  const isUnreadable = hasOnboardingCache() && loadOnboardingCache() === null
+  if (isUnreadable) rmSync(getOnboardingCachePath(), { recursive: true, force: true })
   setOnboardingUserGetter(() => loadOnboardingCache()?.user_id ?? null)
   log.debug('Onboarding cache module initialized')
 }

@@ -35,21 +35,22 @@ export function registerAnalysisHandlers(): void {
     Array.isArray(days) ? (getAnalysisManager()?.getEntrySchedulingStatuses(days) ?? {}) : {},
   )
 
-  const retryFailure = (error: string) => ({ success: false, queued: false, error })
-  const retryWhenLocked = retryFailure('The journal must be unlocked before retrying analysis.')
+  const createFailedRetry = (error: string) => ({ success: false, queued: false, error })
+  const retryWhenLocked = createFailedRetry('The journal must be unlocked before retrying analysis.')
   handle('analysis:retryEntry', { resultWhenLocked: retryWhenLocked }, (entryId) => {
-    if (typeof entryId !== 'string' || !entryId.trim()) return retryFailure('An entry is required to retry analysis.')
+    if (typeof entryId !== 'string' || !entryId.trim())
+      return createFailedRetry('An entry is required to retry analysis.')
     const manager = getManagerOfActiveUser()
     if (!manager) return retryWhenLocked
     try {
       return manager.retryEntry(entryId.trim())
     } catch (error) {
-      return retryFailure(errorText(error, 'Could not retry analysis.'))
+      return createFailedRetry(errorText(error, 'Could not retry analysis.'))
     }
   })
 
   handle('analysis:getOutdatedCount', () => ({ count: getOutdatedAnalysisRows().length }))
-  const rebuildWhenLocked = resetFailure('The journal must be unlocked before rebuilding analyses.')
+  const rebuildWhenLocked = createFailedReset('The journal must be unlocked before rebuilding analyses.')
   handle('analysis:resetOutdated', { resultWhenLocked: rebuildWhenLocked }, () => {
     const errors = {
       busy: 'Wait for the current analysis queue to finish before rebuilding older analyses.',
@@ -66,9 +67,9 @@ export function registerAnalysisHandlers(): void {
     if (!isDev) throw new Error(DEVELOPMENT_ONLY)
     return { count: getAnalysisResetEntries().length }
   })
-  const resetWhenLocked = resetFailure('The journal must be unlocked before resetting analyzed entries.')
+  const resetWhenLocked = createFailedReset('The journal must be unlocked before resetting analyzed entries.')
   handle('analysis:resetAllToDrafts', { resultWhenLocked: resetWhenLocked }, () => {
-    if (!isDev) return resetFailure(DEVELOPMENT_ONLY)
+    if (!isDev) return createFailedReset(DEVELOPMENT_ONLY)
     const errors = {
       busy: 'Wait for the current analysis queue to finish before resetting analyzed entries.',
       failed: 'Could not reset analyzed entries.',
@@ -84,15 +85,16 @@ async function resetUnlessBusy(
   errors: Record<'busy' | 'failed', string>,
   resetAnalyses: () => Promise<AnalysisResetResult>,
 ): Promise<AnalysisReset> {
-  if (getAnalysisManager()?.hasScheduledAnalysisWork()) return resetFailure(errors.busy)
+  if (getAnalysisManager()?.hasScheduledAnalysisWork()) return createFailedReset(errors.busy)
   try {
-    return { success: true, resetCount: (await resetAnalyses()).entryIds.length }
+    const { entryIds } = await resetAnalyses()
+    return { success: true, resetCount: entryIds.length }
   } catch (error) {
-    return resetFailure(errorText(error, errors.failed))
+    return createFailedReset(errorText(error, errors.failed))
   }
 }
 
-const resetFailure = (error: string): AnalysisReset => ({ success: false, resetCount: 0, error })
+const createFailedReset = (error: string): AnalysisReset => ({ success: false, resetCount: 0, error })
 
 /** Returns null if the journal is locked, or if the manager still belongs to the previous user of this device. */
 function getManagerOfActiveUser(): AnalysisManager | null {

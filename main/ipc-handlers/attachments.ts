@@ -37,6 +37,7 @@ function requireText(value: unknown, errorMessage: string): string {
 }
 
 function requireId(value: unknown, errorMessage: string): string {
-  if (!requireText(value, errorMessage).trim()) throw new Error(errorMessage)
-  return value as string
+  const id = requireText(value, errorMessage)
+  if (!id.trim()) throw new Error(errorMessage)
+  return id
 }

@@ -53,12 +53,12 @@ export function registerChatHandlers(): void {
 
   handleAlways('chat:attention:get', (payload) => {
     const id = parseIpcPayload('chat:attention:get', reflectionIdSchema, payload)
-    return isChatInOpenJournal(id) ? getReflectionAttention(id) : null
+    return isReadableChat(id) ? getReflectionAttention(id) : null
   })
   handleAlways('chat:attention:acknowledge', (payload) => {
     const seenReply = parseIpcPayload('chat:attention:acknowledge', reflectionAttentionAcknowledgeSchema, payload)
-    return { acknowledged: isChatInOpenJournal(seenReply.reflectionId) && acknowledgeReflectionAttention(seenReply) }
+    return { acknowledged: isReadableChat(seenReply.reflectionId) && acknowledgeReflectionAttention(seenReply) }
   })
 }
 
-const isChatInOpenJournal = (id: string) => getActiveUserId() !== null && getChatById(id) !== null
+const isReadableChat = (id: string) => getActiveUserId() !== null && getChatById(id) !== null

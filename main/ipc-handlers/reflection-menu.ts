@@ -13,15 +13,18 @@ import { reflectionContextMenuSchema } from './shell-schemas.ts'
 export function showReflectionContextMenu(window: ShellWindow, payload: unknown): void {
   const { reflectionId } = parseIpcPayload('reflection:show-context-menu', reflectionContextMenuSchema, payload)
   const { pinnedId } = getPinnedStatus({ type: 'reflection', id: reflectionId })
-  const choices: ReflectionContextMenuChoice[] = [
-    pinnedId ? { action: 'unpin', reflectionId, pinnedId } : { action: 'pin', reflectionId },
-    { action: 'rename', reflectionId },
-    { action: 'delete', reflectionId },
+  const items: { label: string; choice: ReflectionContextMenuChoice }[] = [
+    pinnedId
+      ? { label: 'Unpin', choice: { action: 'unpin', reflectionId, pinnedId } }
+      : { label: 'Pin', choice: { action: 'pin', reflectionId } },
+    { label: 'Rename', choice: { action: 'rename', reflectionId } },
+    { label: 'Delete', choice: { action: 'delete', reflectionId } },
   ]
+  const labels = items.map(({ label }) => label)
   void desktop()
-    .dialogs.menu(window, [pinnedId ? 'Unpin' : 'Pin', 'Rename', 'Delete'])
-    .then((index) => {
-      const choice = choices[index ?? -1]
-      if (choice) notifyWindow(window, 'reflection:context-menu:action', choice)
+    .dialogs.menu(window, labels)
+    .then((chosenIndex) => {
+      const chosenItem = chosenIndex === null ? undefined : items[chosenIndex]
+      if (chosenItem) notifyWindow(window, 'reflection:context-menu:action', chosenItem.choice)
     })
 }

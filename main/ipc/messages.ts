@@ -16,15 +16,17 @@ export function onWindowMessage<Channel extends MessageChannel>(
   channel: Channel,
   listener: Messages[Channel],
 ): () => void {
-  const registration: AnyListener = (...args) => (listener as AnyListener)(...args)
-  const registrations = listeners.get(channel) ?? new Set()
-  listeners.set(channel, registrations.add(registration))
-  return () => registrations.delete(registration)
+  // Wrap the listener, so that the same function can be added several times.
+  const addedListener: AnyListener = (...args) => (listener as AnyListener)(...args)
+  const channelListeners = listeners.get(channel) ?? new Set()
+  listeners.set(channel, channelListeners.add(addedListener))
+  return () => channelListeners.delete(addedListener)
 }
 
 /** Calls the listeners of a channel. The shell calls this for every one-way message from a page. */
 export function receiveMessage(channel: string, args: unknown[]): void {
-  for (const listener of [...(listeners.get(channel) ?? [])]) {
+  const channelListeners = [...(listeners.get(channel) ?? [])]
+  for (const listener of channelListeners) {
     try {
       listener(...args)
     } catch (error) {

@@ -24,17 +24,17 @@ export function notifyWindows<Channel extends NoticeChannel>(
   channel: Channel,
   ...payload: Parameters<Notices[Channel]>
 ): number {
-  let reached = 0
+  let notifiedCount = 0
   for (const window of windows) {
     if (window.isDestroyed) continue
     try {
       notifyWindow(window, channel, ...payload)
-      reached++
+      notifiedCount++
     } catch (error) {
       log.debug('Failed to notify a window', { channel, error })
     }
   }
-  return reached
+  return notifiedCount
 }
 
 /** Sends a notice to one window. */

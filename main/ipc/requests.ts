@@ -42,10 +42,11 @@ export function handle<Channel extends RequestChannel>(
 ): void
 export function handle(
   channel: RequestChannel,
-  ...rest: [AnyFunction] | [LockedResponse<RequestChannel>, AnyFunction]
+  ...rest: [handler: AnyFunction] | [whenLocked: LockedResponse<RequestChannel>, handler: AnyFunction]
 ): void {
-  const [whenLocked, handler] = rest.length === 2 ? rest : [{ errorWhenLocked: NO_OPEN_JOURNAL }, rest[0]]
-  register(channel, (_window, ...args) => callIfUnlocked(whenLocked, () => handler(...args)))
+  const defaultResponse = { errorWhenLocked: NO_OPEN_JOURNAL }
+  const [whenLocked, handler] = rest.length === 2 ? rest : [defaultResponse, rest[0]]
+  registerHandler(channel, (_window, ...args) => callIfUnlocked(whenLocked, () => handler(...args)))
 }
 
 /** Like `handle`, but also passes the window that sent the request to the handler. */
@@ -55,7 +56,7 @@ export function handleWithWindow<Channel extends RequestChannel>(
   handler: WindowHandlers[Channel],
 ): void {
   const callHandler = handler as AnyHandler
-  register(channel, (window, ...args) => callIfUnlocked(whenLocked, () => callHandler(window, ...args)))
+  registerHandler(channel, (window, ...args) => callIfUnlocked(whenLocked, () => callHandler(window, ...args)))
 }
 
 function callIfUnlocked(whenLocked: LockedResponse<RequestChannel>, callHandler: () => unknown): unknown {
@@ -71,7 +72,7 @@ function callIfUnlocked(whenLocked: LockedResponse<RequestChannel>, callHandler:
  */
 export function handleAlways<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
   const callHandler = handler as AnyFunction
-  register(channel, (_window, ...args) => callHandler(...args))
+  registerHandler(channel, (_window, ...args) => callHandler(...args))
 }
 
 /** Like `handleAlways`, but also passes the window that sent the request to the handler. */
@@ -79,10 +80,10 @@ export function handleAlwaysWithWindow<Channel extends RequestChannel>(
   channel: Channel,
   handler: WindowHandlers[Channel],
 ): void {
-  register(channel, handler as AnyHandler)
+  registerHandler(channel, handler as AnyHandler)
 }
 
-function register(channel: RequestChannel, handler: AnyHandler) {
+function registerHandler(channel: RequestChannel, handler: AnyHandler) {
   if (handlers.has(channel)) throw new Error(`Channel "${channel}" already has a handler`)
   handlers.set(channel, handler)
 }

@@ -68,8 +68,9 @@ export class SessionTokenService {
    */
   setSession(accessToken: string): boolean {
     const userId = readTokenClaims(accessToken).userId ?? this.#userId
-    const owner = this.#ownerGetter()
-    if (owner !== null && userId !== null && userId !== owner) {
+    const ownerId = this.#ownerGetter()
+    const isAnotherUser = ownerId !== null && userId !== null && userId !== ownerId
+    if (isAnotherUser) {
       this.clear('signed_out')
       return false
     }
@@ -104,8 +105,8 @@ export class SessionTokenService {
     const token = this.#accessToken
     // Request a new token, too, if a failed refresh has removed the old one. If this computer's clock is slow, the
     // window wouldn't send a new one by itself for hours.
-    const isDue = token ? this.#expiresWithin(token, REFRESH_SKEW_SECONDS) : this.#userId !== null
-    if (!isDue) return token
+    const needsRefresh = token ? this.#expiresWithin(token, REFRESH_SKEW_SECONDS) : this.#userId !== null
+    if (!needsRefresh) return token
     const outcome = await this.refresh()
     return outcome.type === 'success' ? outcome.accessToken : null
   }
@@ -130,21 +131,21 @@ export class SessionTokenService {
 
   async #performRefresh(): Promise<SessionRefreshOutcome> {
     const oldToken = this.#accessToken
-    const answer = await requestTokenFromWindows()
-    if (answer === 'no_renderer') {
+    const response = await requestTokenFromWindows()
+    if (response === 'no_renderer') {
       log.warn('Refresh aborted: no renderer window available')
       return this.#fail('no_renderer')
     }
-    if (answer === 'timeout') {
+    if (response === 'timeout') {
       // A page that was reloaded during the request can't respond to it, but sends a new token when it starts.
       const newToken = this.#accessToken
       if (newToken && newToken !== oldToken) return { type: 'success', accessToken: newToken, userId: this.#userId }
       log.warn('Refresh timed out waiting for renderer response', { timeoutMs: REFRESH_RESPONSE_TIMEOUT_MS })
       return this.#fail('refresh_timeout')
     }
-    const { accessToken, error: refusal } = answer as { accessToken?: unknown; error?: unknown }
-    if (refusal || typeof accessToken !== 'string' || !accessToken) {
-      const error = refusal ? String(refusal) : 'Renderer returned no access token'
+    const { accessToken, error: refreshError } = response as { accessToken?: unknown; error?: unknown }
+    if (refreshError || typeof accessToken !== 'string' || !accessToken) {
+      const error = refreshError ? String(refreshError) : 'Renderer returned no access token'
       log.warn('Refresh failed', { error })
       this.#accessToken = null
       return this.#fail('refresh_failed', error)
@@ -165,14 +166,14 @@ export class SessionTokenService {
 function requestTokenFromWindows(): Promise<SessionRefreshResponse | 'no_renderer' | 'timeout'> {
   return new Promise((resolve) => {
     const requestId = randomUUID()
-    const settle = (answer: SessionRefreshResponse | 'no_renderer' | 'timeout') => {
+    const settle = (response: SessionRefreshResponse | 'no_renderer' | 'timeout') => {
       clearTimeout(timer)
       stopListening()
-      resolve(answer)
+      resolve(response)
     }
     const timer = setTimeout(() => settle('timeout'), REFRESH_RESPONSE_TIMEOUT_MS)
-    const stopListening = onWindowMessage('session:refresh-response', (answer) => {
-      if (answer?.requestId === requestId) settle(answer)
+    const stopListening = onWindowMessage('session:refresh-response', (response) => {
+      if (response?.requestId === requestId) settle(response)
     })
     if (notifyWindows('session:request-refresh', { requestId }) === 0) settle('no_renderer')
   })

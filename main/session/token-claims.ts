@@ -15,8 +15,9 @@ export function readTokenClaims(token: string): TokenClaims {
 
 function parseTokenPayload(token: string): { sub?: unknown; exp?: unknown } {
   try {
+    const [, encodedPayload = ''] = token.split('.')
     // Tokens use URL-safe base64 without padding. Node.js decodes it with "base64", too.
-    return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64').toString('utf8')) ?? {}
+    return JSON.parse(Buffer.from(encodedPayload, 'base64').toString('utf8')) ?? {}
   } catch {
     return {}
   }

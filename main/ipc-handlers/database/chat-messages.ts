@@ -10,12 +10,11 @@ import { requireChat } from './chats.ts'
 import { chatMessageAppendSchema, messagePageSchema, unsentTextSchema } from './schemas.ts'
 
 export function registerChatMessagesHandlers(): void {
-  handle('db:chatMessages:listByChatId', { errorWhenLocked: 'Chat not found' }, (chatId, page) =>
-    getMessagesByChatId(
-      requireChat(chatId).id,
-      page && parseIpcPayload('db:chatMessages:listByChatId', messagePageSchema, page),
-    ),
-  )
+  handle('db:chatMessages:listByChatId', { errorWhenLocked: 'Chat not found' }, (chatId, payload) => {
+    const chat = requireChat(chatId)
+    const page = payload && parseIpcPayload('db:chatMessages:listByChatId', messagePageSchema, payload)
+    return getMessagesByChatId(chat.id, page)
+  })
 
   handle('db:chatMessages:append', { errorWhenLocked: 'No active user' }, (payload) => {
     const message = parseIpcPayload('db:chatMessages:append', chatMessageAppendSchema, payload)
@@ -27,12 +26,12 @@ export function registerChatMessagesHandlers(): void {
   })
 
   handle('db:chatMessages:getUnsent', { resultWhenLocked: '' }, (chatId) => readUnsentMessage(requireChat(chatId).id))
-  handle('db:chatMessages:saveUnsent', { errorWhenLocked: 'Chat not found' }, (chatId, written) => {
-    const text = parseIpcPayload('db:chatMessages:saveUnsent', unsentTextSchema, written)
+  handle('db:chatMessages:saveUnsent', { errorWhenLocked: 'Chat not found' }, (chatId, payload) => {
+    const text = parseIpcPayload('db:chatMessages:saveUnsent', unsentTextSchema, payload)
     saveUnsentMessage({ reflection_id: requireChat(chatId).id, text })
   })
 
-  // These handlers validate their arguments first, even while the journal is locked. `requireUnlockedChat` then throws.
+  // These handlers validate their arguments first, even while the journal is locked. `requireReadableChat` then throws.
   handleAlways('db:chatMessages:deleteFrom', (chatId, messageId, preserveEntryExcerpt) => {
     if (typeof chatId !== 'string' || typeof messageId !== 'string') {
       throw new Error('db:chatMessages:deleteFrom expects two string ids')
@@ -40,59 +39,59 @@ export function registerChatMessagesHandlers(): void {
     if (preserveEntryExcerpt !== undefined && typeof preserveEntryExcerpt !== 'boolean') {
       throw new Error('Invalid entry excerpt reset option')
     }
-    return deleteMessagesFrom(requireUnlockedChat(chatId).id, messageId, preserveEntryExcerpt)
+    return deleteMessagesFrom(requireReadableChat(chatId).id, messageId, preserveEntryExcerpt)
   })
-  handleAlways('db:chatMessages:getRewind', (chatId) => rewind.getRewind(requireRewindChat(chatId).id))
+  handleAlways('db:chatMessages:getRewind', (chatId) => rewind.getRewind(requireChatToRewind(chatId).id))
   handleAlways('db:chatMessages:stageRewind', (chatId, messageId, composerText) => {
-    requireRewindChat(chatId)
+    requireChatToRewind(chatId)
     requireMessageId(messageId)
-    requireText(composerText)
-    requireIdle(chatId)
+    requirePromptText(composerText)
+    requireNoRunningReply(chatId)
     return rewind.stageRewind(chatId, messageId, composerText)
   })
   handleAlways('db:chatMessages:updateRewindDraft', (chatId, messageId, draft) => {
-    requireRewindChat(chatId)
+    requireChatToRewind(chatId)
     requireMessageId(messageId)
-    requireText(draft)
+    requirePromptText(draft)
     rewind.updateRewindDraft(chatId, messageId, draft)
   })
   handleAlways('db:chatMessages:restoreRewind', (chatId) => {
-    requireRewindChat(chatId)
-    requireIdle(chatId)
+    requireChatToRewind(chatId)
+    requireNoRunningReply(chatId)
     return rewind.restoreRewind(chatId)
   })
   handleAlways('db:chatMessages:commitRewind', (chatId, messageId, draft, model) => {
-    const chat = requireRewindChat(chatId)
+    const chat = requireChatToRewind(chatId)
     requireMessageId(messageId)
-    requireText(draft)
+    requirePromptText(draft)
     const message = { chat_id: chatId, role: 'user', content: draft, model }
     parseIpcPayload('db:chatMessages:commitRewind', chatMessageAppendSchema, message)
-    requireIdle(chatId)
+    requireNoRunningReply(chatId)
     const prompt = rewind.commitRewind(chatId, messageId, draft, model ?? chat.model)
     getReflectionTurnManager().clearTerminalTurn(chatId)
     return prompt
   })
 }
 
-function requireUnlockedChat(chatId: string): ChatRecord {
+function requireReadableChat(chatId: string): ChatRecord {
   if (!getActiveUserId()) throw new Error('Chat not found')
   return requireChat(chatId)
 }
 
-function requireRewindChat(chatId: unknown): ChatRecord {
+function requireChatToRewind(chatId: unknown): ChatRecord {
   if (typeof chatId !== 'string' || !chatId) throw new Error('Invalid chat ID')
-  return requireUnlockedChat(chatId)
+  return requireReadableChat(chatId)
 }
 
 function requireMessageId(messageId: unknown): void {
   if (typeof messageId !== 'string' || !messageId) throw new Error('Invalid message id')
 }
 
-function requireText(text: unknown): void {
+function requirePromptText(text: unknown): void {
   if (typeof text !== 'string') throw new Error('Expected prompt text')
 }
 
-function requireIdle(chatId: string): void {
+function requireNoRunningReply(chatId: string): void {
   if (getReflectionTurnManager().isAnswering(chatId)) {
     throw new Error('Wait for this answer to finish before rewinding')
   }
