@@ -56,7 +56,7 @@ export function createTypedIpc(ipc: PageIpc): TypedIpc {
     for (const [name, argumentCount] of Object.entries(argumentCounts)) {
       methods[name] = requestMethodWithArgs(prefix + name, argumentCount)
     }
-    // The exact type depends on `prefix`. `never` can be assigned to each of them.
+    // The exact type depends on `prefix`. `never` can be assigned to any type.
     return methods as never
   }
 

@@ -55,7 +55,7 @@ async function checkServiceStatus(): Promise<ServiceStatus> {
   const isBackendLocal = isLocalSupabaseUrl(getSupabaseConfig().url)
   if (!isOnline && !isBackendLocal) return { hasInternet: false, isSupabaseAvailable: false }
   const isSupabaseAvailable = await pingBackend()
-  // A backend on this computer works without a network, and then counts as online.
+  // A local backend can respond without a network. The device then counts as online.
   return { hasInternet: isOnline || isSupabaseAvailable, isSupabaseAvailable }
 }
 

@@ -59,7 +59,7 @@ export function createOnboardingCache(userId: string, email: string): void {
   log.info('Onboarding started')
 }
 
-/** Returns false if there is no onboarding to update. */
+/** Stores the current step. Returns false if no onboarding is in progress. */
 export function updateOnboardingStep(step: string): boolean {
   const cache = loadOnboardingCache()
   if (!cache) {

@@ -86,7 +86,7 @@ export function saveUserCache(cache: UserCache): void {
   recomputeAppState()
 }
 
-/** Returns false if the cache is missing or damaged. */
+/** Changes some fields of the cache. Returns false if the cache is missing or damaged. */
 export function updateUserCache(fields: Partial<UserCache>): boolean {
   const cache = loadUserCache()
   if (!cache) {

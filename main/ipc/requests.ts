@@ -6,8 +6,8 @@ import { getActiveUserId, NO_OPEN_JOURNAL } from '../db/connection.ts'
 
 type Result<Channel extends RequestChannel> = ReturnType<Requests[Channel]> | Promise<ReturnType<Requests[Channel]>>
 
-// The type of each channel's handler. If `handle` used a generic function type instead of looking it up here, the
-// compiler would widen a handler's `{ success: true }` to `{ success: boolean }`, and reject it.
+// The type of each channel's handler. `handle` looks it up here: with a generic function type, the compiler would widen
+// the result `{ success: true }` of a handler to `{ success: boolean }`, and report an error.
 type Handlers = {
   [Channel in RequestChannel]: (...args: Parameters<Requests[Channel]>) => Result<Channel>
 }
@@ -67,8 +67,8 @@ function callIfUnlocked(whenLocked: LockedResponse<RequestChannel>, callHandler:
 }
 
 /**
- * Registers a handler that is also called while the journal is locked, as unlocking itself needs. If it reads the
- * journal, it must first check that the journal is unlocked.
+ * Registers a handler that is also called while the journal is locked, such as the one that unlocks it. A handler that
+ * reads the journal must first check that it is unlocked.
  */
 export function handleAlways<Channel extends RequestChannel>(channel: Channel, handler: Handlers[Channel]): void {
   const callHandler = handler as AnyFunction

@@ -103,7 +103,7 @@ export class SessionTokenService {
    */
   async getFreshAccessToken(): Promise<string | null> {
     const token = this.#accessToken
-    // Request a new token, too, if a failed refresh has removed the old one. If this computer's clock is slow, the
+    // Also request a new token if a failed refresh has removed the old one. If this computer's clock is slow, the
     // window wouldn't send a new one by itself for hours.
     const needsRefresh = token ? this.#expiresWithin(token, REFRESH_SKEW_SECONDS) : this.#userId !== null
     if (!needsRefresh) return token

@@ -4,7 +4,7 @@ interface TokenClaims {
   expiresAt: number | null
 }
 
-/** Reads a token's user and expiry time. The signature isn't checked here, so never grant access because of them. */
+/** Reads a token's user and expiry time. The signature isn't checked, so never use the result to grant access. */
 export function readTokenClaims(token: string): TokenClaims {
   const payload = parseTokenPayload(token)
   return {

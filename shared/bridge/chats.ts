@@ -61,7 +61,7 @@ export interface ChatMessageRequests {
     preserveEntryExcerpt?: boolean,
   ) => { deleted: number }
   'db:chatMessages:getRewind': (chatId: string) => RewindState | null
-  /** `restoreRewind`, which cancels the rewind, returns `composerText` again. */
+  /** Prepares to replace a message and all later ones. `restoreRewind` cancels this, and returns `composerText`. */
   'db:chatMessages:stageRewind': (chatId: string, messageId: string, composerText: string) => RewindState
   'db:chatMessages:updateRewindDraft': (chatId: string, messageId: string, draft: string) => void
   'db:chatMessages:restoreRewind': (chatId: string) => { draft: string }

@@ -2,8 +2,8 @@ import { consumeChangeMoments, pruneProcessedChangeMoments } from '../../db-ops/
 import { handle } from '../../ipc/requests.ts'
 
 export function registerChangeMomentsHandlers(): void {
-  // An AI reply that is still being written when the journal is locked is stored all the same. The window is notified
-  // of that change and sends this request, which must not fail then.
+  // If the journal is locked while the AI is writing a reply, the reply is still stored. The window is then notified of
+  // the change and sends this request, which must not fail.
   handle('db:changeMoments:consume', { resultWhenLocked: [] }, (limit) => consumeChangeMoments(limit))
   handle('db:changeMoments:prune', (olderThanMinutes) => {
     pruneProcessedChangeMoments(olderThanMinutes)
