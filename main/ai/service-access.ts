@@ -10,17 +10,20 @@ import { getSessionTokenService } from '../session/session-tokens.ts'
 const RENEWAL_TIMEOUT_MS = 120_000
 
 /**
- * Returns an access token for a request that is sent at once, or null if nobody is signed in. Never throws.
+ * Returns an access token for the AI service, or null if nobody is signed in. Call this right before each request.
+ * Never throws.
  *
- * An expired token is only returned if no new one arrives in time. If the AI service rejects a token twice, all
- * background work is paused.
+ * If the token has expired, this waits for a new one. Otherwise the AI service could reject the token twice, which
+ * pauses all background work.
  */
 export async function aiAccessToken(): Promise<string | null> {
   const session = getSessionTokenService()
-  const last = session.getStoredAccessToken()
-  const fresh = await session.getFreshAccessToken()
-  if (fresh || !canRenewToken() || (last && !session.isTokenExpired(last))) return fresh ?? last
-  return (await waitForNewToken()) ?? last
+  const storedToken = session.getStoredAccessToken()
+  const freshToken = await session.getFreshAccessToken()
+  if (freshToken) return freshToken
+  const isStoredTokenValid = storedToken && !session.isTokenExpired(storedToken)
+  if (isStoredTokenValid || !canRenewToken()) return storedToken
+  return (await waitForNewToken()) ?? storedToken
 }
 
 const canRenewToken = () => !hasSessionEnded() && getAppState().capabilities.canUseAI
@@ -28,15 +31,17 @@ const canRenewToken = () => !hasSessionEnded() && getAppState().capabilities.can
 /** Waits until the window has renewed the access token. Returns null if that takes too long or becomes impossible. */
 function waitForNewToken(): Promise<string | null> {
   return new Promise((resolve) => {
-    const settle = (token: string | null) => {
+    const finish = (token: string | null) => {
       clearTimeout(timer)
-      for (const stop of subscriptions) stop()
+      for (const unsubscribe of subscriptions) unsubscribe()
       resolve(token)
     }
-    const timer = setTimeout(settle, RENEWAL_TIMEOUT_MS, null).unref()
+    const timer = setTimeout(finish, RENEWAL_TIMEOUT_MS, null).unref()
     const subscriptions = [
-      getSessionTokenService().onTokenChanged(({ accessToken }) => settle(accessToken)),
-      onAppStateChanged(() => canRenewToken() || settle(null)),
+      getSessionTokenService().onTokenChanged(({ accessToken }) => finish(accessToken)),
+      onAppStateChanged(() => {
+        if (!canRenewToken()) finish(null)
+      }),
     ]
   })
 }
@@ -44,7 +49,8 @@ function waitForNewToken(): Promise<string | null> {
 /** Returns whether this user's journal is unlocked and the AI service can be reached. */
 export function canReachAI(userId: string | null): boolean {
   const { appState, capabilities } = getAppState()
-  return userId !== null && getActiveUserId() === userId && appState === 'APP_UNLOCKED' && capabilities.canUseAI
+  const isJournalOpen = userId !== null && getActiveUserId() === userId && appState === 'APP_UNLOCKED'
+  return isJournalOpen && capabilities.canUseAI
 }
 
 /** Returns whether background work of this user may use the AI service now, and store the results. */

@@ -13,15 +13,18 @@ export async function settleWithConcurrency<Item, Result>(
   const outcomes: PromiseSettledResult<Result>[] = []
   const remainingItems = items.entries()
   let rateLimit: { error: unknown } | undefined
-  const runTasks = async () => {
+  // All workers share the iterator, so each item is taken only once.
+  const runWorker = async () => {
     for (const [index, item] of remainingItems) {
       const [outcome] = await Promise.allSettled([task(item)])
       outcomes[index] = outcome
-      if (outcome.status === 'rejected' && isAiBatchBlockingError(outcome.reason)) rateLimit = { error: outcome.reason }
+      const isRateLimited = outcome.status === 'rejected' && isAiBatchBlockingError(outcome.reason)
+      if (isRateLimited) rateLimit = { error: outcome.reason }
       if (rateLimit) return
     }
   }
-  await Promise.all(Array.from({ length: Math.min(concurrency, items.length) }, runTasks))
+  const workerCount = Math.min(concurrency, items.length)
+  await Promise.all(Array.from({ length: workerCount }, runWorker))
   if (rateLimit) throw rateLimit.error
   return outcomes
 }

@@ -12,8 +12,8 @@ export class AiWorkCoordinator {
   readonly #changed = createEvent<void>('ai-work-changed')
 
   /**
-   * Notifies listeners that the AI work has started or ended, or that entries are waiting. A listener may call
-   * `tryAcquire…` and `release…`.
+   * Adds a listener. It is called when analysis or a chapter starts or ends, and when the demand for analysis changes.
+   * A listener may itself start or end such work.
    */
   readonly onChanged = this.#changed.on
 
@@ -24,7 +24,7 @@ export class AiWorkCoordinator {
     this.#changed.emit()
   }
 
-  /** Returns whether analysis may run. This is also true if it is already running. */
+  /** Starts analysis, unless a chapter is being written. Returns whether analysis is running now. */
   tryAcquireAnalysis(): boolean {
     if (!this.#activeWork) this.#setActiveWork('analysis')
     return this.#activeWork === 'analysis'
@@ -35,8 +35,8 @@ export class AiWorkCoordinator {
   }
 
   /**
-   * Returns whether a chapter may be written. Unlike `tryAcquireAnalysis`, this is false if one is already being
-   * written.
+   * Starts the writing of a chapter. Returns false if that isn't possible now, because analysis or another chapter is
+   * in progress, or entries are waiting for their analysis.
    */
   tryAcquireSynthesis(): boolean {
     if (this.#activeWork || this.#analysisDemand) return false

@@ -3,8 +3,8 @@
  *
  * - A request that fails is tried once more.
  * - After a rate limit, all background requests wait until the cooldown is over.
- * - If the second attempt fails as well, all background work is paused until the user resumes it. Work whose text may
- *   be the cause can be excepted: see `run`.
+ * - If the second attempt fails as well, all background work is paused until the user resumes it. The exception is work
+ *   whose text may be the cause: see `BackgroundWorkOptions`.
  *
  * Conversations with the user are not background work, and none of this applies to them.
  */
@@ -26,16 +26,32 @@ const MIN_COOLDOWN_MS = 60_000
 /** If the AI service fails at more texts than this in a row, the service is the cause, and not the texts. */
 const MAX_ISOLATED_FAILURES = 2
 
+export interface BackgroundWorkOptions {
+  /**
+   * What happens when a request of this work has failed twice:
+   *
+   * - false: All background work is paused. This is the default.
+   * - true: Only this work fails, with an `AiTextFailedError`. Use it if the service has failed at the same text
+   *   before. Otherwise that text would pause all other work again and again.
+   * - "perhaps": Only this work fails, unless the service has just failed at several other texts as well. Then it is
+   *   probably down, and all background work is paused.
+   */
+  failsAlone?: boolean | 'perhaps'
+}
+
 interface BackgroundWork {
   policy: AnalysisRequestPolicy
   controller: AbortController
   isolatesFailure: boolean
 }
 
-/** The background work that the running code belongs to. It is also known in everything that this work awaits. */
+/**
+ * The background work that the running code belongs to. `AsyncLocalStorage` passes it on to everything that this work
+ * calls.
+ */
 const currentWork = new AsyncLocalStorage<BackgroundWork | undefined>()
 
-/** Runs listeners. What they start doesn't belong to the background work that has caused the change. */
+/** Runs listeners outside of the current background work, because they may start other work. */
 const runOutsideBackgroundWork = <Result>(run: () => Result) => currentWork.run(undefined, run)
 
 export class AnalysisRequestPolicy {
@@ -72,9 +88,9 @@ export class AnalysisRequestPolicy {
   }
 
   /**
-   * Sets a check that runs when a request got no response at all. The cause may be this computer's connection, for
-   * example after the laptop was closed. The check should then abort the work through its signal, so that background
-   * work isn't paused.
+   * Sets a check that runs when the AI service hasn't responded to a request. If this computer is offline, for example
+   * because the laptop was closed, the check should abort the work through its signal. Background work is then not
+   * paused.
    */
   setConnectionCheck(check: () => Promise<unknown>): void {
     this.#checkConnection = check
@@ -99,28 +115,19 @@ export class AnalysisRequestPolicy {
   /**
    * Runs background work. The operation must pass the signal that it gets to its requests, so that a pause can abort
    * them.
-   *
-   * `failsAlone` says what happens when a request of this work has failed twice:
-   *
-   * - false: All background work is paused.
-   * - true: Only this work fails, with an `AiTextFailedError`. Use it if the service has failed at the same text
-   *   before. Otherwise that text would pause all other work again and again.
-   * - "perhaps": Only this work fails, unless the service has just failed at several other texts as well. Then it is
-   *   probably down, and all background work is paused.
    */
   async run<Result>(
     signal: AbortSignal | undefined,
     operation: (signal: AbortSignal) => Promise<Result>,
-    { failsAlone = false }: { failsAlone?: boolean | 'perhaps' } = {},
+    { failsAlone = false }: BackgroundWorkOptions = {},
   ): Promise<Result> {
     const controller = this.#controller
     const combined = combineSignals([signal, controller.signal])
     const isolatesFailure = failsAlone === 'perhaps' ? this.#isolatedFailures < MAX_ISOLATED_FAILURES : failsAlone
     try {
       combined.signal.throwIfAborted()
-      const result = await currentWork.run({ policy: this, controller, isolatesFailure }, () =>
-        operation(combined.signal),
-      )
+      const work = { policy: this, controller, isolatesFailure }
+      const result = await currentWork.run(work, () => operation(combined.signal))
       combined.signal.throwIfAborted()
       if (failsAlone) this.#isolatedFailures = 0
       return result
@@ -132,7 +139,7 @@ export class AnalysisRequestPolicy {
     }
   }
 
-  /** Waits until no rate limit holds back background requests. */
+  /** Waits until background requests are no longer held back by a rate limit. */
   async wait(signal?: AbortSignal): Promise<void> {
     const combined = combineSignals([this.#getCallersController().signal, signal])
     try {
@@ -163,23 +170,24 @@ export class AnalysisRequestPolicy {
       }
     }
 
-    const first = await tryOnce()
-    if ('result' in first) return first.result as Result
-    if (first.error instanceof AiRateLimitError) this.#startCooldown(first.error.retryAfterMs)
+    const firstAttempt = await tryOnce()
+    if ('result' in firstAttempt) return firstAttempt.result as Result
+    if (firstAttempt.error instanceof AiRateLimitError) this.#startCooldown(firstAttempt.error.retryAfterMs)
 
-    const second = await tryOnce()
-    if ('result' in second) return second.result as Result
-    if (isUnusableAnswer(second.error)) throw second.error
+    const secondAttempt = await tryOnce()
+    if ('result' in secondAttempt) return secondAttempt.result as Result
+    const { error } = secondAttempt
+    if (isUnusableAnswer(error)) throw error
     // A rate limit has nothing to do with the text of the request.
-    const isAboutText = currentWork.getStore()?.isolatesFailure && !(second.error instanceof AiRateLimitError)
-    if (isAboutText) throw new AiTextFailedError(second.error)
+    const canTextBeCause = !(error instanceof AiRateLimitError)
+    if (canTextBeCause && currentWork.getStore()?.isolatesFailure) throw new AiTextFailedError(error)
     this.pause('service_unavailable')
-    throw second.error
+    throw error
   }
 
   /**
-   * Returns the controller under which the calling work was started. After a pause or a restart, that controller is
-   * aborted, even if the work hasn't noticed it yet.
+   * Returns the abort controller of the background work that calls this. After a pause or a restart it is aborted, even
+   * if the work hasn't noticed it yet.
    */
   #getCallersController(): AbortController {
     const work = currentWork.getStore()

@@ -13,7 +13,7 @@ export interface AttestedClient {
   ready(): Promise<void>
   /** The path is relative to the client's base URL. */
   fetch(path: string, init: RequestInit): Promise<Response>
-  /** Returns the attestation, which the window shows to the user. */
+  /** Returns the proof of which program the AI service runs (attestation). The window shows it to the user. */
   getVerificationDocument(): unknown
 }
 
@@ -65,12 +65,12 @@ async function createAttestedClient(baseURL: string): Promise<AttestedClient> {
  */
 function createLocalClient(baseUrl: string): AttestedClient {
   let transport: Transport
-  const fetchKey = async () => {
+  const connectWithCurrentKey = async () => {
     const { Transport } = await import('ehbp')
     transport = await Transport.create(baseUrl, { signal: AbortSignal.timeout(READY_TIMEOUT_MS) })
   }
   return {
-    ready: fetchKey,
+    ready: connectWithCurrentKey,
     async fetch(path, init) {
       const { KeyConfigMismatchError } = await import('ehbp')
       const url = baseUrl + path
@@ -78,7 +78,7 @@ function createLocalClient(baseUrl: string): AttestedClient {
         return await transport.request(url, init)
       } catch (error) {
         if (!(error instanceof KeyConfigMismatchError)) throw error
-        await fetchKey()
+        await connectWithCurrentKey()
         return transport.request(url, init)
       }
     },

@@ -18,18 +18,19 @@ export interface ChatPostSettings {
  * Sends a chat request and returns the response with its body unread, so that the chat can show the reply while it
  * arrives.
  */
-export async function postChat(post: {
+export async function postChat(options: {
   base: ChatPostSettings
   request: ChatCompletionRequest
   streaming: boolean
 }): Promise<{ response: Response; requestId: string; request: PreparedChatRequest }> {
-  const { accessToken, proxyUrl, signal, timeout, provider, model, reasoningEffort } = post.base
-  const adapter = getAiProviderAdapter(provider)
+  const { base, streaming } = options
+  const { accessToken, proxyUrl, signal, timeout, model, reasoningEffort } = base
+  const adapter = getAiProviderAdapter(base.provider)
   const requestId = randomUUID()
-  const request = adapter.prepareChatRequest(post.request, { model, reasoning_effort: reasoningEffort }, post.streaming)
+  const request = adapter.prepareChatRequest(options.request, { model, reasoning_effort: reasoningEffort }, streaming)
   try {
     const response = await adapter.postChatCompletion({
-      accept: post.streaming ? 'text/event-stream' : 'application/json',
+      accept: streaming ? 'text/event-stream' : 'application/json',
       body: JSON.stringify(request),
       model: request.model,
       accessToken,

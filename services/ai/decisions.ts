@@ -59,10 +59,8 @@ export async function evaluateDecisions<const Questions extends readonly Decisio
   options: DecisionOptions,
 ): Promise<DecisionAnswers<Questions>> {
   assertValidQuestions(questions)
-  const answers =
-    questions.length > 0
-      ? await retryAnalysisRequest(() => requestDecisions(input, questions, options), options.signal)
-      : []
+  const request = () => requestDecisions(input, questions, options)
+  const answers = questions.length === 0 ? [] : await retryAnalysisRequest(request, options.signal)
   return answers as DecisionAnswers<Questions>
 }
 
@@ -100,12 +98,12 @@ async function requestDecisions(
 
 function assertValidQuestions(questions: readonly DecisionQuestion[]): void {
   if (questions.length > MAX_DECISION_QUESTIONS) throw new Error('Too many decision questions')
-  if (new Set(questions.map(({ name }) => name)).size < questions.length) {
-    throw new Error('Duplicate decision question names')
-  }
+  const names = new Set(questions.map(({ name }) => name))
+  if (names.size < questions.length) throw new Error('Duplicate decision question names')
   for (const question of questions) {
-    if (question.type === 'choice' && (question.choices.length < 2 || question.choices.length > MAX_CHOICES)) {
-      throw new Error('Invalid decision choices')
+    if (question.type === 'choice') {
+      const { length } = question.choices
+      if (length < 2 || length > MAX_CHOICES) throw new Error('Invalid decision choices')
     }
     if (question.type === 'score' && question.levels.length < 2) throw new Error('Invalid decision score levels')
   }
@@ -118,12 +116,18 @@ function matchAnswersToQuestions(questions: readonly DecisionQuestion[], answers
   return questions.map((question) => {
     const answer = answersByName.get(question.name)
     if (answer?.type !== question.type) throw new Error('Unknown or mistyped decision answer')
-    if (question.type === 'choice' && answer.type === 'choice') {
-      if (!question.choices.some(({ value }) => value === answer.choice)) throw new Error('Unknown decision choice')
-    }
-    if (question.type === 'score' && answer.type === 'score') {
-      if (answer.score > question.levels.length - 1) throw new Error('Out-of-range decision score')
-    }
+    assertAnswerIsPossible(question, answer)
     return answer
   })
+}
+
+function assertAnswerIsPossible(question: DecisionQuestion, answer: DecisionAnswer): void {
+  if (question.type === 'choice' && answer.type === 'choice') {
+    const isOffered = question.choices.some(({ value }) => value === answer.choice)
+    if (!isOffered) throw new Error('Unknown decision choice')
+  }
+  if (question.type === 'score' && answer.type === 'score') {
+    const highestScore = question.levels.length - 1
+    if (answer.score > highestScore) throw new Error('Out-of-range decision score')
+  }
 }

@@ -50,6 +50,8 @@ export interface AiRequestDiagnostics {
  */
 export const EHBP_RESPONSE_NONCE_HEADER = 'Ehbp-Response-Nonce'
 
+const MAX_DATE_LENGTH = 64
+
 const diagnosticsByObject = new WeakMap<object, AiRequestDiagnostics>()
 
 export function attachAiRequestDiagnostics(target: unknown, diagnostics: AiRequestDiagnostics): void {
@@ -59,21 +61,22 @@ export function attachAiRequestDiagnostics(target: unknown, diagnostics: AiReque
 /** Returns the diagnostics that are known about an error and its causes, or that were attached to a result. */
 export function getAiErrorDiagnostics(value: unknown): AiRequestDiagnostics {
   const diagnostics: AiRequestDiagnostics = {}
-  getErrorChain(value, 5).forEach((error, depth) => {
+  for (const [depth, error] of getErrorChain(value, 5).entries()) {
     const { name, code, issues } = error as { name?: unknown; code?: unknown; issues?: unknown }
-    if (Array.isArray(issues)) {
-      diagnostics.validationIssueCount = issues.length
-      diagnostics.validationCodes = [
-        ...new Set(issues.map((issue) => safeLabel(issue?.code)).filter((label) => label !== undefined)),
-      ]
-    }
-    const labels =
-      depth === 0
-        ? { errorType: safeLabel(name), errorCode: safeLabel(code) }
-        : { causeType: safeLabel(name), causeCode: safeLabel(code) }
-    Object.assign(diagnostics, omitUndefined(labels), diagnosticsByObject.get(error))
-  })
+    const isCause = depth > 0
+    const labels = isCause
+      ? { causeType: safeLabel(name), causeCode: safeLabel(code) }
+      : { errorType: safeLabel(name), errorCode: safeLabel(code) }
+    Object.assign(diagnostics, summarizeIssues(issues), omitUndefined(labels), diagnosticsByObject.get(error))
+  }
   return diagnostics
+}
+
+/** Returns the number of issues of a validation error, and their codes without duplicates. */
+function summarizeIssues(issues: unknown): AiRequestDiagnostics {
+  if (!Array.isArray(issues)) return {}
+  const codes = issues.map((issue) => safeLabel(issue?.code)).filter((code) => code !== undefined)
+  return { validationIssueCount: issues.length, validationCodes: [...new Set(codes)] }
 }
 
 export function getAiResponseDiagnostics({ status, headers }: Response): AiRequestDiagnostics {
@@ -93,51 +96,58 @@ export function getAiResponseDiagnostics({ status, headers }: Response): AiReque
 
 export function getAiErrorPayloadDiagnostics(body: string): AiRequestDiagnostics {
   const payload = parseJsonObject(body)
-  const { error } = payload
-  const { code, type, message } = toObject(error)
-  const text = typeof error === 'string' ? error : message
-  const dimension = typeof text === 'string' ? /^Rate limit reached for (requests|tokens)\./.exec(text)?.[1] : undefined
+  const error = objectOrEmpty(payload.error)
+  const message = textOrUndefined(payload.error) ?? textOrUndefined(error.message) ?? ''
+  const limitedUnit = /^Rate limit reached for (requests|tokens)\./.exec(message)?.[1]
   return omitUndefined({
-    rateLimitDimension: dimension as AiRequestDiagnostics['rateLimitDimension'],
-    providerErrorCode: safeLabel(payload.errorCode) ?? safeLabel(code),
-    providerErrorType: safeLabel(type),
+    rateLimitDimension: limitedUnit as AiRequestDiagnostics['rateLimitDimension'],
+    providerErrorCode: safeLabel(payload.errorCode) ?? safeLabel(error.code),
+    providerErrorType: safeLabel(error.type),
   })
 }
 
+/** Reads the texts `error` and `errorCode` from an error response. They are undefined if the body isn't JSON. */
+function parseProxyErrorPayload(body: string): { error?: string; errorCode?: string } {
+  const { error, errorCode } = parseJsonObject(body)
+  return { error: textOrUndefined(error), errorCode: textOrUndefined(errorCode) }
+}
+
 /** Throws an error if the response has an error status. Otherwise the body stays unread. */
-export async function ensureAiProviderResponseOk(answer: {
+export async function ensureAiProviderResponseOk(options: {
   provider: string
   response: Response
   requestId: string
 }): Promise<void> {
-  const { provider, response, requestId } = answer
+  const { provider, response, requestId } = options
   if (response.ok) return
   const { status } = response
   const body = await response.text()
   const payload = getAiErrorPayloadDiagnostics(body)
-  const record = { ...getAiResponseDiagnostics(response), ...payload, requestId }
-  const errorCode = toText(parseJsonObject(body).errorCode) ?? payload.providerErrorCode
-  const refusal = new AiProviderResponseError({ provider, status, requestId, body, errorCode })
-  const seconds = record.retryAfterSeconds
-  const error =
-    status === 429
-      ? new AiRateLimitError({ retryAfterMs: seconds === undefined ? undefined : seconds * 1000, cause: refusal })
-      : refusal
-  attachAiRequestDiagnostics(error, record)
+  const diagnostics = { ...getAiResponseDiagnostics(response), ...payload, requestId }
+  const errorCode = parseProxyErrorPayload(body).errorCode ?? payload.providerErrorCode
+  const responseError = new AiProviderResponseError({ provider, status, requestId, body, errorCode })
+  const isRateLimit = status === 429
+  const error = isRateLimit ? toRateLimitError(responseError, diagnostics.retryAfterSeconds) : responseError
+  attachAiRequestDiagnostics(error, diagnostics)
   throw error
+}
+
+function toRateLimitError(cause: AiProviderResponseError, retryAfterSeconds?: number): AiRateLimitError {
+  const retryAfterMs = retryAfterSeconds === undefined ? undefined : retryAfterSeconds * 1000
+  return new AiRateLimitError({ retryAfterMs, cause })
 }
 
 export async function buildPlaintextProxyError(response: Response): Promise<TinfoilProxyPlaintextError> {
   const body = await response.text()
   const payload = getAiErrorPayloadDiagnostics(body)
-  const fields = parseJsonObject(body)
+  const { error: responseError, errorCode = payload.providerErrorCode } = parseProxyErrorPayload(body)
   const error = new TinfoilProxyPlaintextError({
     status: response.status,
     statusText: response.statusText,
     body,
     requestId: response.headers.get('X-Request-Id') ?? undefined,
-    errorCode: toText(fields.errorCode) ?? payload.providerErrorCode,
-    responseError: toText(fields.error),
+    errorCode,
+    responseError,
   })
   attachAiRequestDiagnostics(error, { ...getAiResponseDiagnostics(response), ...payload })
   return error
@@ -148,7 +158,10 @@ export function normalizeAiProviderTransportError(provider: string, error: unkno
   return error instanceof Error ? error : new Error(`${provider} AI transport failed: ${String(error)}`)
 }
 
-/** Returns the value if it is a short label without spaces, and so can't contain a sentence from the journal. */
+/**
+ * Returns a value for the log, but only if it is a short label. Without spaces, it can't contain a sentence from the
+ * journal.
+ */
 export function safeLabel(value: unknown): string | undefined {
   return typeof value === 'string' && /^[\w.:-]{1,128}$/.test(value) ? value : undefined
 }
@@ -158,22 +171,23 @@ export function numericHeader(headers: Headers, name: string): number | undefine
   return value !== null && /^\d+(\.\d+)?$/.test(value) ? Number(value) : undefined
 }
 
-function secondsUntilDate(value: string | null): number | undefined {
-  const date = value && value.length <= 64 ? Date.parse(value) : Number.NaN
+function secondsUntilDate(headerValue: string | null): number | undefined {
+  if (!headerValue || headerValue.length > MAX_DATE_LENGTH) return undefined
+  const date = Date.parse(headerValue)
   return Number.isNaN(date) ? undefined : Math.max(0, Math.ceil((date - Date.now()) / 1000))
 }
 
 function parseJsonObject(body: string): Record<string, unknown> {
   try {
-    return toObject(JSON.parse(body))
+    return objectOrEmpty(JSON.parse(body))
   } catch {
     return {}
   }
 }
 
-const toObject = (value: unknown) =>
+const objectOrEmpty = (value: unknown) =>
   (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>
-const toText = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const textOrUndefined = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
 /** Removes undefined fields, so that they don't overwrite known values when objects are merged. */
 function omitUndefined<Fields extends object>(record: Fields): Fields {

@@ -23,14 +23,14 @@ export class AiProviderResponseError extends Error {
   readonly body: string
   readonly errorCode?: string
 
-  constructor(answer: { provider: string; status: number; requestId: string; body: string; errorCode?: string }) {
-    const { provider, status, requestId, errorCode } = answer
+  constructor(response: { provider: string; status: number; requestId: string; body: string; errorCode?: string }) {
+    const { provider, status, requestId, errorCode } = response
     const code = errorCode ? ` errorCode=${errorCode}` : ''
     super(`${provider} AI request failed: status=${status} requestId=${requestId}${code}`)
     this.provider = provider
     this.status = status
     this.requestId = requestId
-    this.body = answer.body
+    this.body = response.body
     this.errorCode = errorCode
   }
 }
@@ -48,7 +48,7 @@ export class TinfoilProxyPlaintextError extends Error {
   readonly errorCode?: string
   readonly responseError?: string
 
-  constructor(answer: {
+  constructor(response: {
     status: number
     statusText: string
     body: string
@@ -56,14 +56,14 @@ export class TinfoilProxyPlaintextError extends Error {
     errorCode?: string
     responseError?: string
   }) {
-    const { status, requestId = 'unknown', errorCode = 'unknown' } = answer
+    const { status, requestId = 'unknown', errorCode = 'unknown' } = response
     super(`Confidential AI proxy plaintext error: status=${status} requestId=${requestId} errorCode=${errorCode}`)
     this.status = status
-    this.statusText = answer.statusText
-    this.body = answer.body
-    this.requestId = answer.requestId
-    this.errorCode = answer.errorCode
-    this.responseError = answer.responseError
+    this.statusText = response.statusText
+    this.body = response.body
+    this.requestId = response.requestId
+    this.errorCode = response.errorCode
+    this.responseError = response.responseError
   }
 }
 
@@ -101,8 +101,8 @@ export function markTextSpecificError<Failure>(error: Failure): Failure {
 const REFUSAL_STATUS_CODES = [400, 413, 422]
 
 /**
- * Marks the error as text-specific if the model has refused the text. Don't use this for embeddings: they accept every
- * text, so a refusal means that the service has a problem.
+ * Marks the error as specific to the text if the model has refused that text. Don't use this for embedding requests:
+ * the embedding model accepts every text, so a refusal means that the service has a problem.
  */
 export function markRefusalAsTextSpecific<Failure>(error: Failure): Failure {
   const isRefusal = error instanceof AiProviderResponseError && REFUSAL_STATUS_CODES.includes(error.status)

@@ -60,17 +60,26 @@ export async function readOpenAiChatCompletionStream(options: {
   requireDone?: boolean
 }): Promise<ChatCompletionResponse> {
   const { response, requestId, requestModel, callbacks = {}, requireDone = true } = options
-  const contentType = response.headers.get('content-type')
-  const body = response.body
+  const body = await getStreamBody(response)
+  const completion = new CompletionBuilder({ id: `stream-${requestId}`, model: requestModel }, callbacks)
+  await readEvents(body, (event) => completion.addEvent(event))
+  if (requireDone && !completion.isDone) throw new Error('Streaming chat completion ended without DONE marker')
+  return completion.build()
+}
+
+async function getStreamBody({ headers, body }: Response): Promise<ReadableStream<Uint8Array>> {
+  const contentType = headers.get('content-type')
   if (!contentType?.toLowerCase().includes('text/event-stream')) {
     await body?.cancel()
-    throw createInvalidStreamError(
-      `Streaming chat completion returned unexpected content-type: ${contentType ?? 'missing'}`,
-    )
+    const actualType = contentType ?? 'missing'
+    throw createInvalidStreamError(`Streaming chat completion returned unexpected content-type: ${actualType}`)
   }
   if (!body) throw new Error('Streaming chat completion did not return a body')
+  return body
+}
 
-  const completion = new CompletionBuilder({ id: `stream-${requestId}`, model: requestModel }, callbacks)
+/** Calls `onEvent` with the text of each server-sent event, as soon as the event is complete. */
+async function readEvents(body: ReadableStream<Uint8Array>, onEvent: (event: string) => void): Promise<void> {
   const reader = body.getReader()
   const decoder = new TextDecoder()
   let buffer = ''
@@ -78,13 +87,15 @@ export async function readOpenAiChatCompletionStream(options: {
     for (;;) {
       const { done, value } = await reader.read()
       buffer += done ? decoder.decode() : decoder.decode(value, { stream: true })
-      for (let end = getSseBoundary(buffer); end; end = getSseBoundary(buffer)) {
-        completion.addEvent(buffer.slice(0, end.at))
-        buffer = buffer.slice(end.at + end.length)
+      let boundary = getSseBoundary(buffer)
+      while (boundary) {
+        onEvent(buffer.slice(0, boundary.start))
+        buffer = buffer.slice(boundary.end)
+        boundary = getSseBoundary(buffer)
       }
       if (done) break
     }
-    if (buffer.trim()) completion.addEvent(buffer)
+    if (buffer.trim()) onEvent(buffer)
   } catch (error) {
     // Tell the AI service that it can stop sending.
     reader.cancel(error).catch(() => {})
@@ -92,10 +103,9 @@ export async function readOpenAiChatCompletionStream(options: {
   } finally {
     reader.releaseLock()
   }
-  if (requireDone && !completion.isDone) throw new Error('Streaming chat completion ended without DONE marker')
-  return completion.build()
 }
 
+/** Combines the pieces of a streamed response. */
 class CompletionBuilder {
   isDone = false
   readonly #metadata: { id: string; object: string; created: number; model: string }
@@ -103,17 +113,17 @@ class CompletionBuilder {
   readonly #callbacks: ChatStreamCallbacks
   #usage: AiUsage | undefined
 
-  constructor(known: { id: string; model: string }, callbacks: ChatStreamCallbacks) {
-    this.#metadata = { ...known, object: 'chat.completion', created: Math.floor(Date.now() / 1000) }
+  constructor(defaults: { id: string; model: string }, callbacks: ChatStreamCallbacks) {
+    this.#metadata = { ...defaults, object: 'chat.completion', created: Math.floor(Date.now() / 1000) }
     this.#callbacks = callbacks
   }
 
-  addEvent(block: string): void {
+  addEvent(event: string): void {
     if (this.isDone) {
-      if (!block.trim()) return
+      if (!event.trim()) return
       throw createInvalidStreamError('Streaming chat completion returned data after DONE marker')
     }
-    const data = readSseData(block)
+    const data = readSseData(event)
     if (data === null) return
     if (data === '[DONE]') this.isDone = true
     else this.#addChunk(parseChunk(data))
@@ -153,8 +163,8 @@ class CompletionBuilder {
   }
 
   #getChoiceState(index: number): PartialChoice {
-    const known = this.#choices.get(index)
-    if (known) return known
+    const existing = this.#choices.get(index)
+    if (existing) return existing
     const choice: PartialChoice = { role: 'assistant', content: '', reasoning: '', toolCalls: new Map() }
     this.#choices.set(index, choice)
     return choice
@@ -185,28 +195,29 @@ function buildChoice(index: number, choice: PartialChoice): ChatCompletionChoice
   return { index, message, finish_reason: finishReason }
 }
 
+/** Returns the tool calls in their order, without those that never got an id or a name. */
 function finalizeToolCalls({ toolCalls }: PartialChoice): ChatToolCall[] {
-  return [...toolCalls]
-    .sort(([a], [b]) => a - b)
-    .filter(([, { id, name }]) => id && name)
-    .map(([, { id, name, arguments: text }]) => ({ id, type: 'function', function: { name, arguments: text } }))
+  const sortedCalls = [...toolCalls].sort(([indexA], [indexB]) => indexA - indexB).map(([, call]) => call)
+  const completeCalls = sortedCalls.filter(({ id, name }) => id && name)
+  return completeCalls.map(({ id, name, arguments: callArguments }) => ({
+    id,
+    type: 'function',
+    function: { name, arguments: callArguments },
+  }))
 }
 
-/**
- * Returns the position and length of the empty line behind the first event, or null if that event is still incomplete.
- */
-function getSseBoundary(buffer: string): { at: number; length: number } | null {
-  const boundary = /\r\n\r\n|\n\n/.exec(buffer)
-  return boundary && { at: boundary.index, length: boundary[0].length }
+/** Finds the empty line behind the first event. Returns null if that event is still incomplete. */
+function getSseBoundary(buffer: string): { start: number; end: number } | null {
+  const emptyLine = /\r\n\r\n|\n\n/.exec(buffer)
+  return emptyLine && { start: emptyLine.index, end: emptyLine.index + emptyLine[0].length }
 }
 
 /** Returns the data of one event, or null if it has none, such as a comment. */
-function readSseData(block: string): string | null {
-  const lines = block
-    .split(/\r?\n/)
-    .filter((line) => line.startsWith('data:'))
-    .map((line) => line.slice('data:'.length).trim())
-  return lines.length > 0 ? lines.join('\n').trim() : null
+function readSseData(event: string): string | null {
+  const dataLines = event.split(/\r?\n/).filter((line) => line.startsWith('data:'))
+  if (dataLines.length === 0) return null
+  const values = dataLines.map((line) => line.slice('data:'.length).trim())
+  return values.join('\n').trim()
 }
 
 /**
@@ -227,16 +238,12 @@ function parseChunk(data: string): ChatCompletionChunk {
 export function parseOpenAiUsage(value: unknown): AiUsage | undefined {
   if (typeof value !== 'object' || value === null) return undefined
   const { prompt_tokens, completion_tokens, total_tokens, prompt_tokens_details } = value as AiUsage
-  if (![prompt_tokens, completion_tokens, total_tokens].every(Number.isFinite)) return undefined
-  const cached_tokens = prompt_tokens_details?.cached_tokens
-  const isValidCount =
-    Number.isInteger(cached_tokens) && Number(cached_tokens) >= 0 && Number(cached_tokens) <= prompt_tokens
-  return {
-    prompt_tokens,
-    completion_tokens,
-    total_tokens,
-    ...(isValidCount && { prompt_tokens_details: { cached_tokens: Number(cached_tokens) } }),
-  }
+  const counts = { prompt_tokens, completion_tokens, total_tokens }
+  if (!Object.values(counts).every(Number.isFinite)) return undefined
+
+  const cached_tokens = prompt_tokens_details?.cached_tokens ?? -1
+  const isPossible = Number.isInteger(cached_tokens) && cached_tokens >= 0 && cached_tokens <= prompt_tokens
+  return isPossible ? { ...counts, prompt_tokens_details: { cached_tokens } } : counts
 }
 
 const createInvalidStreamError = (message: string) => markTextSpecificError(new Error(message))

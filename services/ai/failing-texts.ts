@@ -5,32 +5,32 @@ const FIRST_WAIT_MS = 60_000
 /**
  * Remembers at which texts the AI service has failed, and when each may be tried again. The service may have been down,
  * so no text is given up. After the first failure it may be tried again at once, after the second one minute later, and
- * then after twice as long each time.
+ * then after twice as long each time. A text is identified by a key, such as the id of its moment.
  */
 export class FailingTexts {
   readonly #postponements = new Map<string, { waitMs: number; until: number }>()
 
-  isWaiting(text: string): boolean {
-    return Date.now() < (this.#postponements.get(text)?.until ?? 0)
+  isWaiting(key: string): boolean {
+    return Date.now() < (this.#postponements.get(key)?.until ?? 0)
   }
 
   /**
    * Returns the `failsAlone` option for a request with these texts. If the service has failed at all of them before,
    * another failure must not pause other work. Otherwise it may be the first sign that the service is down.
    */
-  failsAlone(...texts: string[]): true | 'perhaps' {
-    return texts.every((text) => this.#postponements.has(text)) || 'perhaps'
+  failsAlone(...keys: string[]): true | 'perhaps' {
+    return keys.every((key) => this.#postponements.has(key)) || 'perhaps'
   }
 
   /**
    * Call this when a request for the text has failed. Returns how many milliseconds the text should wait. This is
    * infinite if the service responded, but the response can't be used.
    */
-  waitAfter(error: unknown, text: string): number {
+  waitAfter(error: unknown, key: string): number {
     if (!(error instanceof AiTextFailedError)) return isUnusableAnswer(error) ? Number.POSITIVE_INFINITY : FIRST_WAIT_MS
-    const last = this.#postponements.get(text)
+    const last = this.#postponements.get(key)
     const waitMs = last ? Math.max(FIRST_WAIT_MS, 2 * last.waitMs) : 0
-    this.#postponements.set(text, { waitMs, until: Date.now() + waitMs })
+    this.#postponements.set(key, { waitMs, until: Date.now() + waitMs })
     return waitMs
   }
 }

@@ -44,18 +44,20 @@ export function prepareStructuredOutputSchema(schema: unknown): JsonSchema {
 function sanitizeSchemaValue(value: unknown, path: string): unknown {
   if (Array.isArray(value)) return value.map((item, index) => sanitizeSchemaValue(item, `${path}[${index}]`))
   if (!isObject(value)) return value
-  const keptMembers = Object.entries(value).filter(([key]) => !REMOVED_SCHEMA_KEYWORDS.has(key))
-  return Object.fromEntries(
-    keptMembers.map(([key, member]) => {
-      if (UNSUPPORTED_SCHEMA_KEYWORDS.has(key)) throw unsupportedKeyword(path, key)
-      return [key, sanitizeSchemaValue(member, `${path}.${key}`)]
-    }),
-  )
+  const sanitized: JsonSchema = {}
+  for (const [key, member] of Object.entries(value)) {
+    if (REMOVED_SCHEMA_KEYWORDS.has(key)) continue
+    if (UNSUPPORTED_SCHEMA_KEYWORDS.has(key)) throw unsupportedKeywordError(path, key)
+    sanitized[key] = sanitizeSchemaValue(member, `${path}.${key}`)
+  }
+  return sanitized
 }
 
 function validateSchemaNode(node: unknown, path: string, parentDepth: number, totals: SchemaTotals): void {
   if (!isObject(node)) throw new Error(`Structured output schema node must be an object at ${path}`)
-  for (const key of Object.keys(node)) if (!ALLOWED_SCHEMA_KEYWORDS.has(key)) throw unsupportedKeyword(path, key)
+  for (const key of Object.keys(node)) {
+    if (!ALLOWED_SCHEMA_KEYWORDS.has(key)) throw unsupportedKeywordError(path, key)
+  }
   const types = node.type === undefined ? [] : [node.type].flat()
   if (!types.every((type) => SUPPORTED_SCHEMA_TYPES.has(type))) {
     throw new Error(`Structured output schema has unsupported type at ${path}.type`)
@@ -66,20 +68,22 @@ function validateSchemaNode(node: unknown, path: string, parentDepth: number, to
   const depth = types.includes('object') ? parentDepth + 1 : parentDepth
   if (types.includes('object')) validateObjectSchema(node, path, depth, totals)
   if (types.includes('array')) validateSchemaNode(node.items, `${path}.items`, depth, totals)
-  if (node.anyOf !== undefined) {
-    if (!Array.isArray(node.anyOf) || node.anyOf.length === 0) {
-      throw new Error(`Structured output anyOf must be a non-empty array at ${path}.anyOf`)
-    }
-    node.anyOf.forEach((branch, index) => {
-      validateSchemaNode(branch, `${path}.anyOf[${index}]`, depth, totals)
-    })
+  if (node.anyOf !== undefined) validateAnyOf(node.anyOf, `${path}.anyOf`, depth, totals)
+  if (node.$defs !== undefined) validateDefinitions(node.$defs, `${path}.$defs`, depth, totals)
+}
+
+function validateAnyOf(branches: unknown, path: string, depth: number, totals: SchemaTotals): void {
+  if (!Array.isArray(branches) || branches.length === 0) {
+    throw new Error(`Structured output anyOf must be a non-empty array at ${path}`)
   }
-  if (node.$defs !== undefined) {
-    if (!isObject(node.$defs)) throw new Error(`Structured output $defs must be an object at ${path}.$defs`)
-    for (const [name, definition] of Object.entries(node.$defs)) {
-      addSchemaStringLength(name, totals)
-      validateSchemaNode(definition, `${path}.$defs.${name}`, depth, totals)
-    }
+  for (const [index, branch] of branches.entries()) validateSchemaNode(branch, `${path}[${index}]`, depth, totals)
+}
+
+function validateDefinitions(definitions: unknown, path: string, depth: number, totals: SchemaTotals): void {
+  if (!isObject(definitions)) throw new Error(`Structured output $defs must be an object at ${path}`)
+  for (const [name, definition] of Object.entries(definitions)) {
+    addSchemaStringLength(name, totals)
+    validateSchemaNode(definition, `${path}.${name}`, depth, totals)
   }
 }
 
@@ -97,7 +101,8 @@ function validateObjectSchema(node: JsonSchema, path: string, depth: number, tot
   }
   const names = Object.keys(properties)
   const requiredNames = new Set(required)
-  if (requiredNames.size !== names.length || !names.every((name) => requiredNames.has(name))) {
+  const areAllRequired = requiredNames.size === names.length && names.every((name) => requiredNames.has(name))
+  if (!areAllRequired) {
     throw new Error(`Every structured output field must be required at ${path}`)
   }
   totals.properties += names.length
@@ -130,7 +135,7 @@ function addSchemaStringLength(text: string, totals: SchemaTotals): void {
   }
 }
 
-const unsupportedKeyword = (path: string, key: string) =>
+const unsupportedKeywordError = (path: string, key: string) =>
   new Error(`Structured output schema uses unsupported keyword ${path}.${key}`)
 
 function toWordSet(...lines: string[]): Set<unknown> {

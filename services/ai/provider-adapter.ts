@@ -13,7 +13,7 @@ interface AiProviderAdapter {
     options: Pick<AiRequestOptions, 'model' | 'reasoning_effort'>,
     streaming: boolean,
   ): PreparedChatRequest
-  postChatCompletion(post: Omit<ProxyRequest, 'path'>): Promise<Response>
+  postChatCompletion(request: Omit<ProxyRequest, 'path'>): Promise<Response>
 }
 
 const tinfoilAdapter: AiProviderAdapter = {
@@ -25,7 +25,7 @@ const tinfoilAdapter: AiProviderAdapter = {
     reasoning_effort: request.reasoning_effort ?? options.reasoning_effort ?? 'high',
     ...(streaming && { stream: true }),
   }),
-  postChatCompletion: (post) => postToTinfoilProxy({ ...post, path: TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS }),
+  postChatCompletion: (request) => postToTinfoilProxy({ ...request, path: TINFOIL_PROXY_PATHS.CHAT_COMPLETIONS }),
 }
 
 const ADAPTERS: Record<AiProvider, AiProviderAdapter> = { tinfoil: tinfoilAdapter }

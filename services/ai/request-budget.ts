@@ -16,7 +16,10 @@ import type { ChatMessage, ChatTool } from './chat-types.ts'
 import { countTextTokens, hasAtMostTokens, truncateTextTokens } from './token-count.ts'
 
 const IMAGE_TOKENS = 2048
-/** A shortened text is cut by this many more tokens, because the cut can change how its last characters are counted. */
+/**
+ * A text that is too long is shortened by this many extra tokens, because a cut can change how its last characters are
+ * counted.
+ */
 const CUT_MARGIN_TOKENS = 16
 
 const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
@@ -31,6 +34,7 @@ interface RemovableContent {
   images: (() => void)[]
 }
 
+/** A text in the request. It is the value of `object[key]`. */
 interface TextField {
   object: JsonObject
   key: string
@@ -59,9 +63,14 @@ export function fitsDecisionInput(input: string, questions: readonly unknown[]):
 }
 
 /** Returns the request body to send. It is the unchanged `body` if that is short enough for the model. */
-export function fitTinfoilRequestBody(post: { path: string; model: string; body: string; requestId?: string }): string {
-  const { model, body, requestId } = post
-  const endpoint = post.path.replace(/^\/+/, '')
+export function fitTinfoilRequestBody(options: {
+  path: string
+  model: string
+  body: string
+  requestId?: string
+}): string {
+  const { path, model, body, requestId } = options
+  const endpoint = path.replace(/^\/+/, '')
   const contextWindowTokens = getModelContextWindowTokens(model)
   const safeTokens = getModelSafeContextTokens(model)
   const request: unknown = JSON.parse(body)
@@ -82,19 +91,19 @@ function shortenRequest(endpoint: string, request: JsonObject, safeTokens: numbe
       return shortenToLimit(createDecisionTokenCounter(request), findDecisionContent(request), safeTokens)
     case 'v1/chat/completions':
     case 'v1/responses': {
-      const outputLimit = request.max_completion_tokens ?? request.max_output_tokens ?? request.max_tokens
-      const remainingTokens = Number.isFinite(outputLimit)
-        ? contextWindowTokens - Math.ceil(outputLimit as number)
-        : safeTokens
-      return shortenToLimit(
-        createChatTokenCounter(request),
-        findChatContent(request),
-        Math.min(safeTokens, remainingTokens),
-      )
+      const tokensBesidesOutput = contextWindowTokens - getMaxOutputTokens(request)
+      const limit = Math.min(safeTokens, tokensBesidesOutput)
+      return shortenToLimit(createChatTokenCounter(request), findChatContent(request), limit)
     }
     default:
       throw new Error('No Tinfoil context handling is configured for this endpoint')
   }
+}
+
+/** Returns the maximum length of the response in tokens, or 0 if the request doesn't limit it. */
+function getMaxOutputTokens(request: JsonObject): number {
+  const maxTokens = request.max_completion_tokens ?? request.max_output_tokens ?? request.max_tokens
+  return Number.isFinite(maxTokens) ? Math.ceil(maxTokens as number) : 0
 }
 
 function shortenToLimit(
@@ -120,25 +129,30 @@ function shortenToLimit(
  * Shortens the texts until the request fits. The longest text is cut first, by as much as is needed, and then the next.
  * A long chat has thousands of texts, so each is counted only once.
  */
-function fitText(texts: TextField[], count: () => number, startTokens: number, limit: number): number {
-  let total = startTokens
-  if (total <= limit) return total
-  const sized = texts.map((text) => ({ ...text, tokens: countTextTokens(text.object[text.key] as string) }))
-  while (total > limit) {
-    const longestFirst = sized.filter(({ tokens }) => tokens > 0).sort((a, b) => b.tokens - a.tokens)
+function fitText(texts: TextField[], countTokens: () => number, startTokens: number, limit: number): number {
+  if (startTokens <= limit) return startTokens
+  const measuredTexts = texts.map((text) => ({ ...text, tokens: countTextTokens(text.object[text.key] as string) }))
+  let totalTokens = startTokens
+  while (totalTokens > limit) {
+    const longestFirst = measuredTexts.filter(({ tokens }) => tokens > 0).sort((a, b) => b.tokens - a.tokens)
     if (longestFirst.length === 0) break
-    let excess = total - limit + CUT_MARGIN_TOKENS
+    let excessTokens = totalTokens - limit + CUT_MARGIN_TOKENS
     for (const text of longestFirst) {
-      const cut = truncateTextTokens(text.object[text.key] as string, Math.max(0, text.tokens - excess))
-      const tokens = countTextTokens(cut)
-      excess -= text.tokens - tokens
-      text.tokens = tokens
-      text.object[text.key] = cut
-      if (excess <= 0) break
+      excessTokens -= removeTokens(text, excessTokens)
+      if (excessTokens <= 0) break
     }
-    total = count()
+    totalTokens = countTokens()
   }
-  return total
+  return totalTokens
+}
+
+/** Cuts up to `count` tokens from the end of the text. Returns how many were removed. */
+function removeTokens(text: TextField & { tokens: number }, count: number): number {
+  const { object, key, tokens: tokensBefore } = text
+  const shortened = truncateTextTokens(object[key] as string, Math.max(0, tokensBefore - count))
+  object[key] = shortened
+  text.tokens = countTextTokens(shortened)
+  return tokensBefore - text.tokens
 }
 
 function createChatTokenCounter(request: JsonObject): TokenCounter {
@@ -156,42 +170,52 @@ function createChatTokenCounter(request: JsonObject): TokenCounter {
  * whole input.
  */
 function createDecisionTokenCounter(request: JsonObject): TokenCounter {
-  const parts = () => [request.input, ...toArray(request.questions)].map((part) => JSON.stringify(part) ?? '')
-  const largest = ([inputText = '', ...questionTexts]: string[], size: (text: string) => number) =>
-    size(inputText) + Math.max(0, ...questionTexts.map(size))
-  const count = () => largest(parts(), countTextTokens)
-  return { count, fits: (limit) => largest(parts(), Buffer.byteLength) <= limit || count() <= limit }
+  const measure = (getSize: (text: string) => number) => {
+    const inputSize = getSize(toJson(request.input))
+    const questionSizes = arrayOrEmpty(request.questions).map((question) => getSize(toJson(question)))
+    return inputSize + Math.max(0, ...questionSizes)
+  }
+  const count = () => measure(countTextTokens)
+  const countBytes = () => measure(Buffer.byteLength)
+  return { count, fits: (limit) => countBytes() <= limit || count() <= limit }
 }
 
 function findDecisionContent(request: JsonObject): RemovableContent {
-  const questionTexts = toArray(request.questions)
-    .filter(isJsonObject)
-    .flatMap((question) => [
-      ...getTextFields(question, 'instructions'),
-      ...[...toArray(question.choices), ...toArray(question.levels)]
-        .filter(isJsonObject)
-        .flatMap((option) => getTextFields(option, 'description', 'label')),
-    ])
-  return { texts: getTextFields(request, 'input'), instructions: questionTexts, images: [] }
+  const instructions: TextField[] = []
+  for (const question of arrayOrEmpty(request.questions).filter(isJsonObject)) {
+    instructions.push(...getTextFields(question, 'instructions'))
+    const options = [...arrayOrEmpty(question.choices), ...arrayOrEmpty(question.levels)]
+    for (const option of options.filter(isJsonObject)) {
+      instructions.push(...getTextFields(option, 'description', 'label'))
+    }
+  }
+  return { texts: getTextFields(request, 'input'), instructions, images: [] }
 }
 
 function findChatContent(request: JsonObject): RemovableContent {
-  const contents: RemovableContent = { texts: [], instructions: [], images: [] }
-  for (const message of toArray(request.messages ?? request.input).filter(isJsonObject)) {
+  const content = messageFields(arrayOrEmpty(request.messages ?? request.input))
+  content.texts.push(...getTextFields(request, 'input'))
+  content.instructions.push(...getTextFields(request, 'instructions'))
+  return content
+}
+
+function messageFields(messages: unknown[]): RemovableContent {
+  const texts: TextField[] = []
+  const instructions: TextField[] = []
+  const images: (() => void)[] = []
+  for (const message of messages.filter(isJsonObject)) {
     const isInstruction = message.role === 'system' || message.role === 'developer'
-    const own = isInstruction ? contents.instructions : contents.texts
-    own.push(...getTextFields(message, 'content'))
-    contents.texts.push(...getTextFields(message, 'reasoning_content', 'reasoning'))
-    if (message.type === 'function_call_output') contents.texts.push(...getTextFields(message, 'output'))
-    const parts = toArray(message.content)
+    const contentFields = isInstruction ? instructions : texts
+    contentFields.push(...getTextFields(message, 'content'))
+    texts.push(...getTextFields(message, 'reasoning_content', 'reasoning'))
+    if (message.type === 'function_call_output') texts.push(...getTextFields(message, 'output'))
+    const parts = arrayOrEmpty(message.content)
     for (const part of parts.filter(isJsonObject)) {
-      if (TEXT_PART_TYPES.has(part.type)) own.push(...getTextFields(part, 'text'))
-      if (isImagePart(part)) contents.images.push(() => removeImage(parts, part))
+      if (TEXT_PART_TYPES.has(part.type)) contentFields.push(...getTextFields(part, 'text'))
+      if (isImagePart(part)) images.push(() => removeImage(parts, part))
     }
   }
-  contents.texts.push(...getTextFields(request, 'input'))
-  contents.instructions.push(...getTextFields(request, 'instructions'))
-  return contents
+  return { texts, instructions, images }
 }
 
 function removeImage(parts: unknown[], image: JsonObject): void {
@@ -206,20 +230,30 @@ function removeImage(parts: unknown[], image: JsonObject): void {
  */
 function fitEmbeddingInputs(request: JsonObject, inputTokenLimit: number) {
   const { input } = request
-  const isOneItem = !Array.isArray(input) || input.every((element) => typeof element === 'number')
-  const items: unknown[] = isOneItem ? [input] : input
-  const fits = (item: unknown) =>
-    typeof item === 'string' ? hasAtMostTokens(item, inputTokenLimit) : toArray(item).length <= inputTokenLimit
-  if (items.every(fits)) return null
-  const largest = () =>
-    Math.max(...items.map((item) => (typeof item === 'string' ? countTextTokens(item) : toArray(item).length)))
-  const beforeTokens = largest()
-  items.forEach((item, index) => {
-    if (typeof item === 'string') items[index] = truncateTextTokens(item, inputTokenLimit)
-    else if (Array.isArray(item)) items[index] = item.slice(0, inputTokenLimit)
-  })
-  request.input = isOneItem ? items[0] : items
-  return { beforeTokens, afterTokens: largest(), inputTokenLimit }
+  const isTokenList = Array.isArray(input) && input.every((element) => typeof element === 'number')
+  const isSingleInput = isTokenList || !Array.isArray(input)
+  const inputs: unknown[] = isSingleInput ? [input] : input
+  if (inputs.every((item) => fitsEmbeddingModel(item, inputTokenLimit))) return null
+  const shortened = inputs.map((item) => truncateEmbeddingInput(item, inputTokenLimit))
+  request.input = isSingleInput ? shortened[0] : shortened
+  return {
+    beforeTokens: countLongestInputTokens(inputs),
+    afterTokens: countLongestInputTokens(shortened),
+    inputTokenLimit,
+  }
+}
+
+function countLongestInputTokens(inputs: unknown[]): number {
+  const sizes = inputs.map((input) => (typeof input === 'string' ? countTextTokens(input) : arrayOrEmpty(input).length))
+  return Math.max(...sizes)
+}
+
+const fitsEmbeddingModel = (input: unknown, limit: number) =>
+  typeof input === 'string' ? hasAtMostTokens(input, limit) : arrayOrEmpty(input).length <= limit
+
+function truncateEmbeddingInput(input: unknown, limit: number): unknown {
+  if (typeof input === 'string') return truncateTextTokens(input, limit)
+  return Array.isArray(input) ? input.slice(0, limit) : input
 }
 
 /**
@@ -243,7 +277,9 @@ function getTextFields(object: JsonObject, ...keys: string[]): TextField[] {
   return keys.filter((key) => typeof object[key] === 'string').map((key) => ({ object, key }))
 }
 
-const toArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const toJson = (value: unknown) => JSON.stringify(value) ?? ''
+
+const arrayOrEmpty = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function isJsonObject(value: unknown): value is JsonObject {
   return typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -3,8 +3,8 @@
 import { markTextSpecificError } from './errors.ts'
 
 /**
- * Runs code that reads a response. Its errors are marked as specific to the text that was sent, because the service
- * works.
+ * Runs code that reads a response, and marks its errors as specific to the text that was sent. The AI service did
+ * respond, so requests with other texts may succeed.
  */
 export function markErrorsAsTextSpecific<Result>(read: () => Result): Result {
   try {

@@ -62,13 +62,13 @@ export interface ToolCallResult {
  * Offers tools to a chat model and returns the tool calls that it wants to make. `validate` can reject them by throwing
  * an error.
  */
-export async function generateToolCall(call: {
+export async function generateToolCall(options: {
   messages: ChatMessage[]
   tools: ChatTool[]
   llm: AiRequestOptions
   validate?: (result: { toolCalls: ChatToolCall[] }) => void
 }): Promise<ToolCallResult> {
-  const { messages, tools, llm, validate } = call
+  const { messages, tools, llm, validate } = options
   const request = { model: llm.model, reasoning_effort: llm.reasoning_effort, messages, tools }
   return retryAnalysisRequest(async () => {
     const response = await callChatCompletion(request, { ...llm, streaming: false })
@@ -92,69 +92,95 @@ function toToolCallResult({ message = {}, finish_reason }: ChatCompletionChoice)
   }
 }
 
-export function validateStructuredOutput<Schema extends z.ZodType>(answer: {
+/** Logs why a response can't be used, and returns the error to throw. */
+type Reject = (failureKind: string, message: string, cause?: unknown) => Error
+
+/** Returns the object in the response. Throws an error if the response is incomplete or doesn't match the schema. */
+export function validateStructuredOutput<Schema extends z.ZodType>(options: {
   outputSchema: Schema
   response: ChatCompletionResponse
   schemaName: string
 }): z.output<Schema> {
-  const { outputSchema, response, schemaName } = answer
-  const choice = response.choices?.[0]
-  const content = choice?.message?.content
+  const { outputSchema, response, schemaName } = options
+  const reject: Reject = (failureKind, message, cause) => {
+    logStructuredOutputFailure({ response, schemaName, failureKind, cause })
+    return validationError(response, message, cause)
+  }
   const metadata = describeResponse(response)
-  const logAndCreateError = (failureKind: string, message: string, cause?: unknown) => {
-    const responseDiagnostics = getAiErrorDiagnostics(response)
-    log.error('ai.output.validation_failed', {
-      ...responseDiagnostics,
-      ...(cause !== undefined && getAiErrorDiagnostics(cause)),
-      schemaName,
-      failureKind,
-      outputCharacters: content?.length ?? 0,
-      finishReason: choice?.finish_reason,
-      promptTokens: response.usage?.prompt_tokens,
-      completionTokens: response.usage?.completion_tokens,
-    })
-    const error = new Error(message, { cause })
-    attachAiRequestDiagnostics(error, { ...responseDiagnostics, failurePhase: 'output_validation' })
-    return error
-  }
-
-  if (!choice) throw logAndCreateError('missing_choice', 'LLM did not return a completion choice')
-  if (choice.message?.refusal) throw logAndCreateError('refusal', `LLM refused structured output (${metadata})`)
-  if (!content) throw logAndCreateError('missing_content', `LLM did not return structured output content (${metadata})`)
-  if (choice.finish_reason !== 'stop') {
-    const kind = `completion ended with finish_reason=${choice.finish_reason ?? 'missing'}`
-    throw logAndCreateError(kind, `Incomplete structured output (${metadata})`)
-  }
-
-  let value: unknown
-  try {
-    value = parseResponseJson(stripMarkdownFences(content))
-  } catch (error) {
-    const what = `${content.length} characters; ${metadata}`
-    const name = error instanceof Error ? error.name : 'parse_error'
-    throw logAndCreateError('JSON parse failure', `Failed to parse LLM response as JSON (${what}): ${name}`, error)
-  }
+  const content = getCompleteContent(response, metadata, reject)
+  const value = parseContent(content, metadata, reject)
   const { success, data, error } = outputSchema.safeParse(value)
   if (success) return data
   const issues = `${error.issues.length} validation issues`
   const message = `LLM response did not match the ${schemaName} schema (${metadata}; ${issues})`
-  throw logAndCreateError('schema validation failure', message, error)
+  throw reject('schema validation failure', message, error)
 }
 
+function getCompleteContent({ choices }: ChatCompletionResponse, metadata: string, reject: Reject): string {
+  const choice = choices?.[0]
+  if (!choice) throw reject('missing_choice', 'LLM did not return a completion choice')
+  const { message, finish_reason } = choice
+  if (message?.refusal) throw reject('refusal', `LLM refused structured output (${metadata})`)
+  if (!message?.content) {
+    throw reject('missing_content', `LLM did not return structured output content (${metadata})`)
+  }
+  if (finish_reason !== 'stop') {
+    const failureKind = `completion ended with finish_reason=${finish_reason ?? 'missing'}`
+    throw reject(failureKind, `Incomplete structured output (${metadata})`)
+  }
+  return message.content
+}
+
+function parseContent(content: string, metadata: string, reject: Reject): unknown {
+  try {
+    return parseResponseJson(stripMarkdownFences(content))
+  } catch (error) {
+    const details = `${content.length} characters; ${metadata}`
+    const errorName = error instanceof Error ? error.name : 'parse_error'
+    throw reject('JSON parse failure', `Failed to parse LLM response as JSON (${details}): ${errorName}`, error)
+  }
+}
+
+function logStructuredOutputFailure(failure: {
+  response: ChatCompletionResponse
+  schemaName: string
+  failureKind: string
+  cause: unknown
+}): void {
+  const { response, schemaName, failureKind, cause } = failure
+  const choice = response.choices?.[0]
+  log.error('ai.output.validation_failed', {
+    ...getAiErrorDiagnostics(response),
+    ...(cause !== undefined && getAiErrorDiagnostics(cause)),
+    schemaName,
+    failureKind,
+    outputCharacters: choice?.message?.content?.length ?? 0,
+    finishReason: choice?.finish_reason,
+    promptTokens: response.usage?.prompt_tokens,
+    completionTokens: response.usage?.completion_tokens,
+  })
+}
+
+function validationError(response: ChatCompletionResponse, message: string, cause: unknown): Error {
+  const error = new Error(message, { cause })
+  attachAiRequestDiagnostics(error, { ...getAiErrorDiagnostics(response), failurePhase: 'output_validation' })
+  return error
+}
+
+/** Returns the metadata of a response for an error message. It contains no text of the response. */
 function describeResponse({ id, model, choices, usage }: ChatCompletionResponse): string {
   const tokens = usage
     ? `prompt_tokens=${usage.prompt_tokens} completion_tokens=${usage.completion_tokens} total_tokens=${usage.total_tokens}`
     : 'token_usage=missing'
-  const finishReason = choices?.[0]?.finish_reason
-  return `response_id=${id || 'missing'} model=${model || 'missing'} finish_reason=${finishReason || 'missing'} ${tokens}`
+  const finishReason = choices?.[0]?.finish_reason || 'missing'
+  return `response_id=${id || 'missing'} model=${model || 'missing'} finish_reason=${finishReason} ${tokens}`
 }
 
 /** Removes a Markdown code fence around the text. Some models add one, although they were asked for plain JSON. */
 export function stripMarkdownFences(text: string): string {
   const trimmed = text.trim()
   if (!trimmed.startsWith('```')) return trimmed
-  return trimmed
-    .replace(/^```(?:json)?\s*/, '')
-    .replace(/\s*```$/, '')
-    .trim()
+  const withoutOpeningFence = trimmed.replace(/^```(?:json)?\s*/, '')
+  const withoutFences = withoutOpeningFence.replace(/\s*```$/, '')
+  return withoutFences.trim()
 }

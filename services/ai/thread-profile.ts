@@ -1,6 +1,9 @@
 import { hasAtMostTokens } from './token-count.ts'
 
-/** The maximum length of a thread's description. It is short, because many later requests contain it. */
+/**
+ * The maximum length of a thread's profile, which describes the thread. Many later requests contain it, so it must be
+ * short.
+ */
 export const MAX_THREAD_PROFILE_TOKENS = 500
 
 export function isThreadProfileWithinBudget(profile: string): boolean {

@@ -23,7 +23,8 @@ const MAX_BLOCKING_MS = 10
 let lastYieldAt = 0
 
 /**
- * Call this between two counts. It regularly lets the main process handle other events, such as requests from the window.
+ * Call this between counting two texts, because counting blocks the main process. It regularly lets that process handle
+ * other events, such as requests from the window.
  */
 export async function yieldToEventLoop(): Promise<void> {
   if (performance.now() - lastYieldAt <= MAX_BLOCKING_MS) return

@@ -13,7 +13,10 @@ import { createRequire } from 'node:module'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { O200K_TOKEN_SPLIT_REGEX } from 'gpt-tokenizer/encodingParams/constants'
 
-/** In characters. Longer words are split into pieces, because the time for merging grows with the square of the length. */
+/**
+ * Words with more characters are split into pieces, because the time for finding a word's tokens grows with the square
+ * of its length.
+ */
 const MAX_WORD_LENGTH = 256
 
 /** All known tokens. Their numbers are also their ranks: the lower the number, the more common the token. */
@@ -30,16 +33,17 @@ interface Vocabulary {
 }
 
 const HASH_TABLE_SIZE = 2 ** 19
+/** Stands for "no such token". It is greater than all token numbers, so it never counts as the most common one. */
 const NO_TOKEN = 2 ** 30
 
 let loadedVocabulary: Vocabulary | undefined
 let vocabularyLoader: Generator<void, Vocabulary> | undefined
 
-/** The UTF-8 bytes of the word that is being split. */
+/** The UTF-8 bytes of the word that is being split: at most three for each character. */
 const wordBytes = new Uint8Array(MAX_WORD_LENGTH * 3)
 /** The position in `wordBytes` where each part of the word begins. */
 const partStarts = new Int32Array(wordBytes.length + 1)
-/** For each part of the word, the token that it would form with the next part. */
+/** For each part of the word, the token that it would form with the next part, or `NO_TOKEN`. */
 const mergedTokens = new Int32Array(wordBytes.length + 1)
 const encoder = new TextEncoder()
 
@@ -75,20 +79,22 @@ export function truncateToTokens(text: string, maximumTokens: number): string {
   return truncated ?? text
 }
 
-function decodeFirstTokens(tokenCount: number): string {
-  let keptTokens = tokenCount
-  while (keptTokens > 0 && isInsideCharacter(partStarts[keptTokens] as number)) keptTokens--
-  return keptTokens > 0
-    ? new TextDecoder('utf-8', { ignoreBOM: true }).decode(wordBytes.subarray(0, partStarts[keptTokens]))
-    : ''
+/** Returns the beginning of the current word. If its last token ends inside a character, fewer tokens are used. */
+function decodeFirstTokens(maximumTokens: number): string {
+  let tokenCount = maximumTokens
+  while (tokenCount > 0 && isInsideCharacter(partStarts[tokenCount] as number)) tokenCount--
+  if (tokenCount === 0) return ''
+  const bytes = wordBytes.subarray(0, partStarts[tokenCount])
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
 }
 
+/** In UTF-8, all bytes of a character except the first one begin with the bits 10. */
 const isInsideCharacter = (byteIndex: number) => ((wordBytes[byteIndex] as number) & 0xc0) === 0x80
 
 /**
  * Calls `onWord` for each word with its number of tokens and its position in the text, until `onWord` returns false.
  */
-function forEachWord(text: string, onWord: (count: number, start: number) => boolean): void {
+function forEachWord(text: string, onWord: (tokenCount: number, start: number) => boolean): void {
   let vocabulary = loadedVocabulary
   while (!vocabulary) vocabulary = loadNextTokens()
   const { wordPattern } = vocabulary
@@ -97,50 +103,67 @@ function forEachWord(text: string, onWord: (count: number, start: number) => boo
     const wordEnd = wordPattern.test(text) ? wordPattern.lastIndex : text.length
     while (start < wordEnd) {
       const end = findPieceEnd(text, start, wordEnd)
-      if (!onWord(countWordTokens(vocabulary, copyWordBytes(text, start, end)), start)) return
+      const byteLength = copyWordBytes(text, start, end)
+      const tokenCount = countWordTokens(vocabulary, byteLength)
+      const shouldContinue = onWord(tokenCount, start)
+      if (!shouldContinue) return
       start = end
     }
   }
 }
 
+/** Returns where the next piece of a long word ends. It never separates the two halves of an emoji. */
 function findPieceEnd(text: string, start: number, wordEnd: number): number {
   const end = start + MAX_WORD_LENGTH
   if (end >= wordEnd) return wordEnd
-  return (text.codePointAt(end - 1) as number) > 0xffff ? end - 1 : end
+  const isInsideSurrogatePair = (text.codePointAt(end - 1) as number) > 0xffff
+  return isInsideSurrogatePair ? end - 1 : end
 }
 
 /** Copies a word's UTF-8 bytes into `wordBytes`. Returns their number. */
 function copyWordBytes(text: string, start: number, end: number): number {
   for (let index = start; index < end; index++) {
     const characterCode = text.charCodeAt(index)
-    if (characterCode > 0x7f) return encoder.encodeInto(text.slice(start, end), wordBytes).written
+    const isAscii = characterCode <= 0x7f
+    if (!isAscii) return encoder.encodeInto(text.slice(start, end), wordBytes).written
     wordBytes[index - start] = characterCode
   }
   return end - start
 }
 
+/** Splits the word in `wordBytes` into tokens and returns their number. */
 function countWordTokens(vocabulary: Vocabulary, byteLength: number): number {
-  if (findToken(vocabulary, wordBytes, 0, byteLength) !== NO_TOKEN) return 1
+  const isSingleToken = findToken(vocabulary, wordBytes, 0, byteLength) !== NO_TOKEN
+  if (isSingleToken) return 1
+
   let partCount = byteLength
   for (let index = 0; index <= byteLength; index++) partStarts[index] = index
-  const findMergedToken = (part: number) => {
-    const isLast = part + 2 > partCount
-    mergedTokens[part] = isLast
+  const updateMergedToken = (part: number) => {
+    const isLastPart = part + 1 >= partCount
+    mergedTokens[part] = isLastPart
       ? NO_TOKEN
       : findToken(vocabulary, wordBytes, partStarts[part] as number, partStarts[part + 2] as number)
   }
-  for (let part = 0; part < partCount; part++) findMergedToken(part)
+  for (let part = 0; part < partCount; part++) updateMergedToken(part)
   for (;;) {
-    let best = 0
-    for (let part = 1; part < partCount; part++)
-      if ((mergedTokens[part] as number) < (mergedTokens[best] as number)) best = part
-    if (mergedTokens[best] === NO_TOKEN) return partCount
-    partStarts.copyWithin(best + 1, best + 2, partCount + 1)
-    mergedTokens.copyWithin(best + 1, best + 2, partCount)
+    const part = findMostCommonMerge(partCount)
+    if (mergedTokens[part] === NO_TOKEN) return partCount
+    // Merge this part with the next one by removing the next one from both lists.
+    partStarts.copyWithin(part + 1, part + 2, partCount + 1)
+    mergedTokens.copyWithin(part + 1, part + 2, partCount)
     partCount--
-    findMergedToken(best)
-    if (best > 0) findMergedToken(best - 1)
+    updateMergedToken(part)
+    if (part > 0) updateMergedToken(part - 1)
   }
+}
+
+/** Returns the index of the part that forms the most common token with the next part. */
+function findMostCommonMerge(partCount: number): number {
+  let best = 0
+  for (let part = 1; part < partCount; part++) {
+    if ((mergedTokens[part] as number) < (mergedTokens[best] as number)) best = part
+  }
+  return best
 }
 
 /** Returns the number of the token that consists of these bytes, or `NO_TOKEN`. */
@@ -150,18 +173,22 @@ function findToken(
   start: number,
   end: number,
 ): number {
+  const length = end - start
   for (let slot = hashBytes(text, start, end); ; slot = (slot + 1) % HASH_TABLE_SIZE) {
     const token = (hashTable[slot] as number) - 1
     if (token < 0) return NO_TOKEN
     const tokenStart = tokenStarts[token] as number
-    if ((tokenStarts[token + 1] as number) - tokenStart !== end - start) continue
-    let index = start
-    while (index < end && bytes[tokenStart + index - start] === text[index]) index++
-    if (index === end) return token
+    const tokenEnd = tokenStarts[token + 1] as number
+    if (tokenEnd - tokenStart !== length) continue
+    let equalBytes = 0
+    while (equalBytes < length && bytes[tokenStart + equalBytes] === text[start + equalBytes]) equalBytes++
+    if (equalBytes === length) return token
   }
 }
 
-/** Returns a slot of the hash table. This is the FNV-1a hash, shortened to the size of the table. */
+/**
+ * Returns the slot of the hash table where the search for these bytes begins. It is calculated with the FNV-1a hash.
+ */
 function hashBytes(text: Uint8Array, start: number, end: number): number {
   let hash = 0x811c9dc5
   for (let index = start; index < end; index++) hash = Math.imul(hash ^ (text[index] as number), 0x01000193)
@@ -181,7 +208,7 @@ const TOKENS_PER_TURN = 5000
 
 /**
  * Reads the tokens from the package's file. Each line contains a token in Base64, a space and the token's number. The
- * lines are sorted by number.
+ * lines are sorted by number. The generator pauses regularly, so that the process can handle other events.
  */
 function* parseVocabularyFile(): Generator<void, Vocabulary> {
   const require = createRequire(import.meta.url)
@@ -190,37 +217,48 @@ function* parseVocabularyFile(): Generator<void, Vocabulary> {
   const tokenStarts = new Uint32Array(HASH_TABLE_SIZE)
   const hashTable = new Int32Array(HASH_TABLE_SIZE)
   let tokenCount = 0
-  let end = 0
-  for (let position = 0; position < file.length; position++) {
-    const start = end
-    let bits = 0
-    let unusedBits = 0
-    for (
-      let value = BASE64_VALUES[file[position] as number] as number;
-      value >= 0;
-      value = BASE64_VALUES[file[++position] as number] as number
-    ) {
-      bits = (bits << 6) | value
-      unusedBits = (unusedBits + 6) % 8
-      if (unusedBits < 6) bytes[end++] = bits >> unusedBits
-    }
-    while (file[position] !== LINE_END) position++
-    let slot = hashBytes(bytes, start, end)
+  let bytesEnd = 0
+  for (let lineStart = 0; lineStart < file.length; lineStart = file.indexOf(LINE_END, lineStart) + 1) {
+    const tokenStart = bytesEnd
+    bytesEnd = decodeBase64(file, lineStart, bytes, tokenStart)
+    let slot = hashBytes(bytes, tokenStart, bytesEnd)
     while (hashTable[slot] !== 0) slot = (slot + 1) % HASH_TABLE_SIZE
-    hashTable[slot] = ++tokenCount
-    tokenStarts[tokenCount] = end
+    tokenCount++
+    hashTable[slot] = tokenCount
+    tokenStarts[tokenCount] = bytesEnd
     if (tokenCount % TOKENS_PER_TURN === 0) yield
   }
-  const tokens = { bytes: bytes.slice(0, end), tokenStarts: tokenStarts.slice(0, tokenCount + 1), hashTable }
   const { O200K_TOKEN_SPLIT_REGEX: pattern } = require('gpt-tokenizer/encodingParams/constants') as {
     O200K_TOKEN_SPLIT_REGEX: typeof O200K_TOKEN_SPLIT_REGEX
   }
-  // Copy the pattern into a plain regular expression. The package's own object searches the whole text again for each
-  // word.
-  return { ...tokens, wordPattern: new RegExp(pattern.source, pattern.flags) }
+  return {
+    bytes: bytes.slice(0, bytesEnd),
+    tokenStarts: tokenStarts.slice(0, tokenCount + 1),
+    hashTable,
+    // Copy the pattern into a plain regular expression. The package's own object searches the whole text again for each
+    // word.
+    wordPattern: new RegExp(pattern.source, pattern.flags),
+  }
 }
 
-const LINE_END = 10
+/** Decodes the Base64 text that begins at `start`, and writes it into `target`. Returns where the decoded bytes end. */
+function decodeBase64(file: Uint8Array, start: number, target: Uint8Array, targetStart: number): number {
+  let targetEnd = targetStart
+  let bits = 0
+  let bitCount = 0
+  for (let index = start; ; index++) {
+    const value = BASE64_VALUES[file[index] as number] as number
+    if (value < 0) return targetEnd
+    bits = (bits << 6) | value
+    bitCount += 6
+    if (bitCount < 8) continue
+    bitCount -= 8
+    target[targetEnd] = bits >> bitCount
+    targetEnd++
+  }
+}
+
+const LINE_END = 10 // the character code of "\n"
 /** The value of each Base64 character, by character code. All other characters have the value -1. */
 const BASE64_VALUES = new Int8Array(256).fill(-1)
 for (const [value, letter] of [...'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/'].entries()) {

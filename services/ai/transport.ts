@@ -35,7 +35,7 @@ const MAX_BACKOFF_MS = 30_000
 export interface ProxyRequest {
   path: string
   model: string
-  /** A JSON object. */
+  /** The request as JSON text. It must be an object. */
   body: string
   accessToken: AccessToken
   proxyUrl: string
@@ -62,37 +62,36 @@ interface Progress {
  * `ensureAiProviderResponseOk` before reading the body. The caller's signal and the timeout also apply while the body
  * is read.
  */
-export async function postToTinfoilProxy(post: ProxyRequest): Promise<Response> {
-  const { requestId, model, path: endpoint, timeout: timeoutMs = DEFAULT_AI_REQUEST_TIMEOUT_MS } = post
+export async function postToTinfoilProxy(request: ProxyRequest): Promise<Response> {
+  const { requestId, model, path: endpoint, timeout: timeoutMs = DEFAULT_AI_REQUEST_TIMEOUT_MS } = request
   const context: AiRequestDiagnostics = { requestId, model, endpoint, timeoutMs }
   const progress: Progress = { phase: 'secure_client_ready', retryCount: 0 }
   const startedAt = performance.now()
   const elapsed = () => Math.round(performance.now() - startedAt)
-  const combined = combineSignals([post.signal], timeoutMs)
+  const combined = combineSignals([request.signal], timeoutMs)
   try {
     combined.signal.throwIfAborted()
     progress.phase = 'context_budget'
-    const body = fitTinfoilRequestBody(post)
+    const body = fitTinfoilRequestBody(request)
     progress.phase = 'secure_client_ready'
-    const client = await getSecureClient(post.proxyUrl, combined.signal)
+    const client = await getSecureClient(request.proxyUrl, combined.signal)
     progress.readyMs = elapsed()
-    const canWait = (waitMs: number) => elapsed() + waitMs < timeoutMs
-    const response = await sendWithRetries(
-      client,
-      { ...post, body },
-      { context, progress, canWait, signal: combined.signal },
-    )
+    const hasTimeFor = (waitMs: number) => elapsed() + waitMs < timeoutMs
+    const attempts = { context, progress, hasTimeFor, signal: combined.signal }
+    const response = await sendWithRetries(client, { ...request, body }, attempts)
     return abortBodyWithSignal(response, combined)
   } catch (error) {
     combined.end()
-    const cancelled = post.signal?.aborted === true
-    const { rateLimit, ...reached } = progress
+    const cancelled = request.signal?.aborted === true
+    const { rateLimit, ...loggedProgress } = progress
     // If the time ran out because of a rate limit, throw the rate limit error. A timeout error would look as if the
     // service were down.
-    const failure = rateLimit && combined.signal.aborted && !cancelled ? rateLimit : error
-    const record = { ...context, ...getAiErrorDiagnostics(failure), ...reached, durationMs: elapsed(), cancelled }
-    attachAiRequestDiagnostics(failure, record)
-    if (!cancelled) log.error('ai.transport.failed', record)
+    const hasTimedOut = combined.signal.aborted && !cancelled
+    const failure = hasTimedOut && rateLimit ? rateLimit : error
+    const errorDiagnostics = getAiErrorDiagnostics(failure)
+    const diagnostics = { ...context, ...errorDiagnostics, ...loggedProgress, durationMs: elapsed(), cancelled }
+    attachAiRequestDiagnostics(failure, diagnostics)
+    if (!cancelled) log.error('ai.transport.failed', diagnostics)
     throw failure
   }
 }
@@ -103,24 +102,24 @@ export async function postToTinfoilProxy(post: ProxyRequest): Promise<Response> 
  */
 async function sendWithRetries(
   client: AttestedClient,
-  post: ProxyRequest,
-  work: {
+  request: ProxyRequest,
+  attempts: {
     context: AiRequestDiagnostics
     progress: Progress
-    canWait: (waitMs: number) => boolean
+    hasTimeFor: (waitMs: number) => boolean
     signal: AbortSignal
   },
 ): Promise<Response> {
-  const { context, progress, canWait, signal } = work
+  const { context, progress, hasTimeFor, signal } = attempts
   for (;;) {
     progress.phase = 'request'
     try {
-      return await fetchSecureResponse(client, post, signal)
+      return await fetchSecureResponse(client, request, signal)
     } catch (error) {
       if (isAnalysisRequest() || !(error instanceof AiRateLimitError)) throw error
       progress.rateLimit = error
       const waitMs = getRetryDelayMs(progress.retryCount, error.retryAfterMs)
-      if (progress.retryCount === MAX_RATE_LIMIT_RETRIES || !canWait(waitMs)) throw error
+      if (progress.retryCount === MAX_RATE_LIMIT_RETRIES || !hasTimeFor(waitMs)) throw error
       progress.retryCount += 1
       progress.phase = 'rate_limit_backoff'
       if (progress.retryCount === 1) {
@@ -132,37 +131,48 @@ async function sendWithRetries(
   }
 }
 
-/** Returns the attestation of the AI service, which the window shows to the user. */
+/** Returns the proof of which program the AI service runs (attestation). The window shows it to the user. */
 export async function getTinfoilVerificationDocument(proxyUrl: string): Promise<unknown> {
   const client = await getSecureClient(proxyUrl, AbortSignal.timeout(DEFAULT_AI_REQUEST_TIMEOUT_MS))
   return client.getVerificationDocument()
 }
 
-async function fetchSecureResponse(client: AttestedClient, post: ProxyRequest, signal: AbortSignal): Promise<Response> {
-  const { accessToken, requestId } = post
-  const token = await rejectOnAbort(
-    Promise.resolve(typeof accessToken === 'function' ? accessToken() : accessToken),
-    signal,
-  )
+/** Sends a request once. Throws an error if the proxy in front of the model's server responds with an error. */
+async function fetchSecureResponse(
+  client: AttestedClient,
+  request: ProxyRequest,
+  signal: AbortSignal,
+): Promise<Response> {
+  const { path, accessToken, body, requestId } = request
+  const token = await rejectOnAbort(resolveAccessToken(accessToken), signal)
   if (!token) throw new AiSessionMissingError()
-  const headers: Record<string, string> = {
+  const init = { method: 'POST', headers: createHeaders(request, token), body, signal }
+  const response = await rejectOnAbort(client.fetch(normalizeProxyPath(path), init), signal)
+  // The error's text may never arrive, so the signal must be able to end the reading.
+  if (!response.ok) await rejectOnAbort(throwIfProxyError(response, requestId), signal)
+  return response
+}
+
+async function resolveAccessToken(accessToken: AccessToken): Promise<string | null> {
+  return typeof accessToken === 'function' ? accessToken() : accessToken
+}
+
+function createHeaders({ accept, model, requestId }: ProxyRequest, token: string): Record<string, string> {
+  return {
     'Content-Type': 'application/json',
-    Accept: post.accept ?? 'application/json',
+    Accept: accept ?? 'application/json',
     Authorization: `Bearer ${token}`,
-    'X-Model': post.model,
+    'X-Model': model,
     ...(requestId && { 'X-Request-Id': requestId }),
   }
-  const path = normalizeProxyPath(post.path)
-  const response = await rejectOnAbort(client.fetch(path, { method: 'POST', headers, body: post.body, signal }), signal)
-  // The error's text may never arrive, so the signal must be able to end the reading.
-  if (response.status === 429) {
-    const answer = { provider: 'tinfoil', response, requestId: requestId ?? 'unknown' }
-    await rejectOnAbort(ensureAiProviderResponseOk(answer), signal)
-  }
-  if (!response.ok && !response.headers.has(EHBP_RESPONSE_NONCE_HEADER)) {
-    throw await rejectOnAbort(buildPlaintextProxyError(response), signal)
-  }
-  return response
+}
+
+/** Throws an error for a rate limit or an error of the proxy. Does nothing for an error of the model's server. */
+async function throwIfProxyError(response: Response, requestId = 'unknown'): Promise<void> {
+  const isRateLimit = response.status === 429
+  if (isRateLimit) await ensureAiProviderResponseOk({ provider: 'tinfoil', response, requestId })
+  const isFromModelServer = response.headers.has(EHBP_RESPONSE_NONCE_HEADER)
+  if (!isFromModelServer) throw await buildPlaintextProxyError(response)
 }
 
 export function normalizeProxyPath(path: string): string {
@@ -170,10 +180,11 @@ export function normalizeProxyPath(path: string): string {
 }
 
 /**
- * Returns how long to wait before the next attempt. The service can only ask for a longer wait. A random part keeps
- * many clients from returning at the same moment.
+ * Returns how long to wait before the next attempt: twice as long each time, or as long as the service asks for, if
+ * that is longer. A random part keeps many clients from sending their requests at the same moment.
  */
 function getRetryDelayMs(retryCount: number, retryAfterMs = 0): number {
-  const own = Math.min(MAX_BACKOFF_MS, 1000 * 2 ** retryCount)
-  return Math.max(retryAfterMs, own) + Math.floor(Math.random() * 250)
+  const backoffMs = Math.min(MAX_BACKOFF_MS, 1000 * 2 ** retryCount)
+  const jitterMs = Math.floor(Math.random() * 250)
+  return Math.max(retryAfterMs, backoffMs) + jitterMs
 }

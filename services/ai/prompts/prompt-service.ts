@@ -49,25 +49,24 @@ export class PromptService {
 
 /** Returns the names of the variables in a template, without duplicates. */
 export function extractTemplateVariables(template: string): string[] {
-  return [...new Set(Array.from(template.matchAll(TEMPLATE_TAG), ([, plain, escaped]) => plain ?? escaped ?? ''))]
+  const names = Array.from(template.matchAll(TEMPLATE_TAG), ([, unescaped, escaped]) => unescaped ?? escaped ?? '')
+  return [...new Set(names)]
 }
 
-function assertVariablesMatch(name: string, expected: string[], variables: Variables): void {
-  const missing = expected.filter(
-    (variable) => !Object.hasOwn(variables, variable) || variables[variable] === undefined,
-  )
-  const extra = Object.keys(variables).filter((variable) => !expected.includes(variable))
-  const details = [
-    ...(missing.length > 0 ? [`missing: ${missing.join(', ')}`] : []),
-    ...(extra.length > 0 ? [`extra: ${extra.join(', ')}`] : []),
-  ]
+function assertVariablesMatch(promptName: string, expected: string[], variables: Variables): void {
+  const isGiven = (name: string) => Object.hasOwn(variables, name) && variables[name] !== undefined
+  const missing = expected.filter((name) => !isGiven(name))
+  const extra = Object.keys(variables).filter((name) => !expected.includes(name))
+  const details: string[] = []
+  if (missing.length > 0) details.push(`missing: ${missing.join(', ')}`)
+  if (extra.length > 0) details.push(`extra: ${extra.join(', ')}`)
   if (details.length === 0) return
-  throw new Error(`[PromptService] Variable mismatch for prompt "${name}" (${details.join(' | ')})`)
+  throw new Error(`[PromptService] Variable mismatch for prompt "${promptName}" (${details.join(' | ')})`)
 }
 
 function render(template: string, variables: Variables): string {
-  return template.replace(TEMPLATE_TAG, (_tag, plain?: string, escaped?: string) =>
-    plain ? toText(variables[plain]) : escapeHtml(toText(variables[escaped ?? ''])),
+  return template.replace(TEMPLATE_TAG, (_tag, unescapedName?: string, escapedName?: string) =>
+    unescapedName ? toText(variables[unescapedName]) : escapeHtml(toText(variables[escapedName ?? ''])),
   )
 }
 
