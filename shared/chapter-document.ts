@@ -29,7 +29,8 @@ const chapterTimelineSchema = z.strictObject({
     .max(7)
     .superRefine((items, context) => {
       for (const [index, { date }] of items.entries()) {
-        if (date >= (items[index - 1]?.date ?? date)) continue
+        const previousDate = items[index - 1]?.date
+        if (previousDate === undefined || date >= previousDate) continue
         const message = 'Timeline items must be chronological'
         context.addIssue({ code: 'custom', message, path: [index, 'date'] })
       }
@@ -49,11 +50,15 @@ export const chapterFigureSchema = z
     /** The sentence of the journal that contains a reported number. */
     evidence: text(500).nullable(),
   })
-  .refine(
-    ({ kind, value, evidence }) =>
-      kind === 'entry_count' ? /^[1-9]\d*$/.test(value) && evidence === null : /\d/.test(value) && evidence !== null,
-    { message: 'Figures need a positive entry count or a reported numeric value with evidence', path: ['value'] },
-  )
+  .refine(isValidFigure, {
+    message: 'Figures need a positive entry count or a reported numeric value with evidence',
+    path: ['value'],
+  })
+
+function isValidFigure({ kind, value, evidence }: { kind: string; value: string; evidence: string | null }): boolean {
+  if (kind === 'entry_count') return /^[1-9]\d*$/.test(value) && evidence === null
+  return /\d/.test(value) && evidence !== null
+}
 
 const chapterFiguresSchema = z.strictObject({ items: z.array(chapterFigureSchema).min(1).max(3) })
 

@@ -31,6 +31,7 @@ export const LEGACY_CITATION_ANCHOR_PATTERN = /\[\[(S\d+)\|(.*?)\]\]/g
 export const LEGACY_CITATION_MARKER_PATTERN = /\[\[(S\d+)\]\]/g
 export const LEGACY_MULTI_CITATION_ANCHOR_PATTERN = new RegExp(String.raw`\[\[${SEVERAL_KEYS}\|(.*?)\]\]`, 'g')
 export const LEGACY_MULTI_CITATION_MARKER_PATTERN = new RegExp(String.raw`\[\[${SEVERAL_KEYS}\]\]`, 'g')
+const UNFINISHED_LEGACY_CITATION_PATTERN = /\[\[S\d+(?:\s*,\s*S\d+)*\|((?:(?!\]\]).)*)$/gm
 
 type CitationKeys = readonly Pick<ReflectionCitation, 'key'>[]
 
@@ -41,13 +42,14 @@ export interface CitationAnchorMarker {
 
 /** Returns the markers that have an anchor, in the order of the text. */
 export function getCitationAnchorMarkers(text: string): CitationAnchorMarker[] {
-  const links = [...text.matchAll(CITATION_LINK_PATTERN)]
-    .map(({ 1: anchor = '', 2: key = '', index }) => ({ key, anchor: anchor.trim(), index }))
-    .filter(({ anchor }) => isValidAnchor(anchor))
-  const legacy = [...text.matchAll(LEGACY_CITATION_ANCHOR_PATTERN)]
-    .map(({ 1: key = '', 2: anchor = '', index }) => ({ key, anchor: anchor.trim(), index }))
-    .filter(({ anchor }) => isValidLegacyAnchor(anchor))
-  return [...links, ...legacy].sort((a, b) => a.index - b.index).map(({ key, anchor }) => ({ key, anchor }))
+  const markers = Array.from(text.matchAll(CITATION_LINK_PATTERN), ({ 1: anchor = '', 2: key = '', index }) => {
+    return { key, anchor: anchor.trim(), index }
+  }).filter(({ anchor }) => isValidAnchor(anchor))
+  const legacyMarkers = Array.from(
+    text.matchAll(LEGACY_CITATION_ANCHOR_PATTERN),
+    ({ 1: key = '', 2: anchor = '', index }) => ({ key, anchor: anchor.trim(), index }),
+  ).filter(({ anchor }) => isValidLegacyAnchor(anchor))
+  return [...markers, ...legacyMarkers].sort((a, b) => a.index - b.index).map(({ key, anchor }) => ({ key, anchor }))
 }
 
 /** Returns the keys of all markers in a text, with or without an anchor. */
@@ -117,18 +119,23 @@ export function citationContentToPlainText(text: string): string {
     .replace(LEGACY_CITATION_ANCHOR_PATTERN, (_marker, _key: string, anchor: string) => anchor.trim())
     .replace(LEGACY_CITATION_MARKER_PATTERN, '')
     .replace(UNFINISHED_CITATION_LINK_PATTERN, '$1')
-    .replace(/\[\[S\d+(?:\s*,\s*S\d+)*\|((?:(?!\]\]).)*)$/gm, '$1')
+    .replace(UNFINISHED_LEGACY_CITATION_PATTERN, '$1')
 }
 
 const MAX_REPAIRED_CITATION_WORDS = 12
 const MAX_REPAIRED_CITATION_LENGTH = 180
 /**
- * Matches a part of a sentence with a key after it, as in "It rained, we went home [S3]." It begins after the last
- * punctuation mark that isn't in the URL of a link. A URL is only recognised up to 500 characters: without a limit, a
- * text with thousands of full stops would take seconds.
+ * The beginning of a clause: the punctuation before it and the spaces after this. Punctuation in the URL of a link
+ * doesn't count. A URL is only recognised up to 500 characters, or a text with thousands of full stops would take
+ * seconds.
  */
-const BARE_CITATION_REFERENCE_PATTERN =
-  /((?:^|[.!?;:,\n](?<!\]\([^\s)]{0,500}.))[^\S\n]*)(?=[^\s.!?;:,])([^.!?;:,\n]*?\S)\s+\[(S\d+)\](?!\(citation:)/g
+const CLAUSE_START = String.raw`(?:^|[.!?;:,\n](?<!\]\([^\s)]{0,500}.))[^\S\n]*`
+const CLAUSE = String.raw`(?=[^\s.!?;:,])[^.!?;:,\n]*?\S`
+/** Matches a clause with a key after it, such as "we went home [S3]" in "It rained, we went home [S3]." */
+const BARE_CITATION_REFERENCE_PATTERN = new RegExp(
+  String.raw`(${CLAUSE_START})(${CLAUSE})\s+\[(S\d+)\](?!\(citation:)`,
+  'g',
+)
 /**
  * Matches keys in brackets, such as "[S1]" or "[S1, S2]", with the space before them. Other spaces before punctuation
  * are kept, because they belong to the text: French has a space before a colon, and ".NET" begins with a full stop.
@@ -141,25 +148,27 @@ const BARE_CITATION_GROUP_PATTERN = /(?:^|(?<!\s)\s+)\[S\d+(?:\s*[,;]\s*S\d+)*\]
  */
 export function repairBareCitationReferences(text: string, citations: CitationKeys): string {
   const knownKeys = collectKeys(citations)
-  return text
+  const addAnchor = (_match: string, clauseStart: string, clause: string, key: string) => {
+    // An anchor can't contain brackets, so text with a link or another marker can't become one.
+    const canBeAnchor = !/[[\]]/.test(clause) && /[\p{L}\p{Nd}]/u.test(clause)
+    if (!knownKeys.has(key) || !canBeAnchor) return clauseStart + clause
+    const anchorStart = getRepairedCitationAnchorStart(clause)
+    return clauseStart + clause.slice(0, anchorStart) + citationLink(clause.slice(anchorStart), key)
+  }
+  const textWithBareKeys = text
     .replace(CITATION_LINK_PATTERN, (marker, anchor: string, key: string) =>
       isCitationMarkerKey(anchor) ? `[${key}]` : marker,
     )
     .replace(LEGACY_CITATION_MARKER_PATTERN, '[$1]')
-    .replace(BARE_CITATION_REFERENCE_PATTERN, (_match, boundary: string, clause: string, key: string) => {
-      // An anchor can't contain brackets, so text with a link or another marker can't become one.
-      const canBeLinked = knownKeys.has(key) && !/[[\]]/.test(clause) && /[\p{L}\p{Nd}]/u.test(clause)
-      if (!canBeLinked) return boundary + clause
-      const start = getRepairedCitationAnchorStart(clause)
-      return boundary + clause.slice(0, start) + citationLink(clause.slice(start), key)
-    })
-    .replace(BARE_CITATION_GROUP_PATTERN, '')
+  return textWithBareKeys.replace(BARE_CITATION_REFERENCE_PATTERN, addAnchor).replace(BARE_CITATION_GROUP_PATTERN, '')
 }
 
 /** Returns where the anchor begins. It consists of the last words of the clause, and its length is limited. */
 function getRepairedCitationAnchorStart(clause: string): number {
-  const starts = [...clause.matchAll(/\S+/g)].map(({ index }) => index).slice(-MAX_REPAIRED_CITATION_WORDS)
-  return starts.find((start) => clause.length - start <= MAX_REPAIRED_CITATION_LENGTH) ?? starts.at(-1) ?? 0
+  const wordStarts = Array.from(clause.matchAll(/\S+/g), ({ index }) => index)
+  const lastWordStarts = wordStarts.slice(-MAX_REPAIRED_CITATION_WORDS)
+  const isShortEnough = (start: number) => clause.length - start <= MAX_REPAIRED_CITATION_LENGTH
+  return lastWordStarts.find(isShortEnough) ?? lastWordStarts.at(-1) ?? 0
 }
 
 export const citationLink = (anchor: string, key: string) => `[${anchor}](citation:${key})`

@@ -65,51 +65,57 @@ export function serializeReflectionCitations(citations: ReflectionCitation[]): s
 export function sanitizeReflectionCitations(input: unknown): ReflectionCitation[] {
   const citations = new Map<string, ReflectionCitation>()
   for (const item of findObjects(input, MAX_CITATIONS)) {
-    const key = parseText(item.key, 16)
-    const type = SOURCE_TYPES.find((type) => type === item.type)
-    const id = parseText(item.id, 128)
-    const label = parseText(item.label, 160)
-    if (!key || !isCitationMarkerKey(key) || !type || !id || !label || citations.has(key)) continue
-    citations.set(key, {
-      ...omitUndefined({
-        key,
-        type,
-        id,
-        label,
-        entryDate: parseDay(item.entryDate),
-        entryId: parseText(item.entryId, 128),
-        date: parseDay(item.date),
-        title: parseText(item.title, 160),
-        sourceUpdatedAt: parseText(item.sourceUpdatedAt, 64),
-      }),
-      references: sanitizeReferences(item.references),
-    })
+    const citation = parseCitation(item)
+    if (citation && !citations.has(citation.key)) citations.set(citation.key, citation)
   }
   return [...citations.values()]
+}
+
+function parseCitation(item: Record<string, unknown>): ReflectionCitation | null {
+  const key = parseText(item.key, 16)
+  const type = SOURCE_TYPES.find((type) => type === item.type)
+  const id = parseText(item.id, 128)
+  const label = parseText(item.label, 160)
+  if (!key || !isCitationMarkerKey(key) || !type || !id || !label) return null
+  const optionalFields = omitUndefined({
+    entryDate: parseDay(item.entryDate),
+    entryId: parseText(item.entryId, 128),
+    date: parseDay(item.date),
+    title: parseText(item.title, 160),
+    sourceUpdatedAt: parseText(item.sourceUpdatedAt, 64),
+  })
+  return { key, type, id, label, ...optionalFields, references: sanitizeReferences(item.references) }
 }
 
 export function sanitizeReferences(input: unknown): ReflectionCitationReference[] {
   const references = new Map<string, ReflectionCitationReference>()
   for (const item of findObjects(input, MAX_REFERENCES_PER_CITATION)) {
-    const anchor = parseText(item.anchor, MAX_CITATION_ANCHOR_LENGTH)
-    const kind = REFERENCE_KINDS.find((kind) => kind === item.kind)
-    if (!anchor || anchor.includes('[[') || !kind) continue
-    const excerpt = parseText(item.excerpt, MAX_CITATION_EXCERPT_LENGTH)
-    const origin = EVIDENCE_ORIGINS.find((origin) => origin === item.origin)
-    const identity = JSON.stringify([anchor, kind, excerpt, origin])
-    if (!references.has(identity)) references.set(identity, omitUndefined({ anchor, kind, excerpt, origin }))
+    const reference = parseReference(item)
+    if (!reference) continue
+    const identity = JSON.stringify(reference)
+    if (!references.has(identity)) references.set(identity, reference)
   }
   return [...references.values()]
 }
 
-/** Looks only at the first `count` items, and returns those that are objects. */
-function findObjects(input: unknown, count: number): Record<string, unknown>[] {
-  const items: unknown[] = Array.isArray(input) ? input.slice(0, count) : []
+function parseReference(item: Record<string, unknown>): ReflectionCitationReference | null {
+  const anchor = parseText(item.anchor, MAX_CITATION_ANCHOR_LENGTH)
+  const kind = REFERENCE_KINDS.find((kind) => kind === item.kind)
+  if (!anchor || anchor.includes('[[') || !kind) return null
+  const excerpt = parseText(item.excerpt, MAX_CITATION_EXCERPT_LENGTH)
+  const origin = EVIDENCE_ORIGINS.find((origin) => origin === item.origin)
+  return omitUndefined({ anchor, kind, excerpt, origin })
+}
+
+/** Looks only at the first `maxItems` items, and returns those that are objects. */
+function findObjects(input: unknown, maxItems: number): Record<string, unknown>[] {
+  const items: unknown[] = Array.isArray(input) ? input.slice(0, maxItems) : []
   return items.filter((item) => typeof item === 'object' && item !== null) as Record<string, unknown>[]
 }
 
-function parseText(value: unknown, length: number): string | undefined {
-  return typeof value === 'string' ? cutText(value.trim(), length) || undefined : undefined
+function parseText(value: unknown, maxLength: number): string | undefined {
+  if (typeof value !== 'string') return undefined
+  return cutText(value.trim(), maxLength) || undefined
 }
 
 function parseDay(value: unknown): DayKey | undefined {

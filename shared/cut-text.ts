@@ -15,7 +15,6 @@ export function truncate(text: string | null | undefined, length: number): strin
  * An emoji consists of two UTF-16 code units. Returns the position before it if `at` is between them, otherwise `at`.
  */
 function avoidHalfEmoji(text: string, at: number): number {
-  const isFirstHalf = at > 0 && (text.charCodeAt(at - 1) & 0xfc00) === 0xd800
-  const isSecondHalf = (text.charCodeAt(at) & 0xfc00) === 0xdc00
-  return isFirstHalf && isSecondHalf ? at - 1 : at
+  const isInsideEmoji = (text.codePointAt(at - 1) ?? 0) > 0xffff
+  return isInsideEmoji ? at - 1 : at
 }

@@ -18,6 +18,8 @@ export function toDayKey(time: Date): DayKey {
  * every day, even when the clocks change.
  */
 export function parseDayKey(value: string | undefined): Date | undefined {
-  const noon = DAY_KEY_PATTERN.test(value ?? '') ? new Date(`${value}T12:00:00`) : undefined
-  return noon && !Number.isNaN(noon.getTime()) && toDayKey(noon) === value ? noon : undefined
+  if (!value || !DAY_KEY_PATTERN.test(value)) return undefined
+  const noon = new Date(`${value}T12:00:00`)
+  const dayExists = !Number.isNaN(noon.getTime()) && toDayKey(noon) === value
+  return dayExists ? noon : undefined
 }

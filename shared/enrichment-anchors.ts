@@ -16,12 +16,17 @@ export function enrichmentAnchorCandidates(content: string, threads: NamedThread
   const lowerCaseContent = content.toLowerCase()
   return threads.flatMap((thread, index) => {
     const name = thread.name?.trim()
-    // Most names don't occur in the text. Skip them here, because the regular expression below is much slower.
+    // Most names don't occur in the text. Skip them here, because the regular expression is much slower.
     if (!name || !lowerCaseContent.includes(name.toLowerCase())) return []
-    const wholeName = String.raw`(?<![\p{L}\p{N}_])${name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')}(?![\p{L}\p{N}_])`
-    const spellings = new Set(Array.from(content.matchAll(new RegExp(wholeName, 'giu')), ([match]) => match))
+    const spellings = new Set(Array.from(content.matchAll(wholeNamePattern(name)), ([match]) => match))
     return [...spellings].map((anchor_text) => ({ thread_key: `T${index + 1}`, anchor_text }))
   })
+}
+
+/** Matches a name in any case, but not inside a longer word. */
+function wholeNamePattern(name: string): RegExp {
+  const escapedName = name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+  return new RegExp(String.raw`(?<![\p{L}\p{N}_])${escapedName}(?![\p{L}\p{N}_])`, 'giu')
 }
 
 /** Returns the links that the AI has chosen, without duplicates and without links that aren't allowed. */
@@ -31,6 +36,12 @@ export function constrainEnrichmentAnchors<Annotation extends EnrichmentAnchor>(
   annotations: Annotation[],
 ): Annotation[] {
   const keyOf = ({ thread_key, anchor_text }: EnrichmentAnchor) => `${thread_key} ${anchor_text}`
-  const allowedKeys = new Set(enrichmentAnchorCandidates(content, threads).map(keyOf))
-  return annotations.filter((annotation) => allowedKeys.delete(keyOf(annotation)))
+  const unusedKeys = new Set(enrichmentAnchorCandidates(content, threads).map(keyOf))
+  const accepted: Annotation[] = []
+  for (const annotation of annotations) {
+    if (!unusedKeys.has(keyOf(annotation))) continue
+    unusedKeys.delete(keyOf(annotation))
+    accepted.push(annotation)
+  }
+  return accepted
 }

@@ -37,8 +37,9 @@ function isBlockEmpty(block: EntryBlock | null): boolean {
   if (!block) return true
   if (block.type !== 'paragraph') return false
   const { content, children } = block
-  if ((Array.isArray(content) || typeof content === 'string') && content.length > 0) return false
-  return !Array.isArray(children) || children.every(isBlockEmpty)
+  const hasText = (Array.isArray(content) || typeof content === 'string') && content.length > 0
+  const hasChildrenWithContent = Array.isArray(children) && !children.every(isBlockEmpty)
+  return !hasText && !hasChildrenWithContent
 }
 
 interface InlineContent {
@@ -54,7 +55,7 @@ export function contentToText(content: unknown): string {
   if (typeof content === 'string') return content
   if (Array.isArray(content)) return content.map(contentToText).join('')
   if (typeof content !== 'object' || content === null) return ''
-  const { text, content: inner, rows } = content as InlineContent
+  const { text, content: innerContent, rows } = content as InlineContent
   if (rows) return rows.flatMap(({ cells }) => cells.map(contentToText)).join(' ')
-  return typeof text === 'string' ? text : contentToText(inner)
+  return typeof text === 'string' ? text : contentToText(innerContent)
 }

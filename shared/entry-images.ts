@@ -17,13 +17,14 @@ export function isImageRefusal(message: string): boolean {
  * Returns each image of an entry once, in the order of the page. Returns an empty list if the content can't be read.
  */
 export function getEntryAttachmentReferences(content: unknown): EntryAttachmentReference[] {
-  const names = new Map<string, string>()
+  const namesById = new Map<string, string>()
   const blocks = typeof content === 'string' ? parseEntryBlocks(content) : content
   for (const { type, props } of walkBlocks(blocks)) {
     const id = type === 'image' ? parseAttachmentUrl(props?.url) : null
-    if (id && !names.has(id)) names.set(id, typeof props?.name === 'string' ? props.name.trim() : '')
+    if (!id || namesById.has(id)) continue
+    namesById.set(id, typeof props?.name === 'string' ? props.name.trim() : '')
   }
-  return [...names].map(([id, name]) => ({ id, name }))
+  return [...namesById].map(([id, name]) => ({ id, name }))
 }
 
 /** Returns the blocks of a stored entry. Throws if the text isn't a list of blocks. */
@@ -40,8 +41,11 @@ export function collectAttachmentIds(blocks: EntryBlock[]): Set<string> {
 
 /** Returns the URLs of all image blocks, even if they aren't images of the journal. */
 export function collectImageAddresses(blocks: EntryBlock[]): Set<unknown> {
-  const images = [...walkBlocks(blocks)].filter(({ type, props }) => type === 'image' && props?.url)
-  return new Set(images.map(({ props }) => props?.url))
+  const urls = new Set<unknown>()
+  for (const { type, props } of walkBlocks(blocks)) {
+    if (type === 'image' && props?.url) urls.add(props.url)
+  }
+  return urls
 }
 
 /**

@@ -92,11 +92,11 @@ export function replaceFocusedWriting(content: string, focusedMarkdown: string):
 
 /** Returns the text of an element, which contains a JSON string. Returns null if the element is missing or invalid. */
 function readElement(content: string, name: string): string | null {
-  const [, afterOpening] = splitAt(content, `<${name}>`) ?? []
-  const [body] = splitAt(afterOpening ?? '', `</${name}>`) ?? []
-  if (body === undefined) return null
+  const [, afterOpeningTag] = splitAt(content, `<${name}>`) ?? []
+  const [json] = splitAt(afterOpeningTag ?? '', `</${name}>`) ?? []
+  if (json === undefined) return null
   try {
-    const text: unknown = JSON.parse(body)
+    const text: unknown = JSON.parse(json)
     return isText(text) ? text : null
   } catch {
     return null

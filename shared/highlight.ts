@@ -16,15 +16,10 @@ export interface TextRange {
 export function findHighlightRanges(text: string, query: string): TextRange[] {
   const searchWords = query
     .split(/\s+/)
-    .map((word) => fold(word).folded)
+    .map(foldForSearch)
     .filter((word) => word.length >= 2)
-  return mergeRanges(findFolded(text, searchWords))
-}
-
-/** Returns every occurrence of the given words, which must already be folded. The result isn't sorted. */
-export function findFolded(text: string, foldedWords: string[]): TextRange[] {
   const foldedText = fold(text)
-  return foldedWords.flatMap((word) => findOccurrences(foldedText, word))
+  return mergeRanges(searchWords.flatMap((word) => findOccurrences(foldedText, word)))
 }
 
 /** Returns every occurrence of a text, ignoring case but not accents. */
@@ -34,13 +29,12 @@ export function findIgnoringCase(text: string, searchText: string): TextRange[] 
 
 function findOccurrences({ folded, starts, ends }: FoldedText, searchText: string): TextRange[] {
   const ranges: TextRange[] = []
-  for (
-    let at = folded.indexOf(searchText);
-    searchText && at !== -1;
-    at = folded.indexOf(searchText, at + searchText.length)
-  ) {
-    const last = at + searchText.length - 1
-    ranges.push({ start: starts?.[at] ?? at, end: ends?.[last] ?? last + 1 })
+  if (!searchText) return ranges
+  let index = folded.indexOf(searchText)
+  while (index !== -1) {
+    const nextIndex = index + searchText.length
+    ranges.push({ start: starts?.[index] ?? index, end: ends?.[nextIndex - 1] ?? nextIndex })
+    index = folded.indexOf(searchText, nextIndex)
   }
   return ranges
 }
@@ -66,8 +60,10 @@ function fold(text: string, foldCharacter = removeAccents): FoldedText {
   for (const character of text) {
     const end = start + character.length
     const foldedCharacter = foldCharacter(character)
-    // The character is a separate accent, which folds to nothing. Add it to the range of the character before it.
-    if (!foldedCharacter) for (let unit = ends.length - 1; ends[unit] === start; unit--) ends[unit] = end
+    if (!foldedCharacter) {
+      // The character is a separate accent, which folds to nothing. Add it to the range of the character before it.
+      for (let unit = ends.length - 1; ends[unit] === start; unit--) ends[unit] = end
+    }
     for (let unit = 0; unit < foldedCharacter.length; unit++) {
       starts.push(start)
       ends.push(end)

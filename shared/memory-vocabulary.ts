@@ -33,7 +33,8 @@ export function normalizeMomentSignificance(value: unknown): MomentSignificance 
   const category = MomentSignificanceEnum.safeParse(value)
   if (category.success) return category.data
   const importance = typeof value === 'string' && value.trim() ? Number(value) : value
-  if (typeof importance !== 'number' || !Number.isFinite(importance) || importance < 0.4) return 'low'
+  if (typeof importance !== 'number' || !Number.isFinite(importance)) return 'low'
+  if (importance < 0.4) return 'low'
   return importance < 0.75 ? 'medium' : 'high'
 }
 

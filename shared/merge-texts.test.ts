@@ -108,10 +108,12 @@ test('recognises blocks without a unique id by their content', () => {
   expect(toLines(merged)).toEqual(['Rain.', 'Rain.', 'Tea.', 'Bed.', 'Sun.'])
 })
 
+const LINE = /^(?<indent> *)(?<id>\w+) ?(?:\[(?<tick>.)\] )?(?:\((?<imageUrl>\w*)\))?(?<text>.*)$/
+
 function parseLines(lines: string[]): EntryBlock[] {
   const parents: EntryBlock[] = [{ children: [] }]
   for (const line of lines) {
-    const [, indent = '', id, tick, imageUrl, text] = line.match(/^( *)(\w+) ?(?:\[(.)\] )?(?:\((\w*)\))?(.*)$/) ?? []
+    const { indent = '', id, tick, imageUrl, text } = LINE.exec(line)?.groups ?? {}
     const content = text ? [{ type: 'text', text, styles: {} }] : []
     const block: EntryBlock = { id, type: 'paragraph', props: {}, content, children: [] }
     if (tick) Object.assign(block, { type: 'checkListItem', props: { checked: tick === 'x' } })
@@ -175,9 +177,9 @@ function findMergeErrors(
         findUniqueMarks(block).includes(mark),
       )
       const count = mergedMarks.filter((other) => other === mark).length
-      if ((!isInCommon || (isInNewer && isInOlder)) && count === 0) errors.push(`${mark} is lost`)
-      if (isInCommon && !(isInNewer && isInOlder) && !isChangedInBoth && count > 0)
-        errors.push(`${mark} was deleted, but is back`)
+      const isDeleted = isInCommon && !(isInNewer && isInOlder)
+      if (!isDeleted && count === 0) errors.push(`${mark} is lost`)
+      if (isDeleted && !isChangedInBoth && count > 0) errors.push(`${mark} was deleted, but is back`)
       if (!isChangedInBoth && count > 1) errors.push(`${mark} is duplicated`)
     }
   }

@@ -42,9 +42,10 @@ function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: Entry
   const [commonBlocks, newerBlocks, olderBlocks] = [indexById(common), indexById(newer), indexById(older)]
   const { mergedBlocks, copyIds } = mergeBlocks(commonBlocks, newerBlocks, olderBlocks)
 
-  /** Merges the order of two lists of blocks: the top level of both texts, or the children of the same block. */
+  /** Merges two lists of blocks: the top level of both texts, or the children of the same block. */
   function mergeLists(newerList: EntryBlock[], olderList: EntryBlock[]): EntryBlock[] {
     const newerIds = new Set(newerList.map(idOf))
+    /** The blocks that the older text adds, by the id of the block before which they are inserted. */
     const addedBefore = new Map<string, EntryBlock[]>()
     let added: EntryBlock[] = []
     for (const block of olderList) {
@@ -54,11 +55,14 @@ function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: Entry
       }
       added.push(...findAddedBlocks(block))
     }
-    const list = newerList.flatMap((block) => {
-      const children = mergeLists(childrenOf(block), childrenOf(olderBlocks.get(idOf(block))))
-      return [...(addedBefore.get(idOf(block)) ?? []), ...withChildren(mergedBlocks.get(idOf(block)), children)]
+    const addedAtEnd = added
+
+    const mergedList = newerList.flatMap((block) => {
+      const id = idOf(block)
+      const children = mergeLists(childrenOf(block), childrenOf(olderBlocks.get(id)))
+      return [...(addedBefore.get(id) ?? []), ...withChildren(mergedBlocks.get(id), children)]
     })
-    return [...list, ...added]
+    return [...mergedList, ...addedAtEnd]
   }
 
   /**
@@ -102,15 +106,9 @@ function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlo
     copies.push({ ...olderBlock, id: copyId })
   }
 
-  const findNewBlocks = (text: BlocksById, otherText: BlocksById) =>
-    [...text]
-      .filter(([id, block]) => !otherText.has(id) && hasNewContent(block, commonBlocks.get(id)))
-      .map(([, block]) => block)
-  for (const block of [
-    ...findNewBlocks(newerBlocks, olderBlocks),
-    ...copies,
-    ...findNewBlocks(olderBlocks, newerBlocks),
-  ]) {
+  const onlyInNewer = findNewBlocks(newerBlocks, olderBlocks, commonBlocks)
+  const onlyInOlder = findNewBlocks(olderBlocks, newerBlocks, commonBlocks)
+  for (const block of [...onlyInNewer, ...copies, ...onlyInOlder]) {
     // If two devices have merged the same texts, the merged text may already contain this version under another id.
     const merged = (versionIds.get(originalIdOf(idOf(block))) ?? [])
       .map((id) => mergeBlock(undefined, mergedBlocks.get(id) as EntryBlock, block))
@@ -119,6 +117,12 @@ function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlo
     else addBlock(block)
   }
   return { mergedBlocks, copyIds }
+}
+
+/** Returns the blocks that the other text doesn't have, except those that it has deleted. */
+function findNewBlocks(text: BlocksById, otherText: BlocksById, commonBlocks: BlocksById): EntryBlock[] {
+  const onlyInText = [...text.values()].filter((block) => !otherText.has(idOf(block)))
+  return onlyInText.filter((block) => hasNewContent(block, commonBlocks.get(idOf(block))))
 }
 
 /**
@@ -135,8 +139,8 @@ function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: En
     const [commonValue, newerValue, olderValue] = [commonValues[key], newerValues[key], olderValues[key]]
     if (isEqual(olderValue, commonValue)) merged[key] = newerValue
     else if (isEqual(newerValue, commonValue)) merged[key] = olderValue
-    else if (continues(newerValue, olderValue)) merged[key] = newerValue
-    else if (continues(olderValue, newerValue)) merged[key] = olderValue
+    else if (isContinuationOf(newerValue, olderValue)) merged[key] = newerValue
+    else if (isContinuationOf(olderValue, newerValue)) merged[key] = olderValue
     else if (USER_CONTENT.includes(key)) return null
     else merged[key] = newerValue
   }
@@ -150,7 +154,7 @@ function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: En
  */
 function hasNewContent(block: EntryBlock, common: EntryBlock | undefined): boolean {
   const [values, commonValues] = [valuesOf(block), valuesOf(common)]
-  return !common || USER_CONTENT.some((key) => !continues(commonValues[key], values[key]))
+  return !common || USER_CONTENT.some((key) => !isContinuationOf(commonValues[key], values[key]))
 }
 
 const wordSegmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
@@ -159,13 +163,13 @@ const wordSegmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
  * Returns whether a value is the same as another one, or continues it with more words. "Teacher" doesn't continue
  * "Tea".
  */
-function continues(value: unknown, beginning: unknown): boolean {
-  const [text, beginningText] = [valueToText(value).trimEnd(), valueToText(beginning).trimEnd()]
+function isContinuationOf(value: unknown, beginning: unknown): boolean {
+  const text = valueToText(value).trimEnd()
+  const beginningText = valueToText(beginning).trimEnd()
   if (text === beginningText) return true
-  return (
-    text.startsWith(beginningText) &&
-    wordSegmenter.segment(text).containing(beginningText.length)?.index === beginningText.length
-  )
+  if (!text.startsWith(beginningText)) return false
+  const nextWord = wordSegmenter.segment(text).containing(beginningText.length)
+  return nextWord?.index === beginningText.length
 }
 
 /** Converts any value of a block to text. Unlike `contentToText`, it includes the URLs of links. */
@@ -184,8 +188,10 @@ function valueToText(value: unknown): string {
 const createCopyId = (block: EntryBlock) => `${originalIdOf(idOf(block))}~${hashBlock(block)}`
 
 function hashBlock(block: EntryBlock): string {
-  const characters = [...JSON.stringify(valuesOf(block))]
-  const hash = characters.reduce((sum, character) => (Math.imul(sum, 31) + (character.codePointAt(0) ?? 0)) | 0, 0)
+  let hash = 0
+  for (const character of JSON.stringify(valuesOf(block))) {
+    hash = (Math.imul(hash, 31) + (character.codePointAt(0) ?? 0)) | 0
+  }
   return (hash >>> 0).toString(36)
 }
 const originalIdOf = (id: string) => id.split('~')[0] as string

@@ -108,13 +108,10 @@ export function getModelContextWindowTokens(model: string): number {
 /** Returns the maximum length of a request to the model, in tokens. */
 export function getModelSafeContextTokens(model: string): number {
   const { contextWindowTokens, inputTokenLimit } = requireModel(model)
-  return (
-    inputTokenLimit ??
-    Math.min(
-      Math.floor(contextWindowTokens * CONTEXT_COMPACTION_RATIO),
-      contextWindowTokens - CONTEXT_OUTPUT_RESERVE_TOKENS,
-    )
-  )
+  if (inputTokenLimit !== undefined) return inputTokenLimit
+  const safeShare = Math.floor(contextWindowTokens * CONTEXT_COMPACTION_RATIO)
+  const windowWithoutReply = contextWindowTokens - CONTEXT_OUTPUT_RESERVE_TOKENS
+  return Math.min(safeShare, windowWithoutReply)
 }
 
 export function getReflectInputBudget(model: string): number {
@@ -156,12 +153,10 @@ export function isReflectReasoningEffortSupported(model: string, effort: string)
  */
 export function normalizeReflectReasoningEffort(model: string, effort?: string | null): ReflectReasoningEffort {
   const supportedEfforts = getReflectReasoningEffortOptions(model).map(({ value }) => value)
-  return (
-    supportedEfforts.find((value) => value === effort) ??
-    supportedEfforts.find((value) => value === DEFAULT_REFLECT_REASONING_EFFORT) ??
-    supportedEfforts.at(-1) ??
-    DEFAULT_REFLECT_REASONING_EFFORT
-  )
+  const requestedEffort = supportedEfforts.find((value) => value === effort)
+  const defaultEffort = supportedEfforts.find((value) => value === DEFAULT_REFLECT_REASONING_EFFORT)
+  const highestEffort = supportedEfforts.at(-1)
+  return requestedEffort ?? defaultEffort ?? highestEffort ?? DEFAULT_REFLECT_REASONING_EFFORT
 }
 
 function requireModel(model: string): ModelConfig {

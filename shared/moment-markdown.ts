@@ -29,7 +29,7 @@ const PLAIN_TEXT = /^\p{L}[\p{L}\p{M}\p{N} ,.;:?!'"“”‘’()…–—-]*$/u
 
 function parseVisibleText(markdown: string): string {
   try {
-    return visibleText(readMarkdown(markdown))
+    return visibleMarkdownNodeText(readMarkdown(markdown))
   } catch {
     return markdown // the parser fails if blocks are nested too deeply
   }
@@ -38,16 +38,21 @@ function parseVisibleText(markdown: string): string {
 /** The children of these nodes are separate blocks or cells, so their texts need a space between them. */
 const NODES_WITH_SPACES = new Set<string>(['root', 'blockquote', 'list', 'listItem', 'table', 'tableRow'])
 
-function visibleText(node: Nodes): string {
+function visibleMarkdownNodeText(node: Nodes): string {
   switch (node.type) {
     case 'image':
     case 'imageReference':
       return node.alt ?? ''
     case 'break':
       return ' '
-    case 'listItem':
-      return [node.data?.marker ?? [], node.children.map(visibleText)].flat().join(' ')
+    case 'listItem': {
+      const texts = node.children.map(visibleMarkdownNodeText)
+      const marker = node.data?.marker
+      return (marker === undefined ? texts : [marker, ...texts]).join(' ')
+    }
   }
   if ('value' in node) return node.value
-  return 'children' in node ? node.children.map(visibleText).join(NODES_WITH_SPACES.has(node.type) ? ' ' : '') : ''
+  if (!('children' in node)) return ''
+  const separator = NODES_WITH_SPACES.has(node.type) ? ' ' : ''
+  return node.children.map(visibleMarkdownNodeText).join(separator)
 }

@@ -60,16 +60,17 @@ export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: st
   let invalidMarkerCount = 0
   let duplicateKeyCount = 0
 
-  const keepValidKeys = (keys: string): string[] => {
-    const keysInMarker = new Set<string>()
-    return parseMarkerKeys(keys).filter((key) => {
-      const isRepeated = keysInMarker.has(key)
-      keysInMarker.add(key)
-      if (!isRepeated && !allowedThreadKeys.includes(key)) invalidMarkerCount++
-      else if (isRepeated || usedKeys.has(key)) duplicateKeyCount++
-      else return usedKeys.add(key)
-      return false
-    })
+  const keepValidKeys = (keysInMarker: string[]): string[] => {
+    const seenKeys = new Set<string>()
+    const validKeys: string[] = []
+    for (const key of keysInMarker) {
+      if (seenKeys.has(key) || usedKeys.has(key)) duplicateKeyCount++
+      else if (!allowedThreadKeys.includes(key)) invalidMarkerCount++
+      else validKeys.push(key)
+      seenKeys.add(key)
+    }
+    for (const key of validKeys) usedKeys.add(key)
+    return validKeys
   }
   const sanitized = content
     .replace(THREAD_REFERENCE_MARKER_PATTERN, (_marker, keys: string, anchor: string) => {
@@ -77,8 +78,8 @@ export function sanitizeMomentThreadAnnotations(content: string, allowedKeys: st
         invalidMarkerCount++
         return threadReferenceSyntaxToPlainText(anchor)
       }
-      const keptKeys = keepValidKeys(keys)
-      return keptKeys.length > 0 ? `[[${keptKeys}|${anchor}]]` : anchor
+      const validKeys = keepValidKeys(parseMarkerKeys(keys))
+      return validKeys.length > 0 ? `[[${validKeys.join(',')}|${anchor}]]` : anchor
     })
     .replace(STANDALONE_THREAD_REFERENCE_MARKER_PATTERN, () => {
       invalidMarkerCount++
@@ -146,25 +147,31 @@ export function applyMaterializedMomentThreadAnnotationCandidates(
   const newLinks: (TextRange & { link: string })[] = []
   let invalidAnnotationCount = 0
   let duplicateThreadIdCount = 0
-  for (const { threadId, anchorText } of candidates) {
-    const range = findTextRanges(content, anchorText).find(
-      (words) =>
-        content.charAt(words.start - 1) !== '!' && // "!" and a link would become an image
-        plainTextRanges.some(({ start, end }) => start <= words.start && words.end <= end) &&
-        !newLinks.some((other) => rangesOverlap(other, words)),
-    )
-    if (linkedIds.has(threadId)) duplicateThreadIdCount++
-    else if (!range) invalidAnnotationCount++
-    else {
-      newLinks.push({ ...range, link: createMomentThreadLink(content.slice(range.start, range.end), [threadId]) })
-      linkedIds.add(threadId)
-    }
+
+  const canBecomeLink = (range: TextRange) => {
+    const isPlainText = plainTextRanges.some(({ start, end }) => start <= range.start && range.end <= end)
+    const isAfterExclamationMark = content.charAt(range.start - 1) === '!' // "!" and a link would become an image
+    return isPlainText && !isAfterExclamationMark && !newLinks.some((link) => rangesOverlap(link, range))
   }
-  newLinks.sort((a, b) => b.start - a.start) // insert the last link first, so that the other positions stay correct
-  const linkedContent = newLinks.reduce(
-    (text, { start, end, link }) => text.slice(0, start) + link + text.slice(end),
-    content,
-  )
+  for (const { threadId, anchorText } of candidates) {
+    if (linkedIds.has(threadId)) {
+      duplicateThreadIdCount++
+      continue
+    }
+    const range = findTextRanges(content, anchorText).find(canBecomeLink)
+    if (!range) {
+      invalidAnnotationCount++
+      continue
+    }
+    newLinks.push({ ...range, link: createMomentThreadLink(content.slice(range.start, range.end), [threadId]) })
+    linkedIds.add(threadId)
+  }
+
+  let linkedContent = content
+  // Insert the last link first, so that the positions of the others stay correct.
+  for (const { start, end, link } of newLinks.toSorted((a, b) => b.start - a.start)) {
+    linkedContent = linkedContent.slice(0, start) + link + linkedContent.slice(end)
+  }
   return { content: linkedContent, invalidAnnotationCount, duplicateThreadIdCount }
 }
 

@@ -27,10 +27,10 @@ export function cleanThreadId(value: unknown): string | null {
 
 /** Returns the URL of a link to threads, or null without a valid id. Ids beyond the maximum are ignored. */
 export function createMomentThreadHref(threadIds: unknown[]): string | null {
-  const ids = new Set(threadIds.map(cleanThreadId).filter((id) => id !== null))
-  if (ids.size === 0) return null
+  const uniqueIds = new Set(threadIds.map(cleanThreadId).filter((id) => id !== null))
+  if (uniqueIds.size === 0) return null
   const query = new URLSearchParams()
-  for (const id of [...ids].slice(0, MAX_THREAD_IDS_PER_LINK)) query.append('id', id)
+  for (const id of [...uniqueIds].slice(0, MAX_THREAD_IDS_PER_LINK)) query.append('id', id)
   return `${MOMENT_THREAD_LINK_ORIGIN}/?${query}`
 }
 
@@ -61,19 +61,19 @@ export function undoMomentThreadLinks(markdown: string): string {
   return markdown.replace(MOMENT_THREAD_MARKDOWN_LINK_PATTERN, (_link, text: string) => unescapeLinkText(text))
 }
 
+const escapeMarkdownLinkText = (text: string) => text.replace(/[\\[\]*_`~]/g, '\\$&')
 const unescapeLinkText = (text: string) => text.replace(/\\([\\[\]*_`~])/g, '$1')
 
 /** Returns a Markdown link to the threads. Without a valid thread id, returns the text unchanged. */
 export function createMomentThreadLink(text: string, threadIds: string[]): string {
   const href = createMomentThreadHref(threadIds)
-  return href ? `[${text.replace(/[\\[\]*_`~]/g, '\\$&')}](${href})` : text
+  return href ? `[${escapeMarkdownLinkText(text)}](${href})` : text
 }
 
 /** Returns the ids of all threads that a text links to. */
 export function findLinkedThreadIds(markdown: string): string[] {
-  return [...markdown.matchAll(MOMENT_THREAD_MARKDOWN_LINK_PATTERN)].flatMap(([, , href = '']) => {
-    return parseMomentThreadHref(href) ?? []
-  })
+  const hrefs = Array.from(markdown.matchAll(MOMENT_THREAD_MARKDOWN_LINK_PATTERN), ([, , href = '']) => href)
+  return hrefs.flatMap((href) => parseMomentThreadHref(href) ?? [])
 }
 
 /** Returns whether two texts are the same apart from their links to threads. */

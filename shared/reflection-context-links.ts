@@ -7,7 +7,7 @@
  * These links are stored and synced, so neither the prefix nor the format can be changed.
  */
 
-import type { Nodes } from 'mdast'
+import type { Link, Nodes } from 'mdast'
 import { DAY_KEY_PATTERN, type DayKey } from './day-key.ts'
 import { readMarkdown } from './markdown/read-markdown.ts'
 import { momentMarkdownToPlainText } from './moment-markdown.ts'
@@ -64,11 +64,9 @@ export function getReflectionContextLinks(markdown: string): FoundReflectionCont
   if (!markdown.includes(REFLECTION_CONTEXT_LINK_PREFIX)) return []
   const found: FoundReflectionContextLink[] = []
   const visit = (node: Nodes): void => {
-    const source = node.type === 'link' ? parseReflectionContextHref(node.url) : null
-    const [start, end] = [node.position?.start.offset, node.position?.end.offset]
-    if (node.type === 'link' && source && start !== undefined && end !== undefined) {
-      found.push({ href: node.url, source, label: momentMarkdownToPlainText(markdown.slice(start, end)), start, end })
-    } else if ('children' in node) for (const child of node.children) visit(child)
+    const link = node.type === 'link' ? toContextLink(node, markdown) : null
+    if (link) found.push(link)
+    else if ('children' in node) for (const child of node.children) visit(child)
   }
   try {
     visit(readMarkdown(markdown))
@@ -78,14 +76,26 @@ export function getReflectionContextLinks(markdown: string): FoundReflectionCont
   return found
 }
 
+function toContextLink({ url, position }: Link, markdown: string): FoundReflectionContextLink | null {
+  const source = parseReflectionContextHref(url)
+  const start = position?.start.offset
+  const end = position?.end.offset
+  if (!source || start === undefined || end === undefined) return null
+  return { href: url, source, label: momentMarkdownToPlainText(markdown.slice(start, end)), start, end }
+}
+
 /**
  * Replaces each link by its text. If `numbers` contains the link, the number is added, as in "the lake (selected
  * context 2)".
  */
 export function stripReflectionContextLinks(markdown: string, numbers?: ReadonlyMap<string, number>): string {
-  return getReflectionContextLinks(markdown).reduceRight((text, { href, label, start, end }) => {
-    const number = numbers?.get(href)
+  let text = markdown
+  // Replace the last link first, so that the positions of the others stay correct.
+  for (const { href, label, start, end } of getReflectionContextLinks(markdown).reverse()) {
     const escapedLabel = label.replace(/[\\[\]*_`~#>]/g, '\\$&')
-    return text.slice(0, start) + escapedLabel + (number ? ` (selected context ${number})` : '') + text.slice(end)
-  }, markdown)
+    const number = numbers?.get(href)
+    const suffix = number ? ` (selected context ${number})` : ''
+    text = text.slice(0, start) + escapedLabel + suffix + text.slice(end)
+  }
+  return text
 }

@@ -26,21 +26,22 @@ export function parseStoredReflectionWorkLog(stored: string | null | undefined):
 }
 
 export function serializeReflectionWorkLog(log: unknown): string | null {
-  const sound = sanitizeReflectionWorkLog(log)
-  return sound && JSON.stringify(sound)
+  const validLog = sanitizeReflectionWorkLog(log)
+  return validLog && JSON.stringify(validLog)
 }
 
 /** Returns the work log with only its valid items and known fields. Returns null if no item is valid. */
 export function sanitizeReflectionWorkLog(value: unknown): ReflectionWorkLog | null {
   if (typeof value !== 'object' || value === null) return null
-  const { version, duration_ms: duration, items: given } = value as Record<string, unknown>
-  if (version !== REFLECTION_WORK_LOG_VERSION || !Array.isArray(given)) return null
+  const { version, duration_ms: duration, items: storedItems } = value as Record<string, unknown>
+  if (version !== REFLECTION_WORK_LOG_VERSION || !Array.isArray(storedItems)) return null
   if (typeof duration !== 'number' || !Number.isFinite(duration) || duration < 0) return null
-  const items = given
+  const items = storedItems
     .slice(0, MAX_WORK_LOG_ITEMS)
     .map(sanitizeItem)
     .filter((item) => item !== null)
-  return items.length > 0 ? { version, duration_ms: Math.min(Math.round(duration), MAX_DURATION_MS), items } : null
+  if (items.length === 0) return null
+  return { version, duration_ms: Math.min(Math.round(duration), MAX_DURATION_MS), items }
 }
 
 function sanitizeItem(value: unknown): WorkLogItem | null {

@@ -49,11 +49,19 @@ const HAS_CAPITALISED_SENTENCE = /(?:^\P{L}*|[.!?]\s+)\p{Lu}/u
 export function splitSentences(text: string): string[] {
   // Split the text into lines first. A line break ends a sentence anyway, and for long texts the segmenter would be
   // very slow: its time grows with the square of the length.
-  return text.split(/(?<=\n)/).flatMap((line) => {
-    // The segmenter gets a copy of the line with "X" for each full stop that doesn't end a sentence, and "!" for each
-    // that does. The copy has the same length, so the sentences have the same positions in both.
-    let copy = line.replace(NO_SENTENCE_END, (match) => match.replaceAll('.', 'X')).replace(END_BEFORE_NUMBER, '!')
-    if (!HAS_CAPITALISED_SENTENCE.test(line)) copy = copy.replace(END_BEFORE_LOWER_CASE, '!')
-    return Array.from(segmenter.segment(copy), ({ segment, index }) => line.slice(index, index + segment.length))
-  })
+  return text.split(/(?<=\n)/).flatMap(splitLine)
+}
+
+function splitLine(line: string): string[] {
+  const sentences = segmenter.segment(markSentenceEnds(line))
+  return Array.from(sentences, ({ segment, index }) => line.slice(index, index + segment.length))
+}
+
+/**
+ * Replaces each full stop that doesn't end a sentence by "X", and some that do by "!", so that the segmenter splits the
+ * line at the right places. The result has the same length as the line, so the positions of the sentences are the same.
+ */
+function markSentenceEnds(line: string): string {
+  const marked = line.replace(NO_SENTENCE_END, (match) => match.replaceAll('.', 'X')).replace(END_BEFORE_NUMBER, '!')
+  return HAS_CAPITALISED_SENTENCE.test(line) ? marked : marked.replace(END_BEFORE_LOWER_CASE, '!')
 }

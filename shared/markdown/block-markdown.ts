@@ -22,5 +22,7 @@ export function blockJsonToMarkdown(text: string): string | null {
 
 /** Returns whether a text that can't be parsed was probably meant to be a list of blocks. */
 export function looksLikeBlockJson(text: string): boolean {
-  return /^\s*\[/.test(text) && /"(type|content|children)"\s*:/.test(text)
+  const beginsLikeList = /^\s*\[/.test(text)
+  const hasBlockProperty = /"(type|content|children)"\s*:/.test(text)
+  return beginsLikeList && hasBlockProperty
 }

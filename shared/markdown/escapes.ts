@@ -1,8 +1,9 @@
-/** A backslash with the character that it escapes. In Markdown, "\*" is a plain "*". */
-const ESCAPE = /\\([!-/:-@[-`{-~])/g
+/** In Markdown, each of these characters can be escaped with a backslash: "\*" is a plain "*". */
+const PUNCTUATION = /[!-/:-@[-`{-~]/g
+const ESCAPED_CHARACTER = new RegExp(String.raw`\\(${PUNCTUATION.source})`, 'g')
 
 /** Removes the backslashes of escaped characters, to compare or show Markdown as plain text. */
-export const removeEscapes = (markdown: string) => markdown.replace(ESCAPE, '$1')
+export const removeEscapes = (markdown: string) => markdown.replace(ESCAPED_CHARACTER, '$1')
 
 /**
  * Finds words in a Markdown text, even if they were copied without its backslashes. Returns them as they are written in
@@ -11,6 +12,7 @@ export const removeEscapes = (markdown: string) => markdown.replace(ESCAPE, '$1'
 export function findInMarkdown(markdown: string, words: string): string | null {
   if (markdown.includes(words)) return words
   if (!markdown.includes('\\')) return null
-  const pattern = removeEscapes(words).replace(/[!-/:-@[-`{-~]/g, '\\\\?\\$&')
+  // Let each punctuation character match with or without a backslash before it.
+  const pattern = removeEscapes(words).replace(PUNCTUATION, (character) => `\\\\?\\${character}`)
   return new RegExp(pattern).exec(markdown)?.[0] ?? null
 }

@@ -29,10 +29,10 @@ export function markdownToBlocks(markdown: string, literalTypes: Nodes['type'][]
 }
 
 function toBlocks(node: Nodes, source: Source): EntryBlock[] {
-  if (source.literalTypes.includes(node.type)) return [paragraph(toLiteralText(node, source))]
+  if (source.literalTypes.includes(node.type)) return [createParagraph(toLiteralText(node, source))]
   switch (node.type) {
     case 'paragraph':
-      return [paragraph(...toInline(node.children, source))]
+      return [createParagraph(...toInline(node.children, source))]
     case 'heading': {
       const props = { level: Math.min(node.depth, 3) }
       return [{ type: 'heading', props, content: toInline(node.children, source) }]
@@ -48,17 +48,17 @@ function toBlocks(node: Nodes, source: Source): EntryBlock[] {
     case 'table':
       return [{ type: 'table', content: toTable(node, source) }]
     case 'code':
-      return [paragraph(text(node.value))]
+      return [createParagraph(createText(node.value))]
     default:
-      return [paragraph(toLiteralText(node, source))]
+      return [createParagraph(toLiteralText(node, source))]
   }
 }
 
-const text = (text: string, styles: Styles = {}): InlineItem => ({ type: 'text', text, styles })
-const paragraph = (...content: InlineItem[]): EntryBlock => ({ type: 'paragraph', content })
+const createText = (text: string, styles: Styles = {}): InlineItem => ({ type: 'text', text, styles })
+const createParagraph = (...content: InlineItem[]): EntryBlock => ({ type: 'paragraph', content })
 
 function toLiteralText({ position }: Nodes, { markdown }: Source, styles?: Styles): InlineItem {
-  return text(markdown.slice(position?.start.offset, position?.end.offset), styles)
+  return createText(markdown.slice(position?.start.offset, position?.end.offset), styles)
 }
 
 /**
@@ -76,15 +76,15 @@ function toContentAndChildren(nodes: Nodes[], source: Source): { content: Inline
 
 function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
   const { content, children } = toContentAndChildren(item.children, source)
-  if (typeof item.checked === 'boolean') {
-    if (!source.literalTypes.includes('listItem')) {
-      return { type: 'checkListItem', props: { checked: item.checked }, content, children }
-    }
-    content.unshift(text(item.checked ? '[x] ' : '[ ] ')) // As a literal type, "listItem" only affects the check box.
+  const hasCheckBox = typeof item.checked === 'boolean'
+  // As a literal type, "listItem" only affects the check box, which then stays text.
+  if (hasCheckBox && !source.literalTypes.includes('listItem')) {
+    return { type: 'checkListItem', props: { checked: item.checked }, content, children }
   }
+  if (hasCheckBox) content.unshift(createText(item.checked ? '[x] ' : '[ ] '))
   if (!list.ordered) return { type: 'bulletListItem', content, children }
-  const isFirst = item === list.children[0] && list.start !== 1
-  return { type: 'numberedListItem', ...(isFirst && { props: { start: list.start } }), content, children }
+  const setsFirstNumber = item === list.children[0] && list.start !== 1
+  return { type: 'numberedListItem', ...(setsFirstNumber && { props: { start: list.start } }), content, children }
 }
 
 /**
@@ -94,10 +94,11 @@ function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
 const hasConsecutiveNumbers = ({ start, children }: List) =>
   children.every(({ data }, index) => !data?.marker || Number.parseInt(data.marker, 10) === (start ?? 1) + index)
 
-function toParagraphs({ children }: List, source: Source): EntryBlock[] {
-  return children.flatMap((item) => {
+/** Converts each item of a list to a paragraph that begins with the item's number. */
+function toParagraphs(list: List, source: Source): EntryBlock[] {
+  return list.children.flatMap((item) => {
     const { content, children } = toContentAndChildren(item.children, source)
-    return [paragraph(text(`${item.data?.marker} `), ...content), ...children]
+    return [createParagraph(createText(`${item.data?.marker} `), ...content), ...children]
   })
 }
 
@@ -111,11 +112,13 @@ function toTable({ children }: Table, source: Source) {
 function toInline(nodes: PhrasingContent[], source: Source, styles: Styles = {}): InlineItem[] {
   return nodes.flatMap((node, index) => {
     switch (node.type) {
-      case 'text':
+      case 'text': {
         // The program writes a space between a URL and a line break after it. Remove this space here.
-        return text(nodes[index + 1]?.type === 'break' ? node.value.replace(/ $/, '') : node.value, styles)
+        const isBeforeLineBreak = nodes[index + 1]?.type === 'break'
+        return createText(isBeforeLineBreak ? node.value.replace(/ $/, '') : node.value, styles)
+      }
       case 'break':
-        return text('\n', styles)
+        return createText('\n', styles)
       case 'strong':
         return toInline(node.children, source, { ...styles, bold: true })
       case 'emphasis':
@@ -123,7 +126,7 @@ function toInline(nodes: PhrasingContent[], source: Source, styles: Styles = {})
       case 'delete':
         return toInline(node.children, source, { ...styles, strike: true })
       case 'inlineCode':
-        return text(node.value, { code: true })
+        return createText(node.value, { code: true })
       case 'link':
         return { type: 'link', href: node.url, content: toInline(node.children, source, styles) }
       default:

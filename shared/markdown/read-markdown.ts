@@ -58,8 +58,10 @@ function storeListMarker(this: CompileContext, token: Token): void {
  * parsing everything else.
  */
 function withoutEmailLinks({ text, ...syntax }: Syntax): Syntax {
-  const entries = Object.entries(text ?? {}).map(([code, constructs]) => {
-    return [code, [constructs ?? []].flat().filter(({ name }) => name !== 'emailAutolink')]
-  })
-  return { ...syntax, text: Object.fromEntries(entries.filter(([, constructs]) => constructs?.length)) }
+  const textSyntax: Record<string, NonNullable<Syntax['text']>[number]> = {}
+  for (const [characterCode, constructs] of Object.entries(text ?? {})) {
+    const otherConstructs = [constructs ?? []].flat().filter(({ name }) => name !== 'emailAutolink')
+    if (otherConstructs.length > 0) textSyntax[characterCode] = otherConstructs
+  }
+  return { ...syntax, text: textSyntax }
 }

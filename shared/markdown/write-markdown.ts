@@ -7,25 +7,26 @@ import type { EntryBlock } from '../entry-document.ts'
 import { writeWords } from './write-words.ts'
 
 export function writeMarkdown(blocks: EntryBlock[]): string {
-  let text = ''
+  let markdown = ''
   let previous: EntryBlock | undefined
   let number = 0
   for (const [index, block] of blocks.entries()) {
-    const continuesNumbering = isNumbered(block) && isNumbered(blocks[index - 1]) // after an empty line, the numbers begin again
-    number = continuesNumbering ? number + 1 : Number(block.props?.start ?? 1)
-    const markdown = writeBlock(block, number)
-    if (!markdown.trim()) continue
-    const continuesList = isNumbered(block)
-      ? continuesNumbering
-      : isListItem(block) && isListItem(previous) && !isNumbered(previous)
-    text += (text && (continuesList ? '\n' : '\n\n')) + markdown
+    // After an empty line, the numbers begin again. So look at the block directly before, even if it is empty.
+    const continuesNumbers = isNumbered(block) && isNumbered(blocks[index - 1])
+    number = continuesNumbers ? number + 1 : Number(block.props?.start ?? 1)
+    const blockMarkdown = writeBlock(block, number)
+    if (!blockMarkdown.trim()) continue
+    const continuesList = continuesNumbers || (isUnnumberedItem(block) && isUnnumberedItem(previous))
+    if (markdown) markdown += continuesList ? '\n' : '\n\n'
+    markdown += blockMarkdown
     previous = block
   }
-  return text
+  return markdown
 }
 
 const isListItem = (block: EntryBlock | undefined) => block?.type?.endsWith('ListItem') === true
 const isNumbered = (block: EntryBlock | undefined) => block?.type === 'numberedListItem'
+const isUnnumberedItem = (block: EntryBlock | undefined) => isListItem(block) && !isNumbered(block)
 
 /**
  * Matches Markdown that begins with a list item that can stand directly below a line of text. An item that is empty, or
@@ -34,16 +35,19 @@ const isNumbered = (block: EntryBlock | undefined) => block?.type === 'numberedL
 const LIST_ITEM_BELOW_TEXT = /^(?:\*|1\.) ./
 
 function writeBlock(block: EntryBlock, number: number): string {
-  const { type, props = {}, content, children = [] } = block
-  const childText = writeMarkdown(children)
-  if (isListItem(block)) {
-    const marker = isNumbered(block) ? `${number}. ` : '* '
-    const checkBox = type === 'checkListItem' ? `[${props.checked ? 'x' : ' '}] ` : ''
-    const text =
-      checkBox + writeWords(content) + (childText && (LIST_ITEM_BELOW_TEXT.test(childText) ? '\n' : '\n\n')) + childText
-    return marker + text.replace(/\n(?!\n)/g, `\n${' '.repeat(marker.length)}`)
-  }
-  return [writeOwnContent(type, props, content), childText].filter((text) => text.trim()).join('\n\n')
+  const childMarkdown = writeMarkdown(block.children ?? [])
+  if (isListItem(block)) return writeListItem(block, number, childMarkdown)
+  const ownMarkdown = writeOwnContent(block.type, block.props ?? {}, block.content)
+  return [ownMarkdown, childMarkdown].filter((text) => text.trim()).join('\n\n')
+}
+
+function writeListItem(item: EntryBlock, number: number, childMarkdown: string): string {
+  const marker = isNumbered(item) ? `${number}. ` : '* '
+  const checkBox = item.type === 'checkListItem' ? `[${item.props?.checked ? 'x' : ' '}] ` : ''
+  let text = checkBox + writeWords(item.content)
+  if (childMarkdown) text += (LIST_ITEM_BELOW_TEXT.test(childMarkdown) ? '\n' : '\n\n') + childMarkdown
+  const indent = ' '.repeat(marker.length)
+  return marker + text.replace(/\n(?!\n)/g, `\n${indent}`)
 }
 
 function writeOwnContent(type: string | undefined, props: Record<string, unknown>, content: unknown): string {
@@ -71,14 +75,19 @@ interface TableContent {
 /** A Markdown table needs a header row. If the table has none, an empty one is written. */
 function writeTable({ headerRows, rows }: TableContent): string {
   const markdownRows = rows.map(({ cells }) => cells.map((cell) => writeWords(cell, 'cell')))
+  const columnWidths = getColumnWidths(markdownRows)
+  const writeRow = (cells: string[], filling = ' ') =>
+    `| ${columnWidths.map((width, column) => (cells[column] ?? '').padEnd(width, filling)).join(' | ')} |`
+  const [header = [], ...body] = headerRows ? markdownRows : [[], ...markdownRows]
+  return [writeRow(header), writeRow([], '-'), ...body.map((cells) => writeRow(cells))].join('\n')
+}
+
+function getColumnWidths(rows: string[][]): number[] {
   const widths: number[] = []
-  for (const cells of markdownRows) {
+  for (const cells of rows) {
     for (const [column, { length }] of cells.entries()) widths[column] = Math.max(widths[column] ?? 3, length)
   }
-  const writeRow = (cells: string[], filling = ' ') =>
-    `| ${widths.map((width, column) => (cells[column] ?? '').padEnd(width, filling)).join(' | ')} |`
-  const [header, ...body] = headerRows ? markdownRows : [[], ...markdownRows]
-  return [writeRow(header ?? []), writeRow([], '-'), ...body.map((cells) => writeRow(cells))].join('\n')
+  return widths
 }
 
 function writeImage({ url, name, caption }: Record<string, unknown>): string {

@@ -45,43 +45,64 @@ interface InlineItem {
 }
 
 export function writeWords(content: unknown, context: Context = 'lines'): string {
-  const inline: InlineText = { text: '', placeholders: new Map(), styledRanges: [], urls: [] }
-  addContent(inline, content)
-  const { text, placeholders } = inline
-  for (const { index, 0: url } of text.matchAll(URL_PATTERN)) {
-    inline.urls.push({ start: index, end: index + url.length })
-  }
-  const styledRanges = nestRanges(
-    inline.styledRanges.map((range) => trimToValidEdges(text, keepOutOfUrls(inline.urls, range))),
-  )
-  const escapes = findEscapes({ ...inline, styledRanges }, context)
-  const delimiters = new Map<number, string>()
-  for (const { start, delimiter } of styledRanges) delimiters.set(start, (delimiters.get(start) ?? '') + delimiter)
-  // The ranges are nested, so the one that begins last must end first.
-  for (const { end, delimiter } of styledRanges) delimiters.set(end, delimiter + (delimiters.get(end) ?? ''))
-
-  const urlEnds = new Set(inline.urls.map(({ end }) => end))
-  const isAfterUrl = (offset: number) =>
-    urlEnds.has(offset) || /^(?:http|www)/i.test(placeholders.get(offset - 1) ?? '')
-  const lineBreaks = Array.from(text.matchAll(/\n/g), ({ index }) => index)
-  let markdown = ''
-  let next = 0
-  for (const offset of [...new Set([...delimiters.keys(), ...escapes, ...placeholders.keys(), ...lineBreaks])].sort(
-    (a, b) => a - b,
-  )) {
-    markdown += text.slice(next, offset) + (delimiters.get(offset) ?? '') + (escapes.has(offset) ? '\\' : '')
-    const character = text.charAt(offset)
-    if (character !== '\n') markdown += placeholders.get(offset) ?? character
-    else if (context !== 'lines') markdown += ' '
-    // Without a space, the backslash of a line break would become part of the URL before it.
-    else markdown += isAfterUrl(offset) ? ' \\\n' : '\\\n'
-    next = offset + 1
-  }
-  markdown += text.slice(next)
+  const inline = flattenContent(content)
+  const markdown = insertSyntax(inline, findEscapes(inline, context), context)
   if (context === 'cell') return markdown.trim().replaceAll('|', '\\|')
   // Remove line breaks at both ends, because their backslashes would be visible. Keep at most three spaces at the
   // beginning, because Markdown reads a line with four as code.
   return markdown.replace(/^(?:[ \t]*\\\n)+|(?:\\\n[ \t]*)+$/g, '').replace(/^(?: {4}| {0,3}\t)[ \t]*/, '   ')
+}
+
+/** Collects the text of all inline items, and where its styles, links and URLs are. */
+function flattenContent(content: unknown): InlineText {
+  const inline: InlineText = { text: '', placeholders: new Map(), styledRanges: [], urls: [] }
+  addContent(inline, content)
+  const { text } = inline
+  inline.urls = Array.from(text.matchAll(URL_PATTERN), ({ index, 0: url }) => ({
+    start: index,
+    end: index + url.length,
+  }))
+  const validRanges = inline.styledRanges.map((range) => trimToValidEdges(text, keepOutOfUrls(inline.urls, range)))
+  inline.styledRanges = nestRanges(validRanges)
+  return inline
+}
+
+/** Returns the text with backslashes, the delimiters of styles, the Markdown of the placeholders, and line breaks. */
+function insertSyntax(inline: InlineText, escapes: Set<number>, context: Context): string {
+  const { text, placeholders, styledRanges, urls } = inline
+  const delimiters = findDelimiters(styledRanges)
+  const urlEnds = new Set(urls.map(({ end }) => end))
+  const isAfterUrl = (offset: number) => urlEnds.has(offset) || isBareUrl(placeholders.get(offset - 1))
+  const lineBreaks = findOffsets(text, /\n/g)
+  const offsets = new Set([...delimiters.keys(), ...escapes, ...placeholders.keys(), ...lineBreaks])
+  let markdown = ''
+  let copiedUntil = 0
+  for (const offset of [...offsets].sort((a, b) => a - b)) {
+    markdown += text.slice(copiedUntil, offset) + (delimiters.get(offset) ?? '')
+    if (escapes.has(offset)) markdown += '\\'
+    const character = text.charAt(offset)
+    if (character === '\n') markdown += writeLineBreak(context, isAfterUrl(offset))
+    else markdown += placeholders.get(offset) ?? character
+    copiedUntil = offset + 1
+  }
+  return markdown + text.slice(copiedUntil)
+}
+
+const isBareUrl = (markdown = '') => /^(?:http|www)/i.test(markdown)
+
+/** Returns the delimiters to insert at each position, such as "**" at the beginning and the end of bold text. */
+function findDelimiters(styledRanges: StyledRange[]): Map<number, string> {
+  const delimiters = new Map<number, string>()
+  for (const { start, delimiter } of styledRanges) delimiters.set(start, (delimiters.get(start) ?? '') + delimiter)
+  // The ranges are nested, so the one that begins last must end first.
+  for (const { end, delimiter } of styledRanges) delimiters.set(end, delimiter + (delimiters.get(end) ?? ''))
+  return delimiters
+}
+
+function writeLineBreak(context: Context, isAfterUrl: boolean): string {
+  if (context !== 'lines') return ' '
+  // Without a space, the backslash of the line break would become part of the URL.
+  return isAfterUrl ? ' \\\n' : '\\\n'
 }
 
 function addContent(inline: InlineText, content: unknown): void {
@@ -138,15 +159,26 @@ function addCode(inline: InlineText, code: string): void {
  * well.
  */
 function trimToValidEdges(text: string, { start, end, delimiter }: StyledRange): StyledRange {
-  // An emoji outside (two code units) doesn't count as punctuation, because not all Markdown parsers see it as such.
-  const isValidEdge = (inside: string, outside: string) =>
-    !/\s/.test(inside) &&
-    (!PUNCTUATION.test(inside) || /\s/.test(outside) || (PUNCTUATION.test(outside) && outside.length === 1))
-  while (start < end && !isValidEdge(characterAt(text, start), characterBefore(text, start)))
-    start += characterAt(text, start).length
-  while (start < end && !isValidEdge(characterBefore(text, end), characterAt(text, end)))
-    end -= characterBefore(text, end).length
+  let first = characterAt(text, start)
+  while (start < end && !isValidEdge(first, characterBefore(text, start))) {
+    start += first.length
+    first = characterAt(text, start)
+  }
+  let last = characterBefore(text, end)
+  while (start < end && !isValidEdge(last, characterAt(text, end))) {
+    end -= last.length
+    last = characterBefore(text, end)
+  }
   return { start, end, delimiter }
+}
+
+function isValidEdge(inside: string, outside: string): boolean {
+  if (/\s/.test(inside)) return false
+  if (!PUNCTUATION.test(inside)) return true
+  // An emoji consists of two code units. It doesn't count as punctuation, because some Markdown parsers don't see it as
+  // such.
+  const isEmoji = outside.length > 1
+  return /\s/.test(outside) || (PUNCTUATION.test(outside) && !isEmoji)
 }
 
 const PUNCTUATION = /[\p{P}\p{S}\ufffc]/u
@@ -192,41 +224,78 @@ const BRACKET_BEFORE_URL = /\[(?=[^\]]*?(?:https?:\/\/|www\.))/gi
 const PAIRED_SYNTAX = { '*': /\*/g, '~': /~/g, '`': /`/g, _: /(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu }
 
 /**
- * Matches the beginning of a line that Markdown would read as a list, check box, heading, quote, horizontal line, table
- * or link definition. The match ends where the backslash belongs. In a numbered list, this is after the number.
+ * Syntax at the beginning of a line that makes it something else than a paragraph. Numbered lists are handled below.
  */
-const SYNTAX_AT_LINE_START =
-  /^([ \t]*\d{1,9}(?=[.)](?:\s|$))|[ \t]*(?=(?:[-+*]|#{1,6})(?:\s|$)|>|[-=]+[ \t]*$|(?:_[ \t]*){3,}$|(?=.*-)[|:-][-|: \t]*$|\[[^\]\n]+\]:|\[[ x]\][ \t]))/gim
+const LINE_SYNTAX = [
+  String.raw`(?:[-+*]|#{1,6})(?:\s|$)`, // the item of a bullet list, or a heading
+  '>', // a quote
+  String.raw`[-=]+[ \t]*$`, // a line that makes the text above it a heading
+  String.raw`(?:_[ \t]*){3,}$`, // a horizontal line
+  String.raw`(?=.*-)[|:-][-|: \t]*$`, // the line below the header of a table
+  String.raw`\[[^\]\n]+\]:`, // a link definition
+  String.raw`\[[ x]\][ \t]`, // a check box
+].join('|')
+
+/**
+ * Matches the beginning of a line that Markdown would read as a list, heading, quote or table, for example. The match
+ * ends where the backslash belongs. In a numbered list, this is after the number.
+ */
+const SYNTAX_AT_LINE_START = new RegExp(String.raw`^([ \t]*\d{1,9}(?=[.)](?:\s|$))|[ \t]*(?=${LINE_SYNTAX}))`, 'gim')
 
 /** Returns the positions of all characters that need a backslash before them. */
-function findEscapes({ text: fullText, styledRanges, placeholders, urls }: InlineText, context: Context): Set<number> {
-  const text = fullText.replace(URL_PATTERN, ({ length }) => 'x'.repeat(length))
-  const escapes = Array.from(text.matchAll(SYNTAX_ANYWHERE), ({ index }) => index)
-  // Next to a style's delimiter, a character such as "*" would be read as part of it.
-  for (const edge of styledRanges.flatMap(({ start, end }) => [start, end])) {
-    for (const offset of [edge - 1, edge]) if (/[\\*~`_]/.test(text.charAt(offset))) escapes.push(offset)
-  }
-  escapes.push(...Array.from(fullText.matchAll(BRACKET_BEFORE_URL), ({ index }) => index))
-  for (const [character, pattern] of Object.entries(PAIRED_SYNTAX)) {
-    const offsets = Array.from(text.matchAll(pattern), ({ index }) => index)
-    // A line break counts as text here, because it is written with a backslash.
-    const opening = offsets.filter((offset) => /[\S\n]/.test(text.charAt(offset + 1)))
-    const closing = offsets.filter((offset) => /\S/.test(text.charAt(offset - 1)))
-    const isUsedAsSyntax =
-      styledRanges.some((range) => range.delimiter.startsWith(character)) ||
-      urls.some(({ end }) => fullText.charAt(end - 1) === character) ||
-      (character === '`' && placeholders.size + offsets.length > 1)
-    if (isUsedAsSyntax) escapes.push(...offsets)
-    else if ((opening[0] ?? Number.POSITIVE_INFINITY) < (closing.at(-1) ?? 0)) escapes.push(...opening, ...closing)
-  }
-  if (context === 'link') escapes.push(...Array.from(text.matchAll(/[[\]]/g), ({ index }) => index))
-  if (context === 'heading') escapes.push(...Array.from(text.matchAll(/(?<!\S)#+\s*$/g), ({ index }) => index))
-  if (context === 'lines') {
-    for (const { index, 0: beginning } of text.matchAll(SYNTAX_AT_LINE_START)) {
-      const end = index + beginning.length
-      // A style's delimiter comes before the character, so the line doesn't begin with syntax.
-      if (!styledRanges.some(({ start }) => index <= start && start <= end)) escapes.push(end)
-    }
-  }
+function findEscapes(inline: InlineText, context: Context): Set<number> {
+  const { text, styledRanges } = inline
+  const textWithoutUrls = text.replace(URL_PATTERN, ({ length }) => 'x'.repeat(length))
+  const escapes = [
+    ...findOffsets(textWithoutUrls, SYNTAX_ANYWHERE),
+    ...findOffsets(text, BRACKET_BEFORE_URL),
+    ...findSyntaxAtStyleEdges(textWithoutUrls, styledRanges),
+    ...findPairedSyntax(textWithoutUrls, inline),
+  ]
+  if (context === 'link') escapes.push(...findOffsets(textWithoutUrls, /[[\]]/g))
+  if (context === 'heading') escapes.push(...findOffsets(textWithoutUrls, /(?<!\S)#+\s*$/g))
+  if (context === 'lines') escapes.push(...findSyntaxAtLineStarts(textWithoutUrls, styledRanges))
   return new Set(escapes)
+}
+
+const findOffsets = (text: string, pattern: RegExp) => Array.from(text.matchAll(pattern), ({ index }) => index)
+
+/** Next to the delimiter of a style, a character such as "*" would be read as part of the delimiter. */
+function findSyntaxAtStyleEdges(text: string, styledRanges: StyledRange[]): number[] {
+  const edges = styledRanges.flatMap(({ start, end }) => [start, end])
+  const offsets = edges.flatMap((edge) => [edge - 1, edge])
+  return offsets.filter((offset) => /[\\*~`_]/.test(text.charAt(offset)))
+}
+
+function findPairedSyntax(textWithoutUrls: string, { text, styledRanges, placeholders, urls }: InlineText): number[] {
+  const escapes: number[] = []
+  for (const [character, pattern] of Object.entries(PAIRED_SYNTAX)) {
+    const offsets = findOffsets(textWithoutUrls, pattern)
+    const isAlreadySyntax =
+      styledRanges.some(({ delimiter }) => delimiter.startsWith(character)) ||
+      urls.some(({ end }) => text.charAt(end - 1) === character) ||
+      (character === '`' && placeholders.size + offsets.length > 1)
+    if (isAlreadySyntax) {
+      escapes.push(...offsets)
+      continue
+    }
+    // A line break counts as text here, because it is written with a backslash.
+    const opening = offsets.filter((offset) => /[\S\n]/.test(textWithoutUrls.charAt(offset + 1)))
+    const closing = offsets.filter((offset) => /\S/.test(textWithoutUrls.charAt(offset - 1)))
+    const firstOpening = opening[0] ?? Number.POSITIVE_INFINITY
+    const lastClosing = closing.at(-1) ?? 0
+    if (firstOpening < lastClosing) escapes.push(...opening, ...closing)
+  }
+  return escapes
+}
+
+function findSyntaxAtLineStarts(text: string, styledRanges: StyledRange[]): number[] {
+  const escapes: number[] = []
+  for (const { index: start, 0: match } of text.matchAll(SYNTAX_AT_LINE_START)) {
+    const end = start + match.length
+    // If a style begins here, its delimiter comes first, so the line doesn't begin with the syntax character.
+    const beginsWithStyle = styledRanges.some((range) => start <= range.start && range.start <= end)
+    if (!beginsWithStyle) escapes.push(end)
+  }
+  return escapes
 }
