@@ -38,7 +38,8 @@ export interface DerivedJob {
   revision: number
 }
 
-const IS_ENTRY_FOR_THIS_DEVICE = `entries.deleted_at is null and is_finished and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
+const IS_ENTRY_FOR_THIS_DEVICE = `
+  entries.deleted_at is null and is_finished and entries.id not in ${RESERVED_FOR_OTHER_DEVICES}`
 const IS_ENTRY_ANALYSED = `exists (
   select 1 from entry_analysis where entry_id = entries.id and status = 'done' and deleted_at is null)`
 
@@ -61,11 +62,11 @@ export function findDerivedJob(kind: DerivedJobKind, mayRun: (job: DerivedJob) =
 }
 
 function findEnrichmentJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
-  const due = getDatabase()
+  const dueJobs = getDatabase()
     .prepare<[], DerivedJob>(`
       select moments.id, enrichment_revision as revision ${DUE_ENRICHMENTS} order by moments.date, moments.id`)
     .iterate()
-  for (const job of due) if (mayRun(job)) return job
+  for (const job of dueJobs) if (mayRun(job)) return job
   return null
 }
 
@@ -76,25 +77,25 @@ function findEnrichmentJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | n
 const MAX_CHECKED_IMAGES = 100
 
 function findImageJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
-  const due = getDatabase()
+  const dueJobs = getDatabase()
     .prepare<[], DerivedJob & { entryId: string }>(`
       select entry_attachments.id, analysis_revision as revision, entry_id as entryId ${DUE_IMAGES}
       order by entry_date, entry_attachments.id`)
     .all()
     .filter(mayRun)
-  const ready = due.slice(0, MAX_CHECKED_IMAGES).find(({ entryId }) => !isWaitingForProfile(entryId))
-  return ready ? { id: ready.id, revision: ready.revision } : null
+  const job = dueJobs.slice(0, MAX_CHECKED_IMAGES).find(({ entryId }) => !isWaitingForProfile(entryId))
+  return job ? { id: job.id, revision: job.revision } : null
 }
 
 /**
  * Returns whether a thread of this entry still needs a profile. The images of the entry are matched only after that.
  */
 function isWaitingForProfile(entryId: string): boolean {
-  const waiting = getDatabase().prepare(`
+  const findThreadWithoutProfile = getDatabase().prepare(`
     select 1 from relations cross join threads on threads.id = thread_id and threads.deleted_at is null
     where entry_id = ? and relations.deleted_at is null and ${HAS_NO_PROFILE}
       and threads.id not in (select value from json_each(?)) limit 1`)
-  return waiting.get(entryId, getRefusedProfiles()) !== undefined
+  return findThreadWithoutProfile.get(entryId, getRefusedProfiles()) !== undefined
 }
 
 const ROWS_PER_BATCH = 1000
@@ -103,14 +104,14 @@ const ROWS_PER_BATCH = 1000
 const OLDER_RESULTS = {
   enrichment: {
     table: 'moments',
-    done: "enrichment_status = 'enriched'",
-    isOlder: `version < 6 and enrichment_status = 'not_enriched' and enrichment_revision = 0
+    setDone: "enrichment_status = 'enriched'",
+    isOlderResult: `version < 6 and enrichment_status = 'not_enriched' and enrichment_revision = 0
       and significance in ('low', 'medium', 'high')`,
   },
   image: {
     table: 'entry_attachments',
-    done: "analysis_status = 'analyzed'",
-    isOlder: "version = 5 and analysis_status = 'not_analyzed' and analysis_revision = 0",
+    setDone: "analysis_status = 'analyzed'",
+    isOlderResult: "version = 5 and analysis_status = 'not_analyzed' and analysis_revision = 0",
   },
 } as const
 
@@ -119,11 +120,11 @@ const OLDER_RESULTS = {
  * are kept, and no model is asked again. Works in batches, so that a long journal doesn't block the main process.
  */
 export async function keepOlderResults(kind: DerivedJobKind): Promise<void> {
-  const { table, done, isOlder } = OLDER_RESULTS[kind]
+  const { table, setDone, isOlderResult } = OLDER_RESULTS[kind]
   const markAsDone = getDatabase().prepare<[string]>(`
-    update ${table} set ${done}, updated_at = ?, sync_status = 'dirty' where id in (
+    update ${table} set ${setDone}, updated_at = ?, sync_status = 'dirty' where id in (
       select ${table}.id from entry_analysis join ${table} on ${table}.entry_id = entry_analysis.entry_id
-      where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlder}
+      where entry_analysis.deleted_at is null and status = 'done' and ${table}.deleted_at is null and ${isOlderResult}
       limit ${ROWS_PER_BATCH})`)
   while (markAsDone.run(nextWriteTime()).changes > 0) {
     notifyLocalWrite('older analysis results')
@@ -197,17 +198,22 @@ export function getImageSource(id: string): ImageSource | null {
  * Returns whether a source is still the same. Ignores the summaries of threads and the links in the moment's text,
  * because other jobs may rewrite them at the same time.
  */
-function isSameSource<Source extends EnrichmentSource | ImageSource>(one: Source, other: Source | null): boolean {
-  const describe = (source: Source) =>
-    JSON.stringify({
-      ...source,
-      ...('content' in source && { content: stripMomentThreadLinksFromMarkdown(source.content ?? '') }),
-      threads: source.threads.map((thread) => ({ ...thread, summary: null })),
-    })
-  return other !== null && describe(one) === describe(other)
+function isSameSource<Source extends EnrichmentSource | ImageSource>(source: Source, current: Source | null): boolean {
+  return current !== null && toComparableJson(source) === toComparableJson(current)
 }
 
+function toComparableJson(source: EnrichmentSource | ImageSource): string {
+  const threads = source.threads.map((thread) => ({ ...thread, summary: null }))
+  if (!('content' in source)) return JSON.stringify({ ...source, threads })
+  const content = stripMomentThreadLinksFromMarkdown(source.content ?? '')
+  return JSON.stringify({ ...source, content, threads })
+}
+
+/** Returns the name of a moment's thread in requests to a model: "T1" for the first thread, "T2" for the second. */
+const getThreadKey = (index: number) => `T${index + 1}`
+
 export interface RelationAssessment {
+  /** "T1" is the first thread of the moment, "T2" the second. */
   thread_key: string
   /** From 0 to 1. */
   significance_score: number
@@ -220,9 +226,7 @@ export interface Enrichment {
   emotion_tags?: string[]
   quotes: string[]
   annotations: EnrichmentAnchor[]
-  /**
-   * One for each thread of the moment. The `thread_key` is "T1" for the first thread, "T2" for the second, and so on.
-   */
+  /** One for each thread of the moment. */
   relations: RelationAssessment[]
 }
 
@@ -237,8 +241,10 @@ export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment
     const text = undoMomentThreadLinks(source.content ?? '')
     const content = addThreadLinks(text, source, enrichment.annotations)
     saveRelationAssessments(source, enrichment.relations, now)
-    const assessed = source.enrichment_scope === 'all' ? writeAssessment(source.id, text, enrichment, now) : {}
-    updateRow('moments', source.id, { ...assessed, content, enrichment_status: 'enriched' }, now)
+    const isFirstEnrichment = source.enrichment_scope === 'all'
+    const assessment = isFirstEnrichment ? getMomentAssessment(enrichment) : {}
+    if (isFirstEnrichment) replaceQuotes(source.id, validateMomentQuotes(text, enrichment.quotes), now)
+    updateRow('moments', source.id, { ...assessment, content, enrichment_status: 'enriched' }, now)
     return true
   })()
   if (isWritten) notifyLocalWrite('moment enrichment')
@@ -246,11 +252,12 @@ export function applyEnrichment(source: EnrichmentSource, enrichment: Enrichment
 }
 
 function addThreadLinks(text: string, { threads }: EnrichmentSource, annotations: EnrichmentAnchor[]): string {
-  const candidates = constrainEnrichmentAnchors(text, threads, annotations).flatMap(({ thread_key, anchor_text }) => {
-    const thread = threads[Number(thread_key.slice(1)) - 1]
-    return thread ? [{ threadId: thread.id, anchorText: anchor_text }] : []
+  const threadIdByKey = new Map(threads.map(({ id }, index) => [getThreadKey(index), id]))
+  const links = constrainEnrichmentAnchors(text, threads, annotations).flatMap(({ thread_key, anchor_text }) => {
+    const threadId = threadIdByKey.get(thread_key)
+    return threadId ? [{ threadId, anchorText: anchor_text }] : []
   })
-  return applyMaterializedMomentThreadAnnotationCandidates(text, candidates).content
+  return applyMaterializedMomentThreadAnnotationCandidates(text, links).content
 }
 
 function saveRelationAssessments({ id, threads }: EnrichmentSource, relations: RelationAssessment[], now: string) {
@@ -261,18 +268,20 @@ function saveRelationAssessments({ id, threads }: EnrichmentSource, relations: R
   const updateRelation = getDatabase().prepare(`
     update relations set significance_score = ?, tags = ?, updated_at = ?, sync_status = 'dirty'
     where moment_id = ? and thread_id = ? and deleted_at is null`)
-  threads.forEach((thread, index) => {
-    const { significance_score, tags } = assessmentByThreadKey.get(`T${index + 1}`) ?? {}
+  for (const [index, thread] of threads.entries()) {
+    const { significance_score, tags } = assessmentByThreadKey.get(getThreadKey(index)) ?? {}
     if (!isScore(significance_score)) throw new Error('Invalid relation enrichment')
     updateRelation.run(significance_score, JSON.stringify(RelationTagsSchema.parse(tags)), now, id, thread.id)
-  })
+  }
 }
 
-function writeAssessment(momentId: string, text: string, enrichment: Enrichment, now: string): Partial<MomentRow> {
-  const { score, quotes, emotion_tags } = enrichment
-  if (!isScore(score) || !Array.isArray(quotes)) throw new Error('Incomplete enrichment')
+function replaceQuotes(momentId: string, quotes: string[], now: string) {
   softDeleteQuotesByMomentIds([momentId], now)
-  createQuotesForMoment({ momentId, contents: validateMomentQuotes(text, quotes), updatedAt: now })
+  createQuotesForMoment({ momentId, contents: quotes, updatedAt: now })
+}
+
+function getMomentAssessment({ score, quotes, emotion_tags }: Enrichment): Partial<MomentRow> {
+  if (!isScore(score) || !Array.isArray(quotes)) throw new Error('Incomplete enrichment')
   return {
     significance_score: score,
     significance: significanceScoreToLegacySignificance(score),
@@ -291,23 +300,32 @@ export interface ImageMatch {
  * Links an image to its moment and its threads. Returns false and stores nothing if the image, or the moments and
  * threads of its entry, have changed since `source` was read.
  */
-export function applyImageAnalysis(source: ImageSource, { momentId, threadIds }: ImageMatch): boolean {
+export function applyImageAnalysis(source: ImageSource, match: ImageMatch): boolean {
   const now = nextWriteTime()
   const staleMonths = getDatabase().transaction(() => {
     if (!isSameSource(source, getImageSource(source.id))) return null
-    const attachment_id = source.id
-    if (momentId !== null && !source.moments.some(({ id }) => id === momentId)) throw new Error('Unknown image moment')
-    if (!threadIds.every((threadId) => source.threads.some(({ id }) => id === threadId))) {
-      throw new Error('Unknown image thread')
-    }
-    softDeleteAttachmentLinksByAttachmentIds([attachment_id], now)
-    if (momentId !== null) insertRow('moment_attachments', { moment_id: momentId, attachment_id }, now)
-    for (const thread_id of new Set(threadIds)) insertRow('thread_attachments', { thread_id, attachment_id }, now)
-    updateRow('entry_attachments', attachment_id, { analysis_status: 'analyzed' }, now)
+    validateImageMatch(source, match)
+    replaceImageLinks(source.id, match, now)
+    updateRow('entry_attachments', source.id, { analysis_status: 'analyzed' }, now)
     // If matching this image failed before, the month's chapter was written without it. Now the chapter is outdated.
-    const day = forgetFailedImage(attachment_id) && getEntryDateById(source.entry_id)
-    return markSynthesesStaleForEntryDatesInTransaction(day ? [day] : [], now)
+    const hasFailedBefore = forgetFailedImage(source.id)
+    const entryDate = hasFailedBefore ? getEntryDateById(source.entry_id) : null
+    return markSynthesesStaleForEntryDatesInTransaction(entryDate ? [entryDate] : [], now)
   })()
   if (staleMonths) notifyLocalWrite('image matching', staleMonths)
   return staleMonths !== null
+}
+
+/** Throws if a model has chosen a moment or a thread that it wasn't shown. */
+function validateImageMatch({ moments, threads }: ImageSource, { momentId, threadIds }: ImageMatch) {
+  const isKnownMoment = momentId === null || moments.some(({ id }) => id === momentId)
+  if (!isKnownMoment) throw new Error('Unknown image moment')
+  const areKnownThreads = threadIds.every((threadId) => threads.some(({ id }) => id === threadId))
+  if (!areKnownThreads) throw new Error('Unknown image thread')
+}
+
+function replaceImageLinks(attachment_id: string, { momentId, threadIds }: ImageMatch, now: string) {
+  softDeleteAttachmentLinksByAttachmentIds([attachment_id], now)
+  if (momentId !== null) insertRow('moment_attachments', { moment_id: momentId, attachment_id }, now)
+  for (const thread_id of new Set(threadIds)) insertRow('thread_attachments', { thread_id, attachment_id }, now)
 }

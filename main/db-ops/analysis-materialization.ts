@@ -58,39 +58,47 @@ export function applyAnalysisMaterialization(
 ): MaterializationResult {
   validatePreparedMaterialization(payload)
   const now = nextWriteTime()
-  const { staleMonths, ...materialized } = getDatabase().transaction(() => {
+  const mustWaitForThreads = attempt !== undefined && payload.moments.length > 0
+  const { staleMonths, ...result } = getDatabase().transaction(() => {
     const entryDate = requireUnchangedInput(entryId, payload, attempt)
+    const affectedDates = new Set([entryDate])
     tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleteMomentsByEntryId(entryId, now)
 
     const threadIdByRef = createThreads(payload, now)
-    if (payload.core) saveThreadSummaries(payload.core.summaryUpdates, threadIdByRef, now)
-    if (payload.core) invalidateEntryImages([entryId], now)
-    const affectedDates = new Set([entryDate])
-    const renamed = applyRenames(payload, affectedDates, now)
+    if (payload.core) {
+      saveThreadSummaries(payload.core.summaryUpdates, threadIdByRef, now)
+      invalidateEntryImages([entryId], now)
+    }
+    const renamedThreadIds = applyRenames(payload, affectedDates, now)
 
-    const isStaged = attempt !== undefined && payload.moments.length > 0
-    const place = { entryId, entryDate, threadIdByRef, stage: isStaged ? ('pending' as const) : ('done' as const) }
-    const moments = payload.moments.map((moment) => createMomentInTransaction(moment, place, now))
+    const linkingStatus = mustWaitForThreads ? 'pending' : 'done'
+    const entry = { entryId, entryDate, threadIdByRef, linkingStatus } as const
+    const moments = payload.moments.map((moment) => createMomentInTransaction(moment, entry, now))
     const momentIds = moments.map(({ id }) => id)
     createAttachmentLinksInTransaction(payload.attachmentAssignments ?? [], { entryId, momentIds, threadIdByRef }, now)
 
-    const allowedRefs = new Set(payload.newThreads.map(({ ref }) => ref))
-    const historical = { allowedRefs, threadIdByRef, currentEntryId: entryId, affectedDates }
-    const added = applyHistoricalRelations(payload.historicalRelations ?? [], historical, now)
+    const newThreadRefs = payload.newThreads.map(({ ref }) => ref)
+    const addedRelations = applyHistoricalRelations(
+      payload.historicalRelations ?? [],
+      { allowedRefs: new Set(newThreadRefs), threadIdByRef, currentEntryId: entryId, affectedDates },
+      now,
+    )
 
-    if (isStaged) writeCheckpoint(entryId, attempt, momentIds)
+    if (mustWaitForThreads) writeCheckpoint(entryId, attempt, momentIds)
     else completeAnalysis(entryId, now)
-    const created = payload.newThreads.flatMap(({ ref }) => threadIdByRef.get(ref) ?? [])
-    const gaining = [...moments.flatMap(({ threadIds }) => threadIds), ...added.touchedThreadIds]
+    const newThreadIds = newThreadRefs.flatMap((ref) => threadIdByRef.get(ref) ?? [])
+    const linkedThreadIds = moments.flatMap((moment) => moment.linkedThreadIds)
     return {
-      touchedThreadIds: [...new Set([...renamed, ...created, ...gaining])],
-      momentIdsByThread: added.momentIdsByThread,
+      touchedThreadIds: [
+        ...new Set([...renamedThreadIds, ...newThreadIds, ...linkedThreadIds, ...addedRelations.touchedThreadIds]),
+      ],
+      momentIdsByThread: addedRelations.momentIdsByThread,
       staleMonths: markSynthesesStaleForEntryDatesInTransaction([...affectedDates], now),
     }
   })()
   notifyLocalWrite('analysis materialization', staleMonths)
-  return materialized
+  return result
 }
 
 /** Returns the day of the entry. Throws if the journal has changed since the model read it. */
@@ -125,19 +133,23 @@ function isThreadCatalogUnchanged(snapshot: ThreadSnapshot[]): boolean {
   const threads = getDatabase()
     .prepare<[], ThreadSnapshot>('select id, name, type, summary from threads where deleted_at is null')
     .all()
-  const shown = new Map(snapshot.map((thread) => [thread.id, thread]))
+  const shownThreads = new Map(snapshot.map((thread) => [thread.id, thread]))
   return (
     threads.length === snapshot.length &&
     threads.every(({ id, name, type, summary }) => {
-      const thread = shown.get(id)
-      return thread?.name === name && thread.type === type && thread.summary === summary
+      const shownThread = shownThreads.get(id)
+      return shownThread?.name === name && shownThread.type === type && shownThread.summary === summary
     })
   )
 }
 
+/**
+ * Creates the new threads. Returns the ids of all threads by the refs that the payload uses for them. The ref of an
+ * existing thread is its id.
+ */
 function createThreads({ newThreads }: PreparedMaterialization, now: string): Map<string, string> {
-  const ids = getDatabase().prepare<[], string>('select id from threads where deleted_at is null').pluck().all()
-  const threadIdByRef = new Map(ids.map((id) => [id, id]))
+  const existingIds = getDatabase().prepare<[], string>('select id from threads where deleted_at is null').pluck().all()
+  const threadIdByRef = new Map(existingIds.map((id) => [id, id]))
   for (const thread of newThreads) {
     if (threadIdByRef.has(thread.ref)) throw new Error(`Duplicate thread ref: ${thread.ref}`)
     threadIdByRef.set(thread.ref, createThreadInTransaction(thread, now))
@@ -156,27 +168,32 @@ function saveThreadSummaries(
   for (const { threadRef, summary } of updates) {
     const threadId = threadIdByRef.get(threadRef)
     if (!threadId) throw new Error('Unresolved summary thread')
-    const current = readSummary.get(threadId)
-    if (current === undefined) throw new AnalysisInputChangedError('Summary thread is no longer active')
-    if (summary !== null && summary !== current) updateRow('threads', threadId, { summary }, now)
+    const currentSummary = readSummary.get(threadId)
+    if (currentSummary === undefined) throw new AnalysisInputChangedError('Summary thread is no longer active')
+    if (summary !== null && summary !== currentSummary) updateRow('threads', threadId, { summary }, now)
   }
 }
 
 /** Renames threads and returns their ids. Adds the days of their moments to `affectedDates`. */
 function applyRenames({ newThreads, curation }: PreparedMaterialization, affectedDates: Set<DayKey>, now: string) {
   validateFinalThreadNames(newThreads, curation.renames)
-  const readDates = getDatabase()
+  const findLiveThread = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
+  for (const { threadId, name } of curation.renames) {
+    if (!findLiveThread.get(threadId))
+      throw new AnalysisInputChangedError('Renamed thread changed before materialization')
+    for (const date of getActiveThreadDates(threadId)) affectedDates.add(date)
+    updateRow('threads', threadId, { name: capitalized(name) }, now)
+  }
+  return curation.renames.map(({ threadId }) => threadId)
+}
+
+function getActiveThreadDates(threadId: string): DayKey[] {
+  return getDatabase()
     .prepare<[string], DayKey>(`
       select distinct date from moments where deleted_at is null
         and id in (select moment_id from relations where thread_id = ? and deleted_at is null)`)
     .pluck()
-  const isLive = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
-  for (const { threadId, name } of curation.renames) {
-    if (!isLive.get(threadId)) throw new AnalysisInputChangedError('Renamed thread changed before materialization')
-    for (const date of readDates.all(threadId)) affectedDates.add(date)
-    updateRow('threads', threadId, { name: capitalized(name) }, now)
-  }
-  return curation.renames.map(({ threadId }) => threadId)
+    .all(threadId)
 }
 
 /**
@@ -189,70 +206,81 @@ function validateFinalThreadNames(newThreads: { name: string }[], renames: Threa
   const threads = getDatabase()
     .prepare<[], { id: string; name: string | null }>('select id, name from threads where deleted_at is null')
     .all()
-  const taken = threads.map(({ id, name }) => normalizeName(newNames.get(id) ?? name ?? ''))
+  const finalNames = threads.map(({ id, name }) => normalizeName(newNames.get(id) ?? name ?? ''))
   for (const { name } of [...newThreads, ...renames]) {
-    if (taken.filter((other) => other === normalizeName(name)).length > 1)
-      throw new Error('Duplicate final thread name')
+    const sameNames = finalNames.filter((finalName) => finalName === normalizeName(name))
+    if (sameNames.length > 1) throw new Error('Duplicate final thread name')
   }
 }
 
 const normalizeName = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
 
+interface EntryOfMoment {
+  entryId: string
+  entryDate: DayKey
+  threadIdByRef: Map<string, string>
+  /** "pending" if the moment still has to be linked to threads. */
+  linkingStatus: 'pending' | 'done'
+}
+
 function createMomentInTransaction(
   moment: PreparedMoment,
-  place: { entryId: string; entryDate: DayKey; threadIdByRef: Map<string, string>; stage: 'pending' | 'done' },
+  { entryId, entryDate, threadIdByRef, linkingStatus }: EntryOfMoment,
   now: string,
-): { id: string; threadIds: string[] } {
-  const threadIdByKey = new Map<string, string>()
-  for (const { key, name } of buildMomentThreadReferences(moment.relatedThreadRefs)) {
-    const threadId = place.threadIdByRef.get(name)
-    if (!threadId) throw new Error(`Unresolved thread ref: ${name}`)
-    threadIdByKey.set(key, threadId)
+): { id: string; linkedThreadIds: string[] } {
+  const threadIdByKey = getThreadIdsByMarkerKey(moment.relatedThreadRefs, threadIdByRef)
+  const columns = {
+    entry_id: entryId,
+    date: entryDate,
+    name: capitalized(moment.name),
+    summary: moment.summary,
+    // Without threads, text that looks like a thread marker was written by the user, so it stays as it is.
+    content:
+      threadIdByKey.size > 0 ? materializeMomentThreadAnnotations(moment.content, threadIdByKey) : moment.content,
+    description: moment.legacyDescription,
+    significance: moment.significance,
+    significance_score: normalizeMomentSignificanceScore(null, moment.significance),
+    discovery_status: linkingStatus,
+    linking_status: linkingStatus,
   }
-  const id = insertRow(
-    'moments',
-    {
-      entry_id: place.entryId,
-      date: place.entryDate,
-      name: capitalized(moment.name),
-      summary: moment.summary,
-      // Without threads, text that looks like a thread marker was written by the user, so it stays as it is.
-      content:
-        threadIdByKey.size > 0 ? materializeMomentThreadAnnotations(moment.content, threadIdByKey) : moment.content,
-      description: moment.legacyDescription,
-      significance: moment.significance,
-      significance_score: normalizeMomentSignificanceScore(null, moment.significance),
-      discovery_status: place.stage,
-      linking_status: place.stage,
-    },
-    now,
-  )
+  const id = insertRow('moments', columns, now)
   const quotes = [...new Set(moment.quotes)].filter((quote) => quote.trim()).slice(0, MAX_QUOTES_PER_MOMENT)
   createQuotesForMoment({ momentId: id, contents: quotes, updatedAt: now })
   createStaleMomentEmbedding(id, now)
-  const threadIds = [...new Set(threadIdByKey.values())]
-  for (const thread_id of threadIds) insertRow('relations', { moment_id: id, thread_id, entry_id: place.entryId }, now)
-  return { id, threadIds }
+  const linkedThreadIds = [...new Set(threadIdByKey.values())]
+  for (const thread_id of linkedThreadIds) insertRow('relations', { moment_id: id, thread_id, entry_id: entryId }, now)
+  return { id, linkedThreadIds }
+}
+
+/** Returns the ids of a moment's threads by the keys that markers in its text use for them, such as "T1". */
+function getThreadIdsByMarkerKey(threadRefs: string[], threadIdByRef: Map<string, string>): Map<string, string> {
+  const threadIdByKey = new Map<string, string>()
+  for (const { key, name: ref } of buildMomentThreadReferences(threadRefs)) {
+    const threadId = threadIdByRef.get(ref)
+    if (!threadId) throw new Error(`Unresolved thread ref: ${ref}`)
+    threadIdByKey.set(key, threadId)
+  }
+  return threadIdByKey
 }
 
 function createAttachmentLinksInTransaction(
   assignments: AttachmentAssignment[],
-  place: { entryId: string; momentIds: string[]; threadIdByRef: Map<string, string> },
+  entry: { entryId: string; momentIds: string[]; threadIdByRef: Map<string, string> },
   now: string,
 ) {
-  const images = getDatabase()
+  const imageIds = getDatabase()
     .prepare<[string], string>(`
       select id from entry_attachments where entry_id = ? and attachment_type = 'image' and deleted_at is null`)
     .pluck()
-    .all(place.entryId)
+    .all(entry.entryId)
   for (const { attachmentId: attachment_id, momentIndex, threadRefs } of assignments) {
-    const moment_id = place.momentIds[momentIndex]
-    if (!images.includes(attachment_id) || !moment_id) {
+    const moment_id = entry.momentIds[momentIndex]
+    if (!imageIds.includes(attachment_id) || !moment_id) {
       throw new AnalysisInputChangedError('Image attachment changed before materialization')
     }
     insertRow('moment_attachments', { moment_id, attachment_id }, now)
     const threadIds = threadRefs.map((ref) => {
-      const threadId = place.threadIdByRef.get(ref)
+      const threadId = entry.threadIdByRef.get(ref)
       if (!threadId) throw new Error(`Unresolved attachment thread ref: ${ref}`)
       return threadId
     })

@@ -5,9 +5,10 @@
 
 import type { EntryAnalysisRow } from '#db/records/journal.ts'
 import type { DayKey } from '#shared/day-key.ts'
+import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
 import { CURRENT_ENTRY_ANALYSIS_VERSION } from './analysis-version.ts'
-import { forgetAnalyses } from './entry-analysis.ts'
+import { type AnalysisEntry, forgetAnalyses } from './entry-analysis.ts'
 import { clearReservations, wasReservedForOtherDevice } from './other-device-reservations.ts'
 import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
@@ -66,27 +67,37 @@ export function completeAnalysis(entryId: string, now: string): void {
  */
 function mutateLiveFinishedAnalysis(entryId: string, from: Status[], status: Status, error: string | null = null) {
   const staleMonths = getDatabase().transaction(() => {
-    const entryDate = getDatabase()
-      .prepare<[string], DayKey>('select entry_date from entries where id = ? and is_finished and deleted_at is null')
-      .pluck()
-      .get(entryId)
-    if (!entryDate) return null
+    const entryDate = getDateOfFinishedEntry(entryId)
     const analysis = findAnalysis(entryId)
-    if (analysis && !from.includes(analysis.status)) return null
-    if (!analysis && status !== 'running') return null
+    const isAllowed = analysis ? from.includes(analysis.status) : status === 'running'
+    if (!entryDate || !isAllowed) return null
+
     const now = nextWriteTime()
-    if (analysis && (status !== 'running' || canContinueAttempt(entryId))) {
-      updateRow('entry_analysis', analysis.id, { status, error }, now)
-      return []
-    }
-    const months = analysis ? forgetAnalyses([{ entryId, entryDate }], now).staleMonths : []
-    clearReservations([entryId])
-    insertRow('entry_analysis', { entry_id: entryId, status, error }, now)
-    return months
+    const canKeepAttempt = analysis !== undefined && (status !== 'running' || canContinueAttempt(entryId))
+    if (!canKeepAttempt) return startNewAttempt({ entryId, entryDate }, now)
+    updateRow('entry_analysis', analysis.id, { status, error }, now)
+    return []
   })()
   if (staleMonths) notifyLocalWrite('analysis status', staleMonths)
 }
 
+/** Deletes the results of an earlier attempt, if there are any. Returns the months whose chapters are then outdated. */
+function startNewAttempt(entry: AnalysisEntry, now: string): SynthesisPeriod[] {
+  const { entryId } = entry
+  const staleMonths = findAnalysis(entryId) ? forgetAnalyses([entry], now).staleMonths : []
+  clearReservations([entryId])
+  insertRow('entry_analysis', { entry_id: entryId, status: 'running', error: null }, now)
+  return staleMonths
+}
+
+function getDateOfFinishedEntry(entryId: string): DayKey | undefined {
+  return getDatabase()
+    .prepare<[string], DayKey>('select entry_date from entries where id = ? and is_finished and deleted_at is null')
+    .pluck()
+    .get(entryId)
+}
+
+/** Returns whether this device has found moments that still have to be linked to threads. */
 function canContinueAttempt(entryId: string): boolean {
   const findWaitingMoment = getDatabase().prepare(`
     select 1 from moments

@@ -31,51 +31,70 @@ export function capitalized(name: string): string {
   return name.trim().replace(/^./u, (first) => first.toUpperCase())
 }
 
+interface HistoricalRelationOptions {
+  /** The refs of the threads that moments may be linked to. A ref is the name that a model used for a thread. */
+  allowedRefs: ReadonlySet<string>
+  threadIdByRef: ReadonlyMap<string, string>
+  /** The moments of this entry have already been linked, and must not occur in the relations. */
+  currentEntryId?: string
+  /** The days of the linked moments are added to this set. */
+  affectedDates: Set<DayKey>
+}
+
+/** Words in a moment's text that become a link to a thread. */
+interface ThreadLink {
+  threadId: string
+  anchorText: string
+}
+
 /**
- * Links moments to threads. `threadIdByRef` translates the refs by which a model named the threads into their ids. Adds
- * the days of all these moments to `affectedDates`. Throws for a moment of `currentEntryId`, because that entry's
- * moments have already been linked.
+ * Links moments that are already stored to threads. If a relation has an `anchorText`, these words in the moment's text
+ * become a link to the thread.
  */
 export function applyHistoricalRelations(
   relations: HistoricalRelation[],
-  options: {
-    allowedRefs: ReadonlySet<string>
-    threadIdByRef: ReadonlyMap<string, string>
-    currentEntryId?: string
-    affectedDates: Set<DayKey>
-  },
+  options: HistoricalRelationOptions,
   now: string,
 ): RelationsAdded {
-  const { allowedRefs, threadIdByRef, currentEntryId, affectedDates } = options
-  const added: RelationsAdded = { touchedThreadIds: new Set(), momentIdsByThread: new Map() }
-  const pairs = new Set<string>()
-  const anchors = new Map<string, { threadId: string; anchorText: string }[]>()
+  const touchedThreadIds = new Set<string>()
+  const momentIdsByThread = new Map<string, Set<string>>()
+  const linksByMoment = new Map<string, ThreadLink[]>()
+  const seenRelations = new Set<string>()
   for (const { momentId, threadRef, anchorText } of relations) {
-    if (!allowedRefs.has(threadRef)) {
-      throw new Error(`Historical relation targets a non-new thread ref: ${threadRef}`)
-    }
-    const threadId = threadIdByRef.get(threadRef)
-    if (!threadId) throw new Error(`Unresolved historical thread ref: ${threadRef}`)
-    if (pairs.has(`${momentId} ${threadId}`)) throw new Error('Duplicate historical moment/thread relation')
-    pairs.add(`${momentId} ${threadId}`)
+    const threadId = getAllowedThreadId(threadRef, options)
+    const relationKey = `${momentId} ${threadId}`
+    if (seenRelations.has(relationKey)) throw new Error('Duplicate historical moment/thread relation')
+    seenRelations.add(relationKey)
 
-    const moment = findMomentOfFinishedEntry(momentId)
-    if (!moment) throw new AnalysisInputChangedError(`Historical moment changed before materialization: ${momentId}`)
-    if (moment.entry_id === currentEntryId) {
-      throw new AnalysisInputChangedError('Other-moment relation must reference another active entry')
-    }
-    affectedDates.add(moment.date)
-    added.touchedThreadIds.add(threadId)
+    const moment = getMomentOfOtherEntry(momentId, options.currentEntryId)
+    options.affectedDates.add(moment.date)
+    touchedThreadIds.add(threadId)
     if (!hasRelation(momentId, threadId)) {
       insertRow('relations', { moment_id: momentId, thread_id: threadId, entry_id: moment.entry_id }, now)
-      added.momentIdsByThread.set(threadId, (added.momentIdsByThread.get(threadId) ?? new Set()).add(momentId))
+      momentIdsByThread.set(threadId, (momentIdsByThread.get(threadId) ?? new Set()).add(momentId))
     }
-    if (anchorText) anchors.set(momentId, [...(anchors.get(momentId) ?? []), { threadId, anchorText }])
+    if (anchorText) linksByMoment.set(momentId, [...(linksByMoment.get(momentId) ?? []), { threadId, anchorText }])
   }
-  const gaining = [...added.momentIdsByThread.values()].flatMap((momentIds) => [...momentIds])
-  if (gaining.length > 0) invalidateMomentRelations(gaining, now)
-  for (const [momentId, candidates] of anchors) addThreadLinks(momentId, candidates, now)
-  return added
+  const newlyLinkedMomentIds = [...momentIdsByThread.values()].flatMap((momentIds) => [...momentIds])
+  if (newlyLinkedMomentIds.length > 0) invalidateMomentRelations(newlyLinkedMomentIds, now)
+  for (const [momentId, links] of linksByMoment) addThreadLinks(momentId, links, now)
+  return { touchedThreadIds, momentIdsByThread }
+}
+
+function getAllowedThreadId(threadRef: string, { allowedRefs, threadIdByRef }: HistoricalRelationOptions): string {
+  if (!allowedRefs.has(threadRef)) throw new Error(`Historical relation targets a non-new thread ref: ${threadRef}`)
+  const threadId = threadIdByRef.get(threadRef)
+  if (!threadId) throw new Error(`Unresolved historical thread ref: ${threadRef}`)
+  return threadId
+}
+
+function getMomentOfOtherEntry(momentId: string, currentEntryId: string | undefined): FinishedMoment {
+  const moment = findMomentOfFinishedEntry(momentId)
+  if (!moment) throw new AnalysisInputChangedError(`Historical moment changed before materialization: ${momentId}`)
+  if (moment.entry_id === currentEntryId) {
+    throw new AnalysisInputChangedError('Other-moment relation must reference another active entry')
+  }
+  return moment
 }
 
 export type FinishedMoment = Pick<MomentRow, 'id' | 'entry_id' | 'date' | 'name' | 'summary' | 'content'>
@@ -92,28 +111,29 @@ export function findMomentOfFinishedEntry(momentId: string): FinishedMoment | nu
 
 /** Returns whether any other finished entry has moments. */
 export function hasMomentsBesides(entryIds: string[]): boolean {
-  const moment = getDatabase().prepare(`
+  const findOtherMoment = getDatabase().prepare(`
     select 1 from moments join entries on entries.id = entry_id
     where moments.deleted_at is null and is_finished and entries.deleted_at is null
       and entries.id not in (select value from json_each(?)) limit 1`)
-  return moment.get(JSON.stringify(entryIds)) !== undefined
+  return findOtherMoment.get(JSON.stringify(entryIds)) !== undefined
 }
 
 function hasRelation(momentId: string, threadId: string): boolean {
-  const relation = getDatabase().prepare(
+  const findRelation = getDatabase().prepare(
     'select 1 from relations where moment_id = ? and thread_id = ? and deleted_at is null',
   )
-  return relation.get(momentId, threadId) !== undefined
+  return findRelation.get(momentId, threadId) !== undefined
 }
 
-function addThreadLinks(momentId: string, candidates: { threadId: string; anchorText: string }[], now: string) {
-  const before = getDatabase()
+function addThreadLinks(momentId: string, links: ThreadLink[], now: string) {
+  const storedContent = getDatabase()
     .prepare<[string], string | null>('select content from moments where id = ?')
     .pluck()
     .get(momentId)
-  const { content, ...skipped } = applyMaterializedMomentThreadAnnotationCandidates(before ?? '', candidates)
+  const previousContent = storedContent ?? ''
+  const { content, ...skipped } = applyMaterializedMomentThreadAnnotationCandidates(previousContent, links)
   if (skipped.invalidAnnotationCount + skipped.duplicateThreadIdCount > 0) {
     log.warn('Historical annotations contained stale or conflicting anchors', { momentId, ...skipped })
   }
-  if (content !== (before ?? '')) updateRow('moments', momentId, { content }, now)
+  if (content !== previousContent) updateRow('moments', momentId, { content }, now)
 }

@@ -17,11 +17,11 @@ export function consumeChangeMoments(limit = 500): ChangeLogRecord[] {
         select id, table_name, entity_id, entry_id, entry_date, moment_id, thread_id, action, created_at
         from change_logs where processed_at is null order by id limit ?`)
       .all(limit)
-    const last = changes.at(-1)
-    if (last) {
+    const lastChange = changes.at(-1)
+    if (lastChange) {
       getDatabase()
         .prepare('update change_logs set processed_at = ? where processed_at is null and id <= ?')
-        .run(new Date().toISOString(), last.id)
+        .run(new Date().toISOString(), lastChange.id)
     }
     return changes
   })()
@@ -38,11 +38,11 @@ const MAX_DELETED_AT_ONCE = 5000
  * changes.
  */
 export function pruneProcessedChangeMoments(olderThanMinutes = 1440): number {
-  const before = new Date(Date.now() - olderThanMinutes * 60_000).toISOString()
+  const readBefore = new Date(Date.now() - olderThanMinutes * 60_000).toISOString()
   return getDatabase()
     .prepare(`
       delete from change_logs where id in (
         select id from change_logs where processed_at < ? order by processed_at limit ${MAX_DELETED_AT_ONCE}
       )`)
-    .run(before).changes
+    .run(readBefore).changes
 }

@@ -10,7 +10,7 @@ import {
   type ChapterNarrativeScene,
   parseStoredChapterDocument,
 } from '#shared/chapter-document.ts'
-import type { ChapterImage } from '#shared/chapter-gallery.ts'
+import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
 import type {
   ChapterGalleryOptions,
   ChapterImageCandidate,
@@ -34,8 +34,9 @@ interface ChapterGalleryTarget {
   row: StoredChapter
   document: ChapterDocument
   scene: ChapterNarrativeScene | undefined
+  /** The images that the user has chosen for this section before. */
   edit: ChapterGalleryEdit | undefined
-  sourceIds: string[]
+  sourceMomentIds: string[]
   /** The images that the user can choose from. */
   images: ChapterImageCandidate[]
 }
@@ -44,13 +45,13 @@ function getTarget(period: SynthesisPeriod, targetId: string): ChapterGalleryTar
   const row = getSynthesis(period)
   const document = row && parseStoredChapterDocument(row.content, period)
   if (!document) throw new Error('This chapter is unavailable')
-  const edits = document.galleryEdits ?? []
   const scene = document.scenes.find(({ id }) => id === targetId)
-  const edit =
-    edits.find(({ id }) => id === scene?.galleryEditId) ?? (scene ? undefined : edits.find(({ id }) => id === targetId))
+  const editId = scene ? scene.galleryEditId : targetId
+  const edit = document.galleryEdits?.find(({ id }) => id === editId)
   if (!scene && !edit) throw new Error('This section has changed. Reopen the image editor.')
-  const sourceIds = [...new Set([...(scene?.sourceMomentIds ?? []), ...(edit?.sourceMomentIds ?? [])])]
-  return { row, document, scene, edit, sourceIds, images: getChapterImagesForMoments(sourceIds, period.key) }
+  const sourceMomentIds = [...new Set([...(scene?.sourceMomentIds ?? []), ...(edit?.sourceMomentIds ?? [])])]
+  const images = getChapterImagesForMoments(sourceMomentIds, period.key)
+  return { row, document, scene, edit, sourceMomentIds, images }
 }
 
 export function getChapterGalleryOptions(period: SynthesisPeriod, targetId: string): ChapterGalleryOptions {
@@ -65,49 +66,60 @@ export function saveChapterGallery({ period, targetId, expectedUpdatedAt, galler
     if (!isUnchangedSince('syntheses', row.id, expectedUpdatedAt)) {
       throw new Error('This chapter changed while editing. Close and reopen the image editor.')
     }
-    const others = (document.galleryEdits ?? []).filter((edit) => edit !== target.edit)
-    const saved =
-      gallery && createGalleryEdit(target, others, { ...gallery, images: uniqueChapterImages(gallery.images) })
-    const changed: ChapterDocument = {
+    const otherEdits = (document.galleryEdits ?? []).filter((edit) => edit !== target.edit)
+    const newEdit = gallery && createGalleryEdit(target, otherEdits, gallery)
+    const changedDocument: ChapterDocument = {
       ...document,
-      scenes: document.scenes.map((other) => (other === scene ? { ...other, galleryEditId: saved?.id } : other)),
-      galleryEdits: saved ? [...others, saved] : others,
+      scenes: document.scenes.map((other) => (other === scene ? { ...other, galleryEditId: newEdit?.id } : other)),
+      galleryEdits: newEdit ? [...otherEdits, newEdit] : otherEdits,
     }
-    updateRow('syntheses', row.id, { content: JSON.stringify(changed) }, nextWriteTime())
+    updateRow('syntheses', row.id, { content: JSON.stringify(changedDocument) }, nextWriteTime())
     writeSynthesisChangeLog(row.id)
   })()
   notifyLocalWrite('chapter gallery')
 }
 
 function createGalleryEdit(
-  { scene, edit, sourceIds, images }: ChapterGalleryTarget,
-  others: ChapterGalleryEdit[],
-  gallery: ChapterGalleryEdit['gallery'],
+  target: ChapterGalleryTarget,
+  otherEdits: ChapterGalleryEdit[],
+  gallery: ChapterGallery,
 ): ChapterGalleryEdit {
-  const known = [...images.map(({ id: attachmentId, momentId }) => ({ attachmentId, momentId }))]
-  const allowed = [...known, ...(edit?.gallery.images ?? [])]
-  const taken = new Set(others.flatMap((other) => other.gallery.images).map(({ attachmentId }) => attachmentId))
-  for (const { attachmentId, momentId } of gallery.images) {
-    if (!allowed.some((image) => image.attachmentId === attachmentId && image.momentId === momentId)) {
-      throw new Error('An image is no longer linked to this section. Reopen the image editor.')
-    }
-    if (taken.has(attachmentId)) {
-      throw new Error('An image is already selected in another section. Remove it there first.')
-    }
-  }
-  if (others.length >= MAX_GALLERY_EDITS) throw new Error('Remove an unused saved gallery before adding another.')
-  const anchors = new Set([...gallery.images.map(({ momentId }) => momentId), ...sourceIds])
+  const { scene, edit } = target
+  const images = uniqueChapterImages(gallery.images)
+  validateChosenImages(images, target, otherEdits)
+  if (otherEdits.length >= MAX_GALLERY_EDITS) throw new Error('Remove an unused saved gallery before adding another.')
+  const sourceMomentIds = new Set([...images.map(({ momentId }) => momentId), ...target.sourceMomentIds])
   return {
     id: edit?.id ?? randomUUID(),
     title: scene?.title ?? edit?.title ?? '',
-    sourceMomentIds: [...anchors].slice(0, MAX_SOURCE_MOMENTS),
-    gallery,
+    sourceMomentIds: [...sourceMomentIds].slice(0, MAX_SOURCE_MOMENTS),
+    gallery: { ...gallery, images },
+  }
+}
+
+function validateChosenImages(
+  chosenImages: ChapterImage[],
+  { images, edit }: ChapterGalleryTarget,
+  otherEdits: ChapterGalleryEdit[],
+) {
+  const availableImages = images.map(({ id, momentId }) => ({ attachmentId: id, momentId }))
+  const allowedImages = [...availableImages, ...(edit?.gallery.images ?? [])]
+  const imagesOfOtherSections = otherEdits.flatMap(({ gallery }) => gallery.images)
+  for (const { attachmentId, momentId } of chosenImages) {
+    if (!allowedImages.some((image) => image.attachmentId === attachmentId && image.momentId === momentId)) {
+      throw new Error('An image is no longer linked to this section. Reopen the image editor.')
+    }
+    if (imagesOfOtherSections.some((image) => image.attachmentId === attachmentId)) {
+      throw new Error('An image is already selected in another section. Remove it there first.')
+    }
   }
 }
 
 /** Removes repeated images. An image that was chosen for several moments stays with the first of them. */
 export function uniqueChapterImages(images: ChapterImage[]): ChapterImage[] {
-  const byAttachment = new Map<string, ChapterImage>()
-  for (const image of images) if (!byAttachment.has(image.attachmentId)) byAttachment.set(image.attachmentId, image)
-  return [...byAttachment.values()]
+  const imageById = new Map<string, ChapterImage>()
+  for (const image of images) {
+    if (!imageById.has(image.attachmentId)) imageById.set(image.attachmentId, image)
+  }
+  return [...imageById.values()]
 }

@@ -13,29 +13,51 @@ export const MAX_SOURCE_MOMENTS = 256
  */
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
   const edits = (previous?.galleryEdits ?? []).map(relinkImages)
-  const pairs = edits
-    .flatMap((edit) => next.scenes.map((scene, position) => ({ edit, position, ...measureOverlap(edit, scene) })))
-    .filter(({ overlap }) => overlap > 0)
-    .sort(
-      (a, b) =>
-        b.score - a.score ||
-        b.overlap - a.overlap ||
-        (a.edit.id < b.edit.id ? -1 : Number(a.edit.id > b.edit.id)) ||
-        a.position - b.position,
-    )
-  const editOfScene = new Map<number, string>()
-  const placedEditIds = new Set<string>()
-  for (const { edit, position } of pairs) {
-    if (editOfScene.has(position) || placedEditIds.has(edit.id)) continue
-    editOfScene.set(position, edit.id)
-    placedEditIds.add(edit.id)
-  }
-  const { galleryEdits: _, ...document } = next
-  const scenes = next.scenes.map(({ galleryEditId: _, ...scene }, position) => {
-    const galleryEditId = editOfScene.get(position)
+  const editIdByScene = assignEditsToScenes(edits, next.scenes)
+  const scenes = next.scenes.map(({ galleryEditId: _, ...scene }, sceneIndex) => {
+    const galleryEditId = editIdByScene.get(sceneIndex)
     return galleryEditId ? { ...scene, galleryEditId } : scene
   })
+  const { galleryEdits: _, ...document } = next
   return { ...document, scenes, ...(edits.length > 0 && { galleryEdits: edits }) }
+}
+
+interface Match {
+  editId: string
+  sceneIndex: number
+  /** The number of moments that the user's choice and the scene have in common. */
+  sharedMoments: number
+  /** The shared moments divided by all moments of both. */
+  similarity: number
+}
+
+/** Returns the id of the user's choice for each scene that has one, by the index of the scene. */
+function assignEditsToScenes(edits: ChapterGalleryEdit[], scenes: ChapterDocument['scenes']): Map<number, string> {
+  const matches = edits.flatMap((edit) => scenes.map((scene, sceneIndex) => matchEdit(edit, scene, sceneIndex)))
+  const bestFirst = matches.filter(({ sharedMoments }) => sharedMoments > 0).sort(compareMatches)
+  const editIdByScene = new Map<number, string>()
+  const assignedEditIds = new Set<string>()
+  for (const { editId, sceneIndex } of bestFirst) {
+    if (editIdByScene.has(sceneIndex) || assignedEditIds.has(editId)) continue
+    editIdByScene.set(sceneIndex, editId)
+    assignedEditIds.add(editId)
+  }
+  return editIdByScene
+}
+
+function matchEdit(edit: ChapterGalleryEdit, scene: ChapterDocument['scenes'][number], sceneIndex: number): Match {
+  const editMoments = new Set(edit.sourceMomentIds)
+  const sceneMoments = new Set(scene.sourceMomentIds)
+  const sharedMoments = [...editMoments].filter((id) => sceneMoments.has(id)).length
+  const allMoments = editMoments.size + sceneMoments.size - sharedMoments
+  return { editId: edit.id, sceneIndex, sharedMoments, similarity: sharedMoments / Math.max(1, allMoments) }
+}
+
+function compareMatches(a: Match, b: Match): number {
+  if (a.similarity !== b.similarity) return b.similarity - a.similarity
+  if (a.sharedMoments !== b.sharedMoments) return b.sharedMoments - a.sharedMoments
+  if (a.editId !== b.editId) return a.editId < b.editId ? -1 : 1
+  return a.sceneIndex - b.sceneIndex
 }
 
 /**
@@ -43,18 +65,23 @@ export function preserveChapterGalleryEdits(next: ChapterDocument, previous: Cha
  * again, its images belong to new moments.
  */
 function relinkImages(edit: ChapterGalleryEdit): ChapterGalleryEdit {
-  const present = edit.gallery.images.filter(({ attachmentId }) => !isDeleted(attachmentId))
-  const images = present.map(({ attachmentId, momentId }) => {
-    const momentIds = findMomentsWithImage(attachmentId)
-    return { attachmentId, momentId: momentIds.includes(momentId) ? momentId : (momentIds[0] ?? momentId) }
+  const remainingImages = edit.gallery.images.filter(({ attachmentId }) => !isImageDeleted(attachmentId))
+  const images = remainingImages.map(({ attachmentId, momentId }) => {
+    const currentMomentIds = findMomentsWithImage(attachmentId)
+    if (currentMomentIds.includes(momentId)) return { attachmentId, momentId }
+    return { attachmentId, momentId: currentMomentIds[0] ?? momentId }
   })
-  const anchors = new Set([...images.map(({ momentId }) => momentId), ...edit.sourceMomentIds])
-  return { ...edit, sourceMomentIds: [...anchors].slice(0, MAX_SOURCE_MOMENTS), gallery: { ...edit.gallery, images } }
+  const momentIds = new Set([...images.map(({ momentId }) => momentId), ...edit.sourceMomentIds])
+  const sourceMomentIds = [...momentIds].slice(0, MAX_SOURCE_MOMENTS)
+  return { ...edit, sourceMomentIds, gallery: { ...edit.gallery, images } }
 }
 
-const isDeleted = (attachmentId: string) =>
-  getDatabase().prepare('select 1 from entry_attachments where id = ? and deleted_at is not null').get(attachmentId) !==
-  undefined
+function isImageDeleted(attachmentId: string): boolean {
+  const findDeletedImage = getDatabase().prepare(
+    'select 1 from entry_attachments where id = ? and deleted_at is not null',
+  )
+  return findDeletedImage.get(attachmentId) !== undefined
+}
 
 function findMomentsWithImage(attachmentId: string): string[] {
   return getDatabase()
@@ -64,15 +91,4 @@ function findMomentsWithImage(attachmentId: string): string[] {
       where attachment_id = ? and link.deleted_at is null order by moment_id`)
     .pluck()
     .all(attachmentId)
-}
-
-interface WithSourceMoments {
-  sourceMomentIds?: string[]
-}
-
-function measureOverlap(edit: WithSourceMoments, scene: WithSourceMoments): { overlap: number; score: number } {
-  const anchors = new Set(edit.sourceMomentIds)
-  const sources = new Set(scene.sourceMomentIds)
-  const overlap = [...anchors].filter((id) => sources.has(id)).length
-  return { overlap, score: overlap / Math.max(1, anchors.size + sources.size - overlap) }
 }

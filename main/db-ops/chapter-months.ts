@@ -44,8 +44,8 @@ const MONTH_HAS_UNMATCHED_IMAGES = `exists (
  * ones, and the newest month comes first in both groups. The month must be over, and all its days and images must be
  * analysed.
  */
-export function findMonthToWrite(except: MonthKey[], unreadable: string[]): SynthesisPeriod | null {
-  const wanted = getDatabase()
+export function findMonthToWrite(skippedMonths: MonthKey[], unreadableChapterIds: string[]): SynthesisPeriod | null {
+  const monthsToWrite = getDatabase()
     .prepare<object, MonthKey>(`
       select key from (
         select 1 as is_stale, period_key as key from syntheses
@@ -57,12 +57,17 @@ export function findMonthToWrite(except: MonthKey[], unreadable: string[]): Synt
       ) where key < @thisMonth and key not in (select value from json_each(@except))
       order by is_stale desc, key desc`)
     .pluck()
-    .all({ thisMonth: getLocalMonthKey(), except: JSON.stringify(except), unreadable: JSON.stringify(unreadable) })
-  const isReady = getDatabase()
+    .all({
+      thisMonth: getLocalMonthKey(),
+      except: JSON.stringify(skippedMonths),
+      unreadable: JSON.stringify(unreadableChapterIds),
+    })
+  const queryIsReady = getDatabase()
     .prepare<object, 0 | 1>(`
-      select ${MONTH_HAS_MOMENTS} and not ${MONTH_HAS_OPEN_DAYS} and not ${MONTH_HAS_UNMATCHED_IMAGES} from (select @key as key) as month`)
+      select ${MONTH_HAS_MOMENTS} and not ${MONTH_HAS_OPEN_DAYS} and not ${MONTH_HAS_UNMATCHED_IMAGES}
+      from (select @key as key) as month`)
     .pluck()
   const failedImages = getFailedImageIdsAsJson()
-  const key = wanted.find((key) => isReady.get({ key, failedImages }) === 1)
-  return key ? { kind: 'month', key } : null
+  const nextMonth = monthsToWrite.find((key) => queryIsReady.get({ key, failedImages }) === 1)
+  return nextMonth ? { kind: 'month', key: nextMonth } : null
 }

@@ -16,24 +16,29 @@ import { markSynthesesStaleForEntryDatesInTransaction } from './staleness.ts'
  * window can't show them before they are written again. Returns the number of copied chapters.
  */
 export function backfillLegacyMonthlySyntheses(userId: string): number {
-  const legacy = getDatabase()
+  const legacyChapters = getDatabase()
     .prepare<[], MonthlySynthesisRow>(`
       select * from monthly_syntheses where deleted_at is null and not exists (
         select 1 from syntheses where period_kind = 'month' and period_key = month_key and deleted_at is null)`)
     .all()
     .filter(({ month_key }) => isMonthKey(month_key))
-  if (legacy.length === 0) return 0
+  if (legacyChapters.length === 0) return 0
   const now = nextWriteTime()
   getDatabase().transaction(() => {
-    for (const { month_key, content, citations, prompt_version, model, generated_at } of legacy) {
+    for (const { month_key, content, citations, prompt_version, model, generated_at } of legacyChapters) {
       const { fromDate, toDate } = getMonthDateBounds(month_key)
-      const coverage = { coverage_start: fromDate, coverage_end: toDate }
-      const copied = { content, citations, prompt_version, model, generated_at, source_data: null }
-      storeChapter(userId, { kind: 'month', key: month_key }, { ...copied, ...coverage, is_stale: true }, now)
+      const chapter = {
+        ...{ content, citations, prompt_version, model, generated_at },
+        source_data: null,
+        coverage_start: fromDate,
+        coverage_end: toDate,
+        is_stale: true,
+      }
+      storeChapter(userId, { kind: 'month', key: month_key }, chapter, now)
     }
   })()
   notifyLocalWrite('legacy chapters')
-  return legacy.length
+  return legacyChapters.length
 }
 
 /** By chapter id: whether the version with this `updated_at` can be read. */
@@ -44,6 +49,7 @@ const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean
  * chapter.
  */
 export async function findUnreadableChapters(): Promise<string[]> {
+  // `is_stale in (0, 1)` is always true. With it, SQLite uses an index that contains all selected columns.
   const chapters = getDatabase()
     .prepare<[], { id: string; key: MonthKey; updatedAt: string }>(`
       select id, period_key as key, updated_at as updatedAt from syntheses

@@ -20,18 +20,18 @@ import { MONTH_HAS_MOMENTS, MONTH_HAS_OPEN_DAYS } from './chapter-months.ts'
 import { insertRow, millisecondAfter, notifyLocalWrite, updateRow } from './records.ts'
 import { writeSynthesisChangeLog } from './staleness.ts'
 
-/**
- * Returns the id of a month's chapter. It is a name-based UUID (version 5), so that all devices of the user give the
- * chapter the same id.
- */
+/** Returns the id of a month's chapter. All devices of the user give the chapter the same id. */
 export function getSynthesisId(userId: string, period: SynthesisPeriod): string {
-  const hash = createHash('sha1')
-    .update(Buffer.from(SYNTHESIS_NAMESPACE.replaceAll('-', ''), 'hex'))
-    .update(`${userId}:${synthesisPeriodJobKey(period)}`)
-    .digest()
-  hash[6] = (hash.readUInt8(6) & 0x0f) | 0x50
-  hash[8] = (hash.readUInt8(8) & 0x3f) | 0x80
-  return hash.toString('hex', 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
+  return createNameBasedUuid(SYNTHESIS_NAMESPACE, `${userId}:${synthesisPeriodJobKey(period)}`)
+}
+
+/** Returns a UUID of version 5. The same name always gives the same UUID. */
+function createNameBasedUuid(namespace: string, name: string): string {
+  const namespaceBytes = Buffer.from(namespace.replaceAll('-', ''), 'hex')
+  const bytes = createHash('sha1').update(namespaceBytes).update(name).digest()
+  bytes[6] = (bytes.readUInt8(6) & 0x0f) | 0x50 // the version
+  bytes[8] = (bytes.readUInt8(8) & 0x3f) | 0x80 // the variant
+  return bytes.toString('hex', 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
 }
 
 /** A chapter without its source data, which is the largest part of the row. */
@@ -119,12 +119,14 @@ export function upsertSynthesis(
   const { fromDate, toDate } = getMonthDateBounds(period.key)
   const { document, sourceData, citations, promptVersion, model } = written
   const isStored = getDatabase().transaction(() => {
-    const former = getSynthesis(period)
-    if (former && !former.is_stale && former.generated_at !== start.former?.generated_at) return false
-    const formerDocument = former && parseStoredChapterDocument(former.content, period)
-    const now = new Date(Math.max(start.at.getTime(), millisecondAfter(former?.updated_at))).toISOString()
+    const previous = getSynthesis(period)
+    const hasChangedSinceStart = previous !== null && previous.generated_at !== start.former?.generated_at
+    if (hasChangedSinceStart && !previous.is_stale) return false
+
+    const previousDocument = previous && parseStoredChapterDocument(previous.content, period)
+    const now = new Date(Math.max(start.at.getTime(), millisecondAfter(previous?.updated_at))).toISOString()
     const chapter = {
-      content: JSON.stringify(preserveChapterGalleryEdits(document, formerDocument)),
+      content: JSON.stringify(preserveChapterGalleryEdits(document, previousDocument)),
       source_data: JSON.stringify(sourceData),
       citations,
       coverage_start: fromDate,
@@ -149,8 +151,8 @@ type ChapterColumns = Omit<
 /** Stores the chapter of a month. Each month has only one row, so a deleted chapter is restored. */
 export function storeChapter(userId: string, period: SynthesisPeriod, chapter: ChapterColumns, now: string) {
   const id = getSynthesis(period)?.id ?? getSynthesisId(userId, period)
-  const isKnown = getDatabase().prepare('select 1 from syntheses where id = ?').get(id) !== undefined
-  if (isKnown) updateRow('syntheses', id, { ...chapter, deleted_at: null }, now)
+  const hasRow = getDatabase().prepare('select 1 from syntheses where id = ?').get(id) !== undefined
+  if (hasRow) updateRow('syntheses', id, { ...chapter, deleted_at: null }, now)
   else insertRow('syntheses', { id, period_kind: period.kind, period_key: period.key, ...chapter }, now)
   writeSynthesisChangeLog(id)
 }

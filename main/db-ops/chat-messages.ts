@@ -131,10 +131,10 @@ export function deleteMessagesFrom(
   const deleted = getDatabase().transaction(() => {
     requireLiveChat(chatId)
     const messages = getMessagesFrom(chatId, messageId)
-    const [first, ...later] = messages
-    if (!first) throw new Error('Message is no longer available')
-    if (preserveEntryExcerpt && !isEntryExcerpt(first)) throw new Error('Reset requires an entry excerpt')
-    return deleteMessages(chatId, preserveEntryExcerpt ? later : messages, now)
+    const [firstMessage, ...laterMessages] = messages
+    if (!firstMessage) throw new Error('Message is no longer available')
+    if (preserveEntryExcerpt && !isEntryExcerpt(firstMessage)) throw new Error('Reset requires an entry excerpt')
+    return deleteMessages(chatId, preserveEntryExcerpt ? laterMessages : messages, now)
   })()
   log.debug('Chat messages rewound', { chatId, messageId, count: deleted })
   notifyLocalWrite('reflection rewind')
@@ -174,9 +174,10 @@ export function keepMessageOrder(chatIds: string[]): void {
   for (const chatId of new Set(chatIds)) {
     let earliestFreeTime = millisecondAfter(findNewestSyncedTime.get(chatId))
     for (const { id, updated_at } of findUnsyncedMessages.all(chatId)) {
-      const time = Date.parse(updated_at)
-      if (time < earliestFreeTime) setTime.run(new Date(earliestFreeTime++).toISOString(), id)
-      else earliestFreeTime = time + 1
+      const oldTime = Date.parse(updated_at)
+      const newTime = Math.max(oldTime, earliestFreeTime)
+      if (newTime !== oldTime) setTime.run(new Date(newTime).toISOString(), id)
+      earliestFreeTime = newTime + 1
     }
   }
 }

@@ -66,10 +66,9 @@ export function createChat(chat: NewChat): { chat: ChatRow; prompt: ChatMessageR
     saveNewChatDraft('')
     return insertChatWithPrompt(chat, nextWriteTime())
   })()
-  const { chat_id: id } = prompt
-  log.debug('Chat created', { chatId: id, model: chat.model })
+  log.debug('Chat created', { chatId: prompt.chat_id, model: chat.model })
   notifyLocalWrite('chat creation')
-  return { chat: getChatRow(id), prompt }
+  return { chat: getChatRow(prompt.chat_id), prompt }
 }
 
 /** Creates a reflection with its first message, and returns that message. Call this inside a transaction. */
@@ -86,7 +85,8 @@ export function insertChatWithPrompt(newChat: NewChat, now: string): ChatMessage
     entry_id: entryId,
     created_at: now,
   } as const
-  return insertMessage({ chatId: insertRow('chats', chat, now), role: 'user', content, model }, now)
+  const chatId = insertRow('chats', chat, now)
+  return insertMessage({ chatId, role: 'user', content, model }, now)
 }
 
 type ChatChange = Partial<Pick<ChatRow, 'name' | 'model' | 'persona_id' | 'journal_memory_enabled'>>
@@ -131,6 +131,10 @@ export function setChatSummary(id: string, summary: string, lastMessageId: strin
   updateLiveChat(id, { summary, summary_up_to_message_id: lastMessageId }, 'chat summary update')
 }
 
+/**
+ * Changes a reflection and moves it to the top of the list. Returns false if it is deleted, or doesn't meet the SQL
+ * `condition`.
+ */
 function updateLiveChat(id: string, change: ChatChange | ChatSummary, operation: string, condition = ''): boolean {
   const assignments = Object.keys(change).map((column) => `${column} = @${column}, `)
   const { changes } = getDatabase()
@@ -142,10 +146,10 @@ function updateLiveChat(id: string, change: ChatChange | ChatSummary, operation:
   return changes > 0
 }
 
-const getChatRow = (id: string) =>
-  fromStored<ChatRow>(
-    getDatabase().prepare<[string], Stored<ChatRow>>('select * from chats where id = ?').get(id) as Stored<ChatRow>,
-  )
+function getChatRow(id: string): ChatRow {
+  const stored = getDatabase().prepare<[string], Stored<ChatRow>>('select * from chats where id = ?').get(id)
+  return fromStored<ChatRow>(stored as Stored<ChatRow>)
+}
 
 /**
  * Deletes a reflection. Returns false if there is none with this id. The caller must also stop a reply that is still
@@ -161,8 +165,8 @@ export function softDeleteChat(id: string): boolean {
 }
 
 /**
- * Deletes reflections with their messages, pins, drafts and unread marks. Returns how many were deleted. Call this inside a
- * transaction.
+ * Deletes reflections with their messages, pins, drafts and unread marks. Returns how many were deleted. Call this
+ * inside a transaction.
  */
 export function softDeleteChats(ids: string[], now: string): number {
   const count = tombstone('chats', ids, now)

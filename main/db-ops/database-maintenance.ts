@@ -25,7 +25,7 @@ let timer: NodeJS.Timeout | undefined
 
 /** Starts the housekeeping, which then runs after each change in the journal. Returns a function that stops it. */
 export function startDatabaseMaintenance(): () => void {
-  const stopListening = onDatabaseChanged(schedule)
+  const stopListening = onDatabaseChanged(scheduleMaintenance)
   return () => {
     stopListening()
     clearTimeout(timer)
@@ -33,26 +33,30 @@ export function startDatabaseMaintenance(): () => void {
   }
 }
 
-function schedule() {
+function scheduleMaintenance() {
   timer ??= setTimeout(() => {
     timer = undefined
     if (!isDatabaseOpen()) return
-    if (mergeIndexSegments()) schedule()
+    if (mergeIndexSegments()) scheduleMaintenance()
     else checkpointLongLog()
   }, PAUSE_MS).unref()
 }
 
-/** Merges some segments of one index. Returns whether there may be more to merge. */
+/** Merges some segments of the first index that needs it. Returns false if no index does. */
 export function mergeIndexSegments(): boolean {
-  const countChanges = getDatabase().prepare<[], number>('select total_changes()').pluck()
-  return FULL_TEXT_INDEXES.some((index) => {
-    const before = countChanges.get() as number
+  const queryTotalChanges = getDatabase().prepare<[], number>('select total_changes()').pluck()
+  for (const index of FULL_TEXT_INDEXES) {
+    const changesBefore = Number(queryTotalChanges.get())
     getDatabase().prepare(`insert into ${index} (${index}, rank) values ('merge', ?)`).run(PAGES_PER_MERGE)
-    return (countChanges.get() as number) - before > 1 // the statement itself counts as one change
-  })
+    const changes = Number(queryTotalChanges.get()) - changesBefore
+    if (changes > 1) return true // the statement itself counts as one change
+  }
+  return false
 }
 
+/** Copies the write-ahead log into the database file if it has become long. */
 export function checkpointLongLog(): void {
   const [state] = getDatabase().pragma('wal_checkpoint(noop)') as { log: number; checkpointed: number }[]
-  if (state && state.log - state.checkpointed > MAX_UNCOPIED_PAGES) getDatabase().pragma('wal_checkpoint(passive)')
+  const uncopiedPages = state ? state.log - state.checkpointed : 0
+  if (uncopiedPages > MAX_UNCOPIED_PAGES) getDatabase().pragma('wal_checkpoint(passive)')
 }

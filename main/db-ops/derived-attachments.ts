@@ -14,16 +14,16 @@ export function softDeleteThreadAttachmentLinksByThreadIds(threadIds: string[], 
 }
 
 export function softDeleteAttachmentLinksByAttachmentIds(attachmentIds: string[], now: string): number {
-  return (
-    tombstoneRowsBy('moment_attachments', 'attachment_id', attachmentIds, now) +
-    tombstoneRowsBy('thread_attachments', 'attachment_id', attachmentIds, now)
-  )
+  const momentLinks = tombstoneRowsBy('moment_attachments', 'attachment_id', attachmentIds, now)
+  const threadLinks = tombstoneRowsBy('thread_attachments', 'attachment_id', attachmentIds, now)
+  return momentLinks + threadLinks
 }
 
 /** Deletes the links of all images of an entry, even of images that are already deleted. */
 export function softDeleteAttachmentLinksByEntryId(entryId: string, now: string): number {
-  const attachments = getDatabase()
+  const attachmentIds = getDatabase()
     .prepare<[string], string>('select id from entry_attachments where entry_id = ?')
     .pluck()
-  return softDeleteAttachmentLinksByAttachmentIds(attachments.all(entryId), now)
+    .all(entryId)
+  return softDeleteAttachmentLinksByAttachmentIds(attachmentIds, now)
 }

@@ -127,34 +127,39 @@ type Draft = Omit<EntryDraft, 'updated_at'> & Partial<EntryDraft>
  *   that the day had no entry.
  */
 export function upsertEntry({ entry_date, content, updated_at }: Draft): EntryRow | null {
-  const existing = findEntry('entry_date = ?', entry_date)
-  const isLive = existing !== null && existing.deleted_at === null
-  if (updated_at !== undefined) {
-    const isSeen = isLive ? updated_at && isUnchangedSince('entries', existing.id, updated_at) : updated_at === null
-    if (!isSeen) throw new Error(ENTRY_CHANGED)
-  }
-  if (isLive && existing.is_finished) {
-    if (content === undefined || content === existing.content) return existing
+  const storedEntry = findEntry('entry_date = ?', entry_date)
+  const liveEntry = storedEntry?.deleted_at === null ? storedEntry : null
+  if (updated_at !== undefined && !isCurrentVersion(liveEntry, updated_at)) throw new Error(ENTRY_CHANGED)
+  if (liveEntry?.is_finished) {
+    if (content === undefined || content === liveEntry.content) return liveEntry
     throw new Error('Reopen this entry before editing it')
   }
 
-  const storedText = existing?.content ?? null
-  const text = content === undefined ? storedText : isContentEmpty(content) ? null : content
-  if (!isLive && (content === undefined || text === null)) return null
+  const previousText = liveEntry?.content ?? null
+  const text = content === undefined ? previousText : emptyToNull(content)
+  if (!liveEntry && text === null) return null
 
-  const id = existing?.id ?? randomUUID()
-  const images = validateEntryAttachmentReferences(id, text, isLive ? storedText : null)
+  const id = storedEntry?.id ?? randomUUID()
+  const imageIds = validateEntryAttachmentReferences(id, text, previousText)
   const now = nextWriteTime()
   const columns = { content: text, word_count: countWords(text), is_finished: false, deleted_at: null }
   getDatabase().transaction(() => {
-    if (existing) updateRow('entries', id, columns, now)
+    if (storedEntry) updateRow('entries', id, columns, now)
     else insertRow('entries', { id, entry_date, ...columns }, now)
-    reconcileEntryAttachmentsInTransaction(id, images, now)
+    reconcileEntryAttachmentsInTransaction(id, imageIds, now)
   })()
-  if (!existing) log.debug('Entry created', { entryId: id, date: entry_date })
+  if (!storedEntry) log.debug('Entry created', { entryId: id, date: entry_date })
   notifyLocalWrite('entry upsert')
   return getEntryById(id)
 }
+
+/** Returns whether `updatedAt` is the current version of the entry. It is null if the day has no entry. */
+function isCurrentVersion(entry: EntryRow | null, updatedAt: string | null): boolean {
+  if (!entry) return updatedAt === null
+  return updatedAt !== null && isUnchangedSince('entries', entry.id, updatedAt)
+}
+
+const emptyToNull = (content: string | null) => (isContentEmpty(content) ? null : content)
 
 /** Deletes a day with its pins, images and reflections, and with everything that the analysis has made from it. */
 export function softDeleteEntry(id: string): EntryDeletion {
@@ -165,11 +170,11 @@ export function softDeleteEntry(id: string): EntryDeletion {
     updateRow('entries', id, { is_finished: false, deleted_at: now }, now)
     // Delete these before the images. This also marks the images as not analysed, which they must be when a restored
     // day brings them back.
-    const forgotten = forgetAnalyses([{ entryId: id, entryDate }], now)
+    const deletedResults = forgetAnalyses([{ entryId: id, entryDate }], now)
     const entryReflectionsDeleted = softDeleteEntryReflectionsByEntryId(id, now)
     deleteUnsentQuestions(entryDate)
     softDeleteAttachmentsByEntryId(id, now)
-    return { ...forgotten, entryReflectionsDeleted }
+    return { ...deletedResults, entryReflectionsDeleted }
   })()
   log.debug('Entry soft-deleted', { entryId: id, ...deleted })
   notifyLocalWrite('entry mutation', staleMonths)
@@ -183,9 +188,10 @@ export function softDeleteEntry(id: string): EntryDeletion {
 export function resetEntryAnalysis(id: string): Omit<DeletedAnalysisResults, 'staleMonths'> {
   const now = nextWriteTime()
   const { staleMonths, ...deleted } = getDatabase().transaction(() => {
-    const forgotten = forgetAnalyses([{ entryId: id, entryDate: getEntryDateOrThrow(id) }], now)
+    const entryDate = getEntryDateOrThrow(id)
+    const deletedResults = forgetAnalyses([{ entryId: id, entryDate }], now)
     updateRow('entries', id, { is_finished: false }, now)
-    return forgotten
+    return deletedResults
   })()
   log.info('Entry analysis reset', { entryId: id, ...deleted })
   notifyLocalWrite('entry mutation', staleMonths)
@@ -220,39 +226,44 @@ export function markEntryFinished(id: string, updatedAt?: string): { success: tr
 export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   if (ids.some((id) => typeof id !== 'string' || !id)) throw new Error('Entry ids must be non-empty strings')
   const requestedIds = [...new Set(ids)]
-  const { finished, staleMonths } = getDatabase().transaction(() => {
+  const { finishedIds, staleMonths } = getDatabase().transaction(() => {
     const now = nextWriteTime()
     const staleMonths = deleteAnalysesOfDrafts(requestedIds, now)
-    const finished = getDatabase()
-      .prepare<[string, string], string>(`
-        update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty'
-        where id in (select value from json_each(?)) and not is_finished and deleted_at is null
-        returning id`)
-      .pluck()
-      .all(now, JSON.stringify(requestedIds))
-    return { finished: new Set(finished), staleMonths }
+    return { finishedIds: finishDrafts(requestedIds, now), staleMonths }
   })()
-  const finishedEntryIds = requestedIds.filter((id) => finished.has(id))
-  const conflictIds = requestedIds.filter((id) => !finished.has(id))
-  log.debug('Entries finished flag updated (batch)', { count: finished.size, conflicts: conflictIds.length })
-  if (finished.size > 0) notifyLocalWrite('batch entry finish', staleMonths)
-  return { success: conflictIds.length === 0, count: finished.size, finishedEntryIds, conflictIds }
+  const finishedEntryIds = requestedIds.filter((id) => finishedIds.has(id))
+  const conflictIds = requestedIds.filter((id) => !finishedIds.has(id))
+  log.debug('Entries finished flag updated (batch)', { count: finishedIds.size, conflicts: conflictIds.length })
+  if (finishedIds.size > 0) notifyLocalWrite('batch entry finish', staleMonths)
+  return { success: conflictIds.length === 0, count: finishedIds.size, finishedEntryIds, conflictIds }
+}
+
+/** Marks those of the entries as finished that are drafts. Returns their ids. */
+function finishDrafts(ids: string[], now: string): Set<string> {
+  const finishedIds = getDatabase()
+    .prepare<[string, string], string>(`
+      update entries set is_finished = 1, updated_at = ?, sync_status = 'dirty'
+      where id in (select value from json_each(?)) and not is_finished and deleted_at is null
+      returning id`)
+    .pluck()
+    .all(now, JSON.stringify(ids))
+  return new Set(finishedIds)
 }
 
 /**
  * Deletes the analyses and moments of drafts. A draft only has them if sync has brought them from another device, where
- * the day was finished with another text.
+ * the day was finished with another text. Returns the months whose chapters are then outdated.
  */
 function deleteAnalysesOfDrafts(ids: string[], now: string): SynthesisPeriod[] {
   clearReservations(ids)
-  const analysed = getDatabase()
+  const analysedDrafts = getDatabase()
     .prepare<[string], AnalysisEntry>(`
       select id as entryId, entry_date as entryDate from entries
       where id in (select value from json_each(?)) and not is_finished and deleted_at is null and (
         exists (select 1 from entry_analysis where entry_id = entries.id and deleted_at is null)
         or exists (select 1 from moments where entry_id = entries.id and deleted_at is null))`)
     .all(JSON.stringify(ids))
-  return analysed.length > 0 ? forgetAnalyses(analysed, now).staleMonths : []
+  return analysedDrafts.length > 0 ? forgetAnalyses(analysedDrafts, now).staleMonths : []
 }
 
 export function finishOldestUnfinishedEntries(limit: number): {
@@ -260,11 +271,11 @@ export function finishOldestUnfinishedEntries(limit: number): {
   count: number
   finishedEntryIds: string[]
 } {
-  const oldest = getDatabase()
+  const oldestDraftIds = getDatabase()
     .prepare<[number], string>(`
       select id from entries where not is_finished and deleted_at is null order by entry_date limit ?`)
     .pluck()
     .all(limit)
-  const { count, finishedEntryIds } = markEntriesFinished(oldest)
+  const { count, finishedEntryIds } = markEntriesFinished(oldestDraftIds)
   return { success: true, count, finishedEntryIds }
 }

@@ -40,28 +40,34 @@ export function getPendingAutoAnalysisEntries(): AnalysisEntry[] {
 }
 
 /** Returns the entries that were analysed by an older version. The user can have them analysed again. */
-export function getOutdatedAnalysisRows(among?: string[]): AnalysisEntry[] {
-  const condition = `status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`
-  return selectEntries(`is_finished and ${condition}`, { among, withText: true })
+export function getOutdatedAnalysisRows(onlyIds?: string[]): AnalysisEntry[] {
+  const isOutdated = `status = 'done' and version < ${CURRENT_ENTRY_ANALYSIS_VERSION}`
+  return selectEntries(`is_finished and ${isOutdated}`, { onlyIds, withText: true })
 }
 
 /** Returns the entries that change when all days are reset to drafts. */
-export function getAnalysisResetEntries(among?: string[]): AnalysisEntry[] {
-  return selectEntries('is_finished or entry_analysis.id is not null', { among })
+export function getAnalysisResetEntries(onlyIds?: string[]): AnalysisEntry[] {
+  return selectEntries('is_finished or entry_analysis.id is not null', { onlyIds })
 }
 
-/** Checks last whether an entry has text, because SQLite has to read past the whole text for that. */
-function selectEntries(condition: string, { among, withText = false }: { among?: string[]; withText?: boolean } = {}) {
+/**
+ * Returns the entries that meet an SQL condition, the oldest day first. With `withText`, entries without readable text
+ * are left out. This is checked last, because SQLite has to read past the whole text for it.
+ */
+function selectEntries(
+  condition: string,
+  { onlyIds, withText = false }: { onlyIds?: string[]; withText?: boolean },
+): AnalysisEntry[] {
   return getDatabase()
     .prepare<{ among: string }, AnalysisEntry>(`
       with chosen as materialized (
         select entries.id as entryId, entry_date as entryDate from entries
         left join entry_analysis on entry_id = entries.id and entry_analysis.deleted_at is null
         where entries.deleted_at is null and (${condition})
-          ${among ? 'and entries.id in (select value from json_each(@among))' : ''})
+          ${onlyIds ? 'and entries.id in (select value from json_each(@among))' : ''})
       select chosen.* from chosen ${withText ? `join entries on entries.id = entryId where ${HAS_READABLE_TEXT}` : ''}
       order by entryDate`)
-    .all({ among: JSON.stringify(among ?? []) })
+    .all({ among: JSON.stringify(onlyIds ?? []) })
 }
 
 export interface EntrySchedulingInfo {
@@ -97,14 +103,14 @@ export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntryS
     .all(JSON.stringify(days))
   // Drafts never wait for an analysis. Skip the list for them, because the window asks for this info after each save.
   const mayWait = entries.some(({ isFinished, status }) => isFinished === 1 && status !== 'done')
-  const places = new Map((mayWait ? getPendingAutoAnalysisEntries() : []).map(({ entryId }, place) => [entryId, place]))
-  const byDay = new Map(
-    entries.map(({ id, day, isFinished, status }): [DayKey, EntrySchedulingInfo] => {
-      const pendingCountBefore = places.get(id) ?? 0
-      return [day, { entryId: id, isFinished: isFinished === 1, analysisStatus: status, pendingCountBefore }]
-    }),
-  )
-  return (day) => byDay.get(day) ?? NO_ENTRY_INFO
+  const pendingEntries = mayWait ? getPendingAutoAnalysisEntries() : []
+  const queuePositions = new Map(pendingEntries.map(({ entryId }, position) => [entryId, position]))
+  const infoByDay = new Map<DayKey, EntrySchedulingInfo>()
+  for (const { id, day, isFinished, status } of entries) {
+    const pendingCountBefore = queuePositions.get(id) ?? 0
+    infoByDay.set(day, { entryId: id, isFinished: isFinished === 1, analysisStatus: status, pendingCountBefore })
+  }
+  return (day) => infoByDay.get(day) ?? NO_ENTRY_INFO
 }
 
 export function getEntryDateById(entryId: string): DayKey | null {
@@ -145,18 +151,18 @@ export interface DeletedAnalysisResults {
  */
 export function forgetAnalyses(entries: AnalysisEntry[], now: string): DeletedAnalysisResults {
   const threadIds = new Set<string>()
-  const forgotten = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0 }
+  const deleted = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0 }
   for (const { entryId } of entries) {
     for (const threadId of getThreadIdsWhere('entry_id', entryId)) threadIds.add(threadId)
     invalidateEntryThreadSummaries(entryId, now)
     // A moment that only loses relations must be enriched again. These moments are deleted, too, so nothing is queued.
-    forgotten.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)
-    forgotten.momentsDeleted += deleteMomentsByEntryId(entryId, now)
-    forgotten.analysisDeleted += deleteByEntryId(entryId, now)
+    deleted.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)
+    deleted.momentsDeleted += deleteMomentsByEntryId(entryId, now)
+    deleted.analysisDeleted += deleteByEntryId(entryId, now)
   }
   const threadsDeleted = deleteOrphanedThreads([...threadIds], now)
   const days = entries.map(({ entryDate }) => entryDate)
-  return { ...forgotten, threadsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction(days, now) }
+  return { ...deleted, threadsDeleted, staleMonths: markSynthesesStaleForEntryDatesInTransaction(days, now) }
 }
 
 /**
@@ -164,16 +170,16 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): DeletedAn
  * analysis. That device could only delete the moments that it knew.
  */
 export function forgetUnsyncedMoments(entryId: string, now: string): void {
-  const ids = getDatabase()
+  const momentIds = getDatabase()
     .prepare<[string], string>(`
       select id from moments where entry_id = ? and sync_status <> 'synced' and deleted_at is null`)
     .pluck()
     .all(entryId)
-  if (ids.length === 0) return
-  const threadIds = ids.flatMap((id) => getThreadIdsWhere('moment_id', id))
-  for (const id of ids) invalidateMomentThreadSummaries(id, now)
-  tombstoneRowsBy('relations', 'moment_id', ids, now)
-  deleteMoments(ids, now)
+  if (momentIds.length === 0) return
+  const threadIds = momentIds.flatMap((id) => getThreadIdsWhere('moment_id', id))
+  for (const id of momentIds) invalidateMomentThreadSummaries(id, now)
+  tombstoneRowsBy('relations', 'moment_id', momentIds, now)
+  deleteMoments(momentIds, now)
   deleteOrphanedThreads(threadIds, now)
 }
 
@@ -210,32 +216,40 @@ const ENTRIES_PER_BATCH = 5
  * their analyses.
  */
 async function resetAnalysisRows(
-  select: (among?: string[]) => AnalysisEntry[],
+  select: (onlyIds?: string[]) => AnalysisEntry[],
   { toDrafts = false } = {},
 ): Promise<AnalysisResetResult> {
   const userId = getActiveUserId()
   const remainingIds = select().map(({ entryId }) => entryId)
-  const entryIds: string[] = []
-  const months: SynthesisPeriod[] = []
-  const sums = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0, threadsDeleted: 0 }
+  const resetIds: string[] = []
+  const staleMonths: SynthesisPeriod[] = []
+  const totals = { analysisDeleted: 0, relationsDeleted: 0, momentsDeleted: 0, threadsDeleted: 0 }
   try {
     while (remainingIds.length > 0) {
       if (getActiveUserId() !== userId) throw new Error(NO_OPEN_JOURNAL)
-      const entries = select(remainingIds.splice(0, ENTRIES_PER_BATCH))
-      const now = nextWriteTime()
-      const { staleMonths, ...deleted } = getDatabase().transaction(() => {
-        if (toDrafts) for (const { entryId } of entries) updateRow('entries', entryId, { is_finished: false }, now)
-        // the device that has analysed them before won't do it again
-        clearReservations(entries.map(({ entryId }) => entryId))
-        return forgetAnalyses(entries, now)
-      })()
-      entryIds.push(...entries.map(({ entryId }) => entryId))
-      months.push(...staleMonths)
-      for (const what of Object.keys(sums) as (keyof typeof sums)[]) sums[what] += deleted[what]
+      const batch = select(remainingIds.splice(0, ENTRIES_PER_BATCH))
+      const deleted = resetBatch(batch, toDrafts)
+      resetIds.push(...batch.map(({ entryId }) => entryId))
+      staleMonths.push(...deleted.staleMonths)
+      totals.analysisDeleted += deleted.analysisDeleted
+      totals.relationsDeleted += deleted.relationsDeleted
+      totals.momentsDeleted += deleted.momentsDeleted
+      totals.threadsDeleted += deleted.threadsDeleted
       await nextTurn()
     }
   } finally {
-    if (entryIds.length > 0) notifyLocalWrite('analysis reset', months)
+    if (resetIds.length > 0) notifyLocalWrite('analysis reset', staleMonths)
   }
-  return { entryIds, ...sums }
+  return { entryIds: resetIds, ...totals }
+}
+
+function resetBatch(entries: AnalysisEntry[], toDrafts: boolean): DeletedAnalysisResults {
+  const entryIds = entries.map(({ entryId }) => entryId)
+  const now = nextWriteTime()
+  return getDatabase().transaction(() => {
+    if (toDrafts) for (const entryId of entryIds) updateRow('entries', entryId, { is_finished: false }, now)
+    // Another device may have analysed these entries before, but it won't do it again.
+    clearReservations(entryIds)
+    return forgetAnalyses(entries, now)
+  })()
 }

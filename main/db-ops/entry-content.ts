@@ -9,11 +9,13 @@ export function isContentEmpty(content: string | null): boolean {
   return !Array.isArray(blocks) || areBlocksEmpty(blocks)
 }
 
+const CHINESE_OR_JAPANESE = String.raw`\p{sc=Han}\p{sc=Hira}\p{sc=Kana}`
+
 /**
  * Chinese and Japanese have no spaces between words. Each character counts as a word, together with the punctuation
  * around it.
  */
-const WORD = /\p{P}*[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]\p{P}*|[^\s\p{sc=Han}\p{sc=Hira}\p{sc=Kana}]+/gu
+const WORD = new RegExp(String.raw`\p{P}*[${CHINESE_OR_JAPANESE}]\p{P}*|[^\s${CHINESE_OR_JAPANESE}]+`, 'gu')
 
 /** Counts words as a reader would: a word that is only partly bold counts once, and a line break ends a word. */
 export function countWords(content: string | null): number {

@@ -20,16 +20,16 @@ import { tombstone, tombstoneRowsBy, updateRow } from './records.ts'
 export function validateEntryAttachmentReferences(
   entryId: string,
   content: string | null,
-  stored: string | null,
+  storedContent: string | null,
 ): Set<string> {
   const blocks = parseEntryContent(content)
-  const imagesOfStoredText = collectImageAddresses(parseEntryContent(stored))
+  const storedImageUrls = collectImageAddresses(parseEntryContent(storedContent))
   const findAttachment = getDatabase().prepare<[string], Pick<EntryAttachmentRow, 'entry_id' | 'attachment_type'>>(
     'select entry_id, attachment_type from entry_attachments where id = ?',
   )
-  for (const address of collectImageAddresses(blocks)) {
-    if (imagesOfStoredText.has(address)) continue
-    const id = parseAttachmentUrl(address)
+  for (const url of collectImageAddresses(blocks)) {
+    if (storedImageUrls.has(url)) continue
+    const id = parseAttachmentUrl(url)
     if (!id) throw new Error(IMAGE_REFUSALS.foreign)
     const attachment = findAttachment.get(id)
     if (!attachment) throw new Error(IMAGE_REFUSALS.unavailable)
@@ -44,17 +44,21 @@ export function validateEntryAttachmentReferences(
  * Deletes the images that an entry no longer shows, and restores those that it shows again. Restored images don't get
  * back their links to moments and threads.
  */
-export function reconcileEntryAttachmentsInTransaction(entryId: string, shown: ReadonlySet<string>, now: string): void {
+export function reconcileEntryAttachmentsInTransaction(
+  entryId: string,
+  shownIds: ReadonlySet<string>,
+  now: string,
+): void {
   const attachments = getDatabase()
     .prepare<[string], Pick<EntryAttachmentRow, 'id' | 'deleted_at'>>(
       'select id, deleted_at from entry_attachments where entry_id = ?',
     )
     .all(entryId)
-  const idsOf = (some: typeof attachments) => some.map(({ id }) => id)
-  const restoredIds = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at !== null && shown.has(id)))
-  const removedIds = idsOf(attachments.filter(({ id, deleted_at }) => deleted_at === null && !shown.has(id)))
+  const imagesToRestore = attachments.filter(({ id, deleted_at }) => deleted_at !== null && shownIds.has(id))
+  const imagesToDelete = attachments.filter(({ id, deleted_at }) => deleted_at === null && !shownIds.has(id))
 
-  for (const id of restoredIds) updateRow('entry_attachments', id, { deleted_at: null }, now)
+  for (const { id } of imagesToRestore) updateRow('entry_attachments', id, { deleted_at: null }, now)
+  const removedIds = imagesToDelete.map(({ id }) => id)
   softDeleteAttachmentLinksByAttachmentIds(removedIds, now)
   tombstone('entry_attachments', removedIds, now)
 }

@@ -45,29 +45,32 @@ export function listLiveEntryReflectionIds(entryId: string): string[] {
     .all(entryId)
 }
 
-export function createEntryReflection(start: Omit<NewChat, 'name'> & { entryId: string }): {
+export function createEntryReflection(newReflection: Omit<NewChat, 'name'> & { entryId: string }): {
   reflection: EntryReflectionListItem
   promptMessageId: string
 } {
+  const findLiveEntry = getDatabase().prepare('select 1 from entries where id = ? and deleted_at is null')
   const prompt = getDatabase().transaction(() => {
-    const entry = getDatabase().prepare('select 1 from entries where id = ? and deleted_at is null').get(start.entryId)
-    if (!entry) throw new Error('Journal entry not found')
-    return insertChatWithPrompt(start, nextWriteTime())
+    if (!findLiveEntry.get(newReflection.entryId)) throw new Error('Journal entry not found')
+    return insertChatWithPrompt(newReflection, nextWriteTime())
   })()
   notifyLocalWrite('entry reflection created')
 
-  const stored = getDatabase().prepare<[string], Stored<ItemRow>>(`select ${LIST_ITEM_COLUMNS} from chats where id = ?`)
-  return { reflection: toListItem(stored.get(prompt.chat_id) as Stored<ItemRow>), promptMessageId: prompt.id }
+  const stored = getDatabase()
+    .prepare<[string], Stored<ItemRow>>(`select ${LIST_ITEM_COLUMNS} from chats where id = ?`)
+    .get(prompt.chat_id)
+  return { reflection: toListItem(stored as Stored<ItemRow>), promptMessageId: prompt.id }
 }
 
 /** Deletes a reflection that belongs to an entry. Returns false if there is none with this id. */
 export function softDeleteEntryReflection(chatId: string): boolean {
   const now = nextWriteTime()
+  const findLiveEntryReflection = getDatabase().prepare(
+    'select 1 from chats where id = ? and entry_id is not null and deleted_at is null',
+  )
   const isDeleted = getDatabase().transaction(() => {
-    const findLiveEntryReflection = getDatabase().prepare(
-      'select 1 from chats where id = ? and entry_id is not null and deleted_at is null',
-    )
-    return findLiveEntryReflection.get(chatId) !== undefined && softDeleteChats([chatId], now) > 0
+    const exists = findLiveEntryReflection.get(chatId) !== undefined
+    return exists && softDeleteChats([chatId], now) > 0
   })()
   if (isDeleted) notifyLocalWrite('entry reflection deletion')
   return isDeleted

@@ -19,9 +19,11 @@ export function getActiveImageAttachmentsForMoment(momentId: string): Attachment
       where link.moment_id = ? and link.deleted_at is null and image.attachment_type = 'image'
       order by image.id`)
     .all(momentId)
-  const shown = [...collectAttachmentIds(parseEntryContent(rows[0]?.content ?? null))]
-  const place = (id: string) => (shown.includes(id) ? shown.indexOf(id) : shown.length)
-  return rows.sort((a, b) => place(a.id) - place(b.id)).flatMap(({ id, metadata }) => toImageItems(id, metadata))
+  const idsInTextOrder = [...collectAttachmentIds(parseEntryContent(rows[0]?.content ?? null))]
+  const positionInText = (id: string) =>
+    idsInTextOrder.includes(id) ? idsInTextOrder.indexOf(id) : idsInTextOrder.length
+  rows.sort((a, b) => positionInText(a.id) - positionInText(b.id))
+  return rows.flatMap(({ id, metadata }) => toImageItem(id, metadata) ?? [])
 }
 
 /** Returns the images of a thread, the latest day first. */
@@ -35,18 +37,18 @@ export function getActiveImageAttachmentsForThread(threadId: string): DatedAttac
       where link.thread_id = ? and link.deleted_at is null and image.attachment_type = 'image'
       order by date desc, image.id`)
     .all(threadId)
-    .flatMap(({ id, metadata, date }) => toImageItems(id, metadata).map((item) => ({ ...item, date })))
+    .flatMap(({ id, metadata, date }) => {
+      const item = toImageItem(id, metadata)
+      return item ? [{ ...item, date }] : []
+    })
 }
 
-/**
- * Returns a list with one item, or an empty list if the image's metadata can't be read. The other images are then still
- * shown.
- */
-function toImageItems(id: string, stored: string): AttachmentImageItem[] {
-  const metadata = parseAttachmentMetadata(stored)
-  if (!metadata) return []
+/** Returns null if the image's metadata can't be read. The image is then left out, and all others are still shown. */
+function toImageItem(id: string, storedMetadata: string): AttachmentImageItem | null {
+  const metadata = parseAttachmentMetadata(storedMetadata)
+  if (!metadata) return null
   const { originalName: name, mimeType, width, height } = metadata
-  return [{ id, name, mimeType, width, height }]
+  return { id, name, mimeType, width, height }
 }
 
 /** Returns what sync needs to download missing image files, the newest day first. */
