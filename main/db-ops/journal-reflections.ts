@@ -10,8 +10,7 @@ import { getDatabase } from '../db/connection.ts'
 import { PREVIEW_LENGTH, WHITE_SPACE } from './chats.ts'
 
 /**
- * SQL condition for the messages that make a reflection appear on a day. Blank messages and deleted reflections don't
- * count.
+ * SQL condition for the messages that make a reflection appear on a day: those that aren't blank, in live reflections.
  */
 const IS_ACTIVITY = `
   chat_messages.deleted_at is null and trim(content, ${WHITE_SPACE}) <> ''
@@ -26,55 +25,71 @@ const IS_ACTIVITY = `
  */
 const HAS_ANY_SYNC_STATUS = "sync_status in ('synced', 'dirty', 'syncing')"
 
-interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'message_kind' | 'updated_at'> {}
-
-/**
- * Lists a reflection once for each day on which it continued. The excerpt is the user's first question of that day. If
- * there is none, it is the part of an entry that the reflection is about, or the AI's first reply.
- */
-export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {
-  const activities = getDatabase()
-    .prepare<[string, string], Activity>(`
-      select id, chat_id, role, message_kind, updated_at from chat_messages
-      where ${HAS_ANY_SYNC_STATUS} and updated_at >= ? and updated_at < ? and ${IS_ACTIVITY} order by updated_at, id`)
-    .all(startOfDay(fromDate), startOfDay(toDate, 1))
-  const firstByDayAndReflection = new Map<string, Activity & { date: DayKey }>()
-  for (const activity of activities) {
-    const date = toDayKey(new Date(activity.updated_at))
-    const key = `${date} ${activity.chat_id}`
-    const current = firstByDayAndReflection.get(key)
-    if (!current || excerptPriority(activity) < excerptPriority(current))
-      firstByDayAndReflection.set(key, { ...activity, date })
-  }
-  return [...firstByDayAndReflection.values()]
-    .sort(
-      (a, b) =>
-        compareText(a.date, b.date) || compareText(a.updated_at, b.updated_at) || compareText(a.chat_id, b.chat_id),
-    )
-    .map(toItem)
+/** A message of a reflection, with the day on which it was written. */
+interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'message_kind' | 'updated_at'> {
+  date: DayKey
 }
 
 /**
- * Returns when a day begins in the local time zone, as ISO 8601 text in UTC, like the times in the database.
- * `daysToAdd` changes the date and not the time, because a day can have 23 or 25 hours.
+ * Returns each reflection once for each day on which it continued. The excerpt is from that day: the user's first
+ * question, or else the part of an entry that the reflection is about, or else the AI's first reply.
+ */
+export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {
+  const excerptMessages = new Map<string, Activity>()
+  for (const activity of readActivities(fromDate, toDate)) {
+    const dayAndReflection = `${activity.date} ${activity.chat_id}`
+    const current = excerptMessages.get(dayAndReflection)
+    if (!current || excerptPriority(activity) > excerptPriority(current)) {
+      excerptMessages.set(dayAndReflection, activity)
+    }
+  }
+  return [...excerptMessages.values()].sort(compareActivities).map(toItem)
+}
+
+function readActivities(fromDate: DayKey, toDate: DayKey): Activity[] {
+  const startTime = startOfDay(fromDate)
+  const endTime = startOfDay(toDate, 1)
+  return getDatabase()
+    .prepare<[string, string], Omit<Activity, 'date'>>(`
+      select id, chat_id, role, message_kind, updated_at from chat_messages
+      where ${HAS_ANY_SYNC_STATUS} and updated_at >= ? and updated_at < ? and ${IS_ACTIVITY} order by updated_at, id`)
+    .all(startTime, endTime)
+    .map((message) => ({ ...message, date: toDayKey(new Date(message.updated_at)) }))
+}
+
+/**
+ * Returns the start of a day in the local time zone, as ISO 8601 text in UTC. `daysToAdd` changes the date instead of
+ * adding 24 hours per day, because a day can have 23 or 25 hours.
  */
 function startOfDay(day: DayKey, daysToAdd = 0): string {
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
   return new Date(year, month - 1, date + daysToAdd).toISOString()
 }
 
-const excerptPriority = ({ role, message_kind }: Activity) =>
-  role === 'assistant' ? 2 : message_kind === 'trigger' ? 1 : 0
+/** The message with the highest priority is shown as the excerpt of a day. */
+function excerptPriority({ role, message_kind }: Activity): number {
+  if (role === 'assistant') return 1
+  if (message_kind === 'trigger') return 2
+  return 3
+}
 
-const compareText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
+function compareActivities(a: Activity, b: Activity): number {
+  return compareText(a.date, b.date) || compareText(a.updated_at, b.updated_at) || compareText(a.chat_id, b.chat_id)
+}
 
-function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity & { date: DayKey }) {
+function compareText(a: string, b: string): number {
+  if (a === b) return 0
+  return a < b ? -1 : 1
+}
+
+function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity): JournalReflectionItem {
   const { name, content } = getDatabase()
     .prepare<[string], Pick<ChatRow, 'name'> & Pick<ChatMessageRow, 'content'>>(`
       select name, content from chat_messages join chats on chats.id = chat_id where chat_messages.id = ?`)
     .get(id) as Pick<ChatRow, 'name'> & Pick<ChatMessageRow, 'content'>
-  const isExcerpt = message_kind === 'trigger'
-  const text = isExcerpt ? parseEntryReflectionTriggerContent(content)?.focusedMarkdown : content
+  const isEntryExcerpt = message_kind === 'trigger'
+  const text = isEntryExcerpt ? parseEntryReflectionTriggerContent(content)?.focusedMarkdown : content
+  const messageSource = role === 'assistant' ? 'assistant' : 'message'
   return {
     reflectionId: chat_id,
     title: name,
@@ -82,19 +97,16 @@ function toItem({ id, chat_id, role, message_kind, updated_at, date }: Activity 
     messageId: id,
     activityAt: updated_at,
     excerpt: truncate(beginningToPlainText(text), PREVIEW_LENGTH),
-    excerptSource: isExcerpt ? 'entry' : role === 'assistant' ? 'assistant' : 'message',
-  } satisfies JournalReflectionItem
+    excerptSource: isEntryExcerpt ? 'entry' : messageSource,
+  }
 }
 
 export function getOldestJournalReflectionDate(): DayKey | null {
-  const firstTimes = ['synced', 'dirty', 'syncing'].flatMap((status) => {
-    const firstTime = getDatabase()
-      .prepare<[string], string>(`
-        select updated_at from chat_messages where sync_status = ? and ${IS_ACTIVITY} order by updated_at limit 1`)
-      .pluck()
-      .get(status)
-    return firstTime ?? []
-  })
-  const [oldest] = firstTimes.sort(compareText)
-  return oldest ? toDayKey(new Date(oldest)) : null
+  const selectOldestTime = getDatabase()
+    .prepare<[string], string>(`
+      select updated_at from chat_messages where sync_status = ? and ${IS_ACTIVITY} order by updated_at limit 1`)
+    .pluck()
+  const oldestTimes = ['synced', 'dirty', 'syncing'].flatMap((status) => selectOldestTime.get(status) ?? [])
+  const [oldestTime] = oldestTimes.sort(compareText)
+  return oldestTime ? toDayKey(new Date(oldestTime)) : null
 }

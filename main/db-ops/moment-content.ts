@@ -15,6 +15,7 @@ const DEFAULT_BATCH_SIZE = 100
 const IS_UNCONVERTED = 'deleted_at is null and content is null and description is not null'
 
 type UnconvertedMoment = Pick<MomentRow, 'id'> & { description: string }
+type ConvertedMoment = UnconvertedMoment & { content: string }
 
 interface ConversionCounts {
   converted: number
@@ -62,20 +63,23 @@ export async function migratePulledMomentContent(ids: string[]): Promise<Convers
 }
 
 /**
- * Converts some moments. Other events can run before the texts are stored. If a moment is changed or deleted in
- * between, it stays as it is then.
+ * Converts some moments and stores their texts. Other events can run in between. If they change or delete a moment, it
+ * is not overwritten.
  */
 async function convertBatch(moments: UnconvertedMoment[]): Promise<ConversionCounts> {
-  const convertedMoments: (UnconvertedMoment & { content: string })[] = []
+  const convertedMoments: ConvertedMoment[] = []
   for (const moment of moments) {
     const content = convertLegacyMomentDescription(moment.description)
     if (content !== null) convertedMoments.push({ ...moment, content })
     else log.warn('Moment content conversion skipped', { momentId: moment.id, reason: 'malformed_block_json' })
   }
   await nextTurn()
-  const failed = moments.length - convertedMoments.length
-  if (convertedMoments.length === 0) return { converted: 0, failed }
+  const storedCount = convertedMoments.length > 0 ? storeConvertedMoments(convertedMoments) : 0
+  return { converted: storedCount, failed: moments.length - convertedMoments.length }
+}
 
+/** Returns how many texts were stored. Skips moments that have changed since they were read. */
+function storeConvertedMoments(moments: ConvertedMoment[]): number {
   const now = nextWriteTime()
   const setContent = getDatabase().prepare(`
     update moments set content = @content, updated_at = @now, sync_status = 'dirty'
@@ -84,13 +88,17 @@ async function convertBatch(moments: UnconvertedMoment[]): Promise<ConversionCou
   const logChange = getDatabase().prepare(`
     insert into change_logs (table_name, entity_id, entry_id, moment_id, action)
     select 'moments', id, entry_id, id, 'upsert' from moments where id = ?`)
-  const converted = getDatabase().transaction(() => {
-    const updatedMoments = convertedMoments.filter((moment) => setContent.run({ ...moment, now }).changes === 1)
-    for (const { id } of updatedMoments) logChange.run(id)
-    return updatedMoments.length
+  let storedCount = 0
+  getDatabase().transaction(() => {
+    for (const moment of moments) {
+      const isStored = setContent.run({ ...moment, now }).changes === 1
+      if (!isStored) continue
+      logChange.run(moment.id)
+      storedCount++
+    }
   })()
-  if (converted > 0) notifyLocalWrite('moment content conversion')
-  return { converted, failed }
+  if (storedCount > 0) notifyLocalWrite('moment content conversion')
+  return storedCount
 }
 
 function addCounts(total: ConversionCounts, { converted, failed }: ConversionCounts) {

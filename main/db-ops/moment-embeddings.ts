@@ -38,31 +38,31 @@ export function createStaleMomentEmbedding(momentId: string, now: string): void 
  * split into batches.
  */
 export async function ensureMissingMomentEmbeddings(signal: AbortSignal): Promise<number> {
-  let writtenCount = 0
-  await runInBatches(signal, () => {
-    const resetCount = resetRowsOfOtherModels()
-    writtenCount += resetCount
-    return resetCount > 0
-  })
-  let lastMoment: { date: string; id: string } | undefined = { date: '', id: '' }
-  await runInBatches(signal, () => {
-    const moments = lastMoment ? readMomentsAfter(lastMoment) : []
-    const missing = moments.filter(({ hasRow }) => !hasRow)
-    if (missing.length > 0) {
-      const now = nextWriteTime()
-      getDatabase().transaction(() => missing.forEach(({ id }) => void createStaleMomentEmbedding(id, now)))()
-    }
-    writtenCount += missing.length
-    lastMoment = moments.at(-1)
-    return lastMoment !== undefined
-  })
-  return writtenCount
+  const resetCount = await resetEmbeddingsOfOtherModels(signal)
+  const addedCount = await addMissingEmbeddings(signal)
+  return resetCount + addedCount
 }
 
 /** The number of rows in a batch. It is small enough that a batch blocks the event loop only for a few milliseconds. */
 const BATCH_SIZE = 200
 
-function resetRowsOfOtherModels(): number {
+/** Lets other events run between two batches. Throws if the work has been aborted. */
+async function pauseBetweenBatches(signal: AbortSignal): Promise<void> {
+  await nextTurn()
+  signal.throwIfAborted()
+}
+
+async function resetEmbeddingsOfOtherModels(signal: AbortSignal): Promise<number> {
+  let resetCount = 0
+  while (true) {
+    const batchCount = resetNextEmbeddings()
+    if (batchCount === 0) return resetCount
+    resetCount += batchCount
+    await pauseBetweenBatches(signal)
+  }
+}
+
+function resetNextEmbeddings(): number {
   return getDatabase()
     .prepare(`
       update moment_embeddings set
@@ -73,56 +73,88 @@ function resetRowsOfOtherModels(): number {
     .run({ ...CURRENT_EMBEDDING, now: nextWriteTime() }).changes
 }
 
+async function addMissingEmbeddings(signal: AbortSignal): Promise<number> {
+  let addedCount = 0
+  let previous = { date: '', id: '' }
+  while (true) {
+    const moments = readMomentsAfter(previous)
+    const lastMoment = moments.at(-1)
+    if (!lastMoment) return addedCount
+    const momentsWithoutRow = moments.filter(({ hasRow }) => !hasRow)
+    if (momentsWithoutRow.length > 0) addStaleEmbeddings(momentsWithoutRow)
+    addedCount += momentsWithoutRow.length
+    previous = lastMoment
+    await pauseBetweenBatches(signal)
+  }
+}
+
+function addStaleEmbeddings(moments: { id: string }[]): void {
+  const now = nextWriteTime()
+  getDatabase().transaction(() => {
+    for (const { id } of moments) createStaleMomentEmbedding(id, now)
+  })()
+}
+
 /**
- * Reads the next moments, ordered by date and id. This runs after every sync and goes through all moments. An index is
- * in the same order, so SQLite doesn't have to read the moments' rows.
+ * Reads the next moments, in the order of an index on date and id. All moments are read like this after every sync, and
+ * with the index SQLite doesn't have to read their rows.
  */
-function readMomentsAfter(lastMoment: { date: string; id: string }) {
+function readMomentsAfter(previous: { date: string; id: string }) {
   return getDatabase()
     .prepare<object, { date: string; id: string; hasRow: 0 | 1 }>(`
       select date, id,
         exists (select 1 from moment_embeddings where moment_id = moments.id and deleted_at is null) as hasRow
       from moments where deleted_at is null and (date, id) > (@date, @id) order by date, id limit ${BATCH_SIZE}`)
-    .all(lastMoment)
+    .all(previous)
 }
 
 /**
- * Returns the ids of all moments that need a vector, oldest first. If `entryId` is given, returns only those of this
- * entry.
+ * Returns the ids of all moments that need a vector, oldest first. With `entryId`, returns only those of this entry.
  */
 export async function listMomentsToEmbed(signal: AbortSignal, entryId?: string): Promise<string[]> {
-  const staleRows: { row: number; id: string; date: string }[] = []
-  await runInBatches(signal, () => {
-    const batch = getDatabase()
-      .prepare<object, (typeof staleRows)[number]>(`
-        select moment_embeddings.rowid as row, moments.id, date from moment_embeddings
-        join moments on moments.id = moment_id and moments.deleted_at is null ${entryId ? 'and entry_id = @entryId' : ''}
-        where status = 'stale' and moment_embeddings.deleted_at is null and moment_embeddings.rowid > @after
-          and entry_id not in ${RESERVED_FOR_OTHER_DEVICES}
-        order by moment_embeddings.rowid limit ${BATCH_SIZE}`)
-      .all({ entryId, after: staleRows.at(-1)?.row ?? 0 })
-    staleRows.push(...batch)
-    return batch.length > 0
-  })
-  return staleRows.sort((a, b) => compareText(a.date, b.date) || compareText(a.id, b.id)).map(({ id }) => id)
+  const moments: MomentWithoutVector[] = []
+  let lastRow = 0
+  while (true) {
+    const batch = readMomentsWithoutVector(lastRow, entryId)
+    const lastMoment = batch.at(-1)
+    if (!lastMoment) break
+    moments.push(...batch)
+    lastRow = lastMoment.row
+    await pauseBetweenBatches(signal)
+  }
+  return moments.sort(compareByDate).map(({ id }) => id)
 }
 
-const compareText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0)
+interface MomentWithoutVector {
+  /** The row id in `moment_embeddings`. */
+  row: number
+  id: string
+  date: string
+}
 
-/** Calls `runBatch` until it returns false. Other events can run between two batches. */
-async function runInBatches(signal: AbortSignal, runBatch: () => boolean) {
-  while (runBatch()) {
-    await nextTurn()
-    signal.throwIfAborted()
-  }
+function readMomentsWithoutVector(afterRow: number, entryId?: string): MomentWithoutVector[] {
+  return getDatabase()
+    .prepare<object, MomentWithoutVector>(`
+      select moment_embeddings.rowid as row, moments.id, date from moment_embeddings
+      join moments on moments.id = moment_id and moments.deleted_at is null ${entryId ? 'and entry_id = @entryId' : ''}
+      where status = 'stale' and moment_embeddings.deleted_at is null and moment_embeddings.rowid > @after
+        and entry_id not in ${RESERVED_FOR_OTHER_DEVICES}
+      order by moment_embeddings.rowid limit ${BATCH_SIZE}`)
+    .all({ entryId, after: afterRow })
+}
+
+function compareByDate(a: MomentWithoutVector, b: MomentWithoutVector): number {
+  return compareText(a.date, b.date) || compareText(a.id, b.id)
+}
+
+function compareText(a: string, b: string): number {
+  if (a === b) return 0
+  return a < b ? -1 : 1
 }
 
 export type EmbeddedText = Pick<MomentRow, 'id' | 'name' | 'summary'>
 
-/**
- * Returns the texts from which the vectors of these moments are created. Leaves out moments that no longer need a
- * vector.
- */
+/** Returns the texts from which vectors are created. Leaves out moments that don't need a vector any more. */
 export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
   return getDatabase()
     .prepare<[string], EmbeddedText>(`
@@ -134,8 +166,8 @@ export function getTextsToEmbed(momentIds: string[]): EmbeddedText[] {
 }
 
 /**
- * Stores the vector of a moment. Returns false and stores nothing if the moment's text has changed since, or if another
- * device's vector has arrived.
+ * Stores the vector of a moment. Returns false and stores nothing if the moment's text has changed since the vector was
+ * requested, or if a vector from another device has been pulled.
  */
 export function markMomentEmbeddingReady({ id, name, summary }: EmbeddedText, vector: number[], now: string): boolean {
   const { changes } = getDatabase()

@@ -44,8 +44,9 @@ export function getAllMoments(options: MomentListOptions = {}): MomentList {
  */
 export function getMomentsByThreadIdPage(threadId: string, options: ThreadMomentPageOptions = {}): ThreadMomentPage {
   const limit = pageSizeOrDefault(options.limit)
-  const direction = options.order === 'chronological' ? 'asc' : 'desc'
-  const cursor = direction === 'desc' ? parseDateIdCursor(options.cursor) : null
+  const isChronological = options.order === 'chronological'
+  const direction = isChronological ? 'asc' : 'desc'
+  const cursor = isChronological ? null : parseDateIdCursor(options.cursor)
   const { fromDate, toDate } = options
   const scope = { fromDate, toDate, threadId, ...cursor }
   // If two relations link a moment to the thread, the moment is listed and counted twice.
@@ -73,9 +74,10 @@ export function getMomentDatesByThreadIdInRange(
   toDate?: DayKey | null,
 ): ThreadTimelineMoment[] {
   const scope = { threadId, fromDate, toDate }
+  const summaryColumn = fromDate || toDate ? 'null as summary' : 'summary'
   return getDatabase()
     .prepare<MomentSearchScope, ThreadTimelineMoment>(`
-      select id, name, ${fromDate || toDate ? 'null as summary' : 'summary'}, date, updated_at, significance,
+      select id, name, ${summaryColumn}, date, updated_at, significance,
         ${MOMENT_SIGNIFICANCE_SCORE} as significance_score
       from moments where ${buildScopeSql(scope)}`)
     .all(scope)
@@ -112,13 +114,14 @@ export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
 /** A page of moments, with the number and the dates of all moments that match. */
 export type FoundMomentPage = MomentSearchCoverage & { moments: FoundMoment[] }
 
+interface FindOptions extends MomentSearchScope {
+  limit?: number
+  offset?: number
+  order?: 'recent' | 'chronological'
+}
+
 /** Returns a page of all moments, or of those in a range of dates or of a thread. */
-export function findMoments({
-  limit = 20,
-  offset = 0,
-  order,
-  ...scope
-}: MomentSearchScope & { limit?: number; offset?: number; order?: 'recent' | 'chronological' } = {}): FoundMomentPage {
+export function findMoments({ limit = 20, offset = 0, order, ...scope }: FindOptions = {}): FoundMomentPage {
   const direction = order === 'chronological' ? 'asc' : 'desc'
   const moments = getDatabase()
     .prepare<object, FoundMoment>(`

@@ -9,16 +9,13 @@ import { getDatabase } from '../db/connection.ts'
 import { buildMomentFtsMatchQuery, buildScopeSql, type MomentSearchScope } from './moment-search.ts'
 import { calculateSimilarities, estimateSimilarities, loadMomentVectors } from './moment-vectors.ts'
 
-/** The found moments, best match first. Each number is the position of a moment in `rowIds` of the searched moments. */
+/** The found moments, best match first. Each number is an index into `rowIds` of `MomentsInScope`. */
 export type MomentRanking = Int32Array
 
-/**
- * The moments that are searched, ordered by date. If two moments match equally well, the first one here is ranked
- * first.
- */
+/** The moments that are searched, ordered by date. Equally good matches are ranked in this order. */
 export interface MomentsInScope {
   rowIds: number[]
-  /** The position in `rowIds` for each row id, or -1 if that moment is not searched. */
+  /** Maps each row id to its index in `rowIds`, or to -1 if the moment is not searched. */
   placeOf: Int32Array
 }
 
@@ -32,14 +29,15 @@ export function getSearchedMoments(
       order by date ${order === 'recent' ? 'desc' : 'asc'}, id`)
     .pluck()
     .all(scope)
-  const placeOf = new Int32Array(rowIds.reduce((highest, rowId) => Math.max(highest, rowId), 0) + 1).fill(-1)
+  const highestRowId = rowIds.reduce((highest, rowId) => Math.max(highest, rowId), 0)
+  const placeOf = new Int32Array(highestRowId + 1).fill(-1)
   for (const [position, rowId] of rowIds.entries()) placeOf[rowId] = position
   return { rowIds, placeOf }
 }
 
 /**
- * The number of rows that one query searches. A common word matches nearly all rows, so other events can run between
- * the queries.
+ * How many rows one query searches. A common word is in nearly all rows, so a search takes several queries, and other
+ * events can run between them.
  */
 const ROWS_PER_QUERY = 10_000
 
@@ -48,16 +46,17 @@ const ROWS_PER_QUERY = 10_000
  * those in the text.
  */
 export async function rankMomentsByFts(query: string, { rowIds, placeOf }: MomentsInScope): Promise<MomentRanking> {
-  const scores = new Float64Array(rowIds.length).fill(Number.NaN)
   const match = buildMomentFtsMatchQuery(query)
-  if (!match) return sortByScore(scores)
+  if (!match) return new Int32Array()
   const findRows = getDatabase()
     .prepare<[match: string, first: number, last: number], [rowId: number, score: number]>(`
       select rowid, -bm25(moments_fts, 8.0, 4.0, 1.0) from moments_fts
       where moments_fts match ? and rowid between ? and ?`)
     .raw()
+  const scores = new Float64Array(rowIds.length).fill(Number.NaN)
   for (let firstRowId = 0; firstRowId < placeOf.length; firstRowId += ROWS_PER_QUERY) {
-    for (const [rowId, score] of findRows.all(match, firstRowId, firstRowId + ROWS_PER_QUERY - 1)) {
+    const lastRowId = firstRowId + ROWS_PER_QUERY - 1
+    for (const [rowId, score] of findRows.all(match, firstRowId, lastRowId)) {
       const position = placeOf[rowId] ?? -1
       if (position >= 0) scores[position] = score
     }
@@ -69,10 +68,7 @@ export async function rankMomentsByFts(query: string, { rowIds, placeOf }: Momen
 /** How many of the best matches are compared again with their exact vectors. The vectors in memory are rounded. */
 const RERANKED_COUNT = 200
 
-/**
- * Ranks all moments that have a vector by how similar their meaning is to the query, including those with little in
- * common.
- */
+/** Ranks all moments that have a vector by how similar their meaning is to the query, even if it is hardly similar. */
 export async function rankMomentsByEmbedding(vector: number[], { rowIds }: MomentsInScope): Promise<MomentRanking> {
   await loadMomentVectors()
   await nextTurn()
@@ -80,13 +76,18 @@ export async function rankMomentsByEmbedding(vector: number[], { rowIds }: Momen
   const scores = estimateSimilarities(rowIds, queryVector)
   await nextTurn()
   const ranking = sortByScore(scores)
-  const bestPositions = ranking.slice(0, RERANKED_COUNT).sort()
-  const exactScores = calculateSimilarities(
-    Array.from(bestPositions, (place) => rowIds[place] as number),
-    queryVector,
-  )
-  ranking.set(sortByScore(exactScores).map((index) => bestPositions[index] as number))
+  rerankBestMatches(ranking, rowIds, queryVector)
   return ranking
+}
+
+/** Puts the best matches of a ranking into the order of their exact vectors. */
+function rerankBestMatches(ranking: MomentRanking, rowIds: number[], queryVector: Float32Array): void {
+  // Sort the best matches by date again, so that equally good ones keep this order.
+  const bestPositions = ranking.slice(0, RERANKED_COUNT).sort()
+  const bestRowIds = Array.from(bestPositions, (position) => rowIds[position] as number)
+  const exactOrder = sortByScore(calculateSimilarities(bestRowIds, queryVector))
+  const rerankedPositions = exactOrder.map((index) => bestPositions[index] as number)
+  ranking.set(rerankedPositions)
 }
 
 const SEMANTIC_RRF_WEIGHT = 0.55
@@ -98,49 +99,65 @@ const RRF_RANK_CONSTANT = 60
  * in it. Moments that are in only one of the rankings are included.
  */
 export function fuseMomentRankings(semantic: MomentRanking, lexical: MomentRanking): MomentRanking {
-  const positionCounts = [semantic, lexical].map((ranking) =>
-    ranking.reduce((count, position) => Math.max(count, position + 1), 0),
-  )
-  const scores = new Float64Array(Math.max(...positionCounts))
-  const addScores = (ranking: MomentRanking, weight: number) => {
-    for (let index = 0; index < ranking.length; index++) {
-      const position = ranking[index] as number
-      scores[position] = (scores[position] as number) + weight / (RRF_RANK_CONSTANT + index + 1)
-    }
+  const highestPosition = Math.max(findHighestPosition(semantic), findHighestPosition(lexical))
+  const scores = new Float64Array(highestPosition + 1)
+  addRankScores(scores, semantic, SEMANTIC_RRF_WEIGHT)
+  addRankScores(scores, lexical, LEXICAL_RRF_WEIGHT)
+  // A score of 0 means that the moment is in neither ranking.
+  return sortByScore(scores.map((score) => (score > 0 ? score : Number.NaN)))
+}
+
+function findHighestPosition(ranking: MomentRanking): number {
+  return ranking.reduce((highest, position) => Math.max(highest, position), -1)
+}
+
+function addRankScores(scores: Float64Array, ranking: MomentRanking, weight: number): void {
+  for (let index = 0; index < ranking.length; index++) {
+    const position = ranking[index] as number
+    const rank = index + 1
+    scores[position] = (scores[position] as number) + weight / (RRF_RANK_CONSTANT + rank)
   }
-  addScores(semantic, SEMANTIC_RRF_WEIGHT)
-  addScores(lexical, LEXICAL_RRF_WEIGHT)
-  return sortByScore(scores.map((score) => score || Number.NaN))
 }
 
 /**
- * `sortByScore` puts a score (31 bits) and a position (20 bits, for a million moments) into one number. JavaScript
- * numbers are exact up to 53 bits.
+ * To sort quickly, a score (31 bits) and a position (20 bits, for a million moments) are put into one number. Numbers
+ * in JavaScript are exact up to 53 bits.
  */
 const MAX_POSITIONS = 2 ** 20
 const MAX_SCALED_SCORE = 2 ** 31
 
 /**
- * Returns the positions of the scores, highest score first. Leaves out scores that are NaN. If scores are equal, the
- * lower position comes first. Score and position are combined into one number, because plain numbers are sorted several
- * times as fast as with a comparison function.
+ * Returns the positions of the scores, highest score first, without those that are NaN. If scores are equal, the lower
+ * position comes first. Plain numbers are sorted several times as fast as with a comparison function, so each score is
+ * combined with its position into one number.
  */
 function sortByScore(scores: Float64Array): Int32Array {
-  let [count, lowest, highest] = [0, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY]
+  const { count, lowest, highest } = getScoreRange(scores)
+  const scale = highest > lowest ? MAX_SCALED_SCORE / (highest - lowest) : 0
+  const sortKeys = new Float64Array(count)
+  let keyCount = 0
+  for (let position = 0; position < scores.length; position++) {
+    const score = scores[position] as number
+    if (Number.isNaN(score)) continue
+    const distanceFromBest = Math.round((highest - score) * scale)
+    sortKeys[keyCount++] = distanceFromBest * MAX_POSITIONS + position
+  }
+  // Get the positions before calling `from`. With a callback, `from` takes five times as long.
+  const sortedPositions = sortKeys.sort().map((key) => key % MAX_POSITIONS)
+  return Int32Array.from(sortedPositions)
+}
+
+function getScoreRange(scores: Float64Array): { count: number; lowest: number; highest: number } {
+  let count = 0
+  let lowest = Number.POSITIVE_INFINITY
+  let highest = Number.NEGATIVE_INFINITY
   for (const score of scores) {
     if (Number.isNaN(score)) continue
     count++
     if (score < lowest) lowest = score
     if (score > highest) highest = score
   }
-  const scale = highest > lowest ? MAX_SCALED_SCORE / (highest - lowest) : 0
-  const keys = new Float64Array(count)
-  for (let position = 0, next = 0; position < scores.length; position++) {
-    const score = scores[position] as number
-    if (!Number.isNaN(score)) keys[next++] = Math.round((highest - score) * scale) * MAX_POSITIONS + position
-  }
-  // mapping inside `from` would take five times as long
-  return Int32Array.from(keys.sort().map((key) => key % MAX_POSITIONS))
+  return { count, lowest, highest }
 }
 
 export type FoundMoment = Pick<MomentRow, 'id' | 'entry_id' | 'name' | 'summary' | 'date'>

@@ -1,4 +1,4 @@
-/** Shared by the searches of the journal: which words of a query are searched for, and in which moments. */
+/** Used by all searches of the journal. Decides which words of a query are searched for, and in which moments. */
 
 import type { DayKey } from '#shared/day-key.ts'
 import { MOMENT_THREAD_LINK_ORIGIN } from '#shared/moment-thread-links.ts'
@@ -18,45 +18,52 @@ export interface MomentSearchScope {
   threadId?: string | null
 }
 
-/**
- * Returns the words of a query to search for. Common words are left out, unless there are no others. Combining marks
- * (`\p{M}`) are parts of words, because they are the vowels of Indian scripts.
- */
+/** Returns the words of a query to search for. Common words are left out, unless there are no others. */
 export function queryTokens(query: string): string[] {
-  const words =
-    query
-      .normalize('NFC')
-      .toLowerCase()
-      .match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]+/gu) ?? []
+  const words = query.normalize('NFC').toLowerCase().match(WORDS) ?? []
   const significantWords = words.filter((word) => !FTS_STOP_WORDS.has(word))
-  return [...new Set((significantWords.length > 0 ? significantWords : words).flatMap(spellingVariants))]
+  const searchedWords = significantWords.length > 0 ? significantWords : words
+  return [...new Set(searchedWords.flatMap(spellingVariants))]
 }
+
+/** Words of at least two characters. Combining marks (`\p{M}`) belong to them: in Indian scripts, these are the vowels. */
+const WORDS = /[\p{L}\p{N}][\p{L}\p{M}\p{N}]+/gu
 
 /**
  * Returns all spellings under which the search index may contain a word. In Turkish, "I" is the capital of "ı", but the
  * index treats it as the capital of "i". So both letters are tried at the beginning of a word.
  */
-const spellingVariants = (word: string) =>
-  /^[iı]/.test(word) ? [`i${word.slice(1)}`, `ı${word.slice(1)}`] : [word, joinDots(word)]
+function spellingVariants(word: string): string[] {
+  const beginsWithI = word.startsWith('i') || word.startsWith('ı')
+  if (!beginsWithI) return [word, joinDots(word)]
+  const rest = word.slice(1)
+  return [`i${rest}`, `ı${rest}`]
+}
 
 /**
  * Replaces a letter and its separate dot below by the single character for both. Hindi, Bengali and other languages
  * have such letters. Keyboards type either form, and the search index keeps what was typed. Unicode normalization
  * always separates the dot.
  */
-export const joinDots = (text: string) =>
-  text.replace(/.[\u093c\u09bc\u0a3c\u0b3c]/gu, (pair) => COMPOSED_LETTERS.get(pair) ?? pair)
+export function joinDots(text: string): string {
+  return text.replace(LETTERS_WITH_SEPARATE_DOT, (pair) => COMPOSED_LETTERS.get(pair) ?? pair)
+}
 
-const COMPOSED_LETTERS = new Map(
-  Array.from({ length: 0xb5e - 0x958 }, (_, place) => String.fromCharCode(0x958 + place)).map((letter) => [
-    letter.normalize('NFC'),
-    letter,
-  ]),
-)
+/** A letter and its separate dot below, as in Hindi, Bengali, Punjabi and Odia. */
+const LETTERS_WITH_SEPARATE_DOT = /.[\u093c\u09bc\u0a3c\u0b3c]/gu
 
 /**
- * Returns a full-text query for texts that contain a word beginning with any of these tokens. Returns null if there are
- * no tokens.
+ * Maps a letter with a separate dot to the single character for both. The range contains the Indian scripts with such
+ * letters.
+ */
+const COMPOSED_LETTERS = new Map<string, string>()
+for (let code = 0x958; code < 0xb5e; code++) {
+  const letter = String.fromCharCode(code)
+  COMPOSED_LETTERS.set(letter.normalize('NFC'), letter)
+}
+
+/**
+ * Returns a full-text query for texts with a word that begins with any of these tokens, or null if there are no tokens.
  */
 export function buildFtsMatchQuery(tokens: string[]): string | null {
   return tokens.length > 0 ? tokens.map((token) => `"${token}"*`).join(' OR ') : null
@@ -70,14 +77,15 @@ const LINK_WORDS = new URL(`${MOMENT_THREAD_LINK_ORIGIN}/?id`).href.match(/[a-z]
  * links to threads is only searched for in names and summaries.
  */
 export function buildMomentFtsMatchQuery(query: string): string | null {
-  const tokens = queryTokens(query)
-  const isInLinks = (token: string) => LINK_WORDS.some((word) => word.startsWith(token))
-  const match = tokens.map((token) => (isInLinks(token) ? `{name summary} : "${token}"*` : `"${token}"*`))
-  return match.length > 0 ? match.join(' OR ') : null
+  const conditions = queryTokens(query).map((token) => {
+    const couldMatchLinks = LINK_WORDS.some((word) => word.startsWith(token))
+    return couldMatchLinks ? `{name summary} : "${token}"*` : `"${token}"*`
+  })
+  return conditions.length > 0 ? conditions.join(' OR ') : null
 }
 
 /**
- * Returns an SQL condition for the moments of a scope. Pass the same scope to the statement as its named parameters.
+ * Returns an SQL condition for the moments of a scope. Pass the scope to the statement, too, for its named parameters.
  */
 export function buildScopeSql({ fromDate, toDate, threadId }: MomentSearchScope): string {
   const conditions = ['moments.deleted_at is null']

@@ -1,6 +1,6 @@
 /**
- * Converts how significant a moment is from older formats. First this was a number (`importance`), then a category
- * (`significance`), and now it is a score (`significance_score`).
+ * Converts the significance of older moments. First this was a number (`importance`), then a category (`significance`),
+ * and now it is a score (`significance_score`).
  */
 
 import type { MomentRow } from '#db/records/memory.ts'
@@ -19,8 +19,8 @@ const CATEGORY_SCORE = `case moments.significance ${Object.entries(LEGACY_SIGNIF
 export const MOMENT_SIGNIFICANCE_SCORE = `coalesce(moments.significance_score, ${CATEGORY_SCORE})`
 
 /**
- * Sets the category of moments that are older than the categories, and returns their number. Skips moments that haven't
- * been enriched yet, because the enrichment sets it.
+ * Sets the category of moments that were written before there were categories, and returns how many. Skips moments that
+ * haven't been enriched yet, because the enrichment sets their category.
  */
 export function backfillMomentSignificance(): number {
   const momentsWithoutCategory = getDatabase()
@@ -42,7 +42,7 @@ export function backfillMomentSignificance(): number {
   return momentsWithoutCategory.length
 }
 
-/** Sets the score of moments that only have a category, and returns their number. */
+/** Sets the score of moments that only have a category, and returns how many. */
 export function backfillMomentSignificanceScores(): number {
   return getDatabase()
     .prepare(`

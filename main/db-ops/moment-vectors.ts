@@ -25,8 +25,7 @@ const MAX_BLOCKING_MS = 6
 const ROWS_PER_QUERY = 50
 
 /**
- * The vectors of moments with consecutive row ids. SQLite gives row ids without gaps, so few places in a block are
- * empty.
+ * The vectors of moments with consecutive row ids. SQLite gives row ids without gaps, so a block has few empty places.
  */
 interface Block {
   vectors: Int8Array
@@ -49,21 +48,28 @@ const vectorCaches = new WeakMap<Connection, VectorCache>()
  */
 export async function loadMomentVectors(): Promise<void> {
   const connection = getDatabase()
-  let cache = vectorCaches.get(connection)
-  if (!cache) {
-    connection.transaction(() => connection.exec(CREATE_CHANGE_TRIGGERS))()
-    cache = { blocks: [], lastReadRow: 0 }
-    vectorCaches.set(connection, cache)
-  }
-  for (;;) {
-    const deadline = performance.now() + MAX_BLOCKING_MS
-    while (performance.now() < deadline) {
-      if (cache.lastReadRow !== null) readNextVectors(connection, cache, cache.lastReadRow)
-      else if (!readChangedVectors(connection, cache.blocks)) return
-    }
+  const cache = vectorCaches.get(connection) ?? createVectorCache(connection)
+  while (!updateCacheWithinTimeLimit(connection, cache)) {
     await nextTurn()
     if (!connection.open) throw new Error(NO_OPEN_JOURNAL)
   }
+}
+
+function createVectorCache(connection: Connection): VectorCache {
+  connection.transaction(() => connection.exec(CREATE_CHANGE_TRIGGERS))()
+  const cache: VectorCache = { blocks: [], lastReadRow: 0 }
+  vectorCaches.set(connection, cache)
+  return cache
+}
+
+/** Reads vectors for at most `MAX_BLOCKING_MS`. Returns whether the cache is up to date. */
+function updateCacheWithinTimeLimit(connection: Connection, cache: VectorCache): boolean {
+  const deadline = performance.now() + MAX_BLOCKING_MS
+  while (performance.now() < deadline) {
+    if (cache.lastReadRow !== null) readNextVectors(connection, cache, cache.lastReadRow)
+    else if (!readChangedVectors(connection, cache.blocks)) return true
+  }
+  return false
 }
 
 const CREATE_CHANGE_TRIGGERS = `
@@ -75,7 +81,7 @@ const CREATE_CHANGE_TRIGGERS = `
   create temp trigger changed_vectors_delete after delete on main.moment_embeddings
     begin insert into changed_vectors values (old.moment_id); end;`
 
-/** Reads the next vectors for the first time. Goes by row id, because the file is in the same order. */
+/** Reads the next vectors of the table. They are read by row id, because they are stored in this order. */
 function readNextVectors(connection: Connection, cache: VectorCache, lastReadRow: number) {
   const rows = connection
     .prepare<[number], { row: number; rowId: number | null; vector: Uint8Array | null }>(`
@@ -83,11 +89,13 @@ function readNextVectors(connection: Connection, cache: VectorCache, lastReadRow
       from moment_embeddings not indexed left join moments on moments.id = moment_id
       where moment_embeddings.rowid > ? order by moment_embeddings.rowid limit ${ROWS_PER_QUERY}`)
     .all(lastReadRow)
-  for (const { rowId, vector } of rows) if (rowId !== null && vector) cacheVector(cache.blocks, rowId, vector)
+  for (const { rowId, vector } of rows) {
+    if (rowId !== null && vector) cacheVector(cache.blocks, rowId, vector)
+  }
   cache.lastReadRow = rows.at(-1)?.row ?? null
 }
 
-/** Reads some of the vectors that have changed since they were read. Returns whether there were any. */
+/** Reads some of the changed vectors again. Returns false if there are none. */
 function readChangedVectors(connection: Connection, blocks: Block[]): boolean {
   const changed = connection
     .prepare<[], { place: number; momentId: string }>(`
@@ -105,10 +113,7 @@ function readChangedVectors(connection: Connection, blocks: Block[]): boolean {
   return changed.length > 0
 }
 
-/**
- * Puts the vector of a moment into the cache, or removes it if `storedVector` is null. Reads the numbers from the given
- * bytes, because copying the bytes first would take half as long again.
- */
+/** Puts the vector of a moment into the cache, or removes it from there if `storedVector` is null. */
 function cacheVector(blocks: Block[], rowId: number, storedVector: Uint8Array | null) {
   const blockIndex = Math.floor(rowId / MOMENTS_PER_BLOCK)
   const indexInBlock = rowId % MOMENTS_PER_BLOCK
@@ -117,18 +122,28 @@ function cacheVector(blocks: Block[], rowId: number, storedVector: Uint8Array | 
     scales: new Float32Array(MOMENTS_PER_BLOCK),
   }
   const { vectors, scales } = blocks[blockIndex]
-  scales[indexInBlock] = 0
-  if (!storedVector) return
-  const bytes = new DataView(storedVector.buffer, storedVector.byteOffset, storedVector.byteLength)
+  const start = indexInBlock * DIMENSIONS
+  scales[indexInBlock] = storedVector ? writeRoundedVector(storedVector, vectors, start) : 0
+}
+
+/**
+ * Rounds a vector to whole numbers from -127 to 127, and writes them into `target`. Returns the factor that turns them
+ * back into the original numbers, or 0 if all of these are zero. The numbers are read directly from the stored bytes,
+ * because copying the bytes first would take half as long again.
+ */
+function writeRoundedVector(storedVector: Uint8Array, target: Int8Array, start: number): number {
+  const numbers = new DataView(storedVector.buffer, storedVector.byteOffset, storedVector.byteLength)
   let largest = 0
-  for (let offset = 0; offset < storedVector.byteLength; offset += 4)
-    largest = Math.max(largest, Math.abs(bytes.getFloat32(offset, true)))
-  const scale = largest / 127
-  if (!(scale > 0)) return
-  scales[indexInBlock] = scale
   for (let index = 0; index < DIMENSIONS; index++) {
-    vectors[indexInBlock * DIMENSIONS + index] = Math.round(bytes.getFloat32(index * 4, true) / scale)
+    largest = Math.max(largest, Math.abs(numbers.getFloat32(index * 4, true)))
   }
+  const isUsable = largest > 0 // false for NaN, too
+  if (!isUsable) return 0
+  const scale = largest / 127
+  for (let index = 0; index < DIMENSIONS; index++) {
+    target[start + index] = Math.round(numbers.getFloat32(index * 4, true) / scale)
+  }
+  return scale
 }
 
 /**
@@ -137,16 +152,16 @@ function cacheVector(blocks: Block[], rowId: number, storedVector: Uint8Array | 
  */
 export function estimateSimilarities(rowIds: ArrayLike<number>, queryVector: Float32Array): Float64Array {
   const { blocks } = vectorCaches.get(getDatabase()) ?? { blocks: [] }
-  const scores = new Float64Array(rowIds.length)
+  const similarities = new Float64Array(rowIds.length).fill(Number.NaN)
   for (let index = 0; index < rowIds.length; index++) {
     const rowId = rowIds[index] as number
     const block = blocks[Math.floor(rowId / MOMENTS_PER_BLOCK)]
     const indexInBlock = rowId % MOMENTS_PER_BLOCK
     const scale = block?.scales[indexInBlock]
-    scores[index] =
-      block && scale ? scale * dotProduct(block.vectors, indexInBlock * DIMENSIONS, queryVector) : Number.NaN
+    if (!block || !scale) continue
+    similarities[index] = scale * dotProduct(block.vectors, indexInBlock * DIMENSIONS, queryVector)
   }
-  return scores
+  return similarities
 }
 
 /**
@@ -161,7 +176,9 @@ export function calculateSimilarities(rowIds: number[], queryVector: Float32Arra
       order by wanted.key`)
     .pluck()
     .all(JSON.stringify(rowIds))
-  return Float64Array.from(vectors, (vector) => (vector ? dotProduct(decodeFloat32Vector(vector), 0, queryVector) : -1))
+  return Float64Array.from(vectors, (vector) => {
+    return vector ? dotProduct(decodeFloat32Vector(vector), 0, queryVector) : -1
+  })
 }
 
 /** Adds up four separate sums, which takes half the time of a single one. */

@@ -32,7 +32,7 @@ export function getMomentById(id: string): Moment | null {
   return stored ? fromStored(stored) : null
 }
 
-/** Returns a moment whose text will be shown. If an older moment has no Markdown yet, it is converted first. */
+/** Returns a moment with its text. If an older moment has no Markdown text yet, its description is converted first. */
 export async function getMomentByIdForRead(id: string): Promise<Moment | null> {
   const moment = getMomentById(id)
   if (!moment || moment.content !== null) return moment
@@ -70,8 +70,8 @@ export function softDeleteMoment(id: string): MomentDeletion {
 }
 
 /**
- * Deletes the moments of an entry with everything that belongs to them, except their relations. The caller deletes the
- * relations, because it needs them to find the affected threads.
+ * Deletes the moments of an entry with everything that belongs to them, except their relations. The caller needs these
+ * to find the affected threads, and deletes them itself.
  */
 export function deleteMomentsByEntryId(entryId: string, now: string): number {
   invalidateEntryImages([entryId], now)

@@ -14,19 +14,19 @@ const RESERVATION_S = 3600
 const FINISHED_DAY_RESERVATION_S = 300
 
 /**
- * SQL list of the ids of entries and threads that are reserved for other devices. Statements that choose work for this
- * device leave them out.
+ * SQL subquery for the ids of entries and threads that are reserved for other devices. Statements that choose work for
+ * this device leave them out.
  */
 export const RESERVED_FOR_OTHER_DEVICES = '(select id from left_to_others where until > unixepoch())'
 
-/** Reserves an entry or a thread, when sync has pulled it from the device that works on it. */
+/** Reserves an entry or a thread for another device. Sync calls this when that device has begun to work on it. */
 export function reserveForOtherDevice(id: string): void {
   getDatabase().prepare(`insert or replace into left_to_others values (?, unixepoch() + ${RESERVATION_S})`).run(id)
 }
 
 /**
- * Reserves a day that sync has pulled, if it is finished and not analysed yet. If there is an analysis, its status
- * decides about the reservation instead.
+ * Reserves a pulled day for another device if the day is finished and has no analysis yet. If it has one, sync decides
+ * by the status of the analysis.
  */
 export function reserveFinishedDayForOtherDevice(entryId: string): void {
   getDatabase()
@@ -39,7 +39,7 @@ export function reserveFinishedDayForOtherDevice(entryId: string): void {
 
 /**
  * Removes the reservations of entries or threads. Call this also when the user finishes or reopens a day on this
- * device: the day is then analysed here.
+ * device, because this device then analyses the day.
  */
 export function clearReservations(ids: string[]): void {
   getDatabase()

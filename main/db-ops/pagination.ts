@@ -26,11 +26,14 @@ export function pageSizeOrDefault(limit: number | undefined): number {
 }
 
 /**
- * Returns the items of a page and the cursor of the next one, or null if this is the last page. Read one row more than
- * `limit`: the additional row shows that another page follows.
+ * Returns the items of a page and the cursor of the next page, or null if this is the last one. `rows` should contain
+ * one row more than `limit`, which shows that another page follows.
  */
 export function sliceAndBuildCursor<Row extends { id: string; date: DayKey }>(rows: Row[], limit: number) {
   const items = rows.slice(0, limit)
   const lastItem = items.at(-1)
-  return { items, nextCursor: lastItem && rows.length > limit ? `${lastItem.date}|${lastItem.id}` : null }
+  const hasNextPage = rows.length > limit
+  return { items, nextCursor: lastItem && hasNextPage ? encodeDateIdCursor(lastItem.date, lastItem.id) : null }
 }
+
+const encodeDateIdCursor = (date: DayKey, id: string) => `${date}|${id}`

@@ -9,7 +9,7 @@ const log = createLogger('DB:Pinned')
 
 const TARGET_COLUMN = { moment: 'moment_id', thread: 'thread_id', reflection: 'chat_id', entry: 'entry_date' } as const
 
-/** Returns the pinned items. Leaves out those that have been deleted. A day can be pinned before it has an entry. */
+/** Returns the pinned items, without those that have been deleted. A day can be pinned before it has an entry. */
 export function getPinnedItems(): PinnedListItem[] {
   return getDatabase()
     .prepare<[], PinnedListItem>(`
@@ -49,10 +49,11 @@ export function pinItem(target: PinTarget): { id: string; alreadyPinned: boolean
   const { pinnedId } = getPinnedStatus(target)
   if (pinnedId) return { id: pinnedId, alreadyPinned: true }
 
-  const selectLastPosition = getDatabase().prepare<[], number | null>(
-    'select max(position) from pinned_items where deleted_at is null',
-  )
-  const position = (selectLastPosition.pluck().get() ?? -1) + 1
+  const lastPosition = getDatabase()
+    .prepare<[], number | null>('select max(position) from pinned_items where deleted_at is null')
+    .pluck()
+    .get()
+  const position = (lastPosition ?? -1) + 1
   const pin = { item_type: target.type, [TARGET_COLUMN[target.type]]: getTargetKey(target), position }
   const id = insertRow('pinned_items', pin, nextWriteTime())
   log.debug('Pinned item created', { type: target.type, position })
@@ -70,15 +71,17 @@ export function unpinItem(pinnedId: string): { success: true } {
 }
 
 /**
- * Stores a new order of the pinned items. An id that is no longer pinned still takes up a position, so there can be
- * gaps.
+ * Stores a new order of the pinned items. An id that isn't pinned any more still takes up a position, so gaps can
+ * occur.
  */
 export function reorderPinnedItems(orderedIds: string[]): { success: true } {
   if (orderedIds.length === 0) return { success: true }
   const setPosition = getDatabase().prepare<[number, string, string]>(`
     update pinned_items set position = ?, updated_at = ?, sync_status = 'dirty' where id = ? and deleted_at is null`)
   const now = nextWriteTime()
-  getDatabase().transaction(() => orderedIds.forEach((id, position) => void setPosition.run(position, now, id)))()
+  getDatabase().transaction(() => {
+    for (const [position, id] of orderedIds.entries()) setPosition.run(position, now, id)
+  })()
   log.debug('Pinned items reordered', { count: orderedIds.length })
   notifyLocalWrite('order of pins')
   return { success: true }

@@ -2,10 +2,15 @@
 
 import { insertRow, tombstoneRowsBy } from './records.ts'
 
+interface NewQuotes {
+  momentId: string
+  contents: string[]
+  updatedAt: string
+}
+
 /** Adds quotes to a moment and returns their ids. Delete the old quotes first. */
-export function createQuotesForMoment(quotes: { momentId: string; contents: string[]; updatedAt: string }): string[] {
-  const { momentId: moment_id, contents, updatedAt } = quotes
-  return contents.map((content) => insertRow('quotes', { moment_id, content }, updatedAt))
+export function createQuotesForMoment({ momentId, contents, updatedAt }: NewQuotes): string[] {
+  return contents.map((content) => insertRow('quotes', { moment_id: momentId, content }, updatedAt))
 }
 
 export function softDeleteQuotesByMomentIds(momentIds: string[], now: string): number {

@@ -46,20 +46,21 @@ export function millisecondAfter(time: string | null | undefined): number {
 }
 
 /**
- * Returns the time for a write: now, but always later than every change in the journal. If the caller knows of a change
- * on another device, it passes that time as `knownChange`, and the result is later than this, too.
+ * Returns the time for a write: now, but always later than every change in the journal. `knownChange` is the time of a
+ * change on another device, and the result is later than that, too.
  *
  * After a push, rows have the backend's time. If this device's clock is behind, the user's next change would otherwise
  * count as older than the last one.
  */
 export function nextWriteTime(knownChange?: string): string {
   const latestChange = getDatabase().prepare<[], string | null>(SELECT_LATEST_CHANGE).pluck().get()
-  return new Date(Math.max(Date.now(), millisecondAfter(latestChange), millisecondAfter(knownChange))).toISOString()
+  const time = Math.max(Date.now(), millisecondAfter(latestChange), millisecondAfter(knownChange))
+  return new Date(time).toISOString()
 }
 
 /**
- * Returns whether a row has the same content as when its `updated_at` was the given time. Don't compare the times
- * directly: a push changes `updated_at` without changing the content.
+ * Returns whether a row is unchanged since its `updated_at` was the given time. Don't compare the times directly: a
+ * push changes `updated_at` without changing anything else.
  */
 export function isUnchangedSince(table: SyncedTable, id: string, updatedAt: string): boolean {
   const currentUpdatedAt = getDatabase()
@@ -99,9 +100,7 @@ function toDirtyRow(row: object, now: string): Record<string, unknown> {
   return toStored({ ...definedColumns, updated_at: now, sync_status: SYNC_STATUS.DIRTY })
 }
 
-/**
- * Soft-deletes the rows with these ids, and returns how many there were. Rows that are already deleted keep their time.
- */
+/** Soft-deletes the rows with these ids, and returns how many. Rows that were deleted before keep their time. */
 export function tombstone(table: SyncedTable, ids: string[], now: string): number {
   return tombstoneRowsBy(table, 'id', ids, now)
 }
@@ -124,20 +123,17 @@ export function tombstoneRowsBy<Table extends SyncedTable>(
 const localWrite = createEvent<string>('local-write')
 
 /**
- * Sync listens to this event to push what was written on this device. The listener gets a short description of the
- * write for the log.
+ * Calls a listener after each write on this device. Sync uses this to push the changes. The listener gets a short
+ * description of the write, for the log.
  */
 export const onLocalWrite = localWrite.on
 
-/**
- * Notifies only sync of a write. Call this after the commit, if no window shows what was written, such as a moment's
- * vector.
- */
+/** Notifies sync of a write that no window shows, such as a moment's vector. Call this after the commit. */
 export const notifyHiddenWrite = localWrite.emit
 
 /**
  * Notifies sync, the windows and background work of a write. Call this after the commit. `staleMonths` are the months
- * that `markSynthesesStaleForEntryDatesInTransaction` has returned; their chapters can then be written again. This
+ * that `markSynthesesStaleForEntryDatesInTransaction` has returned, so that their chapters are written again. This
  * never throws, because the write is already stored.
  */
 export function notifyLocalWrite(write: string, staleMonths: SynthesisPeriod[] = []): void {

@@ -33,9 +33,11 @@ function getReflectionPersonaById(id: string): ReflectionPersonaRow | null {
 
 /** Returns the persona with this id, or the default persona if it has been deleted. */
 export function resolveReflectionPersona(id: string): ReflectionPersona {
-  const stored = getReflectionPersonaById(id)
-  const ownPersona = stored && storedPersonaToReflectionPersona(stored)
-  return getBuiltInReflectionPersona(id) ?? ownPersona ?? DEFAULT_REFLECTION_PERSONA
+  const builtInPersona = getBuiltInReflectionPersona(id)
+  if (builtInPersona) return builtInPersona
+  const storedPersona = getReflectionPersonaById(id)
+  const ownPersona = storedPersona && storedPersonaToReflectionPersona(storedPersona)
+  return ownPersona ?? DEFAULT_REFLECTION_PERSONA
 }
 
 /**

@@ -8,7 +8,7 @@ import type { ChatMessageRecord, RewindState } from '#shared/chats.ts'
 import { parseEntryReflectionTriggerContent, replaceFocusedWriting } from '#shared/entry-reflections.ts'
 import { getDatabase } from '../db/connection.ts'
 import { deleteMessages, findLatestPromptId, getMessagesFrom, insertMessage, requireLiveChat } from './chat-messages.ts'
-import { nextWriteTime, notifyLocalWrite } from './records.ts'
+import { insertStoredRow, nextWriteTime, notifyLocalWrite } from './records.ts'
 
 const MESSAGE_UNAVAILABLE = 'Rewound message is no longer available'
 const EXCERPT_UNAVAILABLE = 'Entry excerpt is no longer available'
@@ -40,7 +40,7 @@ function toRewindState(row: ReflectionRewindRow): RewindState {
 }
 
 /**
- * Begins a rewind. `composerText` is the text that the user was typing; it is returned if the rewind is cancelled. If a
+ * Begins a rewind. `composerText` is what the user was typing; the user gets it back if the rewind is cancelled. If a
  * rewind of this message has already begun, returns its state.
  */
 export function stageRewind(chatId: string, messageId: string, composerText: string): RewindState {
@@ -61,16 +61,15 @@ export function stageRewind(chatId: string, messageId: string, composerText: str
       previous_draft: composerText,
       tail_snapshot: JSON.stringify(messages),
     }
-    const columns = Object.keys(row)
-    const values = columns.map((column) => `@${column}`)
-    getDatabase().prepare(`insert into reflection_rewind_state (${columns}) values (${values})`).run(row)
+    insertStoredRow('reflection_rewind_state', row)
     return toRewindState(row)
   })()
 }
 
 /** Returns the last question of a reflection and the replies to it. */
 function getLatestPromptWithReplies(chatId: string, messageId: string): [ChatMessageRecord, ...ChatMessageRecord[]] {
-  const [prompt, ...replies] = findLatestPromptId(chatId) === messageId ? getMessagesFrom(chatId, messageId) : []
+  const isLatestPrompt = findLatestPromptId(chatId) === messageId
+  const [prompt, ...replies] = isLatestPrompt ? getMessagesFrom(chatId, messageId) : []
   if (!prompt) throw new Error('Only the latest prompt can be rewound')
   return [prompt, ...replies]
 }
@@ -100,8 +99,9 @@ export function restoreRewind(chatId: string): { draft: string } {
   })()
 }
 
-const deleteRewindRow = (chatId: string) =>
+function deleteRewindRow(chatId: string): void {
   getDatabase().prepare('delete from reflection_rewind_state where reflection_id = ?').run(chatId)
+}
 
 /** Replaces the last question and its replies by the new question. */
 export function commitRewind(chatId: string, messageId: string, draft: string, model: string): ChatMessageRow {
@@ -113,34 +113,44 @@ export function commitRewind(chatId: string, messageId: string, draft: string, m
     const row = findRewindRow(chatId)
     if (row?.message_id !== messageId) throw new Error(MESSAGE_UNAVAILABLE)
     const currentMessages = getLatestPromptWithReplies(chatId, messageId)
-    if (!isSameConversation(currentMessages, JSON.parse(row.tail_snapshot))) {
+    const stagedMessages = JSON.parse(row.tail_snapshot) as ChatMessageRecord[]
+    if (!areMessagesEqual(currentMessages, stagedMessages)) {
       throw new Error('This conversation changed. Restore it before rewinding again.')
     }
     const content = row.message_kind === 'trigger' ? replaceExcerptText(row.original_content, text) : text
     deleteMessages(chatId, currentMessages, now)
-    getDatabase()
-      .prepare(`
-        delete from reflection_attention_state
-        where reflection_id = ? and assistant_message_id in (select value from json_each(?))`)
-      .run(chatId, JSON.stringify(currentMessages.map(({ id }) => id)))
-    const message = insertMessage({ chatId, role: 'user', content, messageKind: row.message_kind, model }, now)
+    deleteAttentionMarks(chatId, currentMessages)
+    const newPrompt = insertMessage({ chatId, role: 'user', content, messageKind: row.message_kind, model }, now)
     deleteRewindRow(chatId)
-    return message
+    return newPrompt
   })()
   notifyLocalWrite('reflection rewind')
   return prompt
 }
 
-/** Compares messages without `updated_at`, because a push changes it without changing the message. */
-function isSameConversation(messages: ChatMessageRecord[], otherMessages: ChatMessageRecord[]): boolean {
-  const serialize = (messages: ChatMessageRecord[]) =>
-    JSON.stringify(messages.map(({ updated_at: _, ...rest }) => rest))
-  return serialize(messages) === serialize(otherMessages)
+function areMessagesEqual(messages: ChatMessageRecord[], otherMessages: ChatMessageRecord[]): boolean {
+  return serializeMessages(messages) === serializeMessages(otherMessages)
+}
+
+/** Leaves out `updated_at`, because a push changes it without changing the message. */
+function serializeMessages(messages: ChatMessageRecord[]): string {
+  return JSON.stringify(messages.map(({ updated_at: _, ...message }) => message))
+}
+
+/** Removes the marks that show the user which of these replies are new. */
+function deleteAttentionMarks(chatId: string, messages: ChatMessageRecord[]): void {
+  const messageIds = messages.map(({ id }) => id)
+  getDatabase()
+    .prepare(`
+      delete from reflection_attention_state
+      where reflection_id = ? and assistant_message_id in (select value from json_each(?))`)
+    .run(chatId, JSON.stringify(messageIds))
 }
 
 function replaceExcerptText(content: string, focusedMarkdown: string): string {
   requireExcerpt(content)
-  const rewritten = replaceFocusedWriting(content, focusedMarkdown)
-  if (!parseEntryReflectionTriggerContent(rewritten)) throw new Error('Entry excerpt could not be saved')
-  return rewritten
+  const newContent = replaceFocusedWriting(content, focusedMarkdown)
+  const canBeReadAgain = parseEntryReflectionTriggerContent(newContent) !== null
+  if (!canBeReadAgain) throw new Error('Entry excerpt could not be saved')
+  return newContent
 }

@@ -65,8 +65,10 @@ export function getRelatedThreadsByMoment(momentIds: string[]): Map<string, Rela
       order by lower(name), threads.id`)
     .all(JSON.stringify(momentIds))
   const threadsByMoment = new Map<string, RelatedThread[]>()
-  for (const { moment_id, ...thread } of rows)
-    threadsByMoment.set(moment_id, [...(threadsByMoment.get(moment_id) ?? []), thread])
+  for (const { moment_id, ...thread } of rows) {
+    const threads = threadsByMoment.get(moment_id) ?? []
+    threadsByMoment.set(moment_id, [...threads, thread])
+  }
   return threadsByMoment
 }
 
@@ -99,15 +101,10 @@ function softDeleteRelationsWhere(column: 'moment_id' | 'thread_id', id: string,
       select id, moment_id from relations where ${column} = ? and deleted_at is null`)
     .all(id)
   if (relations.length === 0) return 0
-  tombstone(
-    'relations',
-    relations.map((relation) => relation.id),
-    now,
-  )
-  invalidateMomentRelations(
-    relations.map((relation) => relation.moment_id),
-    now,
-  )
+  const relationIds = relations.map((relation) => relation.id)
+  const momentIds = relations.map((relation) => relation.moment_id)
+  tombstone('relations', relationIds, now)
+  invalidateMomentRelations(momentIds, now)
   log.debug('Relations deleted', { [column]: id, count: relations.length })
   return relations.length
 }

@@ -16,20 +16,24 @@ export function getRandomMomentByThreadId(threadId: string): ResurfacedMoment | 
   // Remove the sign bit to get a positive number. `abs` would fail for the smallest integer, which has no positive
   // counterpart.
   const positiveRandom = '(random() & 9223372036854775807)'
-  return pickMoment(`(max(julianday('now') - julianday(date), 0) + 1) * ${positiveRandom} desc`, threadId)
+  const ageInDays = `(max(julianday('now') - julianday(date), 0) + 1)`
+  return pickMoment(`${ageInDays} * ${positiveRandom} desc`, threadId)
 }
 
 function pickMoment(orderSql: string, threadId?: string): ResurfacedMoment | null {
-  const pickWhere = (condition: string) =>
-    getDatabase()
-      .prepare<object, ResurfacedMoment>(`
-        select id, name, summary, content, date, updated_at, entry_id, (
-          select content from quotes where moment_id = moments.id and deleted_at is null and trim(content) <> ''
-          order by random() limit 1
-        ) as quote
-        from moments where id = (
-          select id from moments where ${buildScopeSql({ threadId })} ${condition} order by ${orderSql} limit 1
-        )`)
-      .get({ threadId })
-  return pickWhere(`and ${MOMENT_SIGNIFICANCE_SCORE} >= 1.0 / 3`) ?? pickWhere('') ?? null
+  const significantMoment = findFirstMoment(`and ${MOMENT_SIGNIFICANCE_SCORE} >= 1.0 / 3`, orderSql, threadId)
+  return significantMoment ?? findFirstMoment('', orderSql, threadId) ?? null
+}
+
+function findFirstMoment(conditionSql: string, orderSql: string, threadId?: string): ResurfacedMoment | undefined {
+  return getDatabase()
+    .prepare<object, ResurfacedMoment>(`
+      select id, name, summary, content, date, updated_at, entry_id, (
+        select content from quotes where moment_id = moments.id and deleted_at is null and trim(content) <> ''
+        order by random() limit 1
+      ) as quote
+      from moments where id = (
+        select id from moments where ${buildScopeSql({ threadId })} ${conditionSql} order by ${orderSql} limit 1
+      )`)
+    .get({ threadId })
 }

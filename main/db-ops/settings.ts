@@ -13,21 +13,24 @@ import { insertRow, nextWriteTime, notifyLocalWrite, updateRow } from './records
 const log = createLogger('DB:Settings')
 
 /**
- * The value of `local_scope` in the row of the settings. The row is found by it and not by its id, because two devices
- * may have created the row with different ids.
+ * The `local_scope` of the only row. The row is found by this value, because its id can differ: two devices may each
+ * have created it.
  */
 export const LOCAL_SETTINGS_SCOPE = 'settings'
 
 export function getSettings(): SettingsSnapshot {
   const row = getSettingsRow()
-  return row ? { ...row, spellchecker_languages: parseLanguagesOrDefault(row) } : DEFAULT_SETTINGS
+  if (!row) return DEFAULT_SETTINGS
+  return { ...row, spellchecker_languages: parseLanguagesOrDefault(row) }
 }
 
 /**
  * Returns the languages for the spelling checker. Throws if the stored value can't be parsed; the caller then leaves
  * the spelling checker as it is.
  */
-export const readSpellcheckerLanguages = (): string[] => parseLanguages(getSettingsRow())
+export function readSpellcheckerLanguages(): string[] {
+  return parseLanguages(getSettingsRow())
+}
 
 type StoredSettings = Pick<SettingsRow, keyof SettingsSnapshot>
 
@@ -57,13 +60,13 @@ export function upsertSettings(change: Partial<SettingsSnapshot>): SettingsSnaps
   const now = nextWriteTime()
   const languages = change.spellchecker_languages
   const columns = { ...change, spellchecker_languages: languages && JSON.stringify(languages) }
-  const id = getDatabase()
+  const settingsId = getDatabase()
     .prepare<[string], string>('select id from settings where local_scope = ?')
     .pluck()
     .get(LOCAL_SETTINGS_SCOPE)
-  if (id) updateRow('settings', id, columns, now)
+  if (settingsId) updateRow('settings', settingsId, columns, now)
   else insertRow('settings', { ...columns, local_scope: LOCAL_SETTINGS_SCOPE }, now)
-  log.debug(id ? 'Settings updated' : 'Settings created', { keys: Object.keys(change) })
+  log.debug(settingsId ? 'Settings updated' : 'Settings created', { keys: Object.keys(change) })
   notifyLocalWrite('settings')
   return getSettings()
 }

@@ -95,22 +95,26 @@ function readStagedAnalysis(entryId: string): AnalysisCheckpoint | null {
   if (!attempt || attempt.content === null) return null
   const { attemptId, entry_date: date, content } = attempt
   const revision = analysisEntryRevision(date, content)
-  const moments = checkpoint ? readCheckpointMoments(checkpoint, attempt, revision) : readWaitingMoments(entryId)
+  // If another device has found the moments, there is no checkpoint on this device.
+  const moments = checkpoint
+    ? readCheckpointMoments(checkpoint, attempt, revision)
+    : readMomentsWithoutCheckpoint(entryId)
   if (!moments) return null
   const discoveryDone = moments.every(({ discovery_status }) => discovery_status === 'done')
   const readyAt = checkpoint?.ready_at ?? 0
   return { entryId, attemptId, date, readyAt, revision, content, discoveryDone, moments }
 }
 
-const STAGED_MOMENT = 'id, name, summary, content as description, discovery_status, linking_status'
+const STAGED_MOMENT_COLUMNS = 'id, name, summary, content as description, discovery_status, linking_status'
 
 function readCheckpointMoments(checkpoint: AnalysisCheckpointRow, attempt: RunningAttempt, revision: string) {
   if (checkpoint.attempt_id !== attempt.attemptId) return null
   // Older versions of the program stored the entry's `updated_at` instead of a hash.
   const isOldFormat = checkpoint.entry_revision === attempt.updated_at
-  if (checkpoint.entry_revision !== revision && !isOldFormat) return null
+  const isCurrent = checkpoint.entry_revision === revision || isOldFormat
+  if (!isCurrent) return null
   const selectMoment = getDatabase().prepare<[string, string], StagedMoment>(`
-    select ${STAGED_MOMENT} from moments where id = ? and entry_id = ? and deleted_at is null`)
+    select ${STAGED_MOMENT_COLUMNS} from moments where id = ? and entry_id = ? and deleted_at is null`)
   const ids: string[] = JSON.parse(checkpoint.moment_ids)
   const moments = ids.flatMap((id) => selectMoment.get(id, checkpoint.entry_id) ?? []) // the user may have deleted some
   if (isOldFormat) {
@@ -121,23 +125,24 @@ function readCheckpointMoments(checkpoint: AnalysisCheckpointRow, attempt: Runni
   return moments
 }
 
-/**
- * Returns the moments of an entry without a checkpoint, because another device may have found them. Returns null if
- * none of them has to be linked to threads.
- */
-function readWaitingMoments(entryId: string): StagedMoment[] | null {
-  const moments = getDatabase()
-    .prepare<[string], StagedMoment>(`
-      select ${STAGED_MOMENT} from moments where entry_id = ? and deleted_at is null order by id`)
-    .all(entryId)
+/** Returns the moments of an entry, or null if none of them has to be linked to threads any more. */
+function readMomentsWithoutCheckpoint(entryId: string): StagedMoment[] | null {
+  const moments = readEntryMoments(entryId)
   return moments.some(isWaiting) ? moments : null
+}
+
+function readEntryMoments(entryId: string): StagedMoment[] {
+  return getDatabase()
+    .prepare<[string], StagedMoment>(`
+      select ${STAGED_MOMENT_COLUMNS} from moments where entry_id = ? and deleted_at is null order by id`)
+    .all(entryId)
 }
 
 export const isWaiting = ({ discovery_status, linking_status }: StagedMoment) =>
   discovery_status !== 'done' || linking_status !== 'done'
 
 export interface StagedRelations {
-  /** The entries, each with only the moments whose stage is completed by this result. */
+  /** The entries, each with only the moments that this result is about. */
   entries: AnalysisCheckpoint[]
   /**
    * The moments and the threads to which they are linked. `threadRef` names one of `newThreads`. If `newThreads` is
@@ -160,7 +165,7 @@ export function saveStagedRelations({ entries, links, newThreads, inputsAreCurre
   const stage = newThreads ? 'discovery_status' : 'linking_status'
   const { staleMonths, momentIdsByThread } = getDatabase()
     .transaction(() => {
-      for (const entry of entries) requireUnchanged(entry, stage)
+      for (const entry of entries) requireEntryUnchanged(entry, stage)
       if (inputsAreCurrent && !inputsAreCurrent()) {
         throw new AnalysisInputChangedError('Thread or evidence changed during analysis')
       }
@@ -170,7 +175,8 @@ export function saveStagedRelations({ entries, links, newThreads, inputsAreCurre
       const added = applyHistoricalRelations(links, { allowedRefs, threadIdByRef, affectedDates }, now)
       for (const { entryId, moments } of entries) {
         for (const { id } of moments) updateRow('moments', id, { [stage]: 'done' }, now)
-        if (!readWaitingMoments(entryId)) completeAnalysis(entryId, now)
+        const hasWaitingMoments = readEntryMoments(entryId).some(isWaiting)
+        if (!hasWaitingMoments) completeAnalysis(entryId, now)
       }
       return { ...added, staleMonths: markSynthesesStaleForEntryDatesInTransaction([...affectedDates], now) }
     })
@@ -183,7 +189,7 @@ export function saveStagedRelations({ entries, links, newThreads, inputsAreCurre
  * Throws if an entry or its moments have changed since they were sent to the AI. Links to threads in a moment's text
  * are ignored, because they can change while its meaning stays the same.
  */
-function requireUnchanged(entry: AnalysisCheckpoint, stage: 'discovery_status' | 'linking_status') {
+function requireEntryUnchanged(entry: AnalysisCheckpoint, stage: 'discovery_status' | 'linking_status') {
   const current = readAnalysisCheckpoint(entry.entryId)
   const isUnchanged =
     current?.attemptId === entry.attemptId &&
@@ -191,30 +197,37 @@ function requireUnchanged(entry: AnalysisCheckpoint, stage: 'discovery_status' |
     findRunningAttempt(entry.entryId) === entry.attemptId &&
     entry.moments.every((moment) => {
       const currentMoment = current.moments.find(({ id }) => id === moment.id)
-      return (
-        currentMoment?.name === moment.name &&
-        currentMoment.summary === moment.summary &&
-        currentMoment.discovery_status === moment.discovery_status &&
-        currentMoment.linking_status === moment.linking_status &&
-        isSameMomentText(currentMoment.description, moment.description)
-      )
+      return currentMoment !== undefined && isSameMoment(currentMoment, moment)
     })
   if (!isUnchanged) throw new AnalysisInputChangedError('Analysis checkpoint changed before relations could be saved')
-  if (stage === 'linking_status' && entry.moments.some(({ discovery_status }) => discovery_status !== 'done')) {
-    throw new Error('Discovery has not completed')
-  }
+  const isDiscoveryDone = entry.moments.every(({ discovery_status }) => discovery_status === 'done')
+  if (stage === 'linking_status' && !isDiscoveryDone) throw new Error('Discovery has not completed')
 }
 
-function createNewThreads(newThreads: NewThread[], now: string): Map<string, string> {
-  return new Map(newThreads.map((thread) => [thread.ref, createThreadInTransaction(thread, now)]))
-}
-
-function requireLiveThreads(links: HistoricalRelation[]): Map<string, string> {
-  const isLive = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
-  return new Map(
-    links.map(({ threadRef }) => {
-      if (!isLive.get(threadRef)) throw new AnalysisInputChangedError('Matched thread is no longer active')
-      return [threadRef, threadRef]
-    }),
+function isSameMoment(moment: StagedMoment, other: StagedMoment): boolean {
+  return (
+    moment.name === other.name &&
+    moment.summary === other.summary &&
+    moment.discovery_status === other.discovery_status &&
+    moment.linking_status === other.linking_status &&
+    isSameMomentText(moment.description, other.description)
   )
+}
+
+/** Adds the new threads, and returns their ids by their `ref`. */
+function createNewThreads(newThreads: NewThread[], now: string): Map<string, string> {
+  const threadIdByRef = new Map<string, string>()
+  for (const thread of newThreads) threadIdByRef.set(thread.ref, createThreadInTransaction(thread, now))
+  return threadIdByRef
+}
+
+/** Returns the ids of existing threads by their `ref`, which is the id itself. Throws if a thread has been deleted. */
+function requireLiveThreads(links: HistoricalRelation[]): Map<string, string> {
+  const selectLiveThread = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
+  const threadIdByRef = new Map<string, string>()
+  for (const { threadRef: threadId } of links) {
+    if (!selectLiveThread.get(threadId)) throw new AnalysisInputChangedError('Matched thread is no longer active')
+    threadIdByRef.set(threadId, threadId)
+  }
+  return threadIdByRef
 }

@@ -6,7 +6,7 @@ import { getDatabase } from '../db/connection.ts'
 
 const workAvailable = createEvent<SynthesisPeriod[]>('synthesis-work-available')
 
-/** Listeners are called with the months whose chapters may have to be written or updated. */
+/** Calls a listener with the months whose chapters may have to be written or updated. */
 export const onSynthesisWorkAvailable = workAvailable.on
 
 export function notifySynthesisWorkAvailable(periods: SynthesisPeriod[]): void {
@@ -22,24 +22,28 @@ export function markSynthesesStaleForEntryDatesInTransaction(days: DayKey[], now
   return markChaptersStale(days, new Date(now), "is_stale = 1, updated_at = @now, sync_status = 'dirty'")
 }
 
-function markChaptersStale(days: DayKey[], now: Date, change: string): SynthesisPeriod[] {
-  const completedMonths = toMonthPeriods(days.map((day) => day.slice(0, 7)).filter((key) => isCompletedMonth(key, now)))
+function markChaptersStale(days: DayKey[], now: Date, assignmentsSql: string): SynthesisPeriod[] {
+  const completedMonths = getSynthesisRefsForEntryDates(days, now)
   const updateChapters = getDatabase()
     .prepare<[object], string>(`
-      update syntheses set ${change}
+      update syntheses set ${assignmentsSql}
       where period_kind = 'month' and period_key = @key and is_stale = 0 and deleted_at is null
       returning id`)
     .pluck()
   for (const { key } of completedMonths) {
-    for (const id of updateChapters.all({ key, now: now.toISOString() })) writeSynthesisChangeLog(id)
+    const changedIds = updateChapters.all({ key, now: now.toISOString() })
+    for (const id of changedIds) writeSynthesisChangeLog(id)
   }
   return completedMonths
 }
 
-/**
- * Adds a chapter to the change feed. Call this after each write to `syntheses`, because that table has no triggers for
- * it.
- */
+/** Returns the completed months to which these days belong. Only such months can have a chapter. */
+function getSynthesisRefsForEntryDates(days: DayKey[], now: Date): SynthesisPeriod[] {
+  const monthKeys = days.map((day) => day.slice(0, 'YYYY-MM'.length))
+  return toMonthPeriods(monthKeys.filter((key) => isCompletedMonth(key, now)))
+}
+
+/** Adds a chapter to the change feed. Call this after each write to `syntheses`, which has no triggers for that. */
 export function writeSynthesisChangeLog(id: string): void {
   getDatabase()
     .prepare(`insert into change_logs (table_name, entity_id, action) values ('syntheses', ?, 'upsert')`)
@@ -49,10 +53,13 @@ export function writeSynthesisChangeLog(id: string): void {
 /**
  * Marks the chapters of pulled days as stale, but leaves their `sync_status` as it is. The device that changed the days
  * also marks the chapter, and may already have written a new one. If the mark on this device counted as a change, it
- * could win against the new chapter.
+ * could replace that new chapter.
  */
 export function markSynthesesStaleByPullInTransaction(days: DayKey[]): SynthesisPeriod[] {
   return markChaptersStale(days, new Date(), 'is_stale = 1')
 }
 
-const toMonthPeriods = (keys: string[]): SynthesisPeriod[] => [...new Set(keys)].map((key) => ({ kind: 'month', key }))
+function toMonthPeriods(monthKeys: string[]): SynthesisPeriod[] {
+  const uniqueKeys = [...new Set(monthKeys)]
+  return uniqueKeys.map((key) => ({ kind: 'month', key }))
+}

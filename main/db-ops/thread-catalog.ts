@@ -5,10 +5,7 @@ import { getDatabase } from '../db/connection.ts'
 import { HAS_NO_PROFILE } from './thread-profiles.ts'
 
 export interface CatalogThread extends Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary'> {
-  /**
-   * The latest moments of the thread. They are only included if the thread's profile (`summary`) hasn't been written
-   * yet.
-   */
+  /** The latest moments of the thread. Only included if the thread's profile (`summary`) hasn't been written yet. */
   evidence?: { name: string | null; summary: string | null }[]
 }
 
@@ -22,7 +19,8 @@ export function getAnalysisThreadContext(): CatalogThread[] {
       where deleted_at is null order by updated_at desc`)
     .all()
   return threads.map(({ hasNoProfile, ...thread }) => {
-    return hasNoProfile ? { ...thread, evidence: readLatestMoments(thread.id) } : thread
+    if (!hasNoProfile) return thread
+    return { ...thread, evidence: readLatestMoments(thread.id) }
   })
 }
 

@@ -10,10 +10,11 @@ import { getDatabase } from '../db/connection.ts'
  * moments (`materialized`), because looking up each moment by its id would take seven times as long.
  */
 export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
-  const firstDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (THREAD_ACTIVITY_WEEKS * 7 - 1))
+  const dayCount = THREAD_ACTIVITY_WEEKS * 7
+  const firstDay = new Date(now.getFullYear(), now.getMonth(), now.getDate() - dayCount + 1)
   const dateRange = { fromDate: toDayKey(firstDay), toDate: toDayKey(now) }
   const weeklyCounts = countMomentsByWeek(dateRange)
-  return getDatabase()
+  const threads = getDatabase()
     .prepare<[], Omit<ThreadBrowseRow, 'activity'>>(`
       with live_moments as materialized (select id as live_id, date from moments where deleted_at is null),
       degrees as (
@@ -23,15 +24,16 @@ export function getThreadBrowseRows(now = new Date()): ThreadBrowseRow[] {
       select id, name, type, coalesce(degree, 0) as relation_count, latest as latest_mention_at
       from threads left join degrees on thread_id = id where deleted_at is null`)
     .all()
-    .map((thread) => ({
-      ...thread,
-      activity: { ...dateRange, weeklyCounts: weeklyCounts.get(thread.id) ?? createEmptyWeeks() },
-    }))
+  return threads.map((thread) => {
+    const activity = { ...dateRange, weeklyCounts: weeklyCounts.get(thread.id) ?? createEmptyWeeks() }
+    return { ...thread, activity }
+  })
 }
 
 const createEmptyWeeks = () => Array<number>(THREAD_ACTIVITY_WEEKS).fill(0)
 
-function countMomentsByWeek(span: { fromDate: DayKey; toDate: DayKey }): Map<string, number[]> {
+/** Returns the number of moments in each week, for each thread that has any. */
+function countMomentsByWeek(dateRange: { fromDate: DayKey; toDate: DayKey }): Map<string, number[]> {
   const counts = getDatabase()
     .prepare<object, { threadId: string; week: number; count: number }>(`
       select thread_id as threadId, cast((julianday(date) - julianday(@fromDate)) / 7 as integer) as week,
@@ -39,7 +41,7 @@ function countMomentsByWeek(span: { fromDate: DayKey; toDate: DayKey }): Map<str
       from moments join relations on moment_id = moments.id and relations.deleted_at is null
       where date between @fromDate and @toDate and moments.deleted_at is null
       group by thread_id, week`)
-    .all(span)
+    .all(dateRange)
   const weeklyCounts = new Map<string, number[]>()
   for (const { threadId, week, count } of counts) {
     const weeks = weeklyCounts.get(threadId) ?? createEmptyWeeks()
@@ -57,6 +59,8 @@ export function getThreadsByIdsForGraph(ids: string[]): GraphThread[] {
     .all(JSON.stringify(ids))
 }
 
+const MAX_FOUND_THREADS = 30
+
 type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated_at'> & { degree: number }
 
 /**
@@ -68,7 +72,8 @@ type FoundThread = Pick<ThreadRow, 'id' | 'name' | 'type' | 'summary' | 'updated
  */
 export function findThreads({ query = '', limit = 12 }: { query?: string; limit?: number } = {}): FoundThread[] {
   const name = query.trim()
-  const found = getDatabase()
+  const mention = `%${escapeForLike(name)}%`
+  const threads = getDatabase()
     .prepare<object, FoundThread & { isNamed: 0 | 1; place: number }>(`
       with degrees as (
         select thread_id, count(distinct moment_id) as degree from relations
@@ -80,7 +85,11 @@ export function findThreads({ query = '', limit = 12 }: { query?: string; limit?
       from threads left join degrees on thread_id = id
       where deleted_at is null and (name like @mention escape '\\' or summary like @mention escape '\\' or @name = '')
       order by isNamed desc, iif(isNamed, 0, place), degree desc, updated_at desc limit @limit`)
-    .all({ name, mention: `%${name.replace(/[\\%_]/g, '\\$&')}%`, limit: Math.min(Math.max(limit, 1), 30) })
-  const exactMatches = found.filter(({ isNamed }) => isNamed)
-  return (exactMatches.length > 0 ? exactMatches : found).map(({ isNamed, place, ...thread }) => thread)
+    .all({ name, mention, limit: Math.min(Math.max(limit, 1), MAX_FOUND_THREADS) })
+  const threadsWithThisName = threads.filter(({ isNamed }) => isNamed)
+  const found = threadsWithThisName.length > 0 ? threadsWithThisName : threads
+  return found.map(({ isNamed, place, ...thread }) => thread)
 }
+
+/** Escapes the wildcards of SQL's `like`. */
+const escapeForLike = (text: string) => text.replace(/[\\%_]/g, '\\$&')

@@ -11,8 +11,7 @@ import { RESERVED_FOR_OTHER_DEVICES } from './other-device-reservations.ts'
 import { nextWriteTime, notifyLocalWrite, updateRow } from './records.ts'
 
 /**
- * A moment that the AI reads to write a thread's profile. `content` is missing if the AI gets only the name and the
- * summary.
+ * A moment that the AI reads to write a thread's profile. Without `content`, the AI gets only the name and the summary.
  */
 export interface ThreadEvidence extends Pick<MomentRow, 'id' | 'name' | 'summary' | 'date'> {
   content?: string | null
@@ -24,6 +23,7 @@ export interface ThreadProfileSource extends Pick<ThreadRow, 'id' | 'name' | 'ty
   evidence: ThreadEvidence[]
 }
 
+/** SQL condition for threads without a profile. */
 export const HAS_NO_PROFILE = `trim(coalesce(threads.summary, '')) = ''`
 
 /**
@@ -53,9 +53,7 @@ export function findDueThreadProfiles(): string[] {
     .all({ refused: getRefusedProfiles() })
 }
 
-/**
- * The largest number of moments for one profile. More of them wouldn't fit into a request, even without their texts.
- */
+/** The largest number of moments for one profile. More wouldn't fit into a request, even without their texts. */
 const MAX_EVIDENCE = 400
 
 /**
@@ -82,10 +80,11 @@ export function readThreadProfileSource(threadId: string, newlyLinkedIds: string
 }
 
 export function readMomentText(momentId: string): string | null {
-  return (
-    getDatabase().prepare<[string], string | null>('select content from moments where id = ?').pluck().get(momentId) ??
-    null
-  )
+  const content = getDatabase()
+    .prepare<[string], string | null>('select content from moments where id = ?')
+    .pluck()
+    .get(momentId)
+  return content ?? null
 }
 
 function readRelationIds(threadId: string): string[] {
@@ -96,8 +95,7 @@ function readRelationIds(threadId: string): string[] {
 }
 
 /**
- * Stores the profile of a thread. Returns false and stores nothing if the thread has changed since it was sent to the
- * AI.
+ * Stores the profile of a thread. Returns false and stores nothing if the thread has changed since the AI received it.
  */
 export function saveThreadProfile(source: ThreadProfileSource, profile: string): boolean {
   const summary = validateThreadProfile(profile)
@@ -121,30 +119,31 @@ function isSourceUnchanged({ id, name, type, summary, relationIds, evidence }: T
     .prepare<[string], Pick<ThreadRow, 'name' | 'type' | 'summary'>>(`
       select name, type, summary from threads where id = ? and deleted_at is null`)
     .get(id)
-  if (thread?.name !== name || thread.type !== type || (thread.summary || null) !== (summary || null)) return false
-  if (readRelationIds(id).join() !== relationIds.join()) return false
-  const readMoment = getDatabase().prepare<[string], Required<ThreadEvidence>>(`
+  const hasSameProfile = (thread?.summary || null) === (summary || null)
+  if (thread?.name !== name || thread.type !== type || !hasSameProfile) return false
+  const hasSameRelations = readRelationIds(id).join() === relationIds.join()
+  if (!hasSameRelations) return false
+  const selectMoment = getDatabase().prepare<[string], Required<ThreadEvidence>>(`
     select id, name, summary, date, content from moments where id = ? and deleted_at is null`)
-  return evidence.every((evidenceMoment) => {
-    const moment = readMoment.get(evidenceMoment.id)
-    return (
-      moment?.name === evidenceMoment.name &&
-      moment.summary === evidenceMoment.summary &&
-      moment.date === evidenceMoment.date &&
-      (evidenceMoment.content === undefined || isSameMomentText(moment.content, evidenceMoment.content))
-    )
+  return evidence.every((sentMoment) => {
+    const moment = selectMoment.get(sentMoment.id)
+    return moment !== undefined && isSameEvidence(moment, sentMoment)
   })
 }
 
-/**
- * Threads for which the AI gave no usable profile, by their id, with the relations that they had then. This is only
- * kept in memory.
- */
+function isSameEvidence(moment: Required<ThreadEvidence>, sentMoment: ThreadEvidence): boolean {
+  const { name, summary, date, content } = sentMoment
+  if (moment.name !== name || moment.summary !== summary || moment.date !== date) return false
+  const wasTextSent = content !== undefined
+  return !wasTextSent || isSameMomentText(moment.content, content)
+}
+
+/** Threads for which the AI gave no usable profile, with the relations that they had then. Only kept in memory. */
 const postponedProfiles = new Map<string, { relationIds: string[]; until: number }>()
 
 /**
- * Stops requests for the profile of a thread for some time, or until the thread gains a moment. Other work doesn't wait
- * for this profile.
+ * Doesn't request the profile of a thread again for some time, unless the thread gains a moment. Other work doesn't
+ * wait for this profile.
  */
 export function refuseThreadProfile({ id, relationIds }: ThreadProfileSource, durationMs: number): void {
   postponedProfiles.set(id, { relationIds, until: Date.now() + durationMs })
@@ -152,9 +151,14 @@ export function refuseThreadProfile({ id, relationIds }: ThreadProfileSource, du
 
 /** Returns the ids of threads whose profiles are not requested for now, as a JSON text for SQL statements. */
 export function getRefusedProfiles(): string {
+  removeExpiredPostponements()
+  return JSON.stringify([...postponedProfiles.keys()])
+}
+
+function removeExpiredPostponements(): void {
   for (const [threadId, { relationIds, until }] of postponedProfiles) {
     const hasNewRelation = readRelationIds(threadId).some((id) => !relationIds.includes(id))
-    if (hasNewRelation || until <= Date.now()) postponedProfiles.delete(threadId)
+    const isExpired = until <= Date.now()
+    if (hasNewRelation || isExpired) postponedProfiles.delete(threadId)
   }
-  return JSON.stringify([...postponedProfiles.keys()])
 }

@@ -33,9 +33,7 @@ export function saveUnsentMessage(message: UnsentMessageRow): void {
   getDatabase().prepare<UnsentMessageRow>(statement).run(message)
 }
 
-/**
- * Returns the unsent questions that would begin a reflection about a day, in the order in which the user began them.
- */
+/** Returns the unsent questions that would begin a reflection about a day, in the order in which they were begun. */
 export const listUnsentQuestions = (day: DayKey) =>
   getDatabase()
     .prepare<[string], UnsentQuestionRow>('select * from unsent_questions where entry_date = ? order by rowid')
