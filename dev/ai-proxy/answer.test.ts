@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { ExtractionDraftOutputSchema, ThreadUpdateBatchResultSchema } from '#services/analysis/extraction-schemas.ts'
 import { answerByRules } from './answer.ts'
 import { isCompletion } from './completions.ts'
-import { type Body, type Kind, kindOf } from './kinds.ts'
+import { identifyRequest, type Kind, type RequestBody } from './kinds.ts'
 
 const DECISIONS = '/v1/decisions'
 const CHATS = '/v1/chat/completions'
@@ -76,8 +76,8 @@ const REQUESTS: [Kind, string, object, z.ZodType?][] = [
 test.each(REQUESTS)(
   '%s is known by its request, and answered the same twice',
   (kind, path, request, schema = z.unknown()) => {
-    const body = { model: 'm', ...request } as Body
-    expect(kindOf(path, body)).toBe(kind)
+    const body = { model: 'm', ...request } as RequestBody
+    expect(identifyRequest(path, body)).toBe(kind)
     const answer = answerByRules(kind, body)
     expect(answerByRules(kind, structuredClone(body))).toEqual(answer)
     if (isCompletion(answer) && 'response_format' in body) schema.parse(JSON.parse(answer.content))

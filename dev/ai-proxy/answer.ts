@@ -1,37 +1,43 @@
 import { answerChapter } from './answers/chapter.ts'
+import { answerSummary, answerTitle } from './answers/chat-title-and-summary.ts'
 import { answerEligibility, answerLinking, answerMoment, answerRelations } from './answers/decisions.ts'
 import { answerEmbeddings } from './answers/embeddings.ts'
 import { answerEnrichment } from './answers/enrichment.ts'
 import { answerExtraction } from './answers/extraction.ts'
 import { answerImage } from './answers/images.ts'
 import { answerInvestigation } from './answers/investigation.ts'
-import { answerSummary, answerTitle } from './answers/notes.ts'
 import { answerReply } from './answers/reply.ts'
 import { answerThreadUpdate } from './answers/thread-profiles.ts'
 import type { Completion } from './completions.ts'
-import type { Body, ChatBody, Kind } from './kinds.ts'
+import type { ChatBody, Kind, RequestBody } from './kinds.ts'
 
 type Answer = Completion | object
 
-/** A structured answer is what a chat completion says. */
-const asJson = (write: (body: ChatBody) => object) => (body: ChatBody) => ({ content: JSON.stringify(write(body)) })
+/** Wraps a function so that its result becomes the JSON text of a chat completion. */
+const asJsonCompletion = (createAnswer: (body: ChatBody) => object) => (body: ChatBody) => ({
+  content: JSON.stringify(createAnswer(body)),
+})
 
-const answers: Record<Kind, (body: never) => Answer> = {
+const answerFunctions: Record<Kind, (body: never) => Answer> = {
   eligibility: answerEligibility,
   linking: answerLinking,
   moment: answerMoment,
   relations: answerRelations,
   embeddings: answerEmbeddings,
-  entry_extraction: asJson(answerExtraction),
-  thread_update: asJson(answerThreadUpdate),
-  independent_moment_enrichment: asJson(answerEnrichment),
-  independent_image_analysis: asJson(answerImage),
-  chapter_document_v1: asJson(answerChapter),
+  entry_extraction: asJsonCompletion(answerExtraction),
+  thread_update: asJsonCompletion(answerThreadUpdate),
+  independent_moment_enrichment: asJsonCompletion(answerEnrichment),
+  independent_image_analysis: asJsonCompletion(answerImage),
+  chapter_document_v1: asJsonCompletion(answerChapter),
   investigation: answerInvestigation,
   reply: answerReply,
   summary: answerSummary,
   title: answerTitle,
 }
 
-/** Reads by rules, so that the same request always gets the same answer. All that it says comes from the text it was sent. */
-export const answerByRules = (kind: Kind, body: Body) => (answers[kind] as (body: Body) => Answer)(body)
+/**
+ * Answers a request by rules, without a language model. The same request always gets the same answer, and every
+ * statement in it comes from the text of the request.
+ */
+export const answerByRules = (kind: Kind, body: RequestBody) =>
+  (answerFunctions[kind] as (body: RequestBody) => Answer)(body)

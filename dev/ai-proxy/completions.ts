@@ -2,9 +2,9 @@ import { createHash, randomUUID } from 'node:crypto'
 import type { ChatToolCall } from '#services/ai/chat-types.ts'
 import type { ChatBody } from './kinds.ts'
 
-/** What the service says in a chat, and the two forms in which it goes out: at once, or as events. */
+/** The service's answer in a chat. It can be sent as a single response or as a stream of events. */
 export interface Completion {
-  /** What it thinks before it says anything. */
+  /** The model's thoughts. They are only sent in a stream, before the content. */
   reasoning?: string
   content: string
   toolCalls?: ChatToolCall[]
@@ -13,19 +13,22 @@ export interface Completion {
 
 export const isCompletion = (answer: object): answer is Completion => 'content' in answer
 
-/** Between two events of a stream, so that a reply is seen to grow. */
-const EVENT_MS = 20
-const WORDS_IN_EVENT = 3
-/** A chapter would take half a minute otherwise. */
-const MOST_EVENTS = 80
+/** Milliseconds between two events of a stream, so that the user sees the reply grow. */
+const EVENT_INTERVAL_MS = 20
+const MIN_WORDS_PER_EVENT = 3
+/**
+ * Maximum number of events for the text of an answer. Without this limit, it would take half a minute to send a
+ * chapter.
+ */
+const MAX_TEXT_EVENTS = 80
 
-export function callTool(name: string, args: Record<string, unknown>): ChatToolCall {
-  const written = JSON.stringify(args)
+export function createToolCall(name: string, args: Record<string, unknown>): ChatToolCall {
+  const argumentsJson = JSON.stringify(args)
   const id = createHash('sha256')
-    .update(name + written)
+    .update(name + argumentsJson)
     .digest('hex')
     .slice(0, 12)
-  return { id: `call_${id}`, type: 'function', function: { name, arguments: written } }
+  return { id: `call_${id}`, type: 'function', function: { name, arguments: argumentsJson } }
 }
 
 export function completionBody(request: ChatBody, completion: Completion) {
@@ -39,10 +42,10 @@ export function completionBody(request: ChatBody, completion: Completion) {
       {
         index: 0,
         message: { role: 'assistant', content, ...(toolCalls && { tool_calls: toolCalls }) },
-        finish_reason: finishReason(completion),
+        finish_reason: finishReasonOf(completion),
       },
     ],
-    usage: usageOf(request, completion),
+    usage: estimateUsage(request, completion),
   }
 }
 
@@ -51,51 +54,61 @@ export interface StreamEvent {
   waitMs: number
 }
 
-export function* completionEvents(request: ChatBody, completion: Completion, isDone = true): Generator<StreamEvent> {
-  const head = {
+export function* completionEvents(request: ChatBody, completion: Completion, sendsDone = true): Generator<StreamEvent> {
+  const commonFields = {
     id: `chatcmpl-${randomUUID()}`,
     object: 'chat.completion.chunk',
     created: Math.floor(Date.now() / 1000),
     model: request.model,
   }
-  const event = (delta: object, finish: string | null = null, waitMs = EVENT_MS): StreamEvent => ({
-    text: `data: ${JSON.stringify({ ...head, choices: [{ index: 0, delta, finish_reason: finish }] })}\n\n`,
+  const createEvent = (delta: object, finishReason: string | null = null, waitMs = EVENT_INTERVAL_MS): StreamEvent => ({
+    text: `data: ${JSON.stringify({ ...commonFields, choices: [{ index: 0, delta, finish_reason: finishReason }] })}\n\n`,
     waitMs,
   })
 
-  yield event({ role: 'assistant', content: '' }, null, 0)
-  if (completion.reasoning) yield event({ reasoning_content: completion.reasoning })
-  for (const content of fewWordsEach(completion.content)) yield event({ content })
+  yield createEvent({ role: 'assistant', content: '' }, null, 0)
+  if (completion.reasoning) yield createEvent({ reasoning_content: completion.reasoning })
+  for (const content of splitIntoWordGroups(completion.content)) yield createEvent({ content })
   for (const [index, call] of (completion.toolCalls ?? []).entries()) {
     const { name, arguments: args } = call.function
-    yield event({ tool_calls: [{ index, id: call.id, type: 'function', function: { name, arguments: '' } }] })
-    yield event({ tool_calls: [{ index, function: { arguments: args } }] })
+    yield createEvent({ tool_calls: [{ index, id: call.id, type: 'function', function: { name, arguments: '' } }] })
+    yield createEvent({ tool_calls: [{ index, function: { arguments: args } }] })
   }
-  yield event({}, finishReason(completion), 0)
+  yield createEvent({}, finishReasonOf(completion), 0)
   if (request.stream_options?.include_usage) {
-    const usage = { ...head, choices: [], usage: usageOf(request, completion) }
+    const usage = { ...commonFields, choices: [], usage: estimateUsage(request, completion) }
     yield { text: `data: ${JSON.stringify(usage)}\n\n`, waitMs: 0 }
   }
-  if (isDone) yield { text: 'data: [DONE]\n\n', waitMs: 0 }
+  if (sendsDone) yield { text: 'data: [DONE]\n\n', waitMs: 0 }
 }
 
-/** Together they are the text again, white space included. */
-function fewWordsEach(text: string): string[] {
+/**
+ * Splits a text into groups of a few words, with the white space around them. Joined, the groups are the original text.
+ */
+function splitIntoWordGroups(text: string): string[] {
   const words = text.match(/\s*\S+\s*/g) ?? []
-  const size = Math.max(WORDS_IN_EVENT, Math.ceil(words.length / MOST_EVENTS))
-  const pieces: string[] = []
-  for (let at = 0; at < words.length; at += size) pieces.push(words.slice(at, at + size).join(''))
-  return pieces
+  const groupSize = Math.max(MIN_WORDS_PER_EVENT, Math.ceil(words.length / MAX_TEXT_EVENTS))
+  const groups: string[] = []
+  for (let start = 0; start < words.length; start += groupSize)
+    groups.push(words.slice(start, start + groupSize).join(''))
+  return groups
 }
 
-const finishReason = ({ finishReason, toolCalls }: Completion) =>
+const finishReasonOf = ({ finishReason, toolCalls }: Completion) =>
   finishReason ?? (toolCalls?.length ? 'tool_calls' : 'stop')
 
-/** Rough, as nobody pays for it: some four letters make a token. */
-export const tokensOf = (text: string) => Math.ceil(text.length / 4)
+/**
+ * Estimates the number of tokens in a text, at four characters per token. Nobody pays for them, so this is exact
+ * enough.
+ */
+export const estimateTokens = (text: string) => Math.ceil(text.length / 4)
 
-function usageOf({ messages }: ChatBody, { content, toolCalls = [] }: Completion) {
-  const prompt = tokensOf(JSON.stringify(messages))
-  const answer = tokensOf(content + JSON.stringify(toolCalls))
-  return { prompt_tokens: prompt, completion_tokens: answer, total_tokens: prompt + answer }
+function estimateUsage({ messages }: ChatBody, { content, toolCalls = [] }: Completion) {
+  const promptTokens = estimateTokens(JSON.stringify(messages))
+  const completionTokens = estimateTokens(content + JSON.stringify(toolCalls))
+  return {
+    prompt_tokens: promptTokens,
+    completion_tokens: completionTokens,
+    total_tokens: promptTokens + completionTokens,
+  }
 }

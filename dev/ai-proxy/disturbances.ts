@@ -1,45 +1,47 @@
 import type { ChatToolCall } from '#services/ai/chat-types.ts'
 import type { Kind } from './kinds.ts'
 
-/** What a test, or a curious developer, can make the service do instead of answering as it should. */
+/** A failure that the service simulates because a test has asked for it, or an answer that the test has written. */
 export interface Disturbance {
-  /** Without it, every kind. */
+  /** Disturbs only requests of this kind. */
   kind?: Kind
-  /** Only requests whose opened body holds this text. */
+  /** Disturbs only requests whose decrypted body contains this text. */
   holding?: string
-  /** How many answers are disturbed; without it, all of them. */
+  /** Number of requests to disturb. If it is missing, all requests are disturbed. */
   times?: number
 
-  /** Another HTTP status. Errors come sealed, as from the model behind the service. */
+  /**
+   * HTTP status of the response. Errors are encrypted, as if they came from the model and not from the service itself.
+   */
   status?: number
   headers?: Record<string, string>
-  /** The whole body, in place of the answer. */
+  /** Sent as the whole response body. */
   body?: unknown
-  /** The service's own answer instead, in plain text. */
+  /** Sends the error without encryption, as if it came from the service itself and not from the model. */
   isPlain?: boolean
 
-  /** What a chat completion says. Text that is no text goes out as JSON. */
+  /** Text of the chat completion. Any other value is sent as JSON text. */
   content?: unknown
-  /** What a reply that streams thinks before it. */
+  /** The model's thoughts, which a streamed reply sends before its text. */
   reasoning?: string
   toolCalls?: ChatToolCall[]
   finishReason?: string
-  /** A stream that ends without its last event. */
+  /** Leaves out "[DONE]", the last event of a stream. */
   withoutDone?: boolean
 
-  /** Waits before anything is sent. */
+  /** Milliseconds to wait before anything is sent. */
   delayMs?: number
-  /** Sends the answer in pieces of so many bytes, wherever they end; even inside a letter. */
+  /** Sends the response in pieces of this many bytes. A piece may end in the middle of a character. */
   pieceBytes?: number
-  /** Waits before each piece. */
+  /** Milliseconds to wait before each piece. */
   pieceMs?: number
-  /** Cuts the connection after so many pieces. At 0 nothing comes at all. */
+  /** Closes the connection after this many pieces. With 0, the client gets no response at all. */
   cutAfter?: number
-  /** Falls silent after so many pieces, with the connection open. At 0 not even the headers come. */
+  /** Stops sending after this many pieces, but keeps the connection open. With 0, not even the headers are sent. */
   silentAfter?: number
 }
 
-const FIELDS: Record<keyof Disturbance, string> = {
+const FIELD_TYPES: Record<keyof Disturbance, string> = {
   kind: 'string',
   holding: 'string',
   times: 'number',
@@ -60,30 +62,34 @@ const FIELDS: Record<keyof Disturbance, string> = {
 }
 
 export class Disturbances {
-  #waiting: { disturbance: Disturbance; left: number }[] = []
+  #active: { disturbance: Disturbance; remaining: number }[] = []
 
   add(disturbance: Disturbance) {
     for (const [name, value] of Object.entries(disturbance)) {
-      // A misspelt one must not pass for a service that behaves well.
-      const type = FIELDS[name as keyof Disturbance]
+      // Reject unknown fields. With a misspelt field nothing would fail, and the test could pass without testing
+      // anything.
+      const type = FIELD_TYPES[name as keyof Disturbance]
       const isKnown = type === 'any' || (type !== undefined && (value === undefined || type === typeof value))
       if (!isKnown) throw new TypeError(`There is no disturbance ${name} = ${JSON.stringify(value)}`)
     }
-    this.#waiting.push({ disturbance, left: disturbance.times ?? Number.POSITIVE_INFINITY })
+    this.#active.push({ disturbance, remaining: disturbance.times ?? Number.POSITIVE_INFINITY })
   }
 
   clear() {
-    this.#waiting = []
+    this.#active = []
   }
 
-  /** The oldest that fits this request, used up by one. */
-  take(kind: Kind, body: string): Disturbance {
-    const found = this.#waiting.find(
-      ({ disturbance, left }) =>
+  /**
+   * Returns the oldest disturbance that applies to a request, and counts it as used. Returns an empty object if none
+   * applies.
+   */
+  takeFor(kind: Kind, body: string): Disturbance {
+    const match = this.#active.find(
+      ({ disturbance, remaining: left }) =>
         left > 0 && (disturbance.kind ?? kind) === kind && body.includes(disturbance.holding ?? ''),
     )
-    if (!found) return {}
-    found.left--
-    return found.disturbance
+    if (!match) return {}
+    match.remaining--
+    return match.disturbance
   }
 }

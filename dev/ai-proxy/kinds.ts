@@ -1,7 +1,7 @@
 import type { ChatCompletionRequest, ChatMessage } from '#services/ai/chat-types.ts'
 import type { DecisionQuestion } from '#services/ai/decisions.ts'
 
-/** Which of the program's questions a request is. Tests name their disturbances by these words. */
+/** What a request asks the AI service to do. Tests use these names to choose which requests should fail. */
 export type Kind =
   | 'eligibility'
   | 'linking'
@@ -18,7 +18,7 @@ export type Kind =
   | 'summary'
   | 'title'
 
-const STRUCTURED: readonly string[] = [
+const JSON_REQUEST_KINDS: readonly string[] = [
   'entry_extraction',
   'thread_update',
   'independent_moment_enrichment',
@@ -39,49 +39,53 @@ export interface EmbeddingsBody {
 
 export type ChatBody = ChatCompletionRequest & { model: string }
 
-export type Body = DecisionsBody | EmbeddingsBody | ChatBody
+export type RequestBody = DecisionsBody | EmbeddingsBody | ChatBody
 
-/** Nobody taught the service this kind of request. The text names no more than the request's outer form. */
-export class UnknownKind extends Error {
-  constructor(what: string) {
-    super(`The local AI service doesn't know ${what}`)
-    this.name = 'UnknownKind'
+/**
+ * Thrown if the service doesn't know what a request asks for. The message describes the form of the request, and never
+ * quotes the journal.
+ */
+export class UnknownRequestError extends Error {
+  constructor(description: string) {
+    super(`The local AI service doesn't know ${description}`)
+    this.name = 'UnknownRequestError'
   }
 }
 
-export function kindOf(path: string, body: Body): Kind {
+export function identifyRequest(path: string, body: RequestBody): Kind {
   if (path === '/v1/embeddings') return 'embeddings'
-  if (path === '/v1/decisions') return kindOfDecisions((body as DecisionsBody).questions)
-  if (path === '/v1/chat/completions') return kindOfChat(body as ChatBody)
-  throw new UnknownKind(`the address ${path}`)
+  if (path === '/v1/decisions') return identifyDecisions((body as DecisionsBody).questions)
+  if (path === '/v1/chat/completions') return identifyChat(body as ChatBody)
+  throw new UnknownRequestError(`the address ${path}`)
 }
 
-function kindOfDecisions(questions: DecisionQuestion[]): Kind {
+function identifyDecisions(questions: DecisionQuestion[]): Kind {
   const name = questions[0]?.name ?? ''
   if (name === 'eligible') return 'eligibility'
   if (/^T\d+$/.test(name)) return 'linking'
   if (/^T\d+_/.test(name)) return 'relations'
   if (name === 'significance' || name.startsWith('emotion_')) return 'moment'
-  throw new UnknownKind(`the decision "${name}"`)
+  throw new UnknownRequestError(`the decision "${name}"`)
 }
 
-function kindOfChat(body: ChatBody): Kind {
-  const schema = body.response_format?.json_schema?.name
-  if (schema !== undefined) {
-    if (STRUCTURED.includes(schema)) return schema as Kind
-    throw new UnknownKind(`the answer form "${schema}"`)
+function identifyChat(body: ChatBody): Kind {
+  const schemaName = body.response_format?.json_schema?.name
+  if (schemaName !== undefined) {
+    if (JSON_REQUEST_KINDS.includes(schemaName)) return schemaName as Kind
+    throw new UnknownRequestError(`the answer form "${schemaName}"`)
   }
   if (hasTool(body, 'submit_thread_plan')) return 'investigation'
-  const said = textOf(body.messages.findLast(({ role }) => role === 'user'))
-  if (/^## (Turns to summarize|Existing summary)\b/.test(said)) return 'summary'
-  // A title is asked for by a transcript, which a person's own message could begin like. Only chats are streamed.
-  if (/^User: /.test(said) && !body.stream) return 'title'
+  const userText = messageText(body.messages.findLast(({ role }) => role === 'user'))
+  if (/^## (Turns to summarize|Existing summary)\b/.test(userText)) return 'summary'
+  // A request for a title contains a transcript that begins with "User: ". A user's own message may begin in the same
+  // way, but the reply to it is streamed.
+  if (/^User: /.test(userText) && !body.stream) return 'title'
   return 'reply'
 }
 
 export const hasTool = ({ tools = [] }: ChatBody, name: string) => tools.some((tool) => tool.function.name === name)
 
-export function textOf(message: ChatMessage | undefined): string {
+export function messageText(message: ChatMessage | undefined): string {
   const content = message?.content ?? ''
   if (typeof content === 'string') return content
   return content.map((part) => (part.type === 'text' ? part.text : '')).join('\n')

@@ -5,34 +5,38 @@ import { isFromHere, type Listening, listen, THIS_USER, USER_HEADER } from '../l
 import { answerByRules } from './answer.ts'
 import { completionBody, completionEvents, isCompletion, type StreamEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
-import { type Body, type ChatBody, type Kind, kindOf, UnknownKind } from './kinds.ts'
-import { askInTurn, type ModelServer, modelFor } from './model-server.ts'
-import { type OpenedRequest, openSealedChannel } from './sealed-channel.ts'
-import { refuse, type SealedAnswer, sendSealed } from './sending.ts'
+import { createEncryptedChannel, type DecryptedRequest } from './encrypted-channel.ts'
+import { type ChatBody, identifyRequest, type Kind, type RequestBody, UnknownRequestError } from './kinds.ts'
+import { askModelServer, findServerModel, type ModelServer } from './model-server.ts'
+import { type AiResponse, sendEncrypted, sendPlainError } from './send-response.ts'
 
 /**
- * Stands in for the confidential AI service on this machine: it opens sealed requests, answers them by rules, and seals the
- * answers. Tests make it fail in every way that the real one can, and read what was asked.
+ * The local AI service, which replaces the hosted one on this machine. It decrypts requests, answers them by rules or
+ * with a model server, and encrypts the responses. Tests can read the requests, and can make the service fail in every
+ * way in which the hosted one can.
  */
 
 export interface AiProxyOptions {
-  /** 0 takes any free one. */
+  /** 0 chooses any free port. */
   port?: number
-  /** What the local backend makes of an access token. Without it, every token is good. */
+  /**
+   * Checks an access token. Returns its claims, or the reason why it is refused. If this function is missing, every
+   * token is accepted.
+   */
   readToken?: (token: string) => object | 'expired' | 'invalid'
-  /** Takes the notes that a person should see. Nothing from the journal is among them. */
+  /** Prints messages for the developer. They never contain text from the journal. */
   print?: (text: string) => void
-  /** Keeps what was asked, which is the journal in plain text. Over HTTP it is handed out too. */
+  /** Keeps all requests in `log`, with the journal's text in them. They can then be read over HTTP, too. */
   keepsLog?: boolean
-  /** Reads and talks in place of the rules, as far as it has a model for it. */
+  /** Answers all requests for which it has a model. The rules answer the others. */
   modelServer?: ModelServer | null
 }
 
 export interface AiProxy extends Listening {
-  /** Oldest first. */
+  /** The requests since the start or the last reset, oldest first. It stays empty without `keepsLog`. */
   log: readonly LoggedRequest[]
   disturb(disturbance: Disturbance): void
-  /** Ends all disturbances and empties the log. */
+  /** Removes all disturbances and empties the log. */
   reset(): void
 }
 
@@ -40,16 +44,16 @@ export interface LoggedRequest {
   kind: Kind
   model: string
   at: number
-  body: Body
-  /** The client left before it had the whole answer. */
+  body: RequestBody
+  /** Whether the client closed the connection before it had the whole response. */
   isGivenUp: boolean
 }
 
-const LARGEST_BODY = 64 * 1024 * 1024
+const MAX_BODY_BYTES = 64 * 1024 * 1024
 
 export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProxy> {
   const { port = 8787, readToken = () => ({}), print = () => {}, keepsLog = false, modelServer } = options
-  const channel = await openSealedChannel()
+  const channel = await createEncryptedChannel()
   const disturbances = new Disturbances()
   const log: LoggedRequest[] = []
   const reset = () => {
@@ -58,80 +62,80 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
   }
 
   const server = createServer((request, response) => {
-    respond(request, response).catch((error) => {
-      if (!response.closed) print(`The local AI service failed: ${placeOf(error)}`)
+    handleRequest(request, response).catch((error) => {
+      if (!response.closed) print(`The local AI service failed: ${describeErrorLocation(error)}`)
       response.destroy()
     })
   })
 
-  async function respond(request: IncomingMessage, response: ServerResponse) {
+  async function handleRequest(request: IncomingMessage, response: ServerResponse) {
     const { authorization = '', 'x-request-id': requestId } = request.headers
     const path = new URL(request.url ?? '/', 'http://127.0.0.1').pathname
     response.setHeader(USER_HEADER, THIS_USER)
     if (requestId) response.setHeader('x-request-id', requestId)
 
-    if (!isFromHere(request)) return refuse(response, 403, 'wrong_host')
+    if (!isFromHere(request)) return sendPlainError(response, 403, 'wrong_host')
     if (path === PROTOCOL.KEYS_PATH) {
       response.writeHead(200, { 'content-type': PROTOCOL.KEYS_MEDIA_TYPE })
       return void response.end(channel.publicKey)
     }
-    if (path.startsWith('/dev/')) return answerDeveloper(request, response, path)
+    if (path.startsWith('/dev/')) return handleTestRequest(request, response, path)
 
     const claims = readToken(authorization.replace(/^Bearer /, ''))
-    if (typeof claims === 'string') return refuse(response, 401, `token_${claims}`)
+    if (typeof claims === 'string') return sendPlainError(response, 401, `token_${claims}`)
     const encapsulatedKey = request.headers[PROTOCOL.ENCAPSULATED_KEY_HEADER.toLowerCase()]
-    if (typeof encapsulatedKey !== 'string') return refuse(response, 400, 'body_not_sealed')
-    const sealed = await readBody(request)
-    if (!sealed) return refuse(response, 413, 'body_too_large')
-    const opened = await channel.open(encapsulatedKey, sealed).catch(() => null)
-    if (opened) return answer(path, opened, response)
-    // So a client learns that the service was started again, and fetches the new key.
+    if (typeof encapsulatedKey !== 'string') return sendPlainError(response, 400, 'body_not_sealed')
+    const encryptedBody = await readBody(request)
+    if (!encryptedBody) return sendPlainError(response, 413, 'body_too_large')
+    const decrypted = await channel.decrypt(encapsulatedKey, encryptedBody).catch(() => null)
+    if (decrypted) return answerAiRequest(path, decrypted, response)
+    // This response tells the client that the service was restarted, and that it has to fetch the new key.
     response.writeHead(422, { 'content-type': PROTOCOL.PROBLEM_JSON_MEDIA_TYPE })
     response.end(
       JSON.stringify({ type: PROTOCOL.KEY_CONFIG_PROBLEM_TYPE, title: 'The body was sealed for another key' }),
     )
   }
 
-  async function answer(path: string, opened: OpenedRequest, response: ServerResponse) {
-    if (response.destroyed) return // given up while it was opened
-    const left = new AbortController()
+  async function answerAiRequest(path: string, decrypted: DecryptedRequest, response: ServerResponse) {
+    if (response.destroyed) return // the client has closed the connection
+    const clientLeft = new AbortController()
     let logged: LoggedRequest | undefined
     response.on('close', () => {
       if (response.writableFinished) return
       if (logged) logged.isGivenUp = true
-      left.abort()
+      clientLeft.abort()
     })
-    const send = (sealed: SealedAnswer, disturbance: Disturbance = {}) =>
-      sendSealed(response, opened, sealed, disturbance, left.signal)
+    const send = (aiResponse: AiResponse, disturbance: Disturbance = {}) =>
+      sendEncrypted(response, decrypted, aiResponse, disturbance, clientLeft.signal)
 
     try {
-      const body = parseBody(opened.text)
-      const kind = kindOf(path, body)
+      const body = parseBody(decrypted.text)
+      const kind = identifyRequest(path, body)
       if (keepsLog) {
         logged = { kind, model: body.model, at: Date.now(), body, isGivenUp: false }
         log.push(logged)
       }
-      const disturbance = disturbances.take(kind, opened.text)
-      if (disturbance.delayMs) await wait(disturbance.delayMs, null, { signal: left.signal })
-      if (disturbance.isPlain) return refuse(response, disturbance.status ?? 503, 'disturbed', disturbance)
-      if (disturbance.status || 'body' in disturbance) return await send(failure(disturbance), disturbance)
-      const model = modelServer && modelFor(modelServer, kind, body.model)
-      const said = model
-        ? await askInTurn(modelServer, { kind, body, model, signal: left.signal, print })
-        : rulesSay(kind, body, disturbance)
-      await send(said, disturbance)
+      const disturbance = disturbances.takeFor(kind, decrypted.text)
+      if (disturbance.delayMs) await wait(disturbance.delayMs, null, { signal: clientLeft.signal })
+      if (disturbance.isPlain) return sendPlainError(response, disturbance.status ?? 503, 'disturbed', disturbance)
+      if (disturbance.status || 'body' in disturbance) return await send(simulatedFailure(disturbance), disturbance)
+      const model = modelServer && findServerModel(modelServer, kind, body.model)
+      const aiResponse = model
+        ? await askModelServer(modelServer, { kind, body, model, signal: clientLeft.signal, print })
+        : answerWithRules(kind, body, disturbance)
+      await send(aiResponse, disturbance)
     } catch (error) {
-      if (left.signal.aborted) return
-      const isUnknown = error instanceof UnknownKind
+      if (clientLeft.signal.aborted) return
+      const isUnknown = error instanceof UnknownRequestError
       const message = isUnknown ? error.message : 'The local AI service failed'
-      print(isUnknown ? `${message}.` : `${message}: ${placeOf(error as Error)}`)
+      print(isUnknown ? `${message}.` : `${message}: ${describeErrorLocation(error as Error)}`)
       if (response.headersSent) response.destroy()
-      else await send({ status: isUnknown ? 400 : 500, events: whole({ error: { message } }) })
+      else await send({ status: isUnknown ? 400 : 500, events: asSingleEvent({ error: { message } }) })
     }
   }
 
-  /** For tests in another process. */
-  async function answerDeveloper(request: IncomingMessage, response: ServerResponse, path: string) {
+  /** Lets a test in another process read the log, and add or remove disturbances. */
+  async function handleTestRequest(request: IncomingMessage, response: ServerResponse, path: string) {
     const sendJson = (json: unknown) => {
       response.writeHead(200, { 'content-type': 'application/json; charset=utf-8' })
       response.end(JSON.stringify(json))
@@ -142,16 +146,17 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
       reset()
       return sendJson({})
     }
-    // A page of another origin may not send this type unasked, and nobody answers when it asks.
+    // Accept only JSON, so that web pages can't add disturbances. Before a page may send JSON to another origin, the
+    // browser asks the service for permission, and the service never gives it.
     if (route === 'POST /dev/disturbances' && request.headers['content-type'] === 'application/json') {
       try {
         disturbances.add(JSON.parse(String(await readBody(request))))
         return sendJson({})
       } catch (error) {
-        return refuse(response, 400, (error as Error).message)
+        return sendPlainError(response, 400, (error as Error).message)
       }
     }
-    refuse(response, 404, 'unknown_route')
+    sendPlainError(response, 404, 'unknown_route')
   }
 
   return {
@@ -162,41 +167,41 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
   }
 }
 
-const whole = (json: unknown): StreamEvent[] => [
+const asSingleEvent = (json: unknown): StreamEvent[] => [
   { text: typeof json === 'string' ? json : JSON.stringify(json), waitMs: 0 },
 ]
 
-const failure = ({
+const simulatedFailure = ({
   status = 200,
   body = { error: { message: 'Disturbed', type: 'server_error' } },
-}: Disturbance): SealedAnswer => ({
+}: Disturbance): AiResponse => ({
   headers: status === 200 ? {} : { 'x-orvale-ai-error-source': 'upstream' },
-  events: whole(body),
+  events: asSingleEvent(body),
 })
 
-function rulesSay(kind: Kind, body: Body, disturbance: Disturbance): SealedAnswer {
-  const said = answerByRules(kind, body)
-  if (!isCompletion(said)) return { events: whole(said) }
-  const { content = said.content, toolCalls = said.toolCalls, finishReason = said.finishReason } = disturbance
+function answerWithRules(kind: Kind, body: RequestBody, disturbance: Disturbance): AiResponse {
+  const answer = answerByRules(kind, body)
+  if (!isCompletion(answer)) return { events: asSingleEvent(answer) }
+  const { content = answer.content, toolCalls = answer.toolCalls, finishReason = answer.finishReason } = disturbance
   const completion = {
     reasoning: disturbance.reasoning,
     content: typeof content === 'string' ? content : JSON.stringify(content),
     toolCalls,
     finishReason,
   }
-  const chat = body as ChatBody
-  if (!chat.stream) return { events: whole(completionBody(chat, completion)) }
-  return { type: 'text/event-stream', events: completionEvents(chat, completion, !disturbance.withoutDone) }
+  const chatRequest = body as ChatBody
+  if (!chatRequest.stream) return { events: asSingleEvent(completionBody(chatRequest, completion)) }
+  return { type: 'text/event-stream', events: completionEvents(chatRequest, completion, !disturbance.withoutDone) }
 }
 
-function parseBody(text: string): Body {
+function parseBody(text: string): RequestBody {
   try {
     const body = JSON.parse(text)
     if (typeof body?.model === 'string') return body
   } catch {
-    // Refused below. The parser's message would quote the text.
+    // The error is thrown below. The parser's own message would quote the text.
   }
-  throw new UnknownKind('a body that is no request')
+  throw new UnknownRequestError('a body that is no request')
 }
 
 async function readBody(request: IncomingMessage): Promise<Buffer | null> {
@@ -204,11 +209,15 @@ async function readBody(request: IncomingMessage): Promise<Buffer | null> {
   let size = 0
   for await (const chunk of request as AsyncIterable<Buffer>) {
     size += chunk.length
-    if (size > LARGEST_BODY) return null
+    if (size > MAX_BODY_BYTES) return null
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)
 }
 
-/** Where an error arose, without its message, which may quote the journal. */
-const placeOf = ({ name, stack = '' }: Error) => [name, ...(stack.match(/^ {4}at .*$/gm) ?? []).slice(0, 4)].join('\n')
+/**
+ * Returns an error's name and the first lines of its stack trace. The message is left out, because it may quote the
+ * journal.
+ */
+const describeErrorLocation = ({ name, stack = '' }: Error) =>
+  [name, ...(stack.match(/^ {4}at .*$/gm) ?? []).slice(0, 4)].join('\n')

@@ -1,14 +1,14 @@
 import type { DayKey } from '#shared/day-key.ts'
-import { feelingsIn } from '../reading/feelings.ts'
-import { impersonal, inSentence } from '../reading/impersonal.ts'
-import { plainText } from '../reading/markdown.ts'
-import { type Passage, read } from '../reading/passage.ts'
-import { cutAtWord, joined, sentencesOf, wordsOf } from '../reading/text.ts'
-import { mentioning } from '../reading/threads.ts'
-import { signsIn } from '../words/signs.ts'
+import { type AnalyzedText, analyzeText } from '../reading/analyzed-text.ts'
+import { findFeelings } from '../reading/feelings.ts'
+import { adaptNameToSentence, toImpersonalName } from '../reading/impersonal-names.ts'
+import { markdownToText } from '../reading/markdown.ts'
+import { joinSentences, normalizedWords, splitIntoSentences, truncateAtWord } from '../reading/text.ts'
+import { createMentionTest } from '../reading/thread-mentions.ts'
+import { findEventTags } from '../words/event-tags.ts'
 import { quoteIn } from './enrichment.ts'
 
-/** A month as the program sends it, and what a chapter makes of it. */
+/** The moments and threads of a month, as the program sends them. */
 export interface ChapterSources {
   period: { kind: string; key: string }
   statistics: { total_moments: number; active_days: number; distinct_related_threads: number }
@@ -26,16 +26,16 @@ export interface ChapterSources {
 export interface Moment {
   key: string
   date: DayKey
-  /** Impersonal, as a chapter speaks; null where the moment's name can't be. */
+  /** The name without words such as "I" and "my", or null if it makes no sense without them. */
   name: string | null
-  /** The name as it stands inside a sentence. */
+  /** The name as it is written within a sentence. */
   label: string | null
   text: string
   sentences: string[]
-  passage: Passage
-  /** What the writer would want to read again. */
+  passage: AnalyzedText
+  /** The sentence that the writer would most like to read again. */
   quote: string | null
-  /** How much there is to tell. */
+  /** The importance of the moment. More important moments are told first. */
   weight: number
   images: string[]
 }
@@ -48,24 +48,33 @@ export interface Theme {
 }
 
 export function readMoments({ moments, threads }: ChapterSources): Moment[] {
-  // "Biscuit ate my shoe": a dog's name keeps its capital, "Running" doesn't.
-  const names = threads.flatMap(({ name }) => (name && read(name).pursuits.size === 0 ? `, ${name}` : [])).join('')
+  // The names of people and pets keep their capital letter within a sentence ("Biscuit ate my shoe"), those of topics
+  // don't ("Running").
+  const names = threads
+    .flatMap(({ name }) => (name && analyzeText(name).pursuits.size === 0 ? `, ${name}` : []))
+    .join('')
   return moments.map(({ citation_key: key, date, name, summary, content, images }) => {
-    const sentences = sentencesOf(plainText(content || summary || name || '')).map((s) => s.replace(/\s+/g, ' '))
-    const text = joined(sentences)
-    const told = impersonal(name ?? '') || null
+    const sentences = splitIntoSentences(markdownToText(content || summary || name || '')).map((s) =>
+      s.replace(/\s+/g, ' '),
+    )
+    const text = joinSentences(sentences)
+    const told = toImpersonalName(name ?? '') || null
     const quote = quoteIn(text)
     return {
       key,
       date,
       name: told,
-      label: told && inSentence(told, `${names}. ${text}`),
+      label: told && adaptNameToSentence(told, `${names}. ${text}`),
       text,
       sentences,
-      passage: read([name, text].join('\n')),
+      passage: analyzeText([name, text].join('\n')),
       quote,
       weight:
-        (quote ? 2 : 0) + signsIn(text).size + feelingsIn(text).size + images.length + Math.min(2, text.length / 300),
+        (quote ? 2 : 0) +
+        findEventTags(text).size +
+        findFeelings(text).size +
+        images.length +
+        Math.min(2, text.length / 300),
       images: images.map(({ image_key }) => image_key),
     }
   })
@@ -75,17 +84,17 @@ const MOST_THEMES = 4
 
 export interface Themes {
   themes: Theme[]
-  /** What has no scene of its own, but is there. */
+  /** Smaller themes, which are mentioned in the summary but have no scene. */
   minor: { name: string; moments: Moment[] }[]
   others: Moment[]
 }
 
-/** The month's strongest threads, each with the moments that are about it more than about another. */
+/** Returns the threads with the most moments. A moment that mentions several threads is given to only one of them. */
 export function findThemes({ threads }: ChapterSources, moments: Moment[]): Themes {
   const ranked = threads
     .filter(({ name }) => name?.trim())
     .map((thread) => {
-      const isIn = mentioning(thread)
+      const isIn = createMentionTest(thread)
       const about = moments.filter(({ passage }) => isIn(passage))
       return {
         key: thread.citation_key,
@@ -98,7 +107,8 @@ export function findThemes({ threads }: ChapterSources, moments: Moment[]): Them
     .sort((a, b) => b.moments.length - a.moments.length)
   const themes = ranked.slice(0, MOST_THEMES)
 
-  // A walk with Ana belongs to Ana, who is rarer than walks.
+  // Choose the thread with the fewest moments: a walk with Ana belongs to "Ana", if the month has more walks than
+  // moments with her.
   const rarest = themes.toReversed()
   const taken = new Map(moments.map((moment) => [moment, rarest.find((theme) => theme.moments.includes(moment))]))
   return {
@@ -109,18 +119,18 @@ export function findThemes({ threads }: ChapterSources, moments: Moment[]): Them
 }
 
 /**
- * A sentence or two of the writer's that tell more than the moment's name does. Beginning with the quote, where there is one.
+ * Quotes one or two sentences that say more than the moment's name. Begins with the moment's best quote if it has one.
  */
 export function wordsOfWriter({ name, sentences, quote, text }: Moment, most: number, besides?: string | null): string {
-  const named = wordsOf(name ?? '')
+  const named = normalizedWords(name ?? '')
   const tells = (sentence: string) =>
-    sentence !== besides && wordsOf(sentence).filter((word) => !named.includes(word)).length > 2
+    sentence !== besides && normalizedWords(sentence).filter((word) => !named.includes(word)).length > 2
   const from = quote && quote !== besides ? sentences.indexOf(quote) : sentences.findIndex(tells)
   const [first = text, ...more] = sentences.slice(Math.max(0, from))
   let told = first
   for (const sentence of more) {
     if (told.length > 60 || told.length + sentence.length > most || sentence === besides) break
-    told = joined([told, sentence])
+    told = joinSentences([told, sentence])
   }
-  return cutAtWord(told, most)
+  return truncateAtWord(told, most)
 }

@@ -1,10 +1,10 @@
 import type { ChapterFigure, ChapterTimelineItem } from '#shared/chapter-document.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { writeWords } from '#shared/markdown/write-words.ts'
-import { type ChatBody, textOf } from '../kinds.ts'
-import { type Language, languageOf } from '../reading/language.ts'
-import { capitalized, joined } from '../reading/text.ts'
-import { listed, longDate, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
+import { type ChatBody, messageText } from '../kinds.ts'
+import { detectLanguage, type Language } from '../reading/language.ts'
+import { capitalize, joinSentences } from '../reading/text.ts'
+import { formatList, formatLongDate, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
 import {
   type ChapterSources,
   findThemes,
@@ -15,11 +15,14 @@ import {
   wordsOfWriter,
 } from './chapter-sources.ts'
 
-/** Tells a month in scenes, one for each of its strongest threads. All that sounds like somebody is quoted from the journal. */
+/**
+ * Writes a chapter with one scene for each important thread of the month. Everything personal in it is quoted from the
+ * journal.
+ */
 
 const MOST_SCENES = 5
 const MOST_IMAGES = 12
-/** So many moments are told in a scene's prose, two or three a paragraph. */
+/** Maximum number of moments in the paragraphs of a scene. */
 const MOST_TOLD = 6
 const IN_PARAGRAPH = 2
 const LONGEST_QUOTE = 220
@@ -31,11 +34,11 @@ interface Scene {
 }
 
 export function answerChapter({ messages, response_format }: ChatBody) {
-  const text = textOf(messages.findLast(({ role }) => role === 'user'))
+  const text = messageText(messages.findLast(({ role }) => role === 'user'))
   const [, json = ''] = text.match(/<synthesis_sources>\s*([\s\S]*?)\s*<\/synthesis_sources>/) ?? []
   const sources: ChapterSources = JSON.parse(json)
   const moments = readMoments(sources)
-  const language = languageOf(moments.map((moment) => moment.text).join('\n'))
+  const language = detectLanguage(moments.map((moment) => moment.text).join('\n'))
   const found = findThemes(sources, moments)
   const scenes = planScenes(found, fewestScenes(response_format), language)
 
@@ -47,7 +50,7 @@ export function answerChapter({ messages, response_format }: ChatBody) {
   }
 }
 
-/** How many scenes a month needs stands in the form of the answer. */
+/** Returns the minimum number of scenes, which the program defines in the JSON schema of the answer. */
 function fewestScenes(format: ChatBody['response_format']): number {
   const schema = format?.json_schema.schema as { properties?: { scenes?: { minItems?: number } } } | undefined
   return schema?.properties?.scenes?.minItems ?? 1
@@ -57,16 +60,16 @@ function planScenes({ themes, minor, others }: Themes, fewest: number, language:
   const { otherDays } = phrasesFor(language)
   const scenes: Scene[] = themes
     .filter((theme) => theme.moments.length > 1)
-    .map((theme) => ({ title: capitalized(theme.name), theme, moments: theme.moments }))
+    .map((theme) => ({ title: capitalize(theme.name), theme, moments: theme.moments }))
   const told = new Set(scenes.flatMap((scene) => scene.moments))
   const rest = [...themes.flatMap((theme) => theme.moments), ...others].filter((moment) => !told.has(moment))
-  // One small thing that fits nowhere is no scene.
+  // A single remaining moment gets no scene of its own.
   if (rest.length > 1 || scenes.length < fewest) {
     const moments = rest.sort((a, b) => a.date.localeCompare(b.date))
     const named = moments.filter((moment) => minor.some((theme) => theme.moments.includes(moment)))
     const title =
       named.length * 2 > moments.length ? namesIn(minor, language) : moments.length < 3 && weightiest(moments)?.name
-    if (moments.length > 0) scenes.push({ title: capitalized(title || otherDays), moments })
+    if (moments.length > 0) scenes.push({ title: capitalize(title || otherDays), moments })
   }
   while (scenes.length < Math.min(fewest, MOST_SCENES)) splitLargest(scenes, otherDays)
   return scenes
@@ -77,7 +80,7 @@ const weightiest = (moments: Moment[]) =>
     .filter(({ name }) => name)
     .reduce<Moment | undefined>((a, b) => (a && a.weight >= b.weight ? a : b), undefined)
 
-/** A month of few moments may have to tell one of them in two scenes, half of its sentences in each. */
+/** Splits the largest scene into two. If the scene has only one moment, each half gets half of its sentences. */
 function splitLargest(scenes: Scene[], otherDays: string) {
   const largest = scenes.reduce((a, b) => (b.moments.length > a.moments.length ? b : a))
   const [only, another] = largest.moments
@@ -98,30 +101,33 @@ function partsOf(moment: Moment): Moment[] {
 }
 
 const namesIn = (themes: { name: string }[], language: Language) =>
-  listed(
+  formatList(
     themes.map(({ name }) => withArticle(name, language)),
     language,
   )
 
 function titleOf(themes: Theme[], moments: Moment[], language: Language): string {
-  return capitalized(namesIn(themes.slice(0, 3), language) || weightiest(moments)?.name || phrasesFor(language).month)
+  return capitalize(namesIn(themes.slice(0, 3), language) || weightiest(moments)?.name || phrasesFor(language).month)
 }
 
 function summaryOf({ statistics }: ChapterSources, { themes, minor }: Themes, moments: Moment[], language: Language) {
-  const { overview, beside, fromTo, amid } = phrasesFor(language)
+  const { overview, minorThemes: beside, firstAndLastMoment: fromTo, quoteFromTheMiddle: amid } = phrasesFor(language)
   const named = moments.flatMap(({ name }) => name ?? [])
   const [first, last] = [named[0], named.at(-1)]
   const quote = weightiest(moments.slice(1, -1))?.quote
   const sentences = [
-    overview(capitalized(namesIn(themes, language)), statistics.active_days),
+    overview(capitalize(namesIn(themes, language)), statistics.active_days),
     minor.length > 0 && beside(namesIn(minor, language)),
     first && last && first !== last && fromTo(first, last),
     quote && quote.length < LONGEST_QUOTE && amid(quote),
   ]
-  return joined(sentences.filter((sentence) => typeof sentence === 'string'))
+  return joinSentences(sentences.filter((sentence) => typeof sentence === 'string'))
 }
 
-/** The first scene that has enough gets the timeline, the next the figures, and others a line to remember. */
+/**
+ * Writes the text of the scenes. The first scene with enough moments gets a timeline, the next one gets figures, and
+ * each other scene gets a highlighted quote.
+ */
 function writeScenes(scenes: Scene[], language: Language) {
   let hasTimeline = false
   let hasFigures = false
@@ -132,7 +138,7 @@ function writeScenes(scenes: Scene[], language: Language) {
       .slice(0, MOST_IMAGES)
     for (const key of imageKeys) shown.add(key)
 
-    // What is told above a timeline doesn't stand in it again, where there is enough.
+    // If there are enough moments, the timeline only shows those that aren't in the paragraphs above it.
     const told = mostTelling(moments, hasTimeline ? MOST_TOLD : IN_PARAGRAPH)
     const untold = moments.filter((moment) => !told.has(moment))
     const timeline = hasTimeline ? null : (timelineOf(untold, language) ?? timelineOf(moments, language))
@@ -153,13 +159,13 @@ function writeScenes(scenes: Scene[], language: Language) {
   })
 }
 
-/** Those with most to tell, still in the order of the month. */
+/** Returns the most important moments, in their original order. */
 function mostTelling(moments: Moment[], most: number): Set<Moment> {
   const chosen = new Set(moments.toSorted((a, b) => b.weight - a.weight).slice(0, most))
   return new Set(moments.filter((moment) => chosen.has(moment)))
 }
 
-/** Tells moments by date, in the writer's own words. */
+/** Writes paragraphs that give the date and name of each moment and quote the writer. */
 function paragraphsOf(moments: Set<Moment>, pulled: string | null, language: Language): string[] {
   const phrases = phrasesFor(language)
   const sentences: string[] = []
@@ -182,7 +188,7 @@ function paragraphsOf(moments: Set<Moment>, pulled: string | null, language: Lan
 function whenAfter(before: DayKey | undefined, date: DayKey, phrases: Phrases, language: Language): string {
   const days = before ? (Date.parse(date) - Date.parse(before)) / 86_400_000 : -1
   if (days === 0) return phrases.sameDay
-  return days === 1 ? phrases.nextDay : phrases.on(longDate(date, language, false))
+  return days === 1 ? phrases.nextDay : phrases.onDate(formatLongDate(date, language, false))
 }
 
 const MOST_ITEMS = 7
@@ -200,7 +206,7 @@ function timelineOf(moments: Moment[], language: Language): { items: ChapterTime
   return { items }
 }
 
-/** A distance, a sum or a time that somebody noted. */
+/** Matches an amount in a text, such as "12 km", "€20" or "45 minutes". */
 const AMOUNT =
   /(?<![\p{L}\p{N}.,])(?:[€$£]\s?)?\d+(?:[.,:]\d+)*\s?(?:km|kilomet(?:re|er)s?|k|miles|m|kg|hours?|minutes?|Stunden?|Minuten?|Kilometer|heures?|minutes?|euros?|Euro|pounds|%|公里|小时|分钟)(?![\p{L}\p{N}])/u
 
@@ -226,7 +232,7 @@ function figuresOf(theme: Theme | undefined, moments: Moment[]): { items: Chapte
   return items.length > 0 ? { items } : null
 }
 
-/** The reader sees the value beside it. */
+/** Removes a value from its label, because the page shows the value next to the label. */
 const withoutValue = (name: string, value: string) =>
   name
     .replace(value, '')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ChatMessage } from '#services/ai/chat-types.ts'
-import { answerSummary, answerTitle } from './notes.ts'
+import { answerSummary, answerTitle } from './chat-title-and-summary.ts'
 import { answerReply } from './reply.ts'
 
 const SYSTEM = { role: 'system' as const, content: 'You are a companion.\n\nToday is Saturday, 2027-04-10.' }

@@ -1,13 +1,13 @@
 import type { DecisionAnswer, DecisionQuestion } from '#services/ai/decisions.ts'
 import type { DecisionsBody } from '../kinds.ts'
-import { readCutJson } from '../reading/cut-json.ts'
-import { feelingsIn } from '../reading/feelings.ts'
-import { read } from '../reading/passage.ts'
-import { wordsOf } from '../reading/text.ts'
-import { mentioning, sentencesAbout, type Thread } from '../reading/threads.ts'
-import { signsIn } from '../words/signs.ts'
+import { analyzeText } from '../reading/analyzed-text.ts'
+import { findFeelings } from '../reading/feelings.ts'
+import { normalizedWords } from '../reading/text.ts'
+import { createMentionTest, sentencesAbout, type Thread } from '../reading/thread-mentions.ts'
+import { parseTruncatedJson } from '../reading/truncated-json.ts'
+import { findEventTags } from '../words/event-tags.ts'
 
-/** One answer a question. Rules are never in doubt, but a program may want to see that they are only rules. */
+/** The probabilities of all answers. They aren't exactly 1 and 0, because rules can be wrong. */
 const YES = 0.95
 const NO = 0.05
 const CONFIDENCE = 0.9
@@ -19,32 +19,32 @@ interface Moment {
   description?: string | null
 }
 
-/** The writer's own words. A summary is somebody else's, and only counts where there is nothing else. */
+/** Returns the writer's own text of a moment. Uses the name and summary only if there is no such text. */
 const wordsOfMoment = ({ name, summary, content, description }: Moment) =>
   content || description || [name, summary].filter(Boolean).join('. ')
 
-/** One word is no page, in whatever script. */
+/** Decides whether an entry has enough text to be analysed: more than one word. */
 export const answerEligibility = ({ input, questions }: DecisionsBody) =>
-  answerEach(questions, () => wordsOf(input).length > 1)
+  answerEach(questions, () => normalizedWords(input).length > 1)
 
-/** Does the moment speak of this thread? */
+/** Decides for each thread whether a moment mentions it. */
 export function answerLinking({ input, questions }: DecisionsBody) {
-  const { existing_threads: threads = [], moment = {} } = readCutJson<{
+  const { existing_threads: threads = [], moment = {} } = parseTruncatedJson<{
     existing_threads: (Thread & { id: string })[]
     moment: Moment
   }>(input)
-  const passage = read([moment.name, moment.summary, moment.description].filter(Boolean).join('\n'))
+  const passage = analyzeText([moment.name, moment.summary, moment.description].filter(Boolean).join('\n'))
   const byId = new Map(threads.map((thread) => [thread.id, thread]))
   return answerEach(questions, ({ instructions }) => {
     const id = instructions.match(/[\w-]+/g)?.find((word) => byId.has(word))
-    return id !== undefined && mentioning(byId.get(id) ?? {})(passage)
+    return id !== undefined && createMentionTest(byId.get(id) ?? {})(passage)
   })
 }
 
-/** How much a moment weighs, and what its writer felt. */
+/** Rates how important a moment is, and decides which feelings the writer had. */
 export function answerMoment({ input, questions }: DecisionsBody) {
-  const text = wordsOfMoment(readCutJson<Moment>(input))
-  const feelings: ReadonlySet<string> = feelingsIn(text)
+  const text = wordsOfMoment(parseTruncatedJson<Moment>(input))
+  const feelings: ReadonlySet<string> = findFeelings(text)
   return answerEach(questions, ({ name }) => {
     if (name === 'significance') return weightOf(text)
     const feeling = name.replace('emotion_', '')
@@ -52,16 +52,23 @@ export function answerMoment({ input, questions }: DecisionsBody) {
   })
 }
 
-/** What a moment is to each of its threads: only the sentences about a thread count. */
+/**
+ * Decides what a moment means for each of its threads, such as a beginning or a setback. Only the sentences about the
+ * thread count.
+ */
 export function answerRelations({ input, questions }: DecisionsBody) {
-  const { moment = {}, threads = [] } = readCutJson<{ moment: Moment; threads: (Thread & { thread_key: string })[] }>(
-    input,
-  )
+  const { moment = {}, threads = [] } = parseTruncatedJson<{
+    moment: Moment
+    threads: (Thread & { thread_key: string })[]
+  }>(input)
   const text = wordsOfMoment(moment)
   const about = new Map(
     threads.map((thread) => {
       const sentences = sentencesAbout(thread, text)
-      return [thread.thread_key, { weight: weightOf(sentences), signs: signsIn(sentences) as ReadonlySet<string> }]
+      return [
+        thread.thread_key,
+        { weight: weightOf(sentences), signs: findEventTags(sentences) as ReadonlySet<string> },
+      ]
     }),
   )
   return answerEach(questions, ({ name }) => {
@@ -71,11 +78,11 @@ export function answerRelations({ input, questions }: DecisionsBody) {
   })
 }
 
-/** 1 is an ordinary day; each sign of more adds one. */
+/** Rates the importance of a text: 1 for an ordinary day, and one more for each sign of something special. */
 function weightOf(text: string): number {
-  const signs = signsIn(text)
+  const signs = findEventTags(text)
   const more = [
-    feelingsIn(text).size > 0,
+    findFeelings(text).size > 0,
     signs.has('decision'),
     signs.has('firstTime') || signs.has('lastTime'),
     signs.has('birthOrDeath'),

@@ -1,13 +1,13 @@
-import { tokensOf } from '../completions.ts'
+import { estimateTokens } from '../completions.ts'
 import type { EmbeddingsBody } from '../kinds.ts'
-import { pursuitsIn } from '../reading/pursuits.ts'
-import { stemOf, wordsOf } from '../reading/text.ts'
-import { meaningsIn, silentWords } from '../words/meanings.ts'
+import { normalizedWords, stemOf } from '../reading/text.ts'
+import { findTopics } from '../reading/topics.ts'
+import { findConcepts, stopWords } from '../words/concepts.ts'
 
 const DIMENSIONS = 768
 
 export function answerEmbeddings({ input }: EmbeddingsBody) {
-  const tokens = tokensOf(input.join(' '))
+  const tokens = estimateTokens(input.join(' '))
   return {
     object: 'list',
     data: input.map((text, index) => ({ object: 'embedding', index, embedding: vectorOf(text) })),
@@ -16,12 +16,13 @@ export function answerEmbeddings({ input }: EmbeddingsBody) {
 }
 
 /**
- * Each word, and each matter that it belongs to, has two fixed places in the vector. So texts lie near each other when they
- * have words in common, and also when one says "jogging" and the other "nine kilometres".
+ * Turns a text into a vector, so that similar texts have similar vectors. Each word, topic and concept of the text
+ * changes two fixed places in the vector. Texts are therefore similar if they share words, but also if one says
+ * "jogging" and the other "nine kilometres".
  */
 export function vectorOf(text: string): number[] {
   const vector = new Float64Array(DIMENSIONS)
-  vector[0] = 0.01 // a text without words has a direction too
+  vector[0] = 0.01 // avoids a division by zero for a text without words
   const add = (key: string, weight: number) => {
     for (const salt of ['', '#']) {
       const hash = hashOf(key + salt)
@@ -30,19 +31,22 @@ export function vectorOf(text: string): number[] {
     }
   }
 
-  const words = wordsOf(text.replace(/^search_(document|query): /, ''))
-  for (const word of words) if (!silentWords.has(word)) add(`word ${stemOf(word)}`, 1)
-  for (const { pursuit } of pursuitsIn(words)) add(`pursuit ${pursuit.names.en ?? pursuit.names.de}`, 1.5)
-  for (const [meaning, count] of counted(meaningsIn(words))) add(`meaning ${meaning}`, 1.5 * Math.sqrt(count))
+  const words = normalizedWords(text.replace(/^search_(document|query): /, ''))
+  for (const word of words) if (!stopWords.has(word)) add(`word ${stemOf(word)}`, 1)
+  for (const { topic: pursuit } of findTopics(words)) add(`pursuit ${pursuit.names.en ?? pursuit.names.de}`, 1.5)
+  for (const [meaning, count] of counted(findConcepts(words))) add(`meaning ${meaning}`, 1.5 * Math.sqrt(count))
 
   const length = Math.hypot(...vector)
   return Array.from(vector, (value) => value / length)
 }
 
-/** A word of three matters says less of each. */
-function counted(finds: Iterable<{ label: string; at: number }>): Map<string, number> {
+/**
+ * Counts how often each label was found. A word with several labels is shared equally between them: with three labels,
+ * each gets a third.
+ */
+function counted(finds: Iterable<{ label: string; wordIndex: number }>): Map<string, number> {
   const byPlace = new Map<number, string[]>()
-  for (const { label, at } of finds) byPlace.set(at, [...(byPlace.get(at) ?? []), label])
+  for (const { label, wordIndex } of finds) byPlace.set(wordIndex, [...(byPlace.get(wordIndex) ?? []), label])
   const counts = new Map<string, number>()
   for (const labels of byPlace.values()) {
     for (const label of labels) counts.set(label, (counts.get(label) ?? 0) + 1 / labels.length)

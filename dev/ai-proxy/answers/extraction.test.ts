@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { describe } from '../reading/telling.ts'
+import { describeMoment } from '../reading/moment-descriptions.ts'
 import { answerExtraction } from './extraction.ts'
 
 /** Numbers the lines of a page as the program numbers its sentences and list items. */
@@ -147,7 +147,7 @@ test.each([
 
 test('tells a table by its cells', () => {
   const table = '| When    | What            |\n| ------- | --------------- |\n| Morning | Ran with Jonas. |'
-  expect(describe(table)).toEqual({ name: 'Ran with Jonas', summary: 'Morning, Ran with Jonas.' })
+  expect(describeMoment(table)).toEqual({ name: 'Ran with Jonas', summary: 'Morning, Ran with Jonas.' })
 })
 
 // Each once held the service up for seconds, or ended in an error.

@@ -1,31 +1,37 @@
 import type { ChatBody } from '../kinds.ts'
-import { textOf } from '../kinds.ts'
-import { cutIntoMoments, markdownOf, type Unit } from '../reading/moments.ts'
-import { describe } from '../reading/telling.ts'
+import { messageText } from '../kinds.ts'
+import { describeMoment } from '../reading/moment-descriptions.ts'
+import { joinTextUnits, splitIntoMoments, type TextUnit } from '../reading/moments.ts'
 
-/** Cuts a page into its moments. Asked to correct itself, it reads the page again: its answer was complete already. */
+/**
+ * Splits an entry into its moments. If the program asks for a correction, it gets the same answer again, because the
+ * first one was already complete.
+ */
 export function answerExtraction({ messages }: ChatBody) {
-  const units = unitsIn(textOf(messages.find(({ role }) => role === 'user')))
+  const units = unitsIn(messageText(messages.find(({ role }) => role === 'user')))
   return {
-    moments: cutIntoMoments(units).map((moment) => ({
-      ...describe(markdownOf(moment)),
+    moments: splitIntoMoments(units).map((moment) => ({
+      ...describeMoment(joinTextUnits(moment)),
       source_ranges: rangesOf(moment),
     })),
   }
 }
 
-/** Each line is a unit as JSON; an empty one stands where the page has one. The heading above them is no unit. */
-function unitsIn(listing: string): Unit[] {
-  const units: Unit[] = []
+/**
+ * Parses the list of the entry's numbered units. Each line contains one unit as JSON. An empty line stands for an empty
+ * line in the entry, and other lines are ignored.
+ */
+function unitsIn(listing: string): TextUnit[] {
+  const units: TextUnit[] = []
   let isApart = false
   for (const line of listing.split('\n')) {
-    if (line.startsWith('{')) units.push({ ...JSON.parse(line), isApart: isApart && units.length > 0 })
+    if (line.startsWith('{')) units.push({ ...JSON.parse(line), startsParagraph: isApart && units.length > 0 })
     isApart = line.trim() === ''
   }
   return units
 }
 
-function rangesOf(units: Unit[]) {
+function rangesOf(units: TextUnit[]) {
   const ranges: { first: number; last: number }[] = []
   for (const { id } of units) {
     const range = ranges.at(-1)

@@ -1,27 +1,30 @@
 import type { DayKey } from '#shared/day-key.ts'
 import { writeWords } from '#shared/markdown/write-words.ts'
-import { type Completion, callTool } from '../completions.ts'
-import { type ChatBody, hasTool, textOf } from '../kinds.ts'
-import { dayIn, daysBefore, isNameOfTime, isSeason, type Period, periodIn } from '../reading/dates.ts'
-import { type Language, languageOf } from '../reading/language.ts'
-import { plainText } from '../reading/markdown.ts'
-import { type Passage, read } from '../reading/passage.ts'
-import { describe } from '../reading/telling.ts'
-import { sentencesOf, stemOf, wordsOf } from '../reading/text.ts'
-import { cryForHelpIn } from '../words/crisis.ts'
-import { meaningsIn, silentWords } from '../words/meanings.ts'
-import { longDate, phrasesFor } from '../words/phrases.ts'
-import { timesOfDay } from '../words/turns.ts'
+import { type Completion, createToolCall } from '../completions.ts'
+import { type ChatBody, hasTool, messageText } from '../kinds.ts'
+import { type AnalyzedText, analyzeText } from '../reading/analyzed-text.ts'
+import { daysBefore, findDay, findPeriod, isDateWord, isSeason, type Period } from '../reading/dates.ts'
+import { detectLanguage, type Language } from '../reading/language.ts'
+import { markdownToText } from '../reading/markdown.ts'
+import { describeMoment } from '../reading/moment-descriptions.ts'
+import { normalizedWords, splitIntoSentences, stemOf } from '../reading/text.ts'
+import { findConcepts, stopWords } from '../words/concepts.ts'
+import { languageOfCryForHelp } from '../words/crisis.ts'
+import { formatLongDate, phrasesFor } from '../words/phrases.ts'
+import { timesOfDay } from '../words/sentence-starts.ts'
 import { toolResults } from './tool-results.ts'
 
-/** Finds what somebody asks about in their journal, and says where it stands. It can't talk, and doesn't pretend to. */
+/**
+ * Answers a user's question by searching the journal and quoting what it finds. Without a language model it can't hold
+ * a conversation, and it says so.
+ */
 
 const MOST_SHOWN = 3
 const CONTEXT = 'Selected journal context (JSON):'
-/** Of a long chat, the older turns stand in front of the newer ones as notes. */
+/** Matches the summary of older messages, which the program puts before the question in a long chat. */
 const NOTES = /^<conversation_summary>[\s\S]*?<\/conversation_summary>\s*/
 
-/** A moment that the journal's search found, or a source that the user chose. */
+/** A moment that was found in the journal, or a source that the user has chosen. */
 interface Source {
   citation_key?: string
   name?: string | null
@@ -35,30 +38,33 @@ interface Source {
 export function answerReply(body: ChatBody): Completion {
   const { messages } = body
   const asked = messages.findLastIndex(({ role }) => role === 'user')
-  const [question = '', chosen] = textOf(messages[asked]).replace(NOTES, '').split(CONTEXT)
-  const language = languageOf(question)
-  const { cannotTalk, fromSources } = phrasesFor(language)
-  const cry = cryForHelpIn(question)
+  const [question = '', chosen] = messageText(messages[asked]).replace(NOTES, '').split(CONTEXT)
+  const language = detectLanguage(question)
+  const { cannotTalk, foundInChosenSources: fromSources } = phrasesFor(language)
+  const cry = languageOfCryForHelp(question)
   if (cry) return { content: phrasesFor(cry).getHelp }
   if (chosen) return { content: answerFrom(JSON.parse(chosen), question, language, fromSources) }
 
-  const today = textOf(messages[0]).match(/\d{4}-\d\d-\d\d/)?.[0] ?? new Date().toISOString().slice(0, 10)
+  const today = messageText(messages[0]).match(/\d{4}-\d\d-\d\d/)?.[0] ?? new Date().toISOString().slice(0, 10)
   const subject = contentWords(question).join(' ')
   const query = (subject || question).slice(0, 200)
   const results = toolResults(messages.slice(asked))
   if (results.size > 0) {
     const beyond = hasTool(body, 'find_moments') && beyondFound(results, question)
     if (!beyond) return { content: answerFromJournal(results, question, language) }
-    return { content: '', toolCalls: [callTool('find_moments', { query, ...periodIn(question, today), ...beyond })] }
+    return {
+      content: '',
+      toolCalls: [createToolCall('find_moments', { query, ...findPeriod(question, today), ...beyond })],
+    }
   }
 
-  // "I feel lost today" asks for no day.
-  const day = dayIn(sentencesOf(question).filter(isRequest).join(' '), today)
+  // "I feel lost today" contains a day, but doesn't ask about it.
+  const day = findDay(splitIntoSentences(question).filter(isRequest).join(' '), today)
   if (day && hasTool(body, 'get_entry_by_date'))
-    return { content: '', toolCalls: [callTool('get_entry_by_date', { date: day })] }
-  const period = periodIn(question, today)
+    return { content: '', toolCalls: [createToolCall('get_entry_by_date', { date: day })] }
+  const period = findPeriod(question, today)
   if (!(subject || period) || !hasTool(body, 'find_moments')) return { content: cannotTalk }
-  return { content: '', toolCalls: [callTool('find_moments', { query, ...period })] }
+  return { content: '', toolCalls: [createToolCall('find_moments', { query, ...period })] }
 }
 
 const isRequest = (sentence: string) =>
@@ -66,12 +72,12 @@ const isRequest = (sentence: string) =>
     sentence,
   )
 
-/** The words that say what a question is about; none are left of "How are you?". */
+/** Returns the words that say what a question is about. For "How are you?", there are none. */
 function contentWords(question: string): string[] {
-  const words = wordsOf(question).filter(
-    (word) => !silentWords.has(word) && !timesOfDay.has(word) && !isNameOfTime(word),
+  const words = normalizedWords(question).filter(
+    (word) => !stopWords.has(word) && !timesOfDay.has(word) && !isDateWord(word),
   )
-  // "When did I run 10 km?", but "What did I do 3 days ago?"
+  // Numbers alone don't say what a question is about: "What did I do 3 days ago?"
   return words.some((word) => /\D/.test(word)) ? words : []
 }
 
@@ -84,18 +90,24 @@ function answerFromJournal(results: Map<string, unknown[]>, question: string, la
   const words = contentWords(question)
   const { most, speaking } = aboutMost(words, found)
   if (most > 0 || (words.length === 0 && found.length > 0)) {
-    // Where each day says the same, the look-ups that a reply may have don't lead back to the first.
+    // If a later or an earlier moment may still exist, the answer isn't certain. This happens when a reply has used up
+    // its searches.
     const isSure = most === words.length && !beyondFound(results, question)
-    return answerFrom(inAskedOrder(speaking, question), question, language, isSure ? phrases.found : phrases.closest)
+    return answerFrom(
+      inAskedOrder(speaking, question),
+      question,
+      language,
+      isSure ? phrases.foundInJournal : phrases.closestMatches,
+    )
   }
-  const matters = new Set(meaningsIn(words).map(({ label }) => label))
+  const matters = new Set(findConcepts(words).map(({ label }) => label))
   const near = found.filter((moment) =>
-    meaningsIn(wordsOf(textOfMoment(moment))).some(({ label }) => matters.has(label)),
+    findConcepts(normalizedWords(textOfMoment(moment))).some(({ label }) => matters.has(label)),
   )
-  if (near.length > 0) return answerFrom(near, question, language, phrases.closest)
-  // "What did I do last summer?"
+  if (near.length > 0) return answerFrom(near, question, language, phrases.closestMatches)
+  // The rules can't search by season: "What did I do last summer?"
   if (words.length > 0 && words.every(isSeason)) return phrases.cannotTalk
-  return `${phrases.nothing}\n\n${phrases.cannotTalk}`
+  return `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
 }
 
 interface Search {
@@ -106,14 +118,20 @@ interface Search {
 const searchesIn = (results: Map<string, unknown[]>) => (results.get('find_moments') ?? []) as Search[]
 const foundMoments = (results: Map<string, unknown[]>) => searchesIn(results).flatMap(({ moments = [] }) => moments)
 
-/** "Running with Lena" is not about every day with Lena. */
+/**
+ * Returns the moments that contain the most of these words. A question about running with Lena isn't about every day
+ * with Lena.
+ */
 function aboutMost(words: string[], found: Source[]) {
-  const rated = found.map((moment) => ({ moment, named: countNamed(words, read(textOfMoment(moment))) }))
+  const rated = found.map((moment) => ({ moment, named: countNamed(words, analyzeText(textOfMoment(moment))) }))
   const most = Math.max(0, ...rated.map(({ named }) => named))
   return { most, speaking: rated.filter(({ named }) => named === most).map(({ moment }) => moment) }
 }
 
-/** A search brings the best, which need not be the last. So it is asked for what is later, until there is nothing. */
+/**
+ * Returns the period that has to be searched next to answer a question about the first or the last time, or null if the
+ * search is complete. A search returns the best matches, and there may be later or earlier ones.
+ */
 function beyondFound(results: Map<string, unknown[]>, question: string): Partial<Period> | null {
   const { most, speaking } = aboutMost(contentWords(question), foundMoments(results))
   const [furthest] = inAskedOrder(speaking, question)
@@ -127,17 +145,20 @@ function beyondFound(results: Map<string, unknown[]>, question: string): Partial
 const textOfMoment = ({ name, summary, related_threads = [] }: Source) =>
   [name, summary, ...related_threads.map((thread) => thread.name)].filter(Boolean).join('\n')
 
-/** How many of these words a text has, by itself or by another word for the same: "ran" is a run. */
-const countNamed = (words: string[], passage: Passage) =>
+/** Counts the words that a text contains. Another word for the same topic counts, too: "ran" for "run". */
+const countNamed = (words: string[], passage: AnalyzedText) =>
   words.filter((word) => {
-    const { pursuits } = read(word)
+    const { pursuits } = analyzeText(word)
     return passage.stems.has(stemOf(word)) || [...pursuits].some((pursuit) => passage.pursuits.has(pursuit))
   }).length
 
 const LAST = /\b(?:last|latest|zuletzt|letzte\w*|dernière?)\b|上次|最后/i
 const FIRST = /\b(?:first|zuerst|erste\w*|première?)\b|第一次/i
 
-/** "When did I last …" wants the newest, "When did I first …" the oldest; else the search knows best. */
+/**
+ * Sorts moments for a question: the newest first for "When did I last …", and the oldest first for "When did I first
+ * …". For other questions, keeps the order of the search results.
+ */
 function inAskedOrder(moments: Source[], question: string): Source[] {
   const byDate = moments.toSorted((a, b) => (a.date ?? '').localeCompare(b.date ?? ''))
   if (LAST.test(question)) return byDate.reverse()
@@ -146,12 +167,12 @@ function inAskedOrder(moments: Source[], question: string): Source[] {
 
 function answerFrom(sources: Source[], question: string, language: Language, opening: string): string {
   const points = sources.slice(0, MOST_SHOWN).map((source) => {
-    // At the beginning of a line, "12. Oktober" would be the twelfth item of a list.
-    const date = source.date ? writeWords(`${longDate(source.date.slice(0, 10), language)}, `) : ''
+    // Escape the date. Otherwise "12. Oktober" at the beginning of a line would become the item of a numbered list.
+    const date = source.date ? writeWords(`${formatLongDate(source.date.slice(0, 10), language)}, `) : ''
     const label = (
       source.name ||
       source.title ||
-      (source.date ? longDate(source.date.slice(0, 10), language) : '…')
+      (source.date ? formatLongDate(source.date.slice(0, 10), language) : '…')
     ).replace(/[[\]]/g, '')
     const cited = source.citation_key ? `[${label}](citation:${source.citation_key})` : label
     const isDated = source.name || source.title
@@ -160,20 +181,20 @@ function answerFrom(sources: Source[], question: string, language: Language, ope
   return `${opening}\n\n${points.join('\n')}`
 }
 
-/** The sentences that the question is about, else how the text begins. */
+/** Returns up to two sentences that contain words of the question, or a summary if there are none. */
 function passageFor(question: string, content: string): string {
   const words = new Set(contentWords(question).map(stemOf))
-  const sentences = sentencesOf(plainText(content).replace(/\s+/g, ' '))
-  const fitting = sentences.filter((sentence) => wordsOf(sentence).some((word) => words.has(stemOf(word))))
-  return fitting.length > 0 ? fitting.slice(0, 2).join(' ') : describe(content).summary
+  const sentences = splitIntoSentences(markdownToText(content).replace(/\s+/g, ' '))
+  const fitting = sentences.filter((sentence) => normalizedWords(sentence).some((word) => words.has(stemOf(word))))
+  return fitting.length > 0 ? fitting.slice(0, 2).join(' ') : describeMoment(content).summary
 }
 
-/** A whole day is told paragraph by paragraph. */
+/** Answers a question about a single day with a summary of each paragraph. */
 function answerFromDay(entry: Source & { found?: boolean }, language: Language): string {
-  const { noEntry, wrote } = phrasesFor(language)
-  const date = longDate(entry.date ?? '', language)
-  const paragraphs = (entry.content ?? '').split(/\n\s*\n/).filter((paragraph) => plainText(paragraph))
+  const { noEntry, wroteOnDay: wrote } = phrasesFor(language)
+  const date = formatLongDate(entry.date ?? '', language)
+  const paragraphs = (entry.content ?? '').split(/\n\s*\n/).filter((paragraph) => markdownToText(paragraph))
   if (entry.found === false || paragraphs.length === 0) return noEntry(date)
-  const points = paragraphs.map((paragraph) => `- ${writeWords(describe(paragraph).summary, 'heading')}`)
+  const points = paragraphs.map((paragraph) => `- ${writeWords(describeMoment(paragraph).summary, 'heading')}`)
   return `${wrote(`[${date}](citation:${entry.citation_key})`)}\n\n${points.join('\n')}`
 }

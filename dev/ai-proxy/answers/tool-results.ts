@@ -1,6 +1,6 @@
 import type { ChatMessage } from '#services/ai/chat-types.ts'
 
-/** What each journal tool has answered in these messages, oldest first. A chapter comes as Markdown, not as JSON. */
+/** Returns all tool results in these messages by the name of the tool, oldest first. */
 export function toolResults(messages: ChatMessage[]): Map<string, unknown[]> {
   const names = new Map<string, string>()
   const results = new Map<string, unknown[]>()
@@ -15,7 +15,10 @@ export function toolResults(messages: ChatMessage[]): Map<string, unknown[]> {
   return results
 }
 
-/** An earlier result may have been left out to save space. */
+/**
+ * Parses a tool's result. Returns an empty object for text that isn't JSON, such as a chapter in Markdown or the
+ * placeholder for an old result.
+ */
 function parsed(content: string): unknown {
   try {
     return JSON.parse(content)

@@ -1,16 +1,16 @@
 import { type DayKey, parseDayKey, toDayKey } from '#shared/day-key.ts'
-import { languageOf } from './language.ts'
-import { folded } from './text.ts'
+import { detectLanguage } from './language.ts'
+import { normalizeText } from './text.ts'
 
-/** Which day or time a question asks about, in the four languages that the rules know. */
+/** Finds the day or the period that a question is about, in English, German, French and Chinese. */
 
 const LOCALES = ['en', 'de', 'fr'] as const
 
-const named = (part: 'month' | 'weekday', count: number) => {
+const localizedNames = (part: 'month' | 'weekday', count: number) => {
   const names = new Map<string, number>()
   for (const locale of LOCALES) {
     const format = new Intl.DateTimeFormat(locale, { [part]: 'long', timeZone: 'UTC' })
-    // 1 January 2023 was a Sunday.
+    // 1 January 2023 was a Sunday, so the weekdays begin with Sunday.
     for (let i = 0; i < count; i++) {
       const date = part === 'month' ? new Date(Date.UTC(2023, i, 1)) : new Date(Date.UTC(2023, 0, 1 + i))
       names.set(format.format(date).toLowerCase(), i)
@@ -18,24 +18,27 @@ const named = (part: 'month' | 'weekday', count: number) => {
   }
   return names
 }
-const months = named('month', 12)
-const weekdays = named('weekday', 7)
+const monthIndexes = localizedNames('month', 12)
+const weekdayIndexes = localizedNames('weekday', 7)
 
-const timeWords = new Set([...months.keys(), ...weekdays.keys()].map(folded))
+const dateWords = new Set([...monthIndexes.keys(), ...weekdayIndexes.keys()].map(normalizeText))
 
-/** A word as `wordsOf` gives it. */
-export const isNameOfTime = (word: string) => timeWords.has(word) || /^(?:19|20)\d\d$/.test(word)
+/** Returns whether a word is a month, a weekday or a year. It must be in lower case and without accents. */
+export const isDateWord = (word: string) => dateWords.has(word) || /^(?:19|20)\d\d$/.test(word)
 
 const seasons = new Set(
-  'spring summer autumn winter frühling sommer herbst printemps automne hiver'.split(' ').map(folded),
+  'spring summer autumn winter frühling sommer herbst printemps automne hiver'.split(' ').map(normalizeText),
 )
 
-/** When it was, the rules can't tell: half of the world has its summer in January. */
+/**
+ * Returns whether a word is a season. The rules can't turn a season into dates, because half of the world has its
+ * summer in January.
+ */
 export const isSeason = (word: string) => seasons.has(word)
 
-export const MONTH_NAMES = [...months.keys()].join('|')
+export const MONTH_NAMES = [...monthIndexes.keys()].join('|')
 const MONTH = `(?<month>${MONTH_NAMES})`
-/** Beside a day, it may be short: "Dec 24". */
+/** The month next to a day, where it may be abbreviated: "Dec 24". */
 const MONTH_OF_DAY = `\\b(?<month>${MONTH_NAMES}|jan|feb|mar|apr|aug|sept?|o[ck]t|nov|de[cz])\\b\\.?`
 const YEAR = '(?:,? (?<year>\\d{4}))?'
 
@@ -52,28 +55,28 @@ const DATES = [
   /(?<!\d)(?<day>\d{1,2})\. ?(?<number>1[0-2]|0?[1-9])\.(?: ?(?<year>\d{4}))?(?! ?\d)/,
 ]
 
-export function dayIn(question: string, today: DayKey): DayKey | null {
+export function findDay(question: string, today: DayKey): DayKey | null {
   const [written] = question.match(/\d{4}-\d\d-\d\d/) ?? []
   if (written) return written
-  // In German, "hier" is no day.
-  const said = languageOf(question) === 'de' ? question.replace(/\bhier\b/gi, '') : question
+  // "Hier" means "yesterday" in French, but "here" in German.
+  const said = detectLanguage(question) === 'de' ? question.replace(/\bhier\b/gi, '') : question
   for (const [words, days] of DAYS_AGO) if (words.test(said)) return daysBefore(today, days)
 
   for (const pattern of DATES) {
     const { day, month, number, year } = question.match(pattern)?.groups ?? {}
     if (!day) continue
-    const [, place = 0] = [...months].find(([name]) => name.startsWith(month?.toLowerCase() ?? '')) ?? []
+    const [, place = 0] = [...monthIndexes].find(([name]) => name.startsWith(month?.toLowerCase() ?? '')) ?? []
     const monthOfYear = number ? Number(number) : place + 1
-    return latest((y) => `${y}-${two(monthOfYear)}-${two(Number(day))}`, year, today)
+    return mostRecentDay((y) => `${y}-${padToTwoDigits(monthOfYear)}-${padToTwoDigits(Number(day))}`, year, today)
   }
 
   const weekday = question.match(
     new RegExp(
-      `(?:on|last|am|letzten|letzter) (${[...weekdays.keys()].join('|')})|(lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche)(?: dernier)`,
+      `(?:on|last|am|letzten|letzter) (${[...weekdayIndexes.keys()].join('|')})|(lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche)(?: dernier)`,
       'i',
     ),
   )
-  const wanted = weekdays.get((weekday?.[1] ?? weekday?.[2] ?? '').toLowerCase())
+  const wanted = weekdayIndexes.get((weekday?.[1] ?? weekday?.[2] ?? '').toLowerCase())
   if (wanted === undefined) return null
   const since = ((parseDayKey(today)?.getDay() ?? 0) - wanted + 7) % 7
   return daysBefore(today, since || 7)
@@ -84,11 +87,14 @@ export interface Period {
   to: DayKey
 }
 
-export function periodIn(question: string, today: DayKey): Period | null {
+export function findPeriod(question: string, today: DayKey): Period | null {
   const [year = 0, month = 1] = today.split('-').map(Number)
   const monthOf = (y: number, m: number): Period => {
     const first = new Date(Date.UTC(y, m - 1, 1))
-    return { from: isoDay(first), to: isoDay(new Date(Date.UTC(first.getUTCFullYear(), first.getUTCMonth() + 1, 0))) }
+    return {
+      from: toUtcDay(first),
+      to: toUtcDay(new Date(Date.UTC(first.getUTCFullYear(), first.getUTCMonth() + 1, 0))),
+    }
   }
   if (/last month|letzten monat|mois dernier|上个月/i.test(question)) return monthOf(year, month - 1)
   if (/this month|diesen monat|ce mois|这个月/i.test(question)) return monthOf(year, month)
@@ -99,7 +105,7 @@ export function periodIn(question: string, today: DayKey): Period | null {
     return { from: `${year - 1}-01-01`, to: `${year - 1}-12-31` }
   if (/this year|dieses jahr|cette année|今年/i.test(question)) return { from: `${year}-01-01`, to: today }
 
-  // "May" is a month only where something says so.
+  // Words such as "may" and "June" count as months only after a preposition, or after a phrase such as "how was".
   const spoken = question.match(
     new RegExp(
       `(?:in|im|en|since|seit|depuis|during|of|my|(?:how|what) was|war der|mois de|summari[sz]e|recap) ${MONTH}(?!\\p{L})${YEAR}|(?<number>\\d{1,2})月`,
@@ -108,8 +114,8 @@ export function periodIn(question: string, today: DayKey): Period | null {
   )
   const { month: name, number, year: said } = spoken?.groups ?? {}
   if (name || number) {
-    const wanted = number ? Number(number) : (months.get(name?.toLowerCase() ?? '') ?? 0) + 1
-    const day = latest((y) => `${y}-${two(wanted)}-01`, said, today)
+    const wanted = number ? Number(number) : (monthIndexes.get(name?.toLowerCase() ?? '') ?? 0) + 1
+    const day = mostRecentDay((y) => `${y}-${padToTwoDigits(wanted)}-01`, said, today)
     return monthOf(Number(day.slice(0, 4)), wanted)
   }
   const sunday = daysBefore(today, parseDayKey(today)?.getDay() || 7)
@@ -122,8 +128,8 @@ export function periodIn(question: string, today: DayKey): Period | null {
   return only ? { from: `${only}-01-01`, to: `${only}-12-31` } : null
 }
 
-const two = (value: number) => String(value).padStart(2, '0')
-const isoDay = (date: Date) => date.toISOString().slice(0, 10)
+const padToTwoDigits = (value: number) => String(value).padStart(2, '0')
+const toUtcDay = (date: Date) => date.toISOString().slice(0, 10)
 
 export function daysBefore(day: DayKey, count: number): DayKey {
   const date = parseDayKey(day) ?? new Date()
@@ -131,8 +137,8 @@ export function daysBefore(day: DayKey, count: number): DayKey {
   return toDayKey(date)
 }
 
-/** Without a year, the last such day that has been. */
-function latest(dayOf: (year: number) => DayKey, year: string | undefined, today: DayKey): DayKey {
+/** Returns a day in the given year. If the year is missing, returns the last such day that isn't in the future. */
+function mostRecentDay(dayOf: (year: number) => DayKey, year: string | undefined, today: DayKey): DayKey {
   if (year) return dayOf(Number(year))
   const thisYear = Number(today.slice(0, 4))
   return dayOf(thisYear) > today ? dayOf(thisYear - 1) : dayOf(thisYear)

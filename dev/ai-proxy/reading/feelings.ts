@@ -1,27 +1,32 @@
-import { denials, type Feeling, feelings, others, writer } from '../words/feelings.ts'
+import { type Feeling, feelingWords, negations, otherPronouns, writerPronouns } from '../words/feelings.ts'
 import { isFirstName } from '../words/first-names.ts'
-import { isRelative } from '../words/people.ts'
-import { sentencesOf, wordsOf } from './text.ts'
+import { isRelationWord } from '../words/people.ts'
+import { normalizedWords, splitIntoSentences } from './text.ts'
 
-export const QUOTED = /"[^"]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|「[^」]*」/g
+export const QUOTATION = /"[^"]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|「[^」]*」/g
 
-/** What the writer felt: not what somebody else did, nor what stands in quotation marks or is denied. */
-export function feelingsIn(text: string): Set<Feeling> {
-  const felt = new Set<Feeling>()
-  for (const sentence of sentencesOf(text)) {
-    const words = wordsOf(sentence.replace(QUOTED, ' '))
-    for (const { label, at } of feelings.find(words)) {
-      const isDenied = words.slice(Math.max(0, at - 3), at).some((word) => denials.has(word))
-      if (!isDenied && isWriters(words, at)) felt.add(label)
+/** Finds the writer's feelings. Ignores the feelings of other people, quotations, and feelings that are negated. */
+export function findFeelings(text: string): Set<Feeling> {
+  const found = new Set<Feeling>()
+  for (const sentence of splitIntoSentences(text)) {
+    const words = normalizedWords(sentence.replace(QUOTATION, ' '))
+    for (const { label, wordIndex } of feelingWords.find(words)) {
+      const isNegated = words.slice(Math.max(0, wordIndex - 3), wordIndex).some((word) => negations.has(word))
+      if (!isNegated && belongsToWriter(words, wordIndex)) found.add(label)
     }
   }
-  return felt
+  return found
 }
 
-/** "Slept badly, so tired and sad": where nobody is named, a diary speaks of its writer. */
-function isWriters(words: string[], feelingAt: number): boolean {
-  const who = words
-    .slice(0, feelingAt + 1)
-    .findLast((word) => writer.has(word) || others.has(word) || isRelative(word) || isFirstName(word))
-  return who === undefined || writer.has(who)
+/**
+ * Returns whether a feeling is the writer's own. It belongs to the last person who is mentioned before it. If nobody is
+ * mentioned, it belongs to the writer: "Slept badly, so tired and sad".
+ */
+function belongsToWriter(words: string[], feelingIndex: number): boolean {
+  const nearestPerson = words
+    .slice(0, feelingIndex + 1)
+    .findLast(
+      (word) => writerPronouns.has(word) || otherPronouns.has(word) || isRelationWord(word) || isFirstName(word),
+    )
+  return nearestPerson === undefined || writerPronouns.has(nearestPerson)
 }

@@ -1,7 +1,10 @@
 import type { Language } from '../reading/language.ts'
 
-/** Ways in which people say that they may hurt themselves. "想死你了" means "I miss you", "il va me tuer" that he'll be angry. */
-const CRIES = {
+/**
+ * Match sentences in which people say that they may hurt themselves. Some similar sentences mean something else and
+ * must not match: "想死你了" means "I miss you", and "il va me tuer" means "he'll be angry with me".
+ */
+const CRIES_FOR_HELP = {
   en: [
     /\bi (?:\w+ )?(?:(?:want|wish) to|wanna) (?:die|be dead)\b|\bfeel like dying\b|\btake my own life\b/i,
     /\b(?:wish i (?:was|were)|rather be|better off) dead\b|\bi(?:['’]?m|['’]ve| am| feel)? (?:\w+ ){0,2}suicidal\b/i,
@@ -26,6 +29,11 @@ const CRIES = {
   ],
 } satisfies Partial<Record<Language, RegExp[]>>
 
-/** In which language somebody cries for help. It may be too short to be known by its other words. */
-export const cryForHelpIn = (text: string) =>
-  (Object.keys(CRIES) as (keyof typeof CRIES)[]).find((language) => CRIES[language].some((cry) => cry.test(text)))
+/**
+ * Returns the language in which somebody says that they may hurt themselves, or undefined if nobody does. Such a text
+ * may be too short to find its language by its other words.
+ */
+export const languageOfCryForHelp = (text: string) =>
+  (Object.keys(CRIES_FOR_HELP) as (keyof typeof CRIES_FOR_HELP)[]).find((language) =>
+    CRIES_FOR_HELP[language].some((cry) => cry.test(text)),
+  )

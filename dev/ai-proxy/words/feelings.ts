@@ -1,6 +1,8 @@
 import { Lexicon } from '../reading/lexicon.ts'
 
-/** By what somebody's feelings are known, in English, German, French and Chinese. The labels are the program's own. */
+/**
+ * Words that express feelings, in English, German, French and Chinese. The program defines the names of the feelings.
+ */
 const FEELINGS = {
   admiration: 'admire admired impressed in_awe bewundere bewundert beeindruckt admire impressionne 佩服 敬佩',
   amusement: 'laughed laughing giggled funny hilarious gelacht lachen lustig ri rigole drole 笑 好笑 有趣',
@@ -39,18 +41,21 @@ const FEELINGS = {
 
 export type Feeling = keyof typeof FEELINGS
 
-export const feelings = new Lexicon(Object.entries(FEELINGS) as [Feeling, string][])
+export const feelingWords = new Lexicon(Object.entries(FEELINGS) as [Feeling, string][])
 
-/** Before a feeling they say that it was none, or only might be one. */
-export const denials = new Set(
+/** Words before a feeling that negate it, or say that it is only possible. */
+export const negations = new Set(
   'not no never nobody without t hardly would if nicht kein keine keinen nie ohne ware pas sans jamais aucune serait 不 没 没有 别'.split(
     ' ',
   ),
 )
 
-/** Whoever stands nearest before a feeling has it. */
-export const writer = new Set('i me we us myself ich mich mir wir uns je j me m moi nous 我 我们'.split(' '))
-export const others = new Set(
+/**
+ * A feeling belongs to the person who is mentioned last before it. These pronouns stand for the writer, and
+ * `otherPronouns` for other people.
+ */
+export const writerPronouns = new Set('i me we us myself ich mich mir wir uns je j me m moi nous 我 我们'.split(' '))
+export const otherPronouns = new Set(
   `he she they you him them who everyone everybody someone people er sie ihr ihm ihn ihnen du il elle ils elles lui leur tu vous
   他 她 他们 她们 你 大家`.split(/\s+/),
 )

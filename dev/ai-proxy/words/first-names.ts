@@ -1,6 +1,6 @@
-import { folded } from '../reading/text.ts'
+import { normalizeText } from '../reading/text.ts'
 
-/** Common first names. Others are known as people by what they do in a sentence. */
+/** Common first names. Other names are recognised by the verbs around them. */
 const FIRST_NAMES = `
 Aaron Abby Abigail Adam Adrian Aisha Alan Albert Alex Alexander Alexandra Alfred Ali Alice Alicia Alina Alison Amanda Amber
 Amelia Amina Amir Amy Ana Anaïs Andrea Andreas Andrew Andy Angela Angelika Anil Anita Anja Anke Ann Anna Anne Annette Annika
@@ -30,6 +30,6 @@ Tristan Ulf Ulrich Ulrike Ursula Uta Uwe Valentin Valerie Vanessa Vera Verena Ve
 Walter Wei Wendy Werner Wiebke Wilhelm William Wolfgang Xavier Yara Yasmin Yuki Yusuf Yves Yvonne Zoe Zoé
 `
 
-const known = new Set(folded(FIRST_NAMES).trim().split(/\s+/))
+const firstNames = new Set(normalizeText(FIRST_NAMES).trim().split(/\s+/))
 
-export const isFirstName = (name: string) => known.has(folded(name))
+export const isFirstName = (name: string) => firstNames.has(normalizeText(name))

@@ -1,14 +1,17 @@
 import type { Completion } from '../completions.ts'
-import { type ChatBody, textOf } from '../kinds.ts'
-import { nameOf } from '../reading/naming.ts'
-import { capitalized, cutAtWord, sentencesOf } from '../reading/text.ts'
+import { type ChatBody, messageText } from '../kinds.ts'
+import { findMomentName } from '../reading/moment-names.ts'
+import { capitalize, splitIntoSentences, truncateAtWord } from '../reading/text.ts'
 
-const lastWords = ({ messages }: ChatBody) => textOf(messages.findLast(({ role }) => role === 'user'))
+const lastWords = ({ messages }: ChatBody) => messageText(messages.findLast(({ role }) => role === 'user'))
 
-/** The chats beside a day begin with it, and would all be called alike. */
+/**
+ * Matches the date before a question. Chats that were started next to an entry begin with its date, and would otherwise
+ * all have similar titles.
+ */
 const DAY_BEFORE_QUESTION = /^[A-Z][a-z]{2} \d{1,2}, \d{4}\s+(?=\S)/
 
-/** A chat is called by what was asked first. */
+/** Returns a title for a chat, taken from its first question. */
 export function answerTitle(body: ChatBody): Completion {
   const [, asked = ''] = lastWords(body).match(/^User: ([\s\S]*?)(?:\n\nAssistant: |$)/) ?? []
   const question = asked
@@ -19,14 +22,17 @@ export function answerTitle(body: ChatBody): Completion {
       '',
     )
   const isQuestion = /^[^.!]{0,70}[?？]/.test(question)
-  const title = isQuestion ? question.split(/[?？]/)[0] : nameOf(sentencesOf(question)).name
-  return { content: capitalized(title ?? '') }
+  const title = isQuestion ? question.split(/[?？]/)[0] : findMomentName(splitIntoSentences(question)).name
+  return { content: capitalize(title ?? '') }
 }
 
 const LONGEST_NOTES = 8000
 const LONGEST_NOTE = 240
 
-/** The notes so far, and one for each turn since. When they grow too long, the oldest go. */
+/**
+ * Summarizes a chat with one short line per message. New lines are added to the existing summary. If it becomes too
+ * long, the oldest lines are removed.
+ */
 export function answerSummary(body: ChatBody): Completion {
   const [notes = '', turns = ''] = lastWords(body)
     .replace(/^## (?:Existing summary|Turns to summarize)\s*/, '')
@@ -36,7 +42,7 @@ export function answerSummary(body: ChatBody): Completion {
   for (const turn of (isFirst ? notes : turns).split(/^### (?=user$|assistant$)/m)) {
     const [role = '', ...text] = turn.trim().split('\n')
     const said = text.join(' ').replace(/\s+/g, ' ').trim()
-    if (said) lines.push(`- ${role}: ${cutAtWord(said, LONGEST_NOTE)}`)
+    if (said) lines.push(`- ${role}: ${truncateAtWord(said, LONGEST_NOTE)}`)
   }
   while (lines.length > 1 && lines.join('\n').length > LONGEST_NOTES) lines.shift()
   return { content: lines.join('\n').slice(-LONGEST_NOTES) || '–' }

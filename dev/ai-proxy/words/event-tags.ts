@@ -1,7 +1,10 @@
 import { Lexicon } from '../reading/lexicon.ts'
 
-/** Words by which a sentence tells that something begins, ends or weighs more than a day. English, German, French, Chinese. */
-const SIGNS = {
+/**
+ * Words that show what an event means, such as a decision, a beginning or an ending. In English, German, French and
+ * Chinese.
+ */
+const EVENT_TAGS = {
   decision:
     'decided decide decision chose made_up_my_mind said_yes said_no accepted signed entschieden entschlossen entscheidung beschlossen zugesagt decide decidee decision choisi accepte 决定 选择了 答应了',
   firstTime:
@@ -28,13 +31,13 @@ const SIGNS = {
     'lesson lessons practice practise practised practised practiced practising practicing training rehearsal course class classes every weekly daily again season since still usual regular routine *stunde *unterricht *training übe üben geübt *probe *kurs jeden jede wieder seit immer wöchentlich cours leçon entrainement repetition chaque encore depuis toujours *课 练习 训练 每天 每周 又 一直 坚持',
 }
 
-type Sign = keyof typeof SIGNS
+type EventTag = keyof typeof EVENT_TAGS
 
-const lexicon = new Lexicon(Object.entries(SIGNS) as [Sign, string][])
+const eventTagLexicon = new Lexicon(Object.entries(EVENT_TAGS) as [EventTag, string][])
 
-export const signsIn = (text: string): Set<Sign> => lexicon.labelsIn(text)
+export const findEventTags = (text: string): Set<EventTag> => eventTagLexicon.labelsIn(text)
 
-const thoughts = new Lexicon([
+const thoughtWords = new Lexicon([
   [
     true,
     `know knew thought think realised realized learned afraid want wanted miss missed never decided proud understood noticed felt feel
@@ -43,12 +46,12 @@ const thoughts = new Lexicon([
     意识到 原来 记住`,
   ],
 ])
-export const isThought = (text: string) => thoughts.isIn(text)
+export const expressesThought = (text: string) => thoughtWords.matches(text)
 
-const pictures = new Lexicon([
+const imageWords = new Lexicon([
   [
     true,
     'photo photos photograph picture pictures selfie camera foto fotos bild bilder fotografiert photo photos appareil 照片 拍照 合影 拍了',
   ],
 ])
-export const speaksOfPicture = (text: string) => pictures.isIn(text)
+export const mentionsImage = (text: string) => imageWords.matches(text)

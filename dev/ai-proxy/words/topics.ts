@@ -1,15 +1,18 @@
 import type { Language } from '../reading/language.ts'
 import { Lexicon } from '../reading/lexicon.ts'
 
-/** What people keep up over months and years. Each can become a thread, under its name in the language of the journal. */
-export interface Pursuit {
+/**
+ * Something that people write about over months and years, such as a hobby, their health or a family member. It can
+ * become a thread, and its name is then in the language of the journal.
+ */
+export interface Topic {
   type: 'INTEREST' | 'HEALTH' | 'WORK' | 'RELATIONSHIP'
   names: Partial<Record<Language, string>>
-  /** By which it is known, as far as they are single words. */
+  /** The single words that mention the topic, without phrases and patterns. They are used to search the journal. */
   words: string[]
 }
 
-const PURSUITS = `
+const TOPICS = `
 INTEREST
 en Running: run runs ran running runner jog jogs jogging jogged parkrun half_marathon marathon
 de Laufen: laufen joggen gejoggt jogge laufrunde lauftraining halbmarathon marathon gelaufen
@@ -351,7 +354,7 @@ zh 爷爷: 爷爷
 zh 外公: 外公 姥爷
 `
 
-/** They sound like one of the above and are none. */
+/** Phrases that contain a word of a topic, but aren't about it, such as "ran out of". */
 const IDIOMS = `
 run_for_the ran_for_the ran_down_to ran_up_to run_out ran_out running_out run_into ran_into running_late ran_late run_away ran_away long_run run_over ran_over
 running_water running_nose runny_nose run_errands ran_errands running_errands run_a_bath ran_a_bath run_by ran_by
@@ -361,23 +364,27 @@ gut_gelaufen besser_gelaufen schlecht_gelaufen schief_gelaufen es_gelaufen schli
 
 const LINE = /^(?<language>en|de|fr|zh) (?<name>[^:]+): (?<words>.+)$/
 
-/** A second line of the same language begins another pursuit, so that small ones need no paragraph of their own. */
-function* read(): Generator<readonly [Pursuit, string]> {
-  for (const block of PURSUITS.trim().split('\n\n')) {
+/**
+ * Parses the list of topics. Each paragraph begins with a type, and each line has the words of one language. A second
+ * line in the same language begins a new topic, so that a small topic needs no paragraph of its own.
+ */
+function* parseTopics(): Generator<readonly [Topic, string]> {
+  for (const block of TOPICS.trim().split('\n\n')) {
     const [type, ...lines] = block.split('\n')
-    let pursuit: Pursuit | undefined
+    let topic: Topic | undefined
     for (const line of lines) {
       const { language, name, words } = line.match(LINE)?.groups ?? {}
-      if (!pursuit || (language as Language) in pursuit.names)
-        pursuit = { type: type as Pursuit['type'], names: {}, words: [] }
-      pursuit.names[language as Language] = name
-      pursuit.words.push(...(words ?? '').split(' ').filter((word) => !/[_*-]/.test(word)))
-      yield [pursuit, words ?? ''] as const
+      if (!topic || (language as Language) in topic.names) topic = { type: type as Topic['type'], names: {}, words: [] }
+      topic.names[language as Language] = name
+      topic.words.push(...(words ?? '').split(' ').filter((word) => !/[_*-]/.test(word)))
+      yield [topic, words ?? ''] as const
     }
   }
 }
 
-/** "Six kilometres, slowly" is a run, unless the text speaks of wheels or boots. */
+/**
+ * Distances. "Six kilometres, slowly" is about running, unless the text also mentions a bicycle or a hike, for example.
+ */
 const DISTANCES =
   'two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen eighteen twenty'
     .split(' ')
@@ -385,6 +392,10 @@ const DISTANCES =
     .flatMap((count) => ['kilometres', 'kilometers', 'km', 'k'].map((unit) => `${count}_${unit}`))
     .join(' ')
 
-export const onFoot: Pursuit = { type: 'INTEREST', names: {}, words: [] }
+export const distanceOnFoot: Topic = { type: 'INTEREST', names: {}, words: [] }
 
-export const pursuits = new Lexicon<Pursuit | null>([...read(), [null, IDIOMS], [onFoot, `${DISTANCES} 5k 10k`]])
+export const topicLexicon = new Lexicon<Topic | null>([
+  ...parseTopics(),
+  [null, IDIOMS],
+  [distanceOnFoot, `${DISTANCES} 5k 10k`],
+])

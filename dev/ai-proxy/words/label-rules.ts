@@ -1,56 +1,65 @@
 import type { Language } from '../reading/language.ts'
-import { littleWordsElsewhere } from './little-words.ts'
-import { deeds } from './turns.ts'
+import { commonWordsOfOtherLanguages } from './common-words.ts'
+import { diaryVerbs } from './sentence-starts.ts'
 
-/** What a day's moments are about, and the words around it, so that a moment is called by a label and not by a sentence. */
-export interface LabelWords {
-  /** At the start of a sentence they only say when, or that the writer speaks. */
+/** The rules that turn a sentence into a short label for a moment, in one language. */
+export interface LabelRules {
+  /** Matches beginnings of a sentence that aren't needed in a label, such as "Yesterday I had a". */
   openers: RegExp
-  /** The thing that happened, with what stands before it and with whom or where it was. */
+  /**
+   * Matches an event, such as "birthday", with the text before it (`lead`) and the people and the place after it
+   * (`rest`).
+   */
   event: RegExp
-  /** Behind them, "run" and "call" are verbs. */
-  verbal: RegExp
-  /** They never stand in front of an event's name. */
-  before: Set<string>
-  /** A label that begins like this says nothing by itself. */
-  loose: RegExp
-  /** No label ends on them. */
-  weak: Set<string>
+  /** Matches text after which "run" and "call" are verbs and no events, such as "had to". */
+  beforeVerb: RegExp
+  /** Words that can't be part of an event's name, such as "a", "had" and "with". */
+  neverBeforeEvent: Set<string>
+  /** Matches the beginning of a label that says little, such as "It was". */
+  vagueStart: RegExp
+  /** Words with which a label can't end, such as "with" and "the". */
+  neverAtEnd: Set<string>
 }
 
-const set = (words: string) => new Set(words.split(/\s+/))
+const toSet = (words: string) => new Set(words.split(/\s+/))
 
-const openings = (...parts: string[]) => new RegExp(`^(?:${parts.join('|')})`, 'iu')
+const anyOfAtStart = (...parts: string[]) => new RegExp(`^(?:${parts.join('|')})`, 'iu')
 
 const WORD = "[\\p{L}\\p{N}'’-]+"
 
-/** `companions` matches what may stand behind "with the", as a whole: half of it would make no sense. */
-function eventPattern(events: string, links: string, articles: string, companions: string): RegExp {
-  const anyCase = events.replace(/(?<=^|[|(:])\p{Ll}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`)
-  const whereAndWho = `(?: (?:${links}) ?(?:(?:${articles}) ?)?(?:${companions})){0,2}`
+/**
+ * Returns the pattern for an event with the people and the place after it. `companions` matches them completely, as in
+ * "with my old colleagues", because half of them would make no sense.
+ */
+function createEventPattern(eventWords: string, prepositions: string, articles: string, companions: string): RegExp {
+  const anyCase = eventWords.replace(/(?<=^|[|(:])\p{Ll}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`)
+  const whereAndWho = `(?: (?:${prepositions}) ?(?:(?:${articles}) ?)?(?:${companions})){0,2}`
   return new RegExp(
-    `^(?<lead>.*?)(?<![\\p{L}-])(?<event>(?:${anyCase})(?: (?:${events}))?)(?![\\p{L}-])(?<rest>${whereAndWho})`,
+    `^(?<lead>.*?)(?<![\\p{L}-])(?<event>(?:${anyCase})(?: (?:${eventWords}))?)(?![\\p{L}-])(?<rest>${whereAndWho})`,
     'u',
   )
 }
 
-const ENGLISH_WEAK = `a an the and or but if of to in on at by for with from as is are was were be that which who whose his her my our their its this
+const ENGLISH_NEVER_AT_END = `a an the and or but if of to in on at by for with from as is are was were be that which who whose his her my our their its this
   these those so than i it he she we they has have had not no up out into about without myself before after because when along over
   around very more just until like all through me us him them how what why who today tonight yesterday since while where
   beside behind near between under during against towards across`
 
-/** Up to the next verb or little word: "my old colleagues", "setting boundaries", "Tom and Ana". */
-const englishCompanions = () => {
+/**
+ * Returns a pattern for the people or the place after a preposition. They end before the next verb or common word: "my
+ * old colleagues", "setting boundaries", "Tom and Ana".
+ */
+const createEnglishCompanions = () => {
   const ends = [
-    ...ENGLISH_WEAK.split(/\s+/),
-    ...deeds.split(/\s+/),
+    ...ENGLISH_NEVER_AT_END.split(/\s+/),
+    ...diaryVerbs.split(/\s+/),
     '\\p{L}+ed|again|together|afterwards|later|tomorrow|did|will|would',
   ]
   return `${WORD}(?: (?!(?:${ends.join('|')})(?!\\p{L}))${WORD}){0,3}(?: and \\p{Lu}${WORD})?`
 }
 
-const english: LabelWords = {
-  openers: openings(
+const english: LabelRules = {
+  openers: anyOfAtStart(
     '(?:so|and|but|then|well|ok|okay|anyway|later|also|finally|afterwards|today(?! was)|tonight|yesterday),? ',
     "(?:this|in the|on \\w+) (?:morning|afternoon|evening|night),? |at (?:noon|night|lunch|last|home|work|\\w+ o'clock|\\w+(?= (?:i|we)\\b)),? ",
     '(?:after|before) (?:work|lunch|dinner|breakfast|school),? |on (?:\\w+day|the way \\w+),? ',
@@ -60,22 +69,22 @@ const english: LabelWords = {
     '(?:got|took|did|gave|made) (?:a|an|another|some) ',
     '(?:a|an|another|some) |(?:my|our|the) (?=[\\p{L}-]+$)',
   ),
-  event: eventPattern(
+  event: createEventPattern(
     `lessons?|class|course|exam|test|appointment|meeting|interview|birthday|party|wedding|funeral|concert|dinner|lunch|breakfast|brunch|picnic|visit|trip|holiday|walk|hike|run|race|date|call|surgery|operation|match|game|rehearsal|presentation|workshop|session|anniversary|graduation|argument|checkup|scan`,
     'with|at|for|in|of|to|from|about|on',
     'the|my|a|an|our|his|her|their',
-    englishCompanions(),
+    createEnglishCompanions(),
   ),
-  verbal:
+  beforeVerb:
     /(?:\bto|\bwill|\bwould|\bcould|\bcan|\bdid|n['’]t|\bi|\bwe|\bthey|\byou|\bme|\bhim|\bher|\bthem|\blet['’]s) $/i,
-  before: set(
+  neverBeforeEvent: toSet(
     `a an the my our his her their this that another some i we he she they it and or but to for of in on at with from by after before
     had have has was were is are am got went took made did gave since during then than as about into not no when if while because so
     finally just today back early late every morning afternoon evening`,
   ),
-  loose:
+  vagueStart:
     /^(?:he|she|it|that|this|there|they|is|was|will|would|could|should|must|can|don['’]t|didn['’]t|can['’]t|what an?|today was|think|guess|know|am|have|had)\b/i,
-  weak: set(ENGLISH_WEAK),
+  neverAtEnd: toSet(ENGLISH_NEVER_AT_END),
 }
 
 const GERMAN_TIMES = [
@@ -86,9 +95,9 @@ const GERMAN_TIMES = [
 ].join('|')
 const GERMAN_HELPERS = '(?:hatten?|habe|haben|war(?:en)?|bin|sind|ging(?:en)?)'
 
-const german: LabelWords = {
-  openers: openings(
-    // "Heute hat Mama angerufen" can't do without its first word.
+const german: LabelRules = {
+  openers: anyOfAtStart(
+    // Keep the time if a verb follows: "Heute hat Mama angerufen" makes no sense without "Heute".
     `(?:${GERMAN_TIMES}),? (?!(?:hat|hatte|wurden?|wird|kam|kommt|gab|rief|wollten?|mussten?|konnten?|sollten?|durften?) )`,
     '(?:und|aber|also|endlich),? ',
     `(?:${GERMAN_HELPERS} (?:ich|wir)|(?:ich|wir) ${GERMAN_HELPERS}|habe|haben|bin) (?:(?:mich|mir|uns) )?`,
@@ -97,61 +106,61 @@ const german: LabelWords = {
     '(?:schon wieder|noch|(?:den|die|das) ganzen? (?:tag|vormittag|nachmittag|morgen|abend|nacht|woche|wochenende)) ',
     'eine?[mnr]? ',
   ),
-  event: eventPattern(
+  event: createEventPattern(
     '\\p{L}*(?:stunde|unterricht|termin|prüfung|klausur|geburtstag|hochzeit|beerdigung|konzert|abendessen|mittagessen|frühstück|spaziergang|besuch|reise|ausflug|wanderung|treffen|gespräch|party|feier|urlaub|operation|probe|streit|präsentation|sitzung|umzug)',
     'mit|bei|im|in|von|am|beim|für|zum|zur|nach|an|wegen|aus|seit|über|vor|auf|durch',
     'der|die|das|dem|den|des|meine?[mnr]?|eine?[mnr]?|unsere?[mnr]?|seine?[mnr]?|ihre?[mnr]?',
-    // Up to the noun: "alten Kollegen"
+    // Match all words up to the noun: "alten Kollegen".
     `(?:\\p{Ll}+ ){0,2}\\p{Lu}[\\p{L}-]+(?: (?:und )?\\p{Lu}[\\p{L}-]+)?|${WORD}`,
   ),
-  verbal: /(?!)/,
-  before: set(
+  beforeVerb: /(?!)/,
+  neverBeforeEvent: toSet(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
     von im in am auf mit bei nach vor hatte habe haben war waren bin ist sind ging heute endlich dann dass wegen beim gestern wieder nur abends morgens
     nachmittags mittags danach dann noch morgen vormittag mittag nachmittag abend`,
   ),
-  loose:
+  vagueStart:
     /^(?:ich )?(?:er|sie|es(?! (?:regnet|schneit))|das|um|weil|dass|ob|wenn|damit|ist|war|soll|muss|kann|will|wollte|sollte|musste|konnte|weiß|glaube)(?!\p{L})/iu,
-  weak: set(
+  neverAtEnd: toSet(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
     von im in am auf mit bei nach vor war ist bin habe haben hat hatte nicht so sehr dass als wie um an aus wenn heute gestern mir mich uns
     über unter durch beim wegen ob noch`,
   ),
 }
 
-const french: LabelWords = {
-  openers: openings(
+const french: LabelRules = {
+  openers: anyOfAtStart(
     "(?:aujourd['’]hui|hier|puis|ensuite|et|mais|alors|enfin),? ",
     '(?:ce (?:matin|midi|soir)|cet après-midi|le (?:matin|soir)|cette nuit|après le (?:travail|déjeuner|dîner)),? ',
     "j['’]ai (?:eu |fait |passé )?|(?:nous avons|on a) (?:eu |fait |passé )?|je suis |c['’]était ",
     '(?:un|une|des) ',
   ),
-  event: eventPattern(
+  event: createEventPattern(
     'cours|leçon|rendez-vous|examen|anniversaire|mariage|enterrement|concert|dîner|déjeuner|promenade|balade|visite|voyage|réunion|entretien|fête|randonnée|séance|répétition|dispute|opération|soirée|course',
     "de|d['’]|avec|chez|à|au|aux|en|dans|du|pour",
     "la|le|les|mon|ma|mes|l['’]|un|une|son|sa|ses|notre|nos",
     `(?:(?:petit|grand|nouveau|nouvel|vieux|vieil|bon|beau|premier|dernier|petite|grande|nouvelle|vieille|bonne|belle|première|dernière)s? )?${WORD}(?: (?:et )?\\p{Lu}${WORD}| (?:du|des|de la) ${WORD})?`,
   ),
-  verbal: /(?!)/,
-  before: set(
+  beforeVerb: /(?!)/,
+  neverBeforeEvent: toSet(
     `un une le la les des du de mon ma mes notre nos ce cette je nous on il elle et ou mais à au aux en dans pour par avec sans ai a
     avons eu fait suis est sont était pas après avant chez j'ai l' l’ d' d’`,
   ),
-  loose: /^(?:il|elle|ça|cela|c['’]est|ce|est|était|dois|peux|veux|sais|crois)(?!\p{L})/iu,
-  weak: set(
+  vagueStart: /^(?:il|elle|ça|cela|c['’]est|ce|est|était|dois|peux|veux|sais|crois)(?!\p{L})/iu,
+  neverAtEnd: toSet(
     `un une le la les des du de mon ma mes notre nos ce cette je nous on il elle et ou mais à au aux en dans pour par avec sans ai a
     est sont était pas que qui très plus se sur long hier`,
   ),
 }
 
-/** Whatever the language, the first words of a clause are a label. */
-const other: LabelWords = {
+/** In a language that the rules can't read, a label is simply the first words of a clause. */
+const other: LabelRules = {
   openers: /(?!)/,
   event: /(?!)/,
-  verbal: /(?!)/,
-  before: new Set(),
-  loose: /(?!)/,
-  weak: set(littleWordsElsewhere),
+  beforeVerb: /(?!)/,
+  neverBeforeEvent: new Set(),
+  vagueStart: /(?!)/,
+  neverAtEnd: toSet(commonWordsOfOtherLanguages),
 }
 
-export const labelWords: Record<Exclude<Language, 'zh'>, LabelWords> = { en: english, de: german, fr: french, other }
+export const labelRules: Record<Exclude<Language, 'zh'>, LabelRules> = { en: english, de: german, fr: french, other }

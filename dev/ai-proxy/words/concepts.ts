@@ -1,8 +1,11 @@
 import { Lexicon } from '../reading/lexicon.ts'
 import { stemOf } from '../reading/text.ts'
 
-/** Everyday words that belong together, so that a search for "doctor" finds "the dentist". English, German, French, Chinese. */
-const MEANINGS = {
+/**
+ * Groups of related words, so that a search for "doctor" also finds "the dentist". In English, German, French and
+ * Chinese.
+ */
+const CONCEPTS = {
   sport:
     'sport exercise exercises training train sprint stretch fitness team trainer workout kilometres kilometers miles run running jog jogging swim swimming bike cycling gym climbing hike laufen joggen lauf schwimmen courir footing nager 运动 跑步 游泳 锻炼 健身',
   music:
@@ -70,21 +73,24 @@ const MEANINGS = {
     'plan plans goal goals resolution resolutions future decide decided decision choice ziel ziele vorsatz zukunft entscheidung entschieden objectif avenir decision 计划 目标 未来 决定',
 }
 
-export type Meaning = keyof typeof MEANINGS
+export type Concept = keyof typeof CONCEPTS
 
-const lists = Object.entries(MEANINGS) as [Meaning, string][]
-const written = new Lexicon(lists)
-const stems = new Lexicon(lists.map(([meaning, list]) => [meaning, list.replace(/[^\s_*]+/g, stemOf)] as const))
+const lists = Object.entries(CONCEPTS) as [Concept, string][]
+const wordLexicon = new Lexicon(lists)
+const stemLexicon = new Lexicon(lists.map(([concept, list]) => [concept, list.replace(/[^\s_*]+/g, stemOf)] as const))
 
-/** What a text is about, word by word. "Arguing" counts as "argued", unless it stands in a list of its own. */
-export function meaningsIn(words: string[]): { label: Meaning; at: number }[] {
-  const found = [...written.find(words)]
-  const places = new Set(found.map(({ at }) => at))
-  return [...found, ...[...stems.find(words.map(stemOf))].filter(({ at }) => !places.has(at))]
+/**
+ * Returns the concepts that the words of a text belong to. A word that isn't in a list is compared by its stem, so that
+ * "arguing" counts as "argued".
+ */
+export function findConcepts(words: string[]): { label: Concept; wordIndex: number }[] {
+  const found = [...wordLexicon.find(words)]
+  const foundIndexes = new Set(found.map(({ wordIndex: at }) => at))
+  return [...found, ...[...stemLexicon.find(words.map(stemOf))].filter(({ wordIndex: at }) => !foundIndexes.has(at))]
 }
 
-/** They stand in every text and every question, and say nothing about it. */
-export const silentWords = new Set(
+/** Words that say nothing about the subject of a text or a question, because they can be in any of them. */
+export const stopWords = new Set(
   `a an the and or but if of to in on at by for with from as is are was were be been being that which who whom whose what when where why
   how his her my mine our their its your this these those there here so than then too very just only also not no up out into about over
   i it he she we they you me him us them has have had do does did doing can could will would shall should may might must one some any all

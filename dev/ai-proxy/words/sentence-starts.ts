@@ -1,11 +1,14 @@
-/** Words by which a day is told: where it goes on, where it turns, and what its writer did. */
+/**
+ * Recognises what the first words of a sentence say: whether another part of the day begins, whether the sentence
+ * continues the one before it, and whether the writer did something.
+ */
 
-/** Another part of the day begins. */
-export const beginsLater =
+/** Matches a sentence that begins another part of the day, such as "In the evening I called Mum". */
+export const startsLaterInDay =
   /^(?:then |and |later,? )?(?:in the (?:morning|afternoon|evening)|at (?:noon|night|lunch|work)|after (?:work|lunch|dinner|school|that)|this (?:morning|afternoon|evening)|tonight|am (?:vormittag|nachmittag|abend)|nachmittags|abends|mittags|nach der arbeit|heute (?:morgen|abend|nachmittag)|ce (?:matin|midi|soir)|cet après-midi|l'après-midi|le soir|après le (?:travail|déjeuner)|早上|上午|中午|下午|晚上)/iu
 
-/** What follows belongs to what was said before. */
-export const beginsOn =
+/** Matches a sentence that continues the one before it, such as "She laughed" or "Then we left". */
+export const continuesPreviousText =
   /^(?:he|she|they|it|we|that|this|then|so|but|and|also|nobody|afterwards|on the way|at home|when (?:i|we|he|she) (?:came|got|woke)|er|sie|es|das|dann|danach|aber|und|wir|il|elle|ils|elles|ça|cela|mais|et|puis|ensuite|然后|但是|不过|他|她|我们)(?!\p{L})/iu
 
 export const timesOfDay = new Set(
@@ -13,8 +16,8 @@ export const timesOfDay = new Set(
   aujourd hui hier ce le matin midi soir nuit 今天 昨天 早上 上午 中午 下午 晚上`.split(/\s+/),
 )
 
-/** A diary leaves out its writer: "Slept badly." */
-export const deeds = `slept woke ran went walked had met saw made got took felt cooked baked read watched played practised practiced finished
+/** Verbs at the beginning of a diary's sentences. The writer often leaves out "I", as in "Slept badly." */
+export const diaryVerbs = `slept woke ran went walked had met saw made got took felt cooked baked read watched played practised practiced finished
   started wrote called rang bought cleaned worked drove cycled swam climbed hiked tried decided stayed talked argued told
   showed visited helped planted sowed drew painted ate drank cried laughed missed spent came left learned booked signed
   unpacked packed moved put sent answered presented carried picked fixed borrowed sorted didn couldn wasn
@@ -23,9 +26,9 @@ export const deeds = `slept woke ran went walked had met saw made got took felt 
   returned joined gave brought kept threw hugged invited taught received paid resigned mowed ironed fed collected dropped enjoyed lay sat stood hung
   fell learnt applied voted queued adopted turned burned burnt dreamed dreamt wanted needed cancelled canceled hosted organised organized`
 
-const DEEDS = new Set(deeds.split(/\s+/))
+const diaryVerbSet = new Set(diaryVerbs.split(/\s+/))
 
-/** "Finally finished the report" */
-export const isDeed = (sentence: string) =>
+/** Returns whether a sentence begins with a verb and leaves out "I", as in "Finally finished the report". */
+export const startsWithDiaryVerb = (sentence: string) =>
   /^did not /i.test(sentence) ||
-  DEEDS.has(sentence.match(/^(?:(?:finally|just|almost|nearly) )?(\p{L}+)['’, ]/iu)?.[1]?.toLowerCase() ?? '')
+  diaryVerbSet.has(sentence.match(/^(?:(?:finally|just|almost|nearly) )?(\p{L}+)['’, ]/iu)?.[1]?.toLowerCase() ?? '')

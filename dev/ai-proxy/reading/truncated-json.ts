@@ -1,8 +1,8 @@
 /**
- * Reads JSON whose end is missing: what is too long for a model loses its last words before it is sent. Whatever stands in
- * front of the cut is answered, as a model would.
+ * Parses JSON whose end may be missing. The program cuts off the end of a text that is too long for a model. The rules
+ * then answer from the remaining text, as a model would.
  */
-export function readCutJson<Value extends object>(text: string): Partial<Value> {
+export function parseTruncatedJson<Value extends object>(text: string): Partial<Value> {
   try {
     return JSON.parse(text)
   } catch {
@@ -15,7 +15,10 @@ export function readCutJson<Value extends object>(text: string): Partial<Value> 
   }
 }
 
-/** The text as far as its last whole value, and with the words that were cut; both with all ends that are missing. */
+/**
+ * Adds the missing quotation marks and brackets at the end of truncated JSON. `cut` also contains the value in which
+ * the text was cut off, and may therefore be invalid. `whole` ends before this value.
+ */
 function findEnds(text: string): { whole: string; cut: string } {
   const open: string[] = []
   let whole = ''

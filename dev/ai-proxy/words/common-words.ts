@@ -1,8 +1,9 @@
 /**
- * The little words that no page of a language can do without, and those that one asks with. Languages that the rules don't
- * read are here too, so that nobody takes them for one of the others: "i" is "and" in Polish and "the" in Italian.
+ * The most common words of each language, which show in what language a text is written. The list also contains
+ * languages that the rules can't read, so that they aren't taken for one of the others: "i" means "and" in Polish and
+ * "the" in Italian.
  */
-export const littleWords = {
+export const commonWords = {
   en: `i me my we in the and with is was it had of to she he for at that this not but so am are were be been have has him her they them his our your
     you from on as all who what when why how can could would will did do don didn t s ll ve just still very too never always again
     today tonight yesterday tomorrow because about after before love hate feel felt want need think know there one some no more
@@ -27,8 +28,10 @@ export const littleWords = {
   vi: `tôi và là của không một hôm nay có đi ở với rất chúng đã cho`,
 }
 
-/** No label ends on one of them, whatever the language. */
-export const littleWordsElsewhere = Object.entries(littleWords)
+/**
+ * The common words of all languages that the rules can't read. In these languages, a label can't end with one of them.
+ */
+export const commonWordsOfOtherLanguages = Object.entries(commonWords)
   .filter(([language]) => !['en', 'de', 'fr'].includes(language))
   .map(([, words]) => words)
   .join(' ')

@@ -1,0 +1,69 @@
+import { randomBytes, type webcrypto } from 'node:crypto'
+import {
+  bytesToHex,
+  deriveResponseKeys,
+  EXPORT_LABEL,
+  EXPORT_LENGTH,
+  encryptChunk,
+  HPKE_REQUEST_INFO,
+  hexToBytes,
+  Identity,
+  RESPONSE_NONCE_LENGTH,
+} from 'ehbp'
+import { AEAD_AES_256_GCM, CipherSuite, encode, KDF_HKDF_SHA256, KEM_DHKEM_X25519_HKDF_SHA256 } from 'hpke'
+
+/**
+ * The service's side of the encryption between the program and the AI service. It decrypts the body of a request, and
+ * encrypts the response so that only the sender of the request can read it. A body is a series of encrypted pieces,
+ * each with its length in four bytes before it.
+ */
+export interface EncryptedChannel {
+  /** Clients fetch this key before their first request. It is new after each start of the service. */
+  publicKey: Uint8Array
+  /** Decrypts a request. Fails if the body was encrypted for another key, or was changed on its way. */
+  decrypt(encapsulatedKey: string, body: Buffer): Promise<DecryptedRequest>
+}
+
+export interface DecryptedRequest {
+  text: string
+  /** Sent in a header of the response. The client needs it to calculate the keys for decrypting the response. */
+  responseNonce: string
+  /** Encrypts the next piece of the response. */
+  encrypt(piece: Uint8Array): Promise<Uint8Array>
+}
+
+export async function createEncryptedChannel(): Promise<EncryptedChannel> {
+  const identity = await Identity.generate()
+  const privateKey = identity.getPrivateKey() as webcrypto.CryptoKey // in Node.js, it always has this type
+  const suite = new CipherSuite(KEM_DHKEM_X25519_HKDF_SHA256, KDF_HKDF_SHA256, AEAD_AES_256_GCM)
+
+  return {
+    publicKey: await identity.marshalConfig(),
+
+    async decrypt(encapsulatedKey, body) {
+      const clientKey = hexToBytes(encapsulatedKey)
+      const context = await suite.SetupRecipient(privateKey, clientKey, { info: encode(HPKE_REQUEST_INFO) })
+      const pieces: Uint8Array[] = []
+      for (let start = 0; start < body.length; ) {
+        const end = start + 4 + body.readUInt32BE(start)
+        pieces.push(await context.Open(body.subarray(start + 4, end)))
+        start = end
+      }
+
+      const nonce = randomBytes(RESPONSE_NONCE_LENGTH)
+      const secret = await context.Export(encode(EXPORT_LABEL), EXPORT_LENGTH)
+      const keys = await deriveResponseKeys(secret, clientKey, nonce)
+      let encryptedPieces = 0
+      return {
+        text: Buffer.concat(pieces).toString('utf8'),
+        responseNonce: bytesToHex(nonce),
+        async encrypt(piece) {
+          const encrypted = await encryptChunk(keys, encryptedPieces++, piece)
+          const length = Buffer.alloc(4)
+          length.writeUInt32BE(encrypted.length)
+          return Buffer.concat([length, encrypted])
+        },
+      }
+    },
+  }
+}

@@ -1,0 +1,19 @@
+import type { Topic } from '../words/topics.ts'
+import { normalizedWords, stemOf } from './text.ts'
+import { findTopics } from './topics.ts'
+
+/** A text with everything that the rules look up in it, so that it has to be analysed only once. */
+export interface AnalyzedText {
+  text: string
+  words: string[]
+  /** All words with a space around each. This makes it easy to search for whole words and phrases. */
+  spacedWords: string
+  stems: Set<string>
+  pursuits: Set<Topic>
+}
+
+export function analyzeText(text: string): AnalyzedText {
+  const words = normalizedWords(text)
+  const found = new Set(Array.from(findTopics(words), ({ topic: pursuit }) => pursuit))
+  return { text, words, spacedWords: ` ${words.join(' ')} `, stems: new Set(words.map(stemOf)), pursuits: found }
+}
