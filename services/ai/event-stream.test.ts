@@ -106,6 +106,11 @@ test.each([
   expect(isUnusableAnswer(error)).toBe(isUnusable)
 })
 
+test('rejects a response during which the model has failed', async () => {
+  const text = `${contentEvent('half a')}data: {"error":{"message":"out of memory"}}\n\n${DONE}`
+  await expect(read(text)).rejects.toThrow('The model failed during its response')
+})
+
 test('returns an incomplete response if the end is not required', async () => {
   const { choices } = await read(contentEvent('Dear'), { requireDone: false })
   expect(choices?.[0]).toMatchObject({ message: { content: 'Dear' }, finish_reason: 'stop' })

@@ -22,6 +22,7 @@ interface ChatCompletionChunk {
   model?: unknown
   usage?: unknown
   choices?: unknown
+  error?: unknown
 }
 
 interface ChoiceDelta {
@@ -135,7 +136,9 @@ class CompletionBuilder {
     return { ...this.#metadata, choices, usage: this.#usage }
   }
 
-  #addChunk({ id, object, created, model, usage, choices }: ChatCompletionChunk): void {
+  #addChunk({ id, object, created, model, usage, choices, error }: ChatCompletionChunk): void {
+    // Some servers fail in the middle of a response and still send "[DONE]". Half a reply must not count as complete.
+    if (error) throw new Error('The model failed during its response')
     const metadata = this.#metadata
     if (isNonEmptyText(id)) metadata.id = id
     if (typeof created === 'number') metadata.created = created
