@@ -10,7 +10,8 @@ import { getDatabase } from '../db/connection.ts'
 import { PREVIEW_LENGTH, WHITE_SPACE } from './chats.ts'
 
 /**
- * SQL condition for the messages that make a reflection appear on a day: those that aren't blank, in live reflections.
+ * SQL condition for messages that count as activity in a reflection: they aren't blank, and the reflection isn't
+ * deleted.
  */
 const IS_ACTIVITY = `
   chat_messages.deleted_at is null and trim(content, ${WHITE_SPACE}) <> ''
@@ -31,8 +32,9 @@ interface Activity extends Pick<ChatMessageRow, 'id' | 'chat_id' | 'role' | 'mes
 }
 
 /**
- * Returns each reflection once for each day on which it continued. The excerpt is from that day: the user's first
- * question, or else the part of an entry that the reflection is about, or else the AI's first reply.
+ * Returns the reflections of these days. One that continued on several days is returned for each of them, with an
+ * excerpt from that day: the user's first question, or else the part of an entry that it is about, or else the AI's
+ * first reply.
  */
 export function listJournalReflections(fromDate: DayKey, toDate: DayKey): JournalReflectionItem[] {
   const excerptMessages = new Map<string, Activity>()

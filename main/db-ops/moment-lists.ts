@@ -111,7 +111,7 @@ export function getMomentsByIdsForGraph(ids: string[]): GraphMoment[] {
     .filter(({ id }) => wanted.has(id))
 }
 
-/** A page of moments, with the number and the dates of all moments that match. */
+/** A page of moments, with the number of all matching moments and their first and last date. */
 export type FoundMomentPage = MomentSearchCoverage & { moments: FoundMoment[] }
 
 interface FindOptions extends MomentSearchScope {

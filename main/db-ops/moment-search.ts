@@ -41,9 +41,9 @@ function spellingVariants(word: string): string[] {
 }
 
 /**
- * Replaces a letter and its separate dot below by the single character for both. Hindi, Bengali and other languages
- * have such letters. Keyboards type either form, and the search index keeps what was typed. Unicode normalization
- * always separates the dot.
+ * Joins letters and the separate dot below them into one character. Hindi, Bengali and other languages have such
+ * letters. Keyboards type either form, and the search index keeps what was typed. Unicode normalization can't be used,
+ * because it always separates the dot.
  */
 export function joinDots(text: string): string {
   return text.replace(LETTERS_WITH_SEPARATE_DOT, (pair) => COMPOSED_LETTERS.get(pair) ?? pair)

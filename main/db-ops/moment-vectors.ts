@@ -95,7 +95,7 @@ function readNextVectors(connection: Connection, cache: VectorCache, lastReadRow
   cache.lastReadRow = rows.at(-1)?.row ?? null
 }
 
-/** Reads some of the changed vectors again. Returns false if there are none. */
+/** Reads some of the changed vectors again. Returns false if none have changed. */
 function readChangedVectors(connection: Connection, blocks: Block[]): boolean {
   const changed = connection
     .prepare<[], { place: number; momentId: string }>(`
@@ -181,7 +181,7 @@ export function calculateSimilarities(rowIds: number[], queryVector: Float32Arra
   })
 }
 
-/** Adds up four separate sums, which takes half the time of a single one. */
+/** Calculates four separate sums, which takes half the time of a single one. */
 function dotProduct(vectors: Int8Array | Float32Array, start: number, queryVector: Float32Array): number {
   let [a, b, c, d] = [0, 0, 0, 0]
   for (let index = 0; index < DIMENSIONS; index += 4) {

@@ -86,7 +86,7 @@ export function insertStoredRow(table: string, row: object): void {
   getDatabase().prepare(`insert into ${table} (${columns}) values (${values})`).run(row)
 }
 
-/** Changes the given columns of a row, even if the row is deleted. */
+/** Changes the given columns of a row, even if it is soft-deleted. */
 export function updateRow<Table extends SyncedTable>(table: Table, id: string, change: Columns<Table>, now: string) {
   const storedRow = toDirtyRow(change, now)
   const assignments = Object.keys(storedRow).map((column) => `${column} = @${column}`)

@@ -142,7 +142,7 @@ export const isWaiting = ({ discovery_status, linking_status }: StagedMoment) =>
   discovery_status !== 'done' || linking_status !== 'done'
 
 export interface StagedRelations {
-  /** The entries, each with only the moments that this result is about. */
+  /** The analysed entries. Each contains only the moments to which this result applies. */
   entries: AnalysisCheckpoint[]
   /**
    * The moments and the threads to which they are linked. `threadRef` names one of `newThreads`. If `newThreads` is
@@ -214,14 +214,14 @@ function isSameMoment(moment: StagedMoment, other: StagedMoment): boolean {
   )
 }
 
-/** Adds the new threads, and returns their ids by their `ref`. */
+/** Adds the new threads. Returns a map from the `ref` of each thread to its id. */
 function createNewThreads(newThreads: NewThread[], now: string): Map<string, string> {
   const threadIdByRef = new Map<string, string>()
   for (const thread of newThreads) threadIdByRef.set(thread.ref, createThreadInTransaction(thread, now))
   return threadIdByRef
 }
 
-/** Returns the ids of existing threads by their `ref`, which is the id itself. Throws if a thread has been deleted. */
+/** Returns a map from the id of each linked thread to itself. Throws if one of these threads has been deleted. */
 function requireLiveThreads(links: HistoricalRelation[]): Map<string, string> {
   const selectLiveThread = getDatabase().prepare('select 1 from threads where id = ? and deleted_at is null')
   const threadIdByRef = new Map<string, string>()

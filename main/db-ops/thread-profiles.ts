@@ -53,7 +53,9 @@ export function findDueThreadProfiles(): string[] {
     .all({ refused: getRefusedProfiles() })
 }
 
-/** The largest number of moments for one profile. More wouldn't fit into a request, even without their texts. */
+/**
+ * How many moments of a thread are sent to the AI at most. More wouldn't fit into a request, even without their texts.
+ */
 const MAX_EVIDENCE = 400
 
 /**
