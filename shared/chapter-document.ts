@@ -6,8 +6,8 @@ import { parseDayKey } from './day-key.ts'
 import { isMonthKey } from './month-key.ts'
 import type { SynthesisPeriod } from './synthesis.ts'
 
-const text = (length: number) => z.string().trim().min(1).max(length)
-const title = text(120)
+const limitedText = (maxLength: number) => z.string().trim().min(1).max(maxLength)
+const title = limitedText(120)
 /** The key of a source that the chapter cites, such as "S3". */
 export const CHAPTER_SOURCE_KEY_PATTERN = /^S\d+$/
 export const CHAPTER_DATE_PATTERN = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/
@@ -17,7 +17,7 @@ const sourceMomentIds = z.array(recordId).max(256)
 const chapterTimelineItemSchema = z.strictObject({
   date: z.string().regex(CHAPTER_DATE_PATTERN),
   title,
-  text: text(500),
+  text: limitedText(500),
   /** The citation key of the moment that the item describes. */
   sourceKey,
 })
@@ -44,11 +44,11 @@ const chapterTimelineSchema = z.strictObject({
 export const chapterFigureSchema = z
   .strictObject({
     kind: z.enum(['entry_count', 'reported']),
-    value: text(80),
-    label: text(160),
+    value: limitedText(80),
+    label: limitedText(160),
     sourceKey,
     /** The sentence of the journal that contains a reported number. */
-    evidence: text(500).nullable(),
+    evidence: limitedText(500).nullable(),
   })
   .refine(isValidFigure, {
     message: 'Figures need a positive entry count or a reported numeric value with evidence',
@@ -75,8 +75,8 @@ const chapterNarrativeSceneSchema = z
     type: z.literal('narrative'),
     title,
     /** Markdown with citation links. */
-    paragraphs: z.array(text(1200)).min(1).max(5),
-    pullQuote: text(320).nullable(),
+    paragraphs: z.array(limitedText(1200)).min(1).max(5),
+    pullQuote: limitedText(320).nullable(),
     timeline: chapterTimelineSchema.nullable(),
     figures: chapterFiguresSchema.nullable().optional(),
   })
@@ -97,7 +97,7 @@ export const chapterDocumentV1Schema = z
   .strictObject({
     version: z.literal(1),
     title,
-    summary: text(900),
+    summary: limitedText(900),
     scenes: z.array(chapterNarrativeSceneSchema).min(1).max(5),
     galleryEdits: z.array(chapterGalleryEditSchema).max(100).optional(),
   })

@@ -44,12 +44,16 @@ export interface CitationAnchorMarker {
 export function getCitationAnchorMarkers(text: string): CitationAnchorMarker[] {
   const markers = Array.from(text.matchAll(CITATION_LINK_PATTERN), ({ 1: anchor = '', 2: key = '', index }) => {
     return { key, anchor: anchor.trim(), index }
-  }).filter(({ anchor }) => isValidAnchor(anchor))
+  })
   const legacyMarkers = Array.from(
     text.matchAll(LEGACY_CITATION_ANCHOR_PATTERN),
     ({ 1: key = '', 2: anchor = '', index }) => ({ key, anchor: anchor.trim(), index }),
-  ).filter(({ anchor }) => isValidLegacyAnchor(anchor))
-  return [...markers, ...legacyMarkers].sort((a, b) => a.index - b.index).map(({ key, anchor }) => ({ key, anchor }))
+  )
+  const validMarkers = [
+    ...markers.filter(({ anchor }) => isValidAnchor(anchor)),
+    ...legacyMarkers.filter(({ anchor }) => isValidLegacyAnchor(anchor)),
+  ]
+  return validMarkers.sort((a, b) => a.index - b.index).map(({ key, anchor }) => ({ key, anchor }))
 }
 
 /** Returns the keys of all markers in a text, with or without an anchor. */
@@ -61,7 +65,8 @@ export function getCitationMarkerKeys(text: string): Set<string> {
 /** Returns the citations that the text really uses. */
 export function filterCitationsForContent(text: string, citations: ReflectionCitation[]): ReflectionCitation[] {
   const usedKeys = getCitationMarkerKeys(text)
-  return usedKeys.size > 0 ? sanitizeReflectionCitations(citations.filter(({ key }) => usedKeys.has(key))) : []
+  if (usedKeys.size === 0) return []
+  return sanitizeReflectionCitations(citations.filter(({ key }) => usedKeys.has(key)))
 }
 
 /**

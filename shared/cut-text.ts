@@ -1,6 +1,6 @@
 /** Like `text.slice(start, end)`, but never cuts an emoji in half. */
 export function sliceText(text: string, start: number, end: number): string {
-  return text.slice(avoidHalfEmoji(text, start), avoidHalfEmoji(text, end))
+  return text.slice(findCharacterStart(text, start), findCharacterStart(text, end))
 }
 
 export const cutText = (text: string, length: number) => sliceText(text, 0, length)
@@ -11,10 +11,8 @@ export function truncate(text: string | null | undefined, length: number): strin
   return `${cutText(text, length - 1).trimEnd()}…`
 }
 
-/**
- * An emoji consists of two UTF-16 code units. Returns the position before it if `at` is between them, otherwise `at`.
- */
-function avoidHalfEmoji(text: string, at: number): number {
+/** An emoji consists of two UTF-16 code units. If `at` is between them, returns the position before the emoji. */
+function findCharacterStart(text: string, at: number): number {
   const isInsideEmoji = (text.codePointAt(at - 1) ?? 0) > 0xffff
   return isInsideEmoji ? at - 1 : at
 }

@@ -9,8 +9,10 @@ export const DAY_KEY_PATTERN = /^\d{4}-\d{2}-\d{2}$/
 
 /** Returns the calendar day of a time in the user's time zone. */
 export function toDayKey(time: Date): DayKey {
-  const [year, month, day] = [time.getFullYear(), time.getMonth() + 1, time.getDate()]
-  return `${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`
+  const year = String(time.getFullYear()).padStart(4, '0')
+  const month = String(time.getMonth() + 1).padStart(2, '0')
+  const day = String(time.getDate()).padStart(2, '0')
+  return `${year}-${month}-${day}`
 }
 
 /**

@@ -12,7 +12,7 @@ import type { DayKey } from './day-key.ts'
 export function normalizeEntryReflectionAnchorContext(stored: unknown): EntryReflectionAnchorContext | null {
   if (typeof stored !== 'object' || stored === null) return null
   const { version, ...fields } = stored as Record<string, unknown>
-  if (version === 1) return readVersion1(fields)
+  if (version === 1) return parseVersion1(fields)
   if (version !== 2 && version !== 3) return null
 
   const { startBlockId, endBlockId, focusBlockIds, documentBlockIds, excerpt, focusedMarkdown, entryRevision } = fields
@@ -34,7 +34,7 @@ export function normalizeEntryReflectionAnchorContext(stored: unknown): EntryRef
   }
 }
 
-function readVersion1(fields: Record<string, unknown>): EntryReflectionAnchorContext | null {
+function parseVersion1(fields: Record<string, unknown>): EntryReflectionAnchorContext | null {
   const { anchorBlockId, excerpt, entryRevision, focusBlockIds, blockFingerprints } = fields
   if (!isText(anchorBlockId) || !isText(excerpt) || !isText(entryRevision)) return null
   if (!isTextList(focusBlockIds) || !isFingerprintList(blockFingerprints)) return null
@@ -92,8 +92,8 @@ export function replaceFocusedWriting(content: string, focusedMarkdown: string):
 
 /** Returns the text of an element, which contains a JSON string. Returns null if the element is missing or invalid. */
 function readElement(content: string, name: string): string | null {
-  const [, afterOpeningTag] = splitAt(content, `<${name}>`) ?? []
-  const [json] = splitAt(afterOpeningTag ?? '', `</${name}>`) ?? []
+  const [, afterOpeningTag] = splitAtFirst(content, `<${name}>`) ?? []
+  const [json] = splitAtFirst(afterOpeningTag ?? '', `</${name}>`) ?? []
   if (json === undefined) return null
   try {
     const text: unknown = JSON.parse(json)
@@ -103,7 +103,7 @@ function readElement(content: string, name: string): string | null {
   }
 }
 
-function splitAt(text: string, separator: string): [string, string] | null {
+function splitAtFirst(text: string, separator: string): [string, string] | null {
   const at = text.indexOf(separator)
   return at < 0 ? null : [text.slice(0, at), text.slice(at + separator.length)]
 }

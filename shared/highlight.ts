@@ -18,13 +18,13 @@ export function findHighlightRanges(text: string, query: string): TextRange[] {
     .split(/\s+/)
     .map(foldForSearch)
     .filter((word) => word.length >= 2)
-  const foldedText = fold(text)
+  const foldedText = foldWithPositions(text)
   return mergeRanges(searchWords.flatMap((word) => findOccurrences(foldedText, word)))
 }
 
 /** Returns every occurrence of a text, ignoring case but not accents. */
 export function findIgnoringCase(text: string, searchText: string): TextRange[] {
-  return findOccurrences(fold(text, toLowerCase), fold(searchText, toLowerCase).folded)
+  return findOccurrences(foldWithPositions(text, toLowerCase), foldWithPositions(searchText, toLowerCase).folded)
 }
 
 function findOccurrences({ folded, starts, ends }: FoldedText, searchText: string): TextRange[] {
@@ -40,7 +40,7 @@ function findOccurrences({ folded, starts, ends }: FoldedText, searchText: strin
 }
 
 /** Returns the text in the form in which searches compare it: in lower case and without accents. */
-export const foldForSearch = (text: string) => fold(text).folded
+export const foldForSearch = (text: string) => foldWithPositions(text).folded
 
 interface FoldedText {
   folded: string
@@ -50,7 +50,7 @@ interface FoldedText {
   ends?: number[]
 }
 
-function fold(text: string, foldCharacter = removeAccents): FoldedText {
+function foldWithPositions(text: string, foldCharacter = removeAccents): FoldedText {
   // Most texts are plain ASCII. Folding them character by character would take fifty times as long.
   if (/^[\0-\x7f]*$/.test(text)) return { folded: text.toLowerCase() }
   const starts: number[] = []
@@ -61,7 +61,7 @@ function fold(text: string, foldCharacter = removeAccents): FoldedText {
     const end = start + character.length
     const foldedCharacter = foldCharacter(character)
     if (!foldedCharacter) {
-      // The character is a separate accent, which folds to nothing. Add it to the range of the character before it.
+      // The character is a separate accent, which has no folded text. Add it to the range of the character before it.
       for (let unit = ends.length - 1; ends[unit] === start; unit--) ends[unit] = end
     }
     for (let unit = 0; unit < foldedCharacter.length; unit++) {

@@ -18,8 +18,8 @@ type Values = Record<string, unknown>
 const USER_CONTENT = ['content', 'url', 'caption', 'checked']
 
 /**
- * Returns the merged text. `common` is the last version that both texts are based on, or null if it isn't known.
- * Without it, a block that was deleted in one text looks like a block that was added in the other.
+ * Merges two texts. `common` is the last version that both are based on, or null if it isn't known. Without it, a block
+ * that was deleted in one text looks like a block that was added in the other.
  */
 export function mergeTexts(common: EntryBlock[] | null, newer: EntryBlock[], older: EntryBlock[]): EntryBlock[] {
   return mergeBlockTrees(withUniqueIds(common ?? []), withUniqueIds(newer), withUniqueIds(older))
@@ -66,7 +66,8 @@ function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: Entry
   }
 
   /**
-   * Returns what a block of the older text adds to the merged text: itself, or a copy if the newer text has it as well.
+   * Returns the blocks to insert for a block of the older text. If the newer text contains the block as well, this is
+   * only its copy, if it has one.
    */
   function findAddedBlocks(block: EntryBlock): EntryBlock[] {
     const id = idOf(block)
@@ -78,8 +79,8 @@ function mergeBlockTrees(common: EntryBlock[], newer: EntryBlock[], older: Entry
 }
 
 /**
- * Returns all blocks of the merged text, without their order. If the two versions of a block can't be merged, the older
- * one becomes a copy with an id of its own, and `copyIds` contains this id under the id of the block.
+ * Merges the blocks of both texts, but not their order. If two versions of a block can't be merged, the older one
+ * becomes a copy with an id of its own. `copyIds` maps the id of such a block to the id of its copy.
  */
 function mergeBlocks(commonBlocks: BlocksById, newerBlocks: BlocksById, olderBlocks: BlocksById) {
   const mergedBlocks: BlocksById = new Map()
@@ -130,10 +131,10 @@ function findNewBlocks(text: BlocksById, otherText: BlocksById, commonBlocks: Bl
  * something that would be lost.
  */
 function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: EntryBlock): EntryBlock | null {
-  const [commonValues, newerValues, olderValues] = [valuesOf(common), valuesOf(newer), valuesOf(older)]
+  const [commonValues, newerValues, olderValues] = [getValues(common), getValues(newer), getValues(older)]
   if (isEqual(olderValues, commonValues)) return newer
   if (isEqual(newerValues, commonValues)) return { ...older, id: newer.id }
-  if (contentKindOf(newer) !== contentKindOf(older)) return null
+  if (getContentKind(newer) !== getContentKind(older)) return null
   const merged: Values = {}
   for (const key of Object.keys({ ...newerValues, ...olderValues })) {
     const [commonValue, newerValue, olderValue] = [commonValues[key], newerValues[key], olderValues[key]]
@@ -153,8 +154,9 @@ function mergeBlock(common: EntryBlock | undefined, newer: EntryBlock, older: En
  * block, it is only restored in this case. A new colour, for example, is no reason to restore it.
  */
 function hasNewContent(block: EntryBlock, common: EntryBlock | undefined): boolean {
-  const [values, commonValues] = [valuesOf(block), valuesOf(common)]
-  return !common || USER_CONTENT.some((key) => !isContinuationOf(commonValues[key], values[key]))
+  if (!common) return true
+  const [values, commonValues] = [getValues(block), getValues(common)]
+  return USER_CONTENT.some((key) => !isContinuationOf(commonValues[key], values[key]))
 }
 
 const wordSegmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
@@ -189,7 +191,7 @@ const createCopyId = (block: EntryBlock) => `${originalIdOf(idOf(block))}~${hash
 
 function hashBlock(block: EntryBlock): string {
   let hash = 0
-  for (const character of JSON.stringify(valuesOf(block))) {
+  for (const character of JSON.stringify(getValues(block))) {
     hash = (Math.imul(hash, 31) + (character.codePointAt(0) ?? 0)) | 0
   }
   return (hash >>> 0).toString(36)
@@ -203,10 +205,10 @@ const childrenOf = (block: EntryBlock | undefined) => block?.children ?? []
 /** Returns the block with new children. If the block was deleted, its children take its place. */
 const withChildren = (block: EntryBlock | undefined, children: EntryBlock[]) =>
   block ? [{ ...block, children }] : children
-const valuesOf = (block: EntryBlock | undefined): Values => ({
+const getValues = (block: EntryBlock | undefined): Values => ({
   ...block?.props,
   type: block?.type,
   content: block?.content,
 })
-const contentKindOf = ({ content }: EntryBlock) => (Array.isArray(content) ? 'text' : typeof content)
+const getContentKind = ({ content }: EntryBlock) => (Array.isArray(content) ? 'text' : typeof content)
 const isEqual = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)

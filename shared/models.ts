@@ -102,12 +102,12 @@ export function getModelConfig(model: string): ModelConfig | undefined {
 }
 
 export function getModelContextWindowTokens(model: string): number {
-  return requireModel(model).contextWindowTokens
+  return requireModelConfig(model).contextWindowTokens
 }
 
 /** Returns the maximum length of a request to the model, in tokens. */
 export function getModelSafeContextTokens(model: string): number {
-  const { contextWindowTokens, inputTokenLimit } = requireModel(model)
+  const { contextWindowTokens, inputTokenLimit } = requireModelConfig(model)
   if (inputTokenLimit !== undefined) return inputTokenLimit
   const safeShare = Math.floor(contextWindowTokens * CONTEXT_COMPACTION_RATIO)
   const windowWithoutReply = contextWindowTokens - CONTEXT_OUTPUT_RESERVE_TOKENS
@@ -159,7 +159,7 @@ export function normalizeReflectReasoningEffort(model: string, effort?: string |
   return requestedEffort ?? defaultEffort ?? highestEffort ?? DEFAULT_REFLECT_REASONING_EFFORT
 }
 
-function requireModel(model: string): ModelConfig {
+function requireModelConfig(model: string): ModelConfig {
   const config = getModelConfig(model)
   if (!config) throw new Error(`No chat context window is configured for model ${model}`)
   return config

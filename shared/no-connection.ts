@@ -5,8 +5,8 @@ export const NO_CONNECTION_MESSAGE = "We couldn't reach Orvale just now. Check y
  * Throws if the response is a web page. The backend never sends one, so it comes from a firewall, a proxy or a Wi-Fi
  * login.
  */
-export function rejectHtmlResponse(answer: Response): Response {
-  const isWebPage = answer.headers.get('content-type')?.startsWith('text/html')
+export function rejectHtmlResponse(response: Response): Response {
+  const isWebPage = response.headers.get('content-type')?.startsWith('text/html')
   if (isWebPage) throw new Error('The network answered with a page of its own')
-  return answer
+  return response
 }

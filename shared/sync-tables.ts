@@ -87,11 +87,14 @@ export const COLUMNS_OF: ReadonlyMap<SyncedTable, readonly string[]> = new Map(
   SYNC_TABLES.map(({ name, pullColumns }) => [name, pullColumns.split(',')]),
 )
 
-/**
- * The columns that identify a row besides its id: the table has only one row with the same values. Deleted rows don't
- * count, except in tables with `alsoDeleted`, where a deleted row is restored instead of creating a new one.
- */
-export const OTHER_KEYS: { [Table in SyncedTable]?: { columns: string[]; alsoDeleted?: true } } = {
+/** The columns that identify a row besides its id. A table can only have one row with the same values in them. */
+export const OTHER_KEYS: {
+  [Table in SyncedTable]?: {
+    columns: string[]
+    /** Deleted rows count as well, because the program restores them instead of creating new ones. */
+    alsoDeleted?: true
+  }
+} = {
   entries: { columns: ['entry_date'], alsoDeleted: true },
   settings: { columns: [], alsoDeleted: true },
   entry_analysis: { columns: ['entry_id'] },

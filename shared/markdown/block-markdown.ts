@@ -1,6 +1,6 @@
 /** Converts the stored text of a day (the editor's blocks as JSON) to Markdown without images. */
 
-import { contentToText, parseEntryBlocks, walkBlocks } from '../entry-document.ts'
+import { contentToText, type EntryBlock, parseEntryBlocks, walkBlocks } from '../entry-document.ts'
 import { stripImageBlocks } from '../entry-images.ts'
 import { writeMarkdown } from './write-markdown.ts'
 
@@ -14,10 +14,12 @@ export function blockJsonToMarkdown(text: string): string | null {
   } catch {
     // A block has a format that our editor never writes. Return the plain text instead, so that the other blocks can be
     // read.
-    return Array.from(walkBlocks(blocks), ({ content }) => contentToText(content))
-      .join('\n')
-      .trim()
+    return extractTextFromBlocks(blocks).trim()
   }
+}
+
+function extractTextFromBlocks(blocks: EntryBlock[]): string {
+  return Array.from(walkBlocks(blocks), ({ content }) => contentToText(content)).join('\n')
 }
 
 /** Returns whether a text that can't be parsed was probably meant to be a list of blocks. */

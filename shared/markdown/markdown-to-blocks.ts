@@ -32,33 +32,33 @@ function toBlocks(node: Nodes, source: Source): EntryBlock[] {
   if (source.literalTypes.includes(node.type)) return [createParagraph(toLiteralText(node, source))]
   switch (node.type) {
     case 'paragraph':
-      return [createParagraph(...toInline(node.children, source))]
+      return [createParagraph(...toInlineItems(node.children, source))]
     case 'heading': {
       const props = { level: Math.min(node.depth, 3) }
-      return [{ type: 'heading', props, content: toInline(node.children, source) }]
+      return [{ type: 'heading', props, content: toInlineItems(node.children, source) }]
     }
     case 'list':
       return hasConsecutiveNumbers(node)
         ? node.children.map((item) => toListItem(item, node, source))
-        : toParagraphs(node, source)
+        : toNumberedParagraphs(node, source)
     case 'blockquote':
       return [{ type: 'quote', ...toContentAndChildren(node.children, source) }]
     case 'thematicBreak':
       return [{ type: 'divider' }]
     case 'table':
-      return [{ type: 'table', content: toTable(node, source) }]
+      return [{ type: 'table', content: toTableContent(node, source) }]
     case 'code':
-      return [createParagraph(createText(node.value))]
+      return [createParagraph(createTextItem(node.value))]
     default:
       return [createParagraph(toLiteralText(node, source))]
   }
 }
 
-const createText = (text: string, styles: Styles = {}): InlineItem => ({ type: 'text', text, styles })
+const createTextItem = (text: string, styles: Styles = {}): InlineItem => ({ type: 'text', text, styles })
 const createParagraph = (...content: InlineItem[]): EntryBlock => ({ type: 'paragraph', content })
 
 function toLiteralText({ position }: Nodes, { markdown }: Source, styles?: Styles): InlineItem {
-  return createText(markdown.slice(position?.start.offset, position?.end.offset), styles)
+  return createTextItem(markdown.slice(position?.start.offset, position?.end.offset), styles)
 }
 
 /**
@@ -81,7 +81,7 @@ function toListItem(item: ListItem, list: List, source: Source): EntryBlock {
   if (hasCheckBox && !source.literalTypes.includes('listItem')) {
     return { type: 'checkListItem', props: { checked: item.checked }, content, children }
   }
-  if (hasCheckBox) content.unshift(createText(item.checked ? '[x] ' : '[ ] '))
+  if (hasCheckBox) content.unshift(createTextItem(item.checked ? '[x] ' : '[ ] '))
   if (!list.ordered) return { type: 'bulletListItem', content, children }
   const setsFirstNumber = item === list.children[0] && list.start !== 1
   return { type: 'numberedListItem', ...(setsFirstNumber && { props: { start: list.start } }), content, children }
@@ -95,40 +95,40 @@ const hasConsecutiveNumbers = ({ start, children }: List) =>
   children.every(({ data }, index) => !data?.marker || Number.parseInt(data.marker, 10) === (start ?? 1) + index)
 
 /** Converts each item of a list to a paragraph that begins with the item's number. */
-function toParagraphs(list: List, source: Source): EntryBlock[] {
+function toNumberedParagraphs(list: List, source: Source): EntryBlock[] {
   return list.children.flatMap((item) => {
     const { content, children } = toContentAndChildren(item.children, source)
-    return [createParagraph(createText(`${item.data?.marker} `), ...content), ...children]
+    return [createParagraph(createTextItem(`${item.data?.marker} `), ...content), ...children]
   })
 }
 
 /** A Markdown table always has a header row. If it is empty, the table in the editor has none. */
-function toTable({ children }: Table, source: Source) {
-  const rows = children.map((row) => ({ cells: row.children.map((cell) => toInline(cell.children, source)) }))
+function toTableContent({ children }: Table, source: Source) {
+  const rows = children.map((row) => ({ cells: row.children.map((cell) => toInlineItems(cell.children, source)) }))
   const hasHeader = rows[0]?.cells.some((cell) => cell.length > 0)
   return { type: 'tableContent', ...(hasHeader ? { headerRows: 1, rows } : { rows: rows.slice(1) }) }
 }
 
-function toInline(nodes: PhrasingContent[], source: Source, styles: Styles = {}): InlineItem[] {
+function toInlineItems(nodes: PhrasingContent[], source: Source, styles: Styles = {}): InlineItem[] {
   return nodes.flatMap((node, index) => {
     switch (node.type) {
       case 'text': {
         // The program writes a space between a URL and a line break after it. Remove this space here.
         const isBeforeLineBreak = nodes[index + 1]?.type === 'break'
-        return createText(isBeforeLineBreak ? node.value.replace(/ $/, '') : node.value, styles)
+        return createTextItem(isBeforeLineBreak ? node.value.replace(/ $/, '') : node.value, styles)
       }
       case 'break':
-        return createText('\n', styles)
+        return createTextItem('\n', styles)
       case 'strong':
-        return toInline(node.children, source, { ...styles, bold: true })
+        return toInlineItems(node.children, source, { ...styles, bold: true })
       case 'emphasis':
-        return toInline(node.children, source, { ...styles, italic: true })
+        return toInlineItems(node.children, source, { ...styles, italic: true })
       case 'delete':
-        return toInline(node.children, source, { ...styles, strike: true })
+        return toInlineItems(node.children, source, { ...styles, strike: true })
       case 'inlineCode':
-        return createText(node.value, { code: true })
+        return createTextItem(node.value, { code: true })
       case 'link':
-        return { type: 'link', href: node.url, content: toInline(node.children, source, styles) }
+        return { type: 'link', href: node.url, content: toInlineItems(node.children, source, styles) }
       default:
         return toLiteralText(node, source, styles)
     }

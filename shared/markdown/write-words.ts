@@ -62,7 +62,9 @@ function flattenContent(content: unknown): InlineText {
     start: index,
     end: index + url.length,
   }))
-  const validRanges = inline.styledRanges.map((range) => trimToValidEdges(text, keepOutOfUrls(inline.urls, range)))
+  const validRanges = inline.styledRanges.map((range) =>
+    trimToValidStyleEdges(text, excludePartialUrls(inline.urls, range)),
+  )
   inline.styledRanges = nestRanges(validRanges)
   return inline
 }
@@ -70,9 +72,9 @@ function flattenContent(content: unknown): InlineText {
 /** Returns the text with backslashes, the delimiters of styles, the Markdown of the placeholders, and line breaks. */
 function insertSyntax(inline: InlineText, escapes: Set<number>, context: Context): string {
   const { text, placeholders, styledRanges, urls } = inline
-  const delimiters = findDelimiters(styledRanges)
+  const delimiters = getDelimitersByOffset(styledRanges)
   const urlEnds = new Set(urls.map(({ end }) => end))
-  const isAfterUrl = (offset: number) => urlEnds.has(offset) || isBareUrl(placeholders.get(offset - 1))
+  const isAfterUrl = (offset: number) => urlEnds.has(offset) || beginsWithUrl(placeholders.get(offset - 1))
   const lineBreaks = findOffsets(text, /\n/g)
   const offsets = new Set([...delimiters.keys(), ...escapes, ...placeholders.keys(), ...lineBreaks])
   let markdown = ''
@@ -88,10 +90,10 @@ function insertSyntax(inline: InlineText, escapes: Set<number>, context: Context
   return markdown + text.slice(copiedUntil)
 }
 
-const isBareUrl = (markdown = '') => /^(?:http|www)/i.test(markdown)
+const beginsWithUrl = (markdown = '') => /^(?:http|www)/i.test(markdown)
 
 /** Returns the delimiters to insert at each position, such as "**" at the beginning and the end of bold text. */
-function findDelimiters(styledRanges: StyledRange[]): Map<number, string> {
+function getDelimitersByOffset(styledRanges: StyledRange[]): Map<number, string> {
   const delimiters = new Map<number, string>()
   for (const { start, delimiter } of styledRanges) delimiters.set(start, (delimiters.get(start) ?? '') + delimiter)
   // The ranges are nested, so the one that begins last must end first.
@@ -137,8 +139,11 @@ function addPlaceholder(inline: InlineText, markdown: string): void {
 }
 
 function writeLink(href: string, content: unknown): string {
-  if (contentToText(content).trim() === href && href.replace(URL_PATTERN, '') === '') return href
-  return `[${writeWords(content, 'link').trim()}](${href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, '\\$&')})`
+  const isBareUrl = contentToText(content).trim() === href && href.replace(URL_PATTERN, '') === ''
+  if (isBareUrl) return href
+  const label = writeWords(content, 'link').trim()
+  const escapedHref = href.replace(/\s/g, encodeURIComponent).replace(/[\\()]/g, '\\$&')
+  return `[${label}](${escapedHref})`
 }
 
 /** Adds each line as a separate piece of code, because Markdown would change a line break in code to a space. */
@@ -146,33 +151,34 @@ function addCode(inline: InlineText, code: string): void {
   for (const [index, line] of code.split('\n').entries()) {
     if (index > 0) inline.text += '\n'
     if (!line) continue
-    const longestBackticks = Math.max(0, ...Array.from(line.matchAll(/`+/g), ([{ length }]) => length))
-    const fence = '`'.repeat(longestBackticks + 1)
+    // The backticks around the code must be more than any in the code itself.
+    const backticksInCode = line.match(/`+/g) ?? []
+    const fence = '`'.repeat(Math.max(0, ...backticksInCode.map(({ length }) => length)) + 1)
     const padding = /^`|`$|^ .* $/.test(line) ? ' ' : ''
     addPlaceholder(inline, fence + padding + line + padding + fence)
   }
 }
 
 /**
- * Shortens a styled range until Markdown recognises its edges. Otherwise readers would see its "**". The range can't
- * begin or end with a space. It can only begin or end with punctuation if there is a space or punctuation outside as
- * well.
+ * Shortens a range of bold, italic or struck-out text until Markdown recognises its edges. Otherwise readers would see
+ * the "**". The range can't begin or end with a space. It can only begin or end with punctuation if there is a space or
+ * punctuation outside as well.
  */
-function trimToValidEdges(text: string, { start, end, delimiter }: StyledRange): StyledRange {
+function trimToValidStyleEdges(text: string, { start, end, delimiter }: StyledRange): StyledRange {
   let first = characterAt(text, start)
-  while (start < end && !isValidEdge(first, characterBefore(text, start))) {
+  while (start < end && !isValidStyleEdge(first, characterBefore(text, start))) {
     start += first.length
     first = characterAt(text, start)
   }
   let last = characterBefore(text, end)
-  while (start < end && !isValidEdge(last, characterAt(text, end))) {
+  while (start < end && !isValidStyleEdge(last, characterAt(text, end))) {
     end -= last.length
     last = characterBefore(text, end)
   }
   return { start, end, delimiter }
 }
 
-function isValidEdge(inside: string, outside: string): boolean {
+function isValidStyleEdge(inside: string, outside: string): boolean {
   if (/\s/.test(inside)) return false
   if (!PUNCTUATION.test(inside)) return true
   // An emoji consists of two code units. It doesn't count as punctuation, because some Markdown parsers don't see it as
@@ -183,12 +189,11 @@ function isValidEdge(inside: string, outside: string): boolean {
 
 const PUNCTUATION = /[\p{P}\p{S}\ufffc]/u
 const characterAt = (text: string, offset: number) => String.fromCodePoint(text.codePointAt(offset) ?? 32)
-const characterBefore = (text: string, offset: number) =>
-  /.?$/su.exec(text.slice(Math.max(0, offset - 2), offset))?.[0] || ' '
+const characterBefore = (text: string, offset: number) => [...text.slice(Math.max(0, offset - 2), offset)].at(-1) ?? ' '
 
 /**
- * Changes ranges that overlap, because Markdown only allows nested ones: the second range ends where the first one
- * ends.
+ * Markdown styles can be nested, but can't overlap. If two ranges overlap, this lets the second one end where the first
+ * one ends.
  */
 function nestRanges(ranges: StyledRange[]): StyledRange[] {
   const nested: StyledRange[] = []
@@ -203,8 +208,11 @@ function nestRanges(ranges: StyledRange[]): StyledRange[] {
 /** Matches a URL that Markdown recognises as a link without any syntax. Nothing in it may be escaped. */
 const URL_PATTERN = /(?:(?<![a-z])https?:\/\/|(?<![^\s(*_[\]~])www\.)[a-z\d-]+(?:\.[a-z\d-]+)+[^\s\ufffc]*/gi
 
-/** Shortens a styled range that begins or ends in the middle of a URL, because a URL can't be partly bold. */
-function keepOutOfUrls(urls: Range[], { start, end, delimiter }: StyledRange): StyledRange {
+/**
+ * Shortens a range of bold text, for example, that begins or ends in the middle of a URL. Markdown can't format a part
+ * of a URL.
+ */
+function excludePartialUrls(urls: Range[], { start, end, delimiter }: StyledRange): StyledRange {
   const findUrlAround = (offset: number) => urls.find((url) => url.start < offset && offset < url.end)
   return { start: findUrlAround(start)?.end ?? start, end: findUrlAround(end)?.start ?? end, delimiter }
 }
