@@ -7,7 +7,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { AnalysisInputChangedError } from '../db-ops/analysis-input-changed.ts'
 import type { AnalysisCheckpoint, StagedResult } from '../db-ops/staged-analysis.ts'
 import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
-import { AnalysisStageError, type StageOptions } from './stages.ts'
+import { AnalysisStageError, type StageName, type StageOptions } from './stages.ts'
 import { discover } from './thread-discovery.ts'
 import { linkEntryToThreads } from './thread-linking.ts'
 
@@ -20,40 +20,53 @@ export interface BatchEvents {
   onFailed(entryId: string, error: unknown): void
 }
 
-/** Rejects only when `options.signal` is aborted. All other errors are passed to `events.onFailed`. */
+/** Rejects only if `options.signal` is aborted. All other errors are passed to `events.onFailed`. */
 export async function resolveAnalysisBatch(
   entries: AnalysisCheckpoint[],
   options: StageOptions,
   events: BatchEvents,
 ): Promise<void> {
-  const stoppedEntryIds = new Set<string>()
-  const stopEntry = (entryId: string, stage: AnalysisStageError['stage'], error: unknown) => {
-    stoppedEntryIds.add(entryId)
-    events.onFailed(entryId, error instanceof AnalysisInputChangedError ? error : new AnalysisStageError(stage, error))
-  }
-  const entriesToDiscover = entries
-    .map((entry) => ({ ...entry, moments: entry.moments.filter((moment) => moment.discovery_status !== 'done') }))
-    .filter(({ moments }) => moments.length > 0)
-  if (entriesToDiscover.length > 0) {
-    const entryIds = entriesToDiscover.map(({ entryId }) => entryId)
-    await nextTurn() // other synchronous work, such as storing an entry, has just been done
-    options.signal.throwIfAborted()
-    try {
-      events.onStored(entryIds, await discover(entriesToDiscover, getAnalysisThreadContext(), options))
-    } catch (error) {
-      options.signal.throwIfAborted()
-      for (const entryId of entryIds) stopEntry(entryId, 'Find threads', error)
-    }
-  }
+  const failedIds = await findNewThreads(entries, options, events)
   for (const entry of entries) {
     options.signal.throwIfAborted()
-    if (stoppedEntryIds.has(entry.entryId)) continue
+    if (failedIds.includes(entry.entryId)) continue
     try {
-      await linkEntryToThreads(entry, options, (stored) => events.onStored([entry.entryId], stored))
+      await linkEntryToThreads(entry, options, (result) => events.onStored([entry.entryId], result))
       events.onLinked(entry.entryId)
     } catch (error) {
       options.signal.throwIfAborted()
-      stopEntry(entry.entryId, 'Link threads', error)
+      events.onFailed(entry.entryId, toStageError('Link threads', error))
     }
   }
+}
+
+/** Returns the ids of the entries that have failed. An entry whose moments were already looked at is skipped. */
+async function findNewThreads(
+  entries: AnalysisCheckpoint[],
+  options: StageOptions,
+  events: BatchEvents,
+): Promise<string[]> {
+  const entriesToDiscover = entries.map(withoutDiscoveredMoments).filter(({ moments }) => moments.length > 0)
+  if (entriesToDiscover.length === 0) return []
+  const entryIds = entriesToDiscover.map(({ entryId }) => entryId)
+  await nextTurn() // let the event loop run, because the caller may have just stored other results
+  options.signal.throwIfAborted()
+  try {
+    const result = await discover(entriesToDiscover, getAnalysisThreadContext(), options)
+    events.onStored(entryIds, result)
+    return []
+  } catch (error) {
+    options.signal.throwIfAborted()
+    for (const entryId of entryIds) events.onFailed(entryId, toStageError('Find threads', error))
+    return entryIds
+  }
+}
+
+function withoutDiscoveredMoments(entry: AnalysisCheckpoint): AnalysisCheckpoint {
+  return { ...entry, moments: entry.moments.filter(({ discovery_status }) => discovery_status !== 'done') }
+}
+
+/** Adds the stage to an error. `AnalysisInputChangedError` stays as it is, because it isn't a failure of the stage. */
+function toStageError(stage: StageName, error: unknown): unknown {
+  return error instanceof AnalysisInputChangedError ? error : new AnalysisStageError(stage, error)
 }

@@ -30,7 +30,7 @@ import { getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 import { type BatchEvents, resolveAnalysisBatch } from './analysis-batch.ts'
 import { notifyAnalysisCompleted, notifyAnalysisSchedulingChanged } from './analysis-notices.ts'
 import { type AnalysisPhase, AnalysisPipeline, type AnalysisPipelineEntry, isPending } from './analysis-pipeline.ts'
-import { countCatalogTokens } from './catalog-room.ts'
+import { cacheCatalogTokens } from './catalog-room.ts'
 import { extractAndSaveMoments } from './moment-extraction.ts'
 import { prepareMomentsInWorker } from './moment-preparation.ts'
 import { ProblemEntries } from './problem-entries.ts'
@@ -285,7 +285,7 @@ export class AnalysisQueue {
   async #prepareCheckpoint(entryId: string, signal: AbortSignal): Promise<AnalysisCheckpoint | null> {
     await nextTurn() // keep the main process responsive if many entries start that only need to be resumed
     signal.throwIfAborted()
-    await countCatalogTokens()
+    await cacheCatalogTokens()
     signal.throwIfAborted()
     if (isReservedForOtherDevice(entryId) || completeWhenNothingWaits(entryId)) return null
     markAnalysisRunning(entryId)
@@ -301,7 +301,7 @@ export class AnalysisQueue {
     const { checkpoint } = await this.#runWithPolicy(
       signal,
       (options) => extractAndSaveMoments(entry, options, prepareMomentsInWorker),
-      this.#problemEntries.failsAlone(entryId),
+      this.#problemEntries.shouldIsolateFailure(entryId),
     )
     this.#failuresInARow.delete('Extract moments')
     return checkpoint
@@ -311,13 +311,13 @@ export class AnalysisQueue {
   #runWithPolicy<Result>(
     signal: AbortSignal,
     sendRequests: (options: StageOptions) => Promise<Result>,
-    failsAlone: boolean,
+    isolatesFailure: boolean,
   ): Promise<Result> {
     const { accessToken, proxyUrl } = this.#options
     return analysisRequestPolicy.run(
       signal,
       (requestSignal) => sendRequests({ accessToken, proxyUrl, signal: requestSignal }),
-      { failsAlone },
+      { failsAlone: isolatesFailure },
     )
   }
 
@@ -338,7 +338,7 @@ export class AnalysisQueue {
       await this.#runWithPolicy(
         controller.signal,
         (options) => resolveAnalysisBatch(batch, options, this.#batchEvents),
-        batch.every(({ entryId }) => this.#problemEntries.failsAlone(entryId)),
+        batch.every(({ entryId }) => this.#problemEntries.shouldIsolateFailure(entryId)),
       )
     } catch (error) {
       // The signal is aborted if an entry of the batch was reopened or deleted, or if the pipeline was cleared.
@@ -358,7 +358,7 @@ export class AnalysisQueue {
     },
     onLinked: () => {
       this.#failuresInARow.delete('Link threads')
-      this.#problemEntries.noteServiceAnswer()
+      this.#problemEntries.noteSuccess()
     },
     onFailed: (entryId, error) => {
       const entry = this.#pipeline.find(entryId)

@@ -10,43 +10,53 @@ import { getDatabase } from '../db/connection.ts'
 import type { Connection } from '../db/open-encrypted-database.ts'
 import { type CatalogThread, getAnalysisThreadContext } from '../db-ops/thread-catalog.ts'
 
+const MAX_CATALOG_TOKENS = 50_000
+
+/** The number of tokens of a thread with all its fields, and of its outline. Both are counted when first needed. */
 interface ThreadTokens {
   thread: CatalogThread
   whole?: number
   outline?: number
 }
 
-/** The cached counts contain text of the journal. The weak map frees them when the database connection is closed. */
+/** The cache contains text of the journal. The weak map frees it when the database connection is closed. */
 const tokensByConnection = new WeakMap<Connection, Map<string, ThreadTokens>>()
 
-/**
- * Returns the number of tokens that a thread needs in a request. The catalog is sent as JSON inside another JSON text,
- * so it is stringified twice.
- */
+/** Returns the number of tokens that a thread needs in a request, or only its name and type (`outline`). */
 export function countThreadTokens(thread: CatalogThread, part: 'whole' | 'outline' = 'whole'): number {
-  const tokensByThread = tokensByConnection.get(getDatabase()) ?? new Map<string, ThreadTokens>()
-  const cached = tokensByThread.get(thread.id)
-  const tokens = cached && isSameThread(cached.thread, thread) ? cached : { thread }
-  tokensByConnection.set(getDatabase(), tokensByThread.set(thread.id, tokens))
-  const shownThread = part === 'whole' ? thread : toOutline(thread)
-  tokens[part] ??= countTextTokens(JSON.stringify(JSON.stringify(shownThread)))
-  return tokens[part]
+  const cachedTokens = getCachedTokens(thread)
+  const sentThread = part === 'whole' ? thread : toOutline(thread)
+  // The catalog is sent as JSON inside another JSON text, so it is stringified twice.
+  cachedTokens[part] ??= countTextTokens(JSON.stringify(JSON.stringify(sentThread)))
+  return cachedTokens[part]
 }
 
-let counting: Promise<void> | null = null
+/** If the thread is new or has changed, the returned object contains no numbers yet. */
+function getCachedTokens(thread: CatalogThread): ThreadTokens {
+  const connection = getDatabase()
+  const tokensByThread = tokensByConnection.get(connection) ?? new Map<string, ThreadTokens>()
+  tokensByConnection.set(connection, tokensByThread)
+  const cachedTokens = tokensByThread.get(thread.id)
+  if (cachedTokens && isSameThread(cachedTokens.thread, thread)) return cachedTokens
+  const newTokens: ThreadTokens = { thread }
+  tokensByThread.set(thread.id, newTokens)
+  return newTokens
+}
+
+let caching: Promise<void> | null = null
 
 /**
- * Counts the tokens of all threads in advance. Counting them only when a request needs them would block the main
- * process for too long in a long journal.
+ * Counts the tokens of all threads in advance, with pauses for other work. In a long journal, counting all of them when
+ * a request needs them would block the main process for too long.
  */
-export function countCatalogTokens(): Promise<void> {
-  counting ??= countThreadByThread().finally(() => {
-    counting = null
+export function cacheCatalogTokens(): Promise<void> {
+  caching ??= cacheThreadByThread().finally(() => {
+    caching = null
   })
-  return counting
+  return caching
 }
 
-async function countThreadByThread() {
+async function cacheThreadByThread() {
   const catalog = getAnalysisThreadContext()
   if (countCatalogBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
   await loadTokens()
@@ -68,8 +78,6 @@ function isSameThread(thread: CatalogThread, otherThread: CatalogThread): boolea
 
 const toOutline = ({ name, type }: CatalogThread) => ({ name, type })
 
-const MAX_CATALOG_TOKENS = 50_000
-
 /** A thread of the catalog. If the catalog is shortened, only `name` and `type` are certain to be present. */
 export type OutlinedThread = Pick<CatalogThread, 'name' | 'type'> & Partial<CatalogThread>
 
@@ -81,14 +89,14 @@ export function outlineCatalog(catalog: CatalogThread[]): { threads: OutlinedThr
   const bytes = countCatalogBytesUpTo(MAX_CATALOG_TOKENS, catalog)
   if (bytes <= MAX_CATALOG_TOKENS) return { threads: catalog, tokens: bytes }
   let tokens = catalog.reduce((sum, thread) => sum + countThreadTokens(thread, 'outline'), 0)
-  let isFull = false
-  const threads = catalog.map((thread) => {
-    const extraTokens = isFull ? 0 : countThreadTokens(thread) - countThreadTokens(thread, 'outline')
-    isFull ||= tokens + extraTokens > MAX_CATALOG_TOKENS
-    if (isFull) return toOutline(thread)
+  let completeThreadCount = 0
+  for (const thread of catalog) {
+    const extraTokens = countThreadTokens(thread) - countThreadTokens(thread, 'outline')
+    if (tokens + extraTokens > MAX_CATALOG_TOKENS) break
     tokens += extraTokens
-    return thread
-  })
+    completeThreadCount++
+  }
+  const threads = catalog.map((thread, index) => (index < completeThreadCount ? thread : toOutline(thread)))
   return { threads, tokens }
 }
 

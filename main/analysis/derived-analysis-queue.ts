@@ -37,34 +37,34 @@ const REQUEST_TIMEOUT_MS = 300_000
 const DEFERRAL_MS = 60_000
 
 interface JobOptions extends DerivedJobOptions {
-  failsAlone: true | 'perhaps'
+  isolatesFailure: true | 'perhaps'
 }
 
-/**
- * Runs a job and stores its result. Returns false if its source has changed in the meantime, and null if the source no
- * longer exists.
- */
-const RUN_JOB: Record<DerivedJobKind, (id: string, options: JobOptions) => Promise<boolean | null>> = {
-  enrichment: async (id, options) => {
-    const source = getEnrichmentSource(id)
-    if (!source) return null
-    const result = await runWithPolicy(options, (scoped) => enrichMoment(source, scoped))
-    return applyEnrichment(source, result)
-  },
-  image: async (id, options) => {
-    const source = getImageSource(id)
-    if (!source) return null
-    const result = await runWithPolicy(options, (scoped) => analyzeImage(source, scoped))
-    return applyImageAnalysis(source, result)
-  },
+/** The result is only stored if the source is still the same as before the request. */
+type JobResult = 'stored' | 'source_changed' | 'source_missing'
+
+async function enrichAndSaveMoment(momentId: string, options: JobOptions): Promise<JobResult> {
+  const source = getEnrichmentSource(momentId)
+  if (!source) return 'source_missing'
+  const enrichment = await runWithPolicy(options, (requestOptions) => enrichMoment(source, requestOptions))
+  return applyEnrichment(source, enrichment) ? 'stored' : 'source_changed'
+}
+
+async function matchAndSaveImage(imageId: string, options: JobOptions): Promise<JobResult> {
+  const source = getImageSource(imageId)
+  if (!source) return 'source_missing'
+  const match = await runWithPolicy(options, (requestOptions) => analyzeImage(source, requestOptions))
+  return applyImageAnalysis(source, match) ? 'stored' : 'source_changed'
 }
 
 /** Sends requests that are aborted when background AI work is paused. Their results are then dropped. */
 function runWithPolicy<Result>(
-  { failsAlone, ...options }: JobOptions,
+  { isolatesFailure, ...options }: JobOptions,
   sendRequests: (options: DerivedJobOptions) => Promise<Result>,
-) {
-  return analysisRequestPolicy.run(options.signal, (signal) => sendRequests({ ...options, signal }), { failsAlone })
+): Promise<Result> {
+  return analysisRequestPolicy.run(options.signal, (signal) => sendRequests({ ...options, signal }), {
+    failsAlone: isolatesFailure,
+  })
 }
 
 export class DerivedAnalysisQueue {
@@ -102,7 +102,10 @@ export class DerivedAnalysisQueue {
   start(): void {
     if (this.#isStarted) return
     this.#isStarted = true
-    const scheduleOrAbort = () => (this.#canRun() ? this.schedule() : this.#currentRun?.controller.abort())
+    const scheduleOrAbort = () => {
+      if (this.#canRun()) this.schedule()
+      else this.#currentRun?.controller.abort()
+    }
     this.#subscriptions = [
       analysisRequestPolicy.onChanged(scheduleOrAbort),
       onAppStateChanged(scheduleOrAbort),
@@ -167,23 +170,32 @@ export class DerivedAnalysisQueue {
   }
 
   async #runJob(job: DerivedJob, signal: AbortSignal): Promise<void> {
-    const failsAlone = this.#failingTexts.failsAlone(getJobKey(job))
+    const runJob = this.#kind === 'image' ? matchAndSaveImage : enrichAndSaveMoment
+    const isolatesFailure = this.#failingTexts.failsAlone(getJobKey(job))
     const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl, timeout: REQUEST_TIMEOUT_MS, signal }
     try {
-      const isDone = await RUN_JOB[this.#kind](job.id, { ...options, failsAlone })
-      // Postpone a job without a source, or whose source has changed twice. It would be found again at once, in an
-      // endless loop.
-      if (isDone) this.#deferredUntil.delete(getJobKey(job))
-      else this.#defer(job, isDone === null || this.#deferredUntil.has(getJobKey(job)) ? DEFERRAL_MS : 0)
+      const result = await runJob(job.id, { ...options, isolatesFailure })
+      if (result === 'stored') this.#deferredUntil.delete(getJobKey(job))
+      else this.#deferUnstoredJob(job, result)
     } catch (error) {
-      if (signal.aborted) return
-      // `waitMs` is infinite if the model's answer can't be used. The job then waits until its source changes or the
-      // program restarts.
-      const waitMs = this.#failingTexts.waitAfter(error, getJobKey(job))
-      this.#defer(job, Math.max(waitMs, DEFERRAL_MS))
-      if (this.#kind === 'image' && waitMs > 0) noteFailedImage(job.id)
-      this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))
+      if (!signal.aborted) this.#deferFailedJob(job, error)
     }
+  }
+
+  /** Without a delay, such a job could be found again and again, in an endless loop. */
+  #deferUnstoredJob(job: DerivedJob, result: JobResult) {
+    const wasDeferredBefore = this.#deferredUntil.has(getJobKey(job))
+    const canRetryAtOnce = result === 'source_changed' && !wasDeferredBefore
+    this.#defer(job, canRetryAtOnce ? 0 : DEFERRAL_MS)
+  }
+
+  #deferFailedJob(job: DerivedJob, error: unknown) {
+    // This is infinite if the model's response can't be used. The job then waits until its source changes or the program
+    // restarts.
+    const waitMs = this.#failingTexts.waitAfter(error, getJobKey(job))
+    this.#defer(job, Math.max(waitMs, DEFERRAL_MS))
+    if (this.#kind === 'image' && waitMs > 0) noteFailedImage(job.id)
+    this.#log.warn('Derived analysis waiting for local prerequisites', getAiErrorDiagnostics(error))
   }
 
   #defer(job: DerivedJob, durationMs: number) {

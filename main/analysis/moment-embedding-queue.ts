@@ -50,7 +50,10 @@ export class MomentEmbeddingQueue {
   /** Starts a run whenever there may be moments without a vector. */
   start(): void {
     if (this.#subscriptions.length > 0) return
-    const scheduleOrAbort = () => (this.canRun() ? this.schedule() : this.#currentRun?.abort())
+    const scheduleOrAbort = () => {
+      if (this.canRun()) this.schedule()
+      else this.#currentRun?.abort()
+    }
     const firstRun = setTimeout(() => this.schedule(), FIRST_RUN_DELAY_MS)
     this.#subscriptions = [
       () => clearTimeout(firstRun),
@@ -93,8 +96,10 @@ export class MomentEmbeddingQueue {
     this.#currentRun = run
     this.#isScheduled = false
     try {
-      if ((await ensureMissingMomentEmbeddings(run.signal)) > 0) notifyHiddenWrite('moment embeddings')
-      await this.#embedInBatches(await listMomentsToEmbed(run.signal, entryId), run.signal)
+      const addedRowCount = await ensureMissingMomentEmbeddings(run.signal)
+      if (addedRowCount > 0) notifyHiddenWrite('moment embeddings')
+      const momentIds = await listMomentsToEmbed(run.signal, entryId)
+      await this.#embedInBatches(momentIds, run.signal)
     } catch (error) {
       // A change of `analysisRequestPolicy` aborts this run and schedules the next one, so there is nothing to report.
       if (!run.signal.aborted && !this.#isScheduled) {
@@ -109,10 +114,8 @@ export class MomentEmbeddingQueue {
   async #embedInBatches(momentIds: string[], signal: AbortSignal) {
     for (let start = 0; start < momentIds.length; start += MOMENT_EMBEDDING_BATCH_SIZE) {
       const moments = getTextsToEmbed(momentIds.slice(start, start + MOMENT_EMBEDDING_BATCH_SIZE))
-      await this.#embedBatch(
-        moments.filter(({ id }) => !this.#failingTexts.isWaiting(id)),
-        signal,
-      )
+      const dueMoments = moments.filter(({ id }) => !this.#failingTexts.isWaiting(id))
+      await this.#embedBatch(dueMoments, signal)
       await nextTurn()
       signal.throwIfAborted()
     }
@@ -120,30 +123,34 @@ export class MomentEmbeddingQueue {
 
   /** Embeds several moments in one request. If the service fails, each moment gets its own request. */
   async #embedBatch(moments: EmbeddedText[], signal: AbortSignal): Promise<void> {
-    const [first, ...others] = moments
-    if (!first) return
+    const [firstMoment, ...otherMoments] = moments
+    if (!firstMoment) return
     try {
-      const vectors = await analysisRequestPolicy.run(
-        signal,
-        (signal) =>
-          createEmbeddings(moments.map(toEmbeddingDocument), {
-            accessToken: aiAccessToken,
-            proxyUrl: this.#proxyUrl,
-            signal,
-          }),
-        { failsAlone: this.#failingTexts.failsAlone(...moments.map(({ id }) => id)) },
-      )
+      const vectors = await this.#requestVectors(moments, signal)
       signal.throwIfAborted()
-      const now = nextWriteTime()
-      for (const [index, moment] of moments.entries()) markMomentEmbeddingReady(moment, vectors[index] as number[], now)
-      notifyHiddenWrite('moment embeddings')
+      saveVectors(moments, vectors)
     } catch (error) {
       signal.throwIfAborted()
       if (!(error instanceof AiTextFailedError)) throw error
-      if (others.length > 0) for (const moment of moments) await this.#embedBatch([moment], signal)
-      else this.#failingTexts.waitAfter(error, first.id)
+      if (otherMoments.length > 0) for (const moment of moments) await this.#embedBatch([moment], signal)
+      else this.#failingTexts.waitAfter(error, firstMoment.id)
     }
+  }
+
+  #requestVectors(moments: EmbeddedText[], signal: AbortSignal): Promise<number[][]> {
+    const texts = moments.map(({ name, summary }) => formatMomentEmbeddingDocument(name, summary))
+    const options = { accessToken: aiAccessToken, proxyUrl: this.#proxyUrl }
+    const isolatesFailure = this.#failingTexts.failsAlone(...moments.map(({ id }) => id))
+    return analysisRequestPolicy.run(
+      signal,
+      (requestSignal) => createEmbeddings(texts, { ...options, signal: requestSignal }),
+      { failsAlone: isolatesFailure },
+    )
   }
 }
 
-const toEmbeddingDocument = ({ name, summary }: EmbeddedText) => formatMomentEmbeddingDocument(name, summary)
+function saveVectors(moments: EmbeddedText[], vectors: number[][]): void {
+  const now = nextWriteTime()
+  for (const [index, moment] of moments.entries()) markMomentEmbeddingReady(moment, vectors[index] as number[], now)
+  notifyHiddenWrite('moment embeddings')
+}

@@ -95,9 +95,11 @@ async function assessMoment(
   const decisions = { ...options, model: MODEL_FOR.decisions } as const
   const [significance, ...emotions] = await evaluateDecisions(JSON.stringify(moment), momentQuestions, decisions)
   const likelyEmotions = GO_EMOTIONS.filter((_, index) => isTagLikely(emotions[index]))
-  const emotion_tags =
-    likelyEmotions.length > 1 ? likelyEmotions.filter((emotion) => emotion !== 'neutral') : likelyEmotions
-  return { score: significance.score / MAX_SIGNIFICANCE_SCORE, emotion_tags }
+  const otherThanNeutral = likelyEmotions.filter((emotion) => emotion !== 'neutral')
+  return {
+    score: significance.score / MAX_SIGNIFICANCE_SCORE,
+    emotion_tags: otherThanNeutral.length > 0 ? otherThanNeutral : likelyEmotions,
+  }
 }
 
 const THREADS_PER_REQUEST = Math.floor(MAX_DECISION_QUESTIONS / QUESTIONS_PER_THREAD)
@@ -115,17 +117,24 @@ async function assessRelations(
     const questions = threadsInRequest.flatMap(({ thread_key }) => createRelationQuestions(thread_key))
     const input = JSON.stringify({ threads: threadsInRequest, moment: shortMoment })
     const answers = await evaluateDecisions(input, questions, { ...options, model: MODEL_FOR.decisions })
-    threadsInRequest.forEach(({ thread_key }, index) => {
-      const [significance, ...tags] = answers.slice(index * QUESTIONS_PER_THREAD, (index + 1) * QUESTIONS_PER_THREAD)
-      const score = significance?.type === 'score' ? significance.score : 0
-      assessments.push({
-        thread_key,
-        significance_score: score / MAX_RELATION_SIGNIFICANCE_SCORE,
-        tags: RELATION_TAGS.filter((_, position) => isTagLikely(tags[position])),
-      })
-    })
+    for (const [index, { thread_key }] of threadsInRequest.entries()) {
+      const firstAnswer = index * QUESTIONS_PER_THREAD
+      const threadAnswers = answers.slice(firstAnswer, firstAnswer + QUESTIONS_PER_THREAD)
+      assessments.push(toRelationAssessment(thread_key, threadAnswers))
+    }
   }
   return assessments
+}
+
+/** The answers must be in the order of `createRelationQuestions`. */
+function toRelationAssessment(thread_key: string, answers: DecisionAnswer[]): RelationAssessment {
+  const [significance, ...tagAnswers] = answers
+  const score = significance?.type === 'score' ? significance.score : 0
+  return {
+    thread_key,
+    significance_score: score / MAX_RELATION_SIGNIFICANCE_SCORE,
+    tags: RELATION_TAGS.filter((_, index) => isTagLikely(tagAnswers[index])),
+  }
 }
 
 const isTagLikely = (answer: DecisionAnswer | undefined) =>

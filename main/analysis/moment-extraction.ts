@@ -4,6 +4,7 @@
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { ChatMessage } from '#services/ai/chat-types.ts'
 import { decidePredicate } from '#services/ai/decisions.ts'
 import { PromptService } from '#services/ai/prompts/prompt-service.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
@@ -18,7 +19,7 @@ import { blockJsonToMarkdown, looksLikeBlockJson } from '#shared/markdown/block-
 import { MODEL_FOR } from '#shared/models.ts'
 import { type AnalysisAttempt, applyAnalysisMaterialization } from '../db-ops/analysis-materialization.ts'
 import { type AnalysisCheckpoint, readAnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
-import { InvalidMomentRangesError, prepareMomentSource } from './moment-source.ts'
+import { InvalidMomentRangesError, type MomentSource, prepareMomentSource } from './moment-source.ts'
 import {
   AnalysisStageError,
   DECISION_THRESHOLD,
@@ -77,70 +78,75 @@ async function extractEntryMoments(content: string, options: StageOptions): Prom
   options.signal.throwIfAborted()
   const markdown = preProcessJournalContent(content)
   if (!markdown) return []
-  const decision = { ...options, model: MODEL_FOR.decisions, timeout: STAGE_TIMEOUT_MS } as const
-  const probability = await decidePredicate(markdown, ELIGIBILITY_QUESTION, decision)
+  const probability = await evaluateEntryEligibility(markdown, options)
   return probability < DECISION_THRESHOLD ? [] : runMomentExtraction(markdown, options)
 }
 
 /** Returns an entry's text as Markdown. Older versions stored plain text instead of BlockNote's JSON. */
 function preProcessJournalContent(content: string): string {
   const markdown = blockJsonToMarkdown(content)
-  if (markdown === null && looksLikeBlockJson(content)) {
+  if (markdown !== null) return markdown
+  if (looksLikeBlockJson(content)) {
     throw new Error('Entry content looks like editor block JSON but fails to convert to Markdown')
   }
-  return markdown || (markdown === null && content.trim() ? content : '')
+  return content.trim() ? content : ''
 }
 
-/**
- * Asks a model to divide the text into moments. If its response leaves out a sentence or uses one twice, the model may
- * correct it once, within the same time limit.
- */
-async function runMomentExtraction(markdown: string, stage: StageOptions): Promise<ExtractedMoments> {
+/** Returns the probability that the text contains anything that can be extracted. */
+function evaluateEntryEligibility(markdown: string, options: StageOptions): Promise<number> {
+  return decidePredicate(markdown, ELIGIBILITY_QUESTION, {
+    ...options,
+    model: MODEL_FOR.decisions,
+    timeout: STAGE_TIMEOUT_MS,
+  })
+}
+
+async function runMomentExtraction(markdown: string, options: StageOptions): Promise<ExtractedMoments> {
   const startedAt = Date.now()
   const source = prepareMomentSource(markdown)
   if (!source.numbered) return []
   try {
-    const { messages } = await new PromptService().getPrompt('entry_extraction', { journal_entry: source.numbered })
-    const options = {
-      ...stage,
-      model: MODEL_FOR.extraction,
-      reasoning_effort: 'high',
-      timeout: STAGE_TIMEOUT_MS,
-    } as const
-    const requestMoments = (furtherMessages: typeof messages, timeout: number) =>
-      generateObject(
-        [...messages, ...furtherMessages],
-        ExtractionDraftOutputSchema,
-        'entry_extraction',
-        { ...options, timeout },
-        assertMomentsHaveNames,
-      )
-
-    const answer = await requestMoments([], STAGE_TIMEOUT_MS)
-    let moments: ExtractedMoments
-    try {
-      moments = source.assemble(validateExtractionDraft(answer).moments)
-    } catch (error) {
-      const timeLeft = STAGE_TIMEOUT_MS - (Date.now() - startedAt)
-      if (!(error instanceof InvalidMomentRangesError) || timeLeft <= 0) throw error
-      stage.signal.throwIfAborted()
-      log.debug('Retrying invalid moment source ranges')
-      const correction = `Correct the range assignment: ${error.message}. Return the complete plan with every ID assigned exactly once.`
-      const corrected = await requestMoments(
-        [
-          { role: 'assistant', content: JSON.stringify(answer) },
-          { role: 'user', content: correction },
-        ],
-        timeLeft,
-      )
-      moments = source.assemble(validateExtractionDraft(corrected).moments, false)
-    }
+    const moments = await requestMoments(source, options, startedAt + STAGE_TIMEOUT_MS)
     logStageCompleted('Extract moments', startedAt, { momentCount: moments.length })
     return moments
   } catch (error) {
-    stage.signal.throwIfAborted()
+    options.signal.throwIfAborted()
     throw new AnalysisStageError('Extract moments', error)
   }
+}
+
+/**
+ * Asks a model to divide the text into moments. If its response leaves out a sentence or uses one twice, the model may
+ * correct it once before the deadline.
+ */
+async function requestMoments(
+  source: MomentSource,
+  options: StageOptions,
+  deadline: number,
+): Promise<ExtractedMoments> {
+  const { messages } = await new PromptService().getPrompt('entry_extraction', { journal_entry: source.numbered })
+  const draft = await requestDraft(messages, options, STAGE_TIMEOUT_MS)
+  try {
+    return source.assemble(validateExtractionDraft(draft).moments)
+  } catch (error) {
+    const timeLeft = deadline - Date.now()
+    if (!(error instanceof InvalidMomentRangesError) || timeLeft <= 0) throw error
+    options.signal.throwIfAborted()
+    log.debug('Retrying invalid moment source ranges')
+    const correction = `Correct the range assignment: ${error.message}. Return the complete plan with every ID assigned exactly once.`
+    const correctionMessages: ChatMessage[] = [
+      ...messages,
+      { role: 'assistant', content: JSON.stringify(draft) },
+      { role: 'user', content: correction },
+    ]
+    const correctedDraft = await requestDraft(correctionMessages, options, timeLeft)
+    return source.assemble(validateExtractionDraft(correctedDraft).moments, false)
+  }
+}
+
+function requestDraft(messages: ChatMessage[], options: StageOptions, timeout: number) {
+  const llm = { ...options, model: MODEL_FOR.extraction, reasoning_effort: 'high', timeout } as const
+  return generateObject(messages, ExtractionDraftOutputSchema, 'entry_extraction', llm, assertMomentsHaveNames)
 }
 
 /** Throws if a moment has no name. The request then counts as failed and is sent once more. */

@@ -39,21 +39,21 @@ function prepareInNewWorker(extraction: ToAnalysisWorker, signal?: AbortSignal):
   // The user isn't waiting for the result, so the window and the main process come first.
   if (worker.pid !== undefined) setPriority(worker.pid, constants.priority.PRIORITY_BELOW_NORMAL)
   let timeout: NodeJS.Timeout | undefined
-  const cleanup = new AbortController()
-  const answer = new Promise<PreparedMaterialization>((resolve, reject) => {
-    const rejectWith = (message: string) => reject(new Error(message))
-    timeout = setTimeout(() => rejectWith('Moment preparation worker timed out'), PROCESSING_TIMEOUT_MS)
-    signal?.addEventListener('abort', () => reject(signal.reason), { signal: cleanup.signal })
-    worker.onExit(() => rejectWith('Moment preparation worker exited before returning a result'))
+  const abortListener = new AbortController()
+  const result = new Promise<PreparedMaterialization>((resolve, reject) => {
+    const fail = (message: string) => reject(new Error(message))
+    timeout = setTimeout(() => fail('Moment preparation worker timed out'), PROCESSING_TIMEOUT_MS)
+    signal?.addEventListener('abort', () => reject(signal.reason), { signal: abortListener.signal })
+    worker.onExit(() => fail('Moment preparation worker exited before returning a result'))
     worker.onMessage((message) => {
       if ('prepared' in message) resolve(message.prepared)
-      else rejectWith(message.error || 'Moment preparation returned an invalid result')
+      else fail(message.error || 'Moment preparation returned an invalid result')
     })
   })
   worker.postMessage(extraction)
-  return answer.finally(() => {
+  return result.finally(() => {
     clearTimeout(timeout)
-    cleanup.abort()
+    abortListener.abort() // removes the listener from `signal`
     worker.kill()
   })
 }

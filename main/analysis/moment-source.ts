@@ -50,78 +50,86 @@ export interface MomentSource {
 }
 
 export function prepareMomentSource(markdown: string): MomentSource {
-  const parsedEntry = parseEntry(markdown)
-  const units = parsedEntry.units
+  const { units, styles } = parseEntry(markdown)
   return {
-    numbered: units.map((unit) => toNumberedLine(markdown, units, unit)).join('\n'),
+    numbered: units.map((unit, index) => toNumberedLine(markdown, unit, units[index - 1])).join('\n'),
     assemble: (moments, allowEmpty = true) => {
       if (allowEmpty && moments.length === 0) return []
       const assignedIds = new Set<number>()
-      const assembled = moments.map((moment) => {
-        const spans = resolveRanges(units, moment.source_ranges, assignedIds)
-        return { ...moment, description: renderMarkdown(markdown, parsedEntry, spans) }
+      const assembledMoments = moments.map((moment) => {
+        const spans = mergeNeighbours(assignUnits(units, moment.source_ranges, assignedIds))
+        const passages = spans.map((span) => renderPassage(markdown, span, styles))
+        return { ...moment, description: passages.join('\n\n') }
       })
-      const missing = units.map(({ id }) => id).filter((id) => !assignedIds.has(id))
-      if (missing.length > 0) throw new InvalidMomentRangesError(`Unassigned source IDs: ${missing.join(', ')}`)
-      return assembled
+      const missingIds = units.map(({ id }) => id).filter((id) => !assignedIds.has(id))
+      if (missingIds.length > 0) throw new InvalidMomentRangesError(`Unassigned source IDs: ${missingIds.join(', ')}`)
+      return assembledMoments
     },
   }
 }
 
-function toNumberedLine(markdown: string, units: Unit[], { id, start, end }: Unit): string {
+function toNumberedLine(markdown: string, { id, start, end }: Unit, previousUnit: Unit | undefined): string {
   const line = JSON.stringify({ id, text: removeEscapes(markdown.slice(start, end)) })
-  const previousUnit = units[id - 2]
-  const isAfterEmptyLine =
-    previousUnit && /\n[ \t]*\n/.test(markdown.slice(previousUnit.end, start).replace(/\r\n?/g, '\n'))
-  return isAfterEmptyLine ? `\n${line}` : line
+  if (!previousUnit) return line
+  const textBetween = markdown.slice(previousUnit.end, start).replace(/\r\n?/g, '\n')
+  const hasEmptyLine = /\n[ \t]*\n/.test(textBetween)
+  return hasEmptyLine ? `\n${line}` : line
 }
 
-/**
- * Returns the parts of the text that the ranges stand for. Neighbouring units become one part, with the spaces and line
- * breaks between them.
- */
-function resolveRanges(units: Unit[], ranges: SourceRange[], assignedIds: Set<number>): Span[] {
-  const spans: Span[] = []
-  let previousId = Number.NaN
-  for (const { first, last } of ranges.toSorted((one, other) => one.first - other.first)) {
+/** Returns the units in these ranges, in the order of the text. Throws if a unit was already assigned to a moment. */
+function assignUnits(units: Unit[], ranges: SourceRange[], assignedIds: Set<number>): Unit[] {
+  const assignedUnits: Unit[] = []
+  for (const { first, last } of ranges.toSorted((a, b) => a.first - b.first)) {
     if (first > last || last > units.length) {
       throw new InvalidMomentRangesError(`Invalid range ${first}–${last}; valid IDs are 1–${units.length}`)
     }
-    for (const { start, end, id } of units.slice(first - 1, last)) {
-      if (assignedIds.has(id)) throw new InvalidMomentRangesError(`Source ID ${id} was assigned more than once`)
-      assignedIds.add(id)
-      const previous = spans.at(-1)
-      if (previous && previousId + 1 === id) previous.end = end
-      else spans.push({ start, end })
-      previousId = id
+    for (const unit of units.slice(first - 1, last)) {
+      if (assignedIds.has(unit.id)) {
+        throw new InvalidMomentRangesError(`Source ID ${unit.id} was assigned more than once`)
+      }
+      assignedIds.add(unit.id)
+      assignedUnits.push(unit)
     }
+  }
+  return assignedUnits
+}
+
+/** Makes one span of neighbouring units, so that the spaces and line breaks between them are kept. */
+function mergeNeighbours(units: Unit[]): Span[] {
+  const spans: Span[] = []
+  let previousId = 0
+  for (const { id, start, end } of units) {
+    const previousSpan = spans.at(-1)
+    if (previousSpan && id === previousId + 1) previousSpan.end = end
+    else spans.push({ start, end })
+    previousId = id
   }
   return spans
 }
 
-/**
- * Matches the start of a text that Markdown would read as a list item, a heading or a quote, such as "- and home" or
- * "3. - 5. May". The match ends where a backslash prevents this.
- */
-const LIST_HEADING_OR_QUOTE = /^(?:\d{1,9}(?=[.)]\s)|(?=(?:[-+*]|#{1,6})\s|>))/
-
-/** Returns the Markdown of these parts. A part that begins or ends inside bold text gets its own bold markers. */
-function renderMarkdown(markdown: string, { styles }: ParsedEntry, spans: Span[]): string {
-  const passages = spans.map(({ start, end }) => {
-    const stylesAtStart = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
-    const stylesAtEnd = styles.filter(
-      (style) => style.start + style.marker.length <= end && end < style.end && start < end,
-    )
-    const joinMarkers = (styleSpans: StyleSpan[]) => styleSpans.map(({ marker }) => marker).join('')
-    const passage = markdown.slice(start, end)
-    const startsWithinLine = start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))
-    return (
-      joinMarkers(stylesAtStart) +
-      (startsWithinLine ? passage.replace(LIST_HEADING_OR_QUOTE, '$&\\') : passage) +
-      joinMarkers(stylesAtEnd.toReversed())
-    )
+/** Returns the Markdown of a part of the text. If it begins or ends inside bold text, it gets its own bold markers. */
+function renderPassage(markdown: string, { start, end }: Span, styles: StyleSpan[]): string {
+  const stylesAtStart = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
+  const stylesAtEnd = styles.filter((style) => {
+    return style.start + style.marker.length <= end && end < style.end && start < end
   })
-  return passages.join('\n\n')
+  const openingMarkers = stylesAtStart.map(({ marker }) => marker)
+  const closingMarkers = stylesAtEnd.map(({ marker }) => marker).toReversed()
+  const passage = markdown.slice(start, end)
+  const startsWithinLine = start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))
+  const escapedPassage = startsWithinLine ? escapeBlockSyntax(passage) : passage
+  return [...openingMarkers, escapedPassage, ...closingMarkers].join('')
+}
+
+/**
+ * Escapes the start of a text that Markdown would read as a list item, a heading or a quote, such as "- and home" or
+ * "3. - 5. May".
+ */
+function escapeBlockSyntax(text: string): string {
+  const listNumber = /^\d{1,9}(?=[.)]\s)/.exec(text)?.[0]
+  if (listNumber) return `${listNumber}\\${text.slice(listNumber.length)}`
+  const isBulletHeadingOrQuote = /^(?:[-+*]\s|#{1,6}\s|>)/.test(text)
+  return isBulletHeadingOrQuote ? `\\${text}` : text
 }
 
 /**
@@ -144,11 +152,8 @@ function parseEntry(markdown: string): ParsedEntry {
   for (const block of readMarkdown(markdown).children) {
     const inline = findInlineSpans(markdown, block)
     styles.push(...inline.styles)
-    if (block.type === 'list') {
-      // The unit begins at the start of the line, so that the item keeps its marker and its indentation.
-      for (const item of block.children)
-        spans.push({ ...getSpan(item), start: findLineStart(markdown, getSpan(item).start) })
-    } else if (block.type === 'paragraph') spans.push(...splitParagraph(markdown, getSpan(block), inline))
+    if (block.type === 'list') spans.push(...block.children.map((item) => getWholeLines(markdown, getSpan(item))))
+    else if (block.type === 'paragraph') spans.push(...splitParagraph(markdown, getSpan(block), inline))
     else spans.push(getSpan(block))
   }
   const units = addUncoveredText(markdown, spans).map((span, index) => ({ ...span, id: index + 1 }))
@@ -167,8 +172,8 @@ function findInlineSpans(markdown: string, block: RootContent): InlineSpans {
   const inline: InlineSpans = { styles: [], atomic: [], breaks: [] }
   const visit = (node: Nodes) => {
     const span = getSpan(node)
-    const addStyle = (length: number) => {
-      inline.styles.push({ ...span, marker: markdown.slice(span.start, span.start + length) })
+    const addStyle = (markerLength: number) => {
+      inline.styles.push({ ...span, marker: markdown.slice(span.start, span.start + markerLength) })
     }
     switch (node.type) {
       case 'strong':
@@ -192,25 +197,42 @@ function findInlineSpans(markdown: string, block: RootContent): InlineSpans {
   return inline
 }
 
+/** Returns the sentences of a paragraph. A sentence that ends inside a link is combined with the next one. */
 function splitParagraph(markdown: string, paragraph: Span, { styles, atomic, breaks }: InlineSpans): Span[] {
   const units: Span[] = []
   let cursor = paragraph.start
   for (const sentence of splitIntoSentenceSpans(markdown, paragraph)) {
-    let { end } = sentence
-    // Leave the backslash of a hard line break out of the sentence. At the end of a passage, it would be displayed.
-    const lineBreak = breaks.find((one) => one.start < end && end <= one.end)
-    if (lineBreak) end = sentence.start + markdown.slice(sentence.start, lineBreak.start).trimEnd().length
-    if (end <= cursor) continue
-    for (const { end: styleEnd, marker } of styles.toReversed()) {
-      if (styleEnd - marker.length <= end && end < styleEnd) end = styleEnd
-    }
-    if (atomic.some((span) => span.start < end && end < span.end)) continue
+    const textEnd = excludeHardBreak(markdown, sentence, breaks)
+    if (textEnd <= cursor) continue
+    const end = includeClosingMarkers(textEnd, styles)
+    const endsInsideLink = atomic.some((span) => span.start < end && end < span.end)
+    if (endsInsideLink) continue
     const start = skipSpacesAndBreaks(markdown, cursor, end, breaks)
     if (start === end) continue
     units.push({ start, end })
     cursor = end
   }
   return units
+}
+
+/**
+ * Returns the end of a sentence without a hard line break after it. The backslash of the break would be displayed at the
+ * end of a passage.
+ */
+function excludeHardBreak(markdown: string, { start, end }: Span, breaks: Span[]): number {
+  const hardBreak = breaks.find((span) => span.start < end && end <= span.end)
+  return hardBreak ? start + markdown.slice(start, hardBreak.start).trimEnd().length : end
+}
+
+/** If a sentence ends just before the closing marker of bold text, or within it, its end moves behind the marker. */
+function includeClosingMarkers(sentenceEnd: number, styles: StyleSpan[]): number {
+  let end = sentenceEnd
+  const innermostFirst = styles.toReversed()
+  for (const style of innermostFirst) {
+    const closingMarkerStart = style.end - style.marker.length
+    if (closingMarkerStart <= end && end < style.end) end = style.end
+  }
+  return end
 }
 
 function* splitIntoSentenceSpans(markdown: string, { start, end }: Span): Generator<Span> {
@@ -225,36 +247,37 @@ function* splitIntoSentenceSpans(markdown: string, { start, end }: Span): Genera
 function skipSpacesAndBreaks(markdown: string, from: number, end: number, breaks: Span[]): number {
   let start = from
   while (start < end) {
-    const lineBreak = breaks.find((one) => one.start <= start && start < one.end)
-    if (lineBreak) start = lineBreak.end
+    const hardBreak = breaks.find((span) => span.start <= start && start < span.end)
+    if (hardBreak) start = hardBreak.end
     else if (/\s/.test(markdown.charAt(start))) start++
     else break
   }
   return Math.min(start, end)
 }
 
-/** Adds a unit for all text that is in none of the given ones, so that no text of the writer is lost. */
-function addUncoveredText(markdown: string, units: Span[]): Span[] {
+/** Adds a span for all text that is in none of the given ones, so that no text of the writer is lost. */
+function addUncoveredText(markdown: string, spans: Span[]): Span[] {
   const allSpans: Span[] = []
   let cursor = 0
-  for (const unit of [...units, { start: markdown.length, end: markdown.length }]) {
-    const uncovered = markdown.slice(cursor, unit.start)
-    if (/[^\s\\]/.test(uncovered)) {
-      allSpans.push({
-        start: cursor + uncovered.length - uncovered.trimStart().length,
-        end: cursor + uncovered.trimEnd().length,
-      })
+  const endOfText = { start: markdown.length, end: markdown.length }
+  for (const span of [...spans, endOfText]) {
+    const gap = markdown.slice(cursor, span.start)
+    const hasText = /[^\s\\]/.test(gap) // a backslash alone is a hard line break
+    if (hasText) {
+      const leadingSpaces = gap.length - gap.trimStart().length
+      allSpans.push({ start: cursor + leadingSpaces, end: cursor + gap.trimEnd().length })
     }
-    if (unit.start < unit.end) allSpans.push(unit)
-    cursor = Math.max(cursor, unit.end)
+    if (span.start < span.end) allSpans.push(span)
+    cursor = Math.max(cursor, span.end)
   }
   return allSpans
 }
 
-function findLineStart(markdown: string, offset: number): number {
-  let start = offset
-  while (start > 0 && !/[\n\r]/.test(markdown.charAt(start - 1))) start--
-  return start
+/** Extends a span to the start of its first line, so that a list item keeps its marker and its indentation. */
+function getWholeLines(markdown: string, { start, end }: Span): Span {
+  let lineStart = start
+  while (lineStart > 0 && !/[\n\r]/.test(markdown.charAt(lineStart - 1))) lineStart--
+  return { start: lineStart, end }
 }
 
 function getSpan({ position }: Nodes): Span {

@@ -7,26 +7,23 @@ export class ProblemEntries {
   readonly #interruptedIds = new Set<string>()
   /** Failed entries that the user has started again. If they fail once more, other entries aren't affected. */
   readonly #retriedIds = new Set<string>()
-  /**
-   * Whether an entry was analysed successfully since the last failure. If not, the failure may be an outage and not
-   * caused by a text.
-   */
-  #hasServiceAnswered = false
+  /** Whether an entry was analysed successfully since the last failure. If not, the failure may be an outage. */
+  #hasRecentSuccess = false
 
   addInterrupted(entryIds: string[]): void {
     for (const entryId of entryIds) {
-      this.#interruptedIds.delete(entryId)
+      this.#interruptedIds.delete(entryId) // an id that is already in the set moves to the end
       this.#interruptedIds.add(entryId)
     }
-    this.#hasServiceAnswered = false
-  }
-
-  noteServiceAnswer(): void {
-    this.#hasServiceAnswered = true
+    this.#hasRecentSuccess = false
   }
 
   addRetried(entryId: string): void {
     this.#retriedIds.add(entryId)
+  }
+
+  noteSuccess(): void {
+    this.#hasRecentSuccess = true
   }
 
   /** Call this when an entry is done or was removed from the queue. */
@@ -37,22 +34,23 @@ export class ProblemEntries {
 
   /** Removes an entry that has failed. Returns whether the user had started it again. */
   removeFailed(entryId: string): boolean {
-    const wasExpected = this.#retriedIds.has(entryId)
+    const wasRetried = this.#retriedIds.has(entryId)
     this.remove(entryId)
-    this.#hasServiceAnswered = false
-    return wasExpected
+    this.#hasRecentSuccess = false
+    return wasRetried
   }
 
-  failsAlone(entryId: string): boolean {
-    return this.#retriedIds.has(entryId) || (this.#hasServiceAnswered && this.#interruptedIds.has(entryId))
+  /** Returns whether a failure at this entry would be caused by its text, and shouldn't pause other work. */
+  shouldIsolateFailure(entryId: string): boolean {
+    return this.#retriedIds.has(entryId) || (this.#hasRecentSuccess && this.#interruptedIds.has(entryId))
   }
 
   /** Returns the entries that can start now: all entries without known problems, or else a single problem entry. */
   selectStartable<Entry extends { entryId: string }>(entries: Entry[]): Entry[] {
-    const postponedIds = new Set([...this.#interruptedIds, ...this.#retriedIds])
-    const others = entries.filter(({ entryId }) => !postponedIds.has(entryId))
-    if (others.length > 0) return others
-    const nextId = [...postponedIds].find((id) => entries.some(({ entryId }) => entryId === id))
+    const problemIds = [...this.#interruptedIds, ...this.#retriedIds]
+    const entriesWithoutProblems = entries.filter(({ entryId }) => !problemIds.includes(entryId))
+    if (entriesWithoutProblems.length > 0) return entriesWithoutProblems
+    const nextId = problemIds.find((id) => entries.some(({ entryId }) => entryId === id))
     return entries.filter(({ entryId }) => entryId === nextId)
   }
 }

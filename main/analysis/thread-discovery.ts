@@ -7,6 +7,7 @@ import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { AiTextFailedError } from '#services/ai/errors.ts'
 import { countChatRequestTokens } from '#services/ai/request-budget.ts'
 import { countTextTokens } from '#services/ai/token-count.ts'
+import type { HistoricalRelation } from '#services/analysis/prepared-materialization.ts'
 import { getModelSafeContextTokens, MODEL_FOR } from '#shared/models.ts'
 import {
   type AnalysisCheckpoint,
@@ -50,8 +51,12 @@ export function selectDiscoveryBatch(
   for (const entry of ready) {
     const moments: StagedMoment[] = []
     for (const moment of entry.moments.filter(isWaiting)) {
-      const isFull = !tryToAddMoment(entry, moment) || momentCount === MAX_DISCOVERY_MOMENTS
-      if (isFull && momentCount > 0) return moments.length > 0 ? [...batch, { ...entry, moments }] : batch
+      const hasSpace = tryToAddMoment(entry, moment) && momentCount < MAX_DISCOVERY_MOMENTS
+      const isFirstMoment = momentCount === 0
+      if (!hasSpace && !isFirstMoment) {
+        if (moments.length > 0) batch.push({ ...entry, moments })
+        return batch
+      }
       moments.push(moment)
       momentCount++
     }
@@ -69,26 +74,33 @@ let fixedTokens: number | undefined
  * Returns a function that adds a moment to the first request of the investigation. It returns false if the request is
  * then too long.
  */
-function createTokenBudget(ready: AnalysisCheckpoint[], catalog: CatalogThread[]) {
+function createTokenBudget(entries: AnalysisCheckpoint[], catalog: CatalogThread[]) {
   const { threads, tokens: catalogTokens } = outlineCatalog(catalog)
-  const messages = createOpeningMessages(ready.flatMap(momentsFor), threads)
-  // A text never has more tokens than bytes. In a young journal, this shows without counting tokens that everything
-  // fits.
-  const isSurelySmallEnough =
-    Buffer.byteLength(JSON.stringify({ messages, tools: investigationTools() })) <= DISCOVERY_INPUT_LIMIT
-  if (isSurelySmallEnough) return () => true
-  fixedTokens ??= countChatRequestTokens({ messages: createOpeningMessages([], []), tools: investigationTools() })
+  const tools = investigationTools()
+  const longestRequest = { messages: createOpeningMessages(momentsFor(entries), threads), tools }
+  // Counting tokens is slow, but a text never has more tokens than bytes.
+  const doesEverythingFit = Buffer.byteLength(JSON.stringify(longestRequest)) <= DISCOVERY_INPUT_LIMIT
+  if (doesEverythingFit) return () => true
+  fixedTokens ??= countChatRequestTokens({ messages: createOpeningMessages([], []), tools })
   let usedTokens = fixedTokens + catalogTokens
   return (entry: AnalysisCheckpoint, moment: StagedMoment) => {
-    const tokens =
-      momentTokens.get(moment) ?? countTextTokens(JSON.stringify(JSON.stringify(toInvestigatedMoment(entry, moment))))
-    momentTokens.set(moment, tokens)
-    usedTokens += tokens
+    usedTokens += countMomentTokens(entry, moment)
     return usedTokens <= DISCOVERY_INPUT_LIMIT
   }
 }
 
-const momentsFor = (entry: AnalysisCheckpoint) => entry.moments.map((moment) => toInvestigatedMoment(entry, moment))
+function countMomentTokens(entry: AnalysisCheckpoint, moment: StagedMoment): number {
+  const cachedTokens = momentTokens.get(moment)
+  if (cachedTokens !== undefined) return cachedTokens
+  // The moment is sent as JSON inside another JSON text, so it is stringified twice.
+  const tokens = countTextTokens(JSON.stringify(JSON.stringify(toInvestigatedMoment(entry, moment))))
+  momentTokens.set(moment, tokens)
+  return tokens
+}
+
+function momentsFor(entries: AnalysisCheckpoint[]): InvestigatedMoment[] {
+  return entries.flatMap((entry) => entry.moments.map((moment) => toInvestigatedMoment(entry, moment)))
+}
 
 function toInvestigatedMoment({ entryId, date }: AnalysisCheckpoint, moment: StagedMoment): InvestigatedMoment {
   const { id, name, summary, description } = moment
@@ -105,29 +117,33 @@ export async function discover(
   options: StageOptions,
 ): Promise<StagedResult> {
   const startedAt = Date.now()
-  const [firstEntry] = entries
-  const isCompact = entries.length === 1 && firstEntry !== undefined && !fitsIntoRequest(firstEntry, catalog)
-  const moments = entries.flatMap(momentsFor).map((moment) => (isCompact ? { ...moment, description: '' } : moment))
+  const isCompact = entries.length === 1 && !fitsIntoRequest(entries, catalog)
+  const moments = momentsFor(entries).map((moment) => (isCompact ? { ...moment, description: '' } : moment))
   const { plan, inspected } = await investigateOrSkip(moments, catalog, { ...options, isCompact })
   options.signal.throwIfAborted()
-  const getMomentId = (index: number) => moments[index]?.id ?? ''
   const result = saveStagedRelations({
     entries,
     newThreads: plan.threads,
-    links: plan.threads.flatMap(({ ref, current_moment_indices, other_moment_ids }) => {
-      const momentIds = [...current_moment_indices.map(getMomentId), ...other_moment_ids]
-      return momentIds.map((momentId) => ({ momentId, threadRef: ref, anchorText: null }))
-    }),
+    links: createLinks(plan, moments),
     inputsAreCurrent: () => isPlanCurrent(plan, { moments, inspected }, getAnalysisThreadContext()),
   })
   logStageCompleted('Find threads', startedAt, { momentCount: moments.length, newThreadCount: plan.threads.length })
   return result
 }
 
-/** Returns whether a request has enough space for an entry with the full text of its moments. */
-function fitsIntoRequest(entry: AnalysisCheckpoint, catalog: CatalogThread[]): boolean {
-  const tryToAddMoment = createTokenBudget([entry], catalog)
-  return entry.moments.every((moment) => tryToAddMoment(entry, moment))
+/** Returns whether a request has enough space for all moments with their full text. */
+function fitsIntoRequest(entries: AnalysisCheckpoint[], catalog: CatalogThread[]): boolean {
+  const tryToAddMoment = createTokenBudget(entries, catalog)
+  return entries.every((entry) => entry.moments.every((moment) => tryToAddMoment(entry, moment)))
+}
+
+/** Links each new thread to the moments that belong to it. */
+function createLinks(plan: ThreadPlan, moments: InvestigatedMoment[]): HistoricalRelation[] {
+  return plan.threads.flatMap(({ ref, current_moment_indices, other_moment_ids }) => {
+    const currentMomentIds = current_moment_indices.map((index) => moments[index]?.id ?? '')
+    const momentIds = [...currentMomentIds, ...other_moment_ids]
+    return momentIds.map((momentId) => ({ momentId, threadRef: ref, anchorText: null }))
+  })
 }
 
 async function investigateOrSkip(

@@ -32,30 +32,34 @@ export async function linkEntryToThreads(
   onStored: (result: StagedResult) => void,
 ): Promise<void> {
   for (const { id } of entry.moments) {
-    await nextTurn() // storing the previous links has blocked the event loop
+    await nextTurn() // let the event loop run, because the previous links have just been stored
     options.signal.throwIfAborted()
     const checkpoint = readAnalysisCheckpoint(entry.entryId)
     if (!checkpoint) return
-    const moment = checkpoint.moments.find((one) => one.id === id)
-    if (!moment || checkpoint.attemptId !== entry.attemptId || checkpoint.revision !== entry.revision) {
-      throw new AnalysisInputChangedError('Analysis checkpoint changed before linking')
-    }
-    if (moment.linking_status === 'done') continue
-
-    const catalog = getAnalysisThreadContext()
-    const identitiesBefore = getThreadIdentities()
-    const linkedThreadIds = new Set(getThreadIdsWhere('moment_id', id))
-    const candidates = catalog.filter((thread) => !linkedThreadIds.has(thread.id))
-    const threadIds = await matchExistingThreads(moment, candidates, options)
-    await nextTurn()
-    options.signal.throwIfAborted()
-    const result = saveStagedRelations({
-      entries: [{ ...checkpoint, moments: [moment] }],
-      links: threadIds.map((threadRef) => ({ momentId: id, threadRef, anchorText: null })),
-      inputsAreCurrent: () => getThreadIdentities() === identitiesBefore,
-    })
-    onStored(result)
+    const moment = checkpoint.moments.find((current) => current.id === id)
+    const isSameText = checkpoint.attemptId === entry.attemptId && checkpoint.revision === entry.revision
+    if (!moment || !isSameText) throw new AnalysisInputChangedError('Analysis checkpoint changed before linking')
+    if (moment.linking_status !== 'done') onStored(await linkMomentToThreads(moment, checkpoint, options))
   }
+}
+
+async function linkMomentToThreads(
+  moment: StagedMoment,
+  checkpoint: AnalysisCheckpoint,
+  options: StageOptions,
+): Promise<StagedResult> {
+  const catalog = getAnalysisThreadContext()
+  const identitiesBefore = getThreadIdentities()
+  const linkedThreadIds = new Set(getThreadIdsWhere('moment_id', moment.id))
+  const candidates = catalog.filter((thread) => !linkedThreadIds.has(thread.id))
+  const matchedIds = await matchExistingThreads(moment, candidates, options)
+  await nextTurn()
+  options.signal.throwIfAborted()
+  return saveStagedRelations({
+    entries: [{ ...checkpoint, moments: [moment] }],
+    links: matchedIds.map((threadRef) => ({ momentId: moment.id, threadRef, anchorText: null })),
+    inputsAreCurrent: () => getThreadIdentities() === identitiesBefore,
+  })
 }
 
 /** Returns the ids of the threads that the moment refers to, in the order of `candidates`. */
@@ -70,27 +74,33 @@ export async function matchExistingThreads(
   const fitsIntoRequest = createFitCheck(moment, candidates)
   // If they fit into a request, always send all threads. They help the model to tell similar ones apart.
   const inputWithAllThreads = fitsIntoRequest(candidates) ? createInput(candidates) : null
+  const llm = { ...options, model: MODEL_FOR.decisions, timeout: STAGE_TIMEOUT_MS } as const
 
   const matchedIds: string[] = []
-  for (let start = 0; start < candidates.length; ) {
-    let end = Math.min(start + MAX_DECISION_QUESTIONS, candidates.length)
-    while (!inputWithAllThreads && end - start > 1 && !fitsIntoRequest(candidates.slice(start, end))) {
-      end = start + Math.ceil((end - start) / 2)
-    }
-    const threadsToCheck = candidates.slice(start, end)
-    const questions = threadsToCheck.map((thread, index) => createMatchQuestion(thread, start + index))
-    const answers = await evaluateDecisions(inputWithAllThreads ?? createInput(threadsToCheck), questions, {
-      ...options,
-      model: MODEL_FOR.decisions,
-      timeout: STAGE_TIMEOUT_MS,
-    })
-    matchedIds.push(...threadsToCheck.filter((_, index) => isYes(answers[index])).map(({ id }) => id))
-    start = end
+  let start = 0
+  while (start < candidates.length) {
+    const nextThreads = candidates.slice(start, start + MAX_DECISION_QUESTIONS)
+    const threads = inputWithAllThreads ? nextThreads : takeThreadsThatFit(nextThreads, fitsIntoRequest)
+    const questions = threads.map((thread, index) => createMatchQuestion(thread, start + index))
+    const answers = await evaluateDecisions(inputWithAllThreads ?? createInput(threads), questions, llm)
+    const matchedThreads = threads.filter((_, index) => isYes(answers[index]))
+    matchedIds.push(...matchedThreads.map(({ id }) => id))
+    start += threads.length
   }
   return matchedIds
 }
 
 const isYes = (answer: { probability: number } | undefined) => (answer?.probability ?? 0) >= DECISION_THRESHOLD
+
+/** Returns the first threads of the list that fit into a request together, but at least one. */
+function takeThreadsThatFit(
+  threads: CatalogThread[],
+  fitsIntoRequest: (threads: CatalogThread[]) => boolean,
+): CatalogThread[] {
+  let count = threads.length
+  while (count > 1 && !fitsIntoRequest(threads.slice(0, count))) count = Math.ceil(count / 2)
+  return threads.slice(0, count)
+}
 
 const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
 

@@ -50,22 +50,37 @@ export async function refreshThreadProfiles(
   options: StageOptions,
 ): Promise<{ count: number; outdatedIds: string[] }> {
   const dueThreadIds = [...new Set([...newMomentIdsByThread.keys(), ...findDueThreadProfiles()])]
-  const batches = Array.from({ length: Math.ceil(dueThreadIds.length / THREAD_UPDATE_BATCH_SIZE) }, (_, index) =>
-    dueThreadIds.slice(index * THREAD_UPDATE_BATCH_SIZE, (index + 1) * THREAD_UPDATE_BATCH_SIZE),
-  )
+  const batches = splitIntoBatches(dueThreadIds)
   const outdatedIds: string[] = []
   const outcomes = await settleWithConcurrency(batches, MAX_CONCURRENT_THREAD_UPDATE_BATCHES, async (threadIds) => {
     for (const sources of await readSourcesByRequest(threadIds, newMomentIdsByThread)) {
-      for (const { source, summary } of await planProfiles(sources, options)) {
-        options.signal.throwIfAborted()
-        if (!saveThreadProfile(source, summary)) outdatedIds.push(source.id)
-        await nextTurn()
-      }
+      const profiles = await planProfiles(sources, options)
+      outdatedIds.push(...(await saveProfiles(profiles, options.signal)))
     }
   })
   options.signal.throwIfAborted()
   for (const outcome of outcomes) if (outcome.status === 'rejected') throw outcome.reason
   return { count: dueThreadIds.length, outdatedIds }
+}
+
+function splitIntoBatches(threadIds: string[]): string[][] {
+  const batches: string[][] = []
+  for (let start = 0; start < threadIds.length; start += THREAD_UPDATE_BATCH_SIZE) {
+    batches.push(threadIds.slice(start, start + THREAD_UPDATE_BATCH_SIZE))
+  }
+  return batches
+}
+
+/** Returns the ids of the threads whose new profiles weren't stored, because the threads have changed. */
+async function saveProfiles(profiles: PlannedProfile[], signal: AbortSignal): Promise<string[]> {
+  const outdatedIds: string[] = []
+  for (const { source, summary } of profiles) {
+    signal.throwIfAborted()
+    const wasSaved = saveThreadProfile(source, summary)
+    if (!wasSaved) outdatedIds.push(source.id)
+    await nextTurn()
+  }
+  return outdatedIds
 }
 
 /**
@@ -107,25 +122,27 @@ function limitEvidence(evidence: ThreadEvidence[]): LimitedEvidence {
 }
 
 function takeLatestEvidence(evidence: ThreadEvidence[], countTokens: (text: string) => number): LimitedEvidence {
-  const kept: ThreadEvidence[] = []
+  const latestMoments: ThreadEvidence[] = []
   let tokens = 0
-  let hasRoomForText = true
+  let hasSpaceForTexts = true
   for (const moment of evidence.toReversed()) {
-    let shown = moment
-    if (hasRoomForText) {
+    let sentMoment = moment
+    if (hasSpaceForTexts) {
       const momentWithText = { ...moment, content: readMomentText(moment.id) }
-      const size = countTokens(JSON.stringify(momentWithText))
+      const momentTokens = countTokens(JSON.stringify(momentWithText))
       // Leave out a very long text, such as a pasted chat. It would take the space of all other texts.
-      const isTooLong = size > MAX_MOMENT_TOKENS
-      hasRoomForText = isTooLong || tokens + size <= MAX_THREAD_TEXT_TOKENS
-      if (hasRoomForText && !isTooLong) shown = momentWithText
+      const isVeryLong = momentTokens > MAX_MOMENT_TOKENS
+      const fits = tokens + momentTokens <= MAX_THREAD_TEXT_TOKENS
+      if (fits && !isVeryLong) sentMoment = momentWithText
+      hasSpaceForTexts = fits || isVeryLong
     }
-    tokens += countTokens(JSON.stringify(shown))
+    tokens += countTokens(JSON.stringify(sentMoment))
     if (tokens > MAX_THREAD_EVIDENCE_TOKENS) break
-    kept.unshift(shown)
+    latestMoments.unshift(sentMoment)
   }
-  const isWhole = kept.length === evidence.length && kept.every(({ content }) => content !== undefined)
-  return { evidence: kept, tokens, isComplete: isWhole }
+  const hasAllTexts = latestMoments.every(({ content }) => content !== undefined)
+  const isComplete = latestMoments.length === evidence.length && hasAllTexts
+  return { evidence: latestMoments, tokens, isComplete }
 }
 
 interface PlannedProfile {
@@ -147,17 +164,21 @@ async function planProfiles(sources: ThreadProfileSource[], options: StageOption
   } catch (error) {
     options.signal.throwIfAborted()
     if (!isUnusableAnswer(error)) throw error
-    const [only, ...others] = sources
-    if (only && others.length === 0) {
-      log.warn('A thread keeps its profile for now', getAiErrorDiagnostics(error))
-      const waitMs = failingTexts.waitAfter(error, getSourceKey(only))
-      if (waitMs > 0) refuseThreadProfile(only, waitMs)
+    const [firstSource, ...otherSources] = sources
+    if (firstSource && otherSources.length === 0) {
+      postponeProfile(firstSource, error)
       return []
     }
     const profiles: PlannedProfile[] = []
     for (const source of sources) profiles.push(...(await planProfiles([source], options)))
     return profiles
   }
+}
+
+function postponeProfile(source: ThreadProfileSource, error: unknown): void {
+  log.warn('A thread keeps its profile for now', getAiErrorDiagnostics(error))
+  const waitMs = failingTexts.waitAfter(error, getSourceKey(source))
+  if (waitMs > 0) refuseThreadProfile(source, waitMs)
 }
 
 async function requestProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<PlannedProfile[]> {
@@ -173,34 +194,47 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
     reasoning_effort: 'none',
     timeout: STAGE_TIMEOUT_MS,
   } as const
-  const toProfiles = (answer: ThreadUpdateBatchResult) => validateProfiles(sources, answer)
-  const ask = (signal: AbortSignal) =>
-    generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, toProfiles)
-  const failsAlone = failingTexts.failsAlone(...sources.map(getSourceKey))
-  return toProfiles(await analysisRequestPolicy.run(options.signal, ask, { failsAlone }))
+  const validate = (response: ThreadUpdateBatchResult) => void toPlannedProfiles(sources, response)
+  const sendRequest = (signal: AbortSignal) =>
+    generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, validate)
+  const isolatesFailure = failingTexts.failsAlone(...sources.map(getSourceKey))
+  const response = await analysisRequestPolicy.run(options.signal, sendRequest, { failsAlone: isolatesFailure })
+  return toPlannedProfiles(sources, response)
 }
 
-/** Checks that there is exactly one decision for each thread, and that no thread is left without a profile. */
-function validateProfiles(sources: ThreadProfileSource[], { decisions }: ThreadUpdateBatchResult): PlannedProfile[] {
-  if (decisions.length !== sources.length) {
-    throw new Error(`thread_update returned ${decisions.length} decisions for ${sources.length} threads`)
+/** Throws if the response is invalid, or if a thread is left without a profile. */
+function toPlannedProfiles(sources: ThreadProfileSource[], response: ThreadUpdateBatchResult): PlannedProfile[] {
+  const newSummaries = indexBatchDecisions(sources, response)
+  return sources.map((source, index) => {
+    const summary = newSummaries.get(`T${index + 1}`) ?? source.summary
+    if (!summary?.trim()) throw new Error('New thread requires an initial summary')
+    return { source, summary: validateThreadProfile(summary) }
+  })
+}
+
+/**
+ * Returns the new profile for each thread key, or null if the thread keeps its old one. Throws unless there is exactly
+ * one decision for each thread.
+ */
+function indexBatchDecisions(
+  batch: ThreadProfileSource[],
+  { decisions }: ThreadUpdateBatchResult,
+): Map<string, string | null> {
+  if (decisions.length !== batch.length) {
+    throw new Error(`thread_update returned ${decisions.length} decisions for ${batch.length} threads`)
   }
-  const profiles = new Map<string, string | null>()
+  const newSummaries = new Map<string, string | null>()
   for (const { thread_key, decision, summary } of decisions) {
-    const isKnown = Number(thread_key.slice(1)) <= sources.length
+    const isKnown = Number(thread_key.slice(1)) <= batch.length
     if (!isKnown) throw new Error(`thread_update returned unknown thread_key ${thread_key}`)
-    if (profiles.has(thread_key)) throw new Error(`thread_update returned duplicate thread_key ${thread_key}`)
+    if (newSummaries.has(thread_key)) throw new Error(`thread_update returned duplicate thread_key ${thread_key}`)
     if (decision === 'keep' && summary !== null) {
       throw new Error(`thread_update keep decision must use a null summary for ${thread_key}`)
     }
     if (decision === 'replace' && summary === null) {
       throw new Error(`thread_update replace decision omitted the summary for ${thread_key}`)
     }
-    profiles.set(thread_key, summary)
+    newSummaries.set(thread_key, summary)
   }
-  return sources.map((source, index) => {
-    const summary = profiles.get(`T${index + 1}`) ?? source.summary
-    if (!summary?.trim()) throw new Error('New thread requires an initial summary')
-    return { source, summary: validateThreadProfile(summary) }
-  })
+  return newSummaries
 }

@@ -93,30 +93,37 @@ export function validatePreparedMaterialization(payload: PreparedMaterialization
  * Validates a payload with `core`. It can contain threads with their profiles, but no data that later stages determine,
  * such as quotes.
  */
-function validateCore(
-  { newThreads, curation, moments, attachmentAssignments = [] }: PreparedMaterialization,
-  core: NonNullable<PreparedMaterialization['core']>,
-) {
+function validateCore(payload: PreparedMaterialization, core: NonNullable<PreparedMaterialization['core']>) {
+  const { newThreads, curation, moments, attachmentAssignments = [] } = payload
+  const hasValidFields = typeof core.entryContent === 'string' && Array.isArray(core.summaryUpdates)
   const hasAssessments = moments.some(({ significance, quotes }) => significance !== null || quotes.length > 0)
-  const isValidCore = typeof core.entryContent === 'string' && Array.isArray(core.summaryUpdates)
-  if (!isValidCore || curation.renames.length > 0 || attachmentAssignments.length > 0 || hasAssessments) {
-    throw new Error('Invalid core-only materialization')
-  }
-  const newRefs = new Set(newThreads.map(({ ref }) => ref))
-  const referencedRefs = new Set([...newRefs, ...moments.flatMap(({ relatedThreadRefs }) => relatedThreadRefs)])
-  const updatedRefs = new Set<string>()
-  for (const { threadRef, summary } of core.summaryUpdates) {
-    const isValidSummary = summary === null || (summary.trim() !== '' && isThreadProfileWithinBudget(summary))
-    if (!referencedRefs.has(threadRef) || updatedRefs.has(threadRef) || !isValidSummary)
-      throw new Error('Invalid atomic summary plan')
-    if (summary === null && newRefs.has(threadRef)) throw new Error('New thread has no initial summary')
-    updatedRefs.add(threadRef)
-  }
-  if (updatedRefs.size !== referencedRefs.size) throw new Error('Incomplete atomic summary plan')
+  const hasLaterData = curation.renames.length > 0 || attachmentAssignments.length > 0 || hasAssessments
+  if (!hasValidFields || hasLaterData) throw new Error('Invalid core-only materialization')
+  const newRefs = newThreads.map(({ ref }) => ref)
+  const relatedRefs = moments.flatMap(({ relatedThreadRefs }) => relatedThreadRefs)
+  validateSummaryUpdates(core.summaryUpdates, { newRefs, relatedRefs })
 }
 
+/** Throws unless there is exactly one update for each thread of the payload. A new thread needs a profile. */
+function validateSummaryUpdates(
+  summaryUpdates: { threadRef: string; summary: string | null }[],
+  { newRefs, relatedRefs }: { newRefs: string[]; relatedRefs: string[] },
+) {
+  const expectedRefs = new Set([...newRefs, ...relatedRefs])
+  const updatedRefs = new Set<string>()
+  for (const { threadRef, summary } of summaryUpdates) {
+    const isExpected = expectedRefs.has(threadRef) && !updatedRefs.has(threadRef)
+    const isValidSummary = summary === null || (summary.trim() !== '' && isThreadProfileWithinBudget(summary))
+    if (!isExpected || !isValidSummary) throw new Error('Invalid atomic summary plan')
+    if (summary === null && newRefs.includes(threadRef)) throw new Error('New thread has no initial summary')
+    updatedRefs.add(threadRef)
+  }
+  if (updatedRefs.size !== expectedRefs.size) throw new Error('Incomplete atomic summary plan')
+}
+
+const INVALID_ASSIGNMENT = 'Analysis attachment assignment is invalid'
+
 function validateAssignments(assignments: AttachmentAssignment[], moments: PreparedMoment[]) {
-  const INVALID_ASSIGNMENT = 'Analysis attachment assignment is invalid'
   assertMatches(z.array(attachmentAssignmentSchema), assignments, INVALID_ASSIGNMENT)
   const assignedIds = new Set<string>()
   for (const { attachmentId, momentIndex, threadRefs } of assignments) {
@@ -124,9 +131,8 @@ function validateAssignments(assignments: AttachmentAssignment[], moments: Prepa
     if (!moment) throw new Error(INVALID_ASSIGNMENT)
     if (assignedIds.has(attachmentId)) throw new Error('Analysis contains a duplicate attachment assignment')
     assignedIds.add(attachmentId)
-    if (threadRefs.some((ref) => !moment.relatedThreadRefs.includes(ref))) {
-      throw new Error('Analysis attachment thread is not related to its selected moment')
-    }
+    const hasUnrelatedThread = threadRefs.some((ref) => !moment.relatedThreadRefs.includes(ref))
+    if (hasUnrelatedThread) throw new Error('Analysis attachment thread is not related to its selected moment')
   }
 }
 

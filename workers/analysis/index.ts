@@ -16,12 +16,12 @@ let hasReceivedExtraction = false
 port.onMessage((extraction) => {
   if (hasReceivedExtraction) return
   hasReceivedExtraction = true
-  void prepare(extraction).then(port.postMessage)
+  port.postMessage(createResponse(extraction))
 })
 
-async function prepare(extraction: ToAnalysisWorker): Promise<FromAnalysisWorker> {
+function createResponse(extraction: ToAnalysisWorker): FromAnalysisWorker {
   try {
-    return { prepared: await prepareMaterialization(validateExtractionResult(extraction)) }
+    return { prepared: prepareMaterialization(validateExtractionResult(extraction)) }
   } catch (error) {
     return { error: errorText(error) }
   }

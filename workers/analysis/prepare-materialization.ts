@@ -3,21 +3,16 @@ import type { PreparedMaterialization, PreparedMoment } from '#services/analysis
 import { markdownToBlocks } from '#shared/markdown/markdown-to-blocks.ts'
 
 /**
- * At present only `moments` has any content, with names, summaries and texts. No request fills the other fields yet.
+ * Converts the extracted moments into the form in which they are stored. The other lists of the result are always empty
+ * at present.
  */
 export function prepareMaterialization(extraction: ExtractionResult): PreparedMaterialization {
-  const { core, curation, historical_links, attachment_assignments = [] } = extraction
-  const moments: PreparedMoment[] = []
-  for (const { name, summary, description, quotes, significance, related_thread_refs } of extraction.moments) {
-    const legacyDescription = toBlockJson(description)
-    const relatedThreadRefs = related_thread_refs
-    moments.push({ name, summary, content: description, legacyDescription, quotes, significance, relatedThreadRefs })
-  }
+  const { core, curation, moments, historical_links, attachment_assignments = [] } = extraction
   return {
     ...(core && { core: prepareCore(core) }),
     newThreads: curation.new_threads,
     curation: { renames: curation.renames.map(({ thread_id, name }) => ({ threadId: thread_id, name })) },
-    moments,
+    moments: moments.map(prepareMoment),
     historicalRelations: historical_links.map(({ moment_id, thread_ref, anchor_text }) => ({
       momentId: moment_id,
       threadRef: thread_ref,
@@ -28,6 +23,19 @@ export function prepareMaterialization(extraction: ExtractionResult): PreparedMa
       momentIndex: moment_index,
       threadRefs: thread_refs,
     })),
+  }
+}
+
+function prepareMoment(moment: ExtractionResult['moments'][number]): PreparedMoment {
+  const { name, summary, description, quotes, significance, related_thread_refs } = moment
+  return {
+    name,
+    summary,
+    content: description,
+    legacyDescription: toBlockJson(description),
+    quotes,
+    significance,
+    relatedThreadRefs: related_thread_refs,
   }
 }
 
