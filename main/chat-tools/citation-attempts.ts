@@ -20,8 +20,9 @@ export interface CitationAttemptReport {
   unknownKeys: string[]
 }
 
-/** Matches everything that looks like a citation, even if the closing bracket is missing. */
+/** Matches everything that looks like a citation link, even if the closing bracket is missing. */
 const LINK_ATTEMPT = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]*?\]\(citation:[^)\r\n]*(?:\)|$)`, 'g')
+/** The same for the older form of a citation, `[[S3|the lake]]`. */
 const LEGACY_ATTEMPT = /\[\[S.*?(?:\]\]|$)/g
 const LINK_WITHOUT_ANCHOR = /^\[\]\(citation:S\d+\)$/
 
@@ -31,47 +32,65 @@ export function inspectReflectionCitationAttempts(
   text: string,
   citations: readonly Pick<ReflectionCitation, 'key'>[],
 ): CitationAttemptReport {
-  const listed = new Set(citations.map(({ key }) => key))
-  const accepted = new Set<string>()
-  const unknown = new Set<string>()
+  const listedKeys = new Set(citations.map(({ key }) => key))
+  const acceptedKeys = new Set<string>()
+  const unknownKeys = new Set<string>()
   const issueCounts = { unknown_key: 0, multiple_keys: 0, missing_anchor: 0, malformed: 0, duplicate_key: 0 }
 
-  const classifyAttempt = (attempt: string): CitationIssue | null => {
-    const link = matchWholeText(attempt, CITATION_LINK_PATTERN)
-    const legacy = matchWholeText(attempt, LEGACY_CITATION_ANCHOR_PATTERN)
-    const bareKey = matchWholeText(attempt, LEGACY_CITATION_MARKER_PATTERN)?.[1]
-    if (link?.[1]) return classifyMarker(link[2] as string, link[1])
-    if (legacy) return classifyMarker(legacy[1] as string, legacy[2] as string, '[[')
-    if (bareKey) return findKeyIssue(bareKey) ?? 'missing_anchor'
-    if (MULTIPLE_KEYS.some((pattern) => matchWholeText(attempt, pattern))) return 'multiple_keys'
-    return LINK_WITHOUT_ANCHOR.test(attempt) ? 'missing_anchor' : 'malformed'
-  }
-  const classifyMarker = (key: string, written: string, forbidden?: string): CitationIssue | null => {
-    const anchor = written.trim()
-    if (!anchor || anchor.length > MAX_CITATION_ANCHOR_LENGTH) return 'missing_anchor'
-    if (forbidden && anchor.includes(forbidden)) return 'malformed'
-    if (findKeyIssue(key)) return 'unknown_key'
-    if (accepted.has(key)) return 'duplicate_key'
-    accepted.add(key)
-    return null
-  }
-  const findKeyIssue = (key: string): CitationIssue | null => {
-    if (listed.has(key)) return null
-    unknown.add(key)
-    return 'unknown_key'
-  }
-
-  const attempts = [...text.matchAll(LINK_ATTEMPT), ...text.matchAll(LEGACY_ATTEMPT)]
-  for (const [attempt] of attempts.sort((a, b) => a.index - b.index)) {
-    const issue = classifyAttempt(attempt)
-    if (issue) issueCounts[issue]++
+  const attempts = findCitationAttempts(text)
+  for (const attempt of attempts) {
+    const citation = parseCitation(attempt)
+    const issue = citation ? findIssue(citation, listedKeys, acceptedKeys) : findSyntaxIssue(attempt)
+    if (issue) issueCounts[issue] += 1
+    if (citation && issue === 'unknown_key') unknownKeys.add(citation.key)
+    if (citation && !issue) acceptedKeys.add(citation.key)
   }
   return {
     attemptedCount: attempts.length,
-    acceptedCount: accepted.size,
+    acceptedCount: acceptedKeys.size,
     issueCounts,
-    unknownKeys: [...unknown].slice(0, MAX_REPORTED_KEYS),
+    unknownKeys: [...unknownKeys].slice(0, MAX_REPORTED_KEYS),
   }
+}
+
+function findCitationAttempts(text: string): string[] {
+  const matches = [...text.matchAll(LINK_ATTEMPT), ...text.matchAll(LEGACY_ATTEMPT)]
+  return matches.sort((a, b) => a.index - b.index).map(([attempt]) => attempt)
+}
+
+interface ParsedCitation {
+  /** "link" is `[the lake](citation:S3)`, "legacy" is `[[S3|the lake]]`, and "bare" is `[[S3]]`. */
+  form: 'link' | 'legacy' | 'bare'
+  key: string
+  /** The visible text of the citation. */
+  anchor: string
+}
+
+/** Returns null if the text isn't a citation of a single key. */
+function parseCitation(attempt: string): ParsedCitation | null {
+  const [, linkAnchor, linkKey] = matchWholeText(attempt, CITATION_LINK_PATTERN) ?? []
+  if (linkAnchor && linkKey) return { form: 'link', key: linkKey, anchor: linkAnchor.trim() }
+  const [, legacyKey, legacyAnchor = ''] = matchWholeText(attempt, LEGACY_CITATION_ANCHOR_PATTERN) ?? []
+  if (legacyKey) return { form: 'legacy', key: legacyKey, anchor: legacyAnchor.trim() }
+  const [, bareKey] = matchWholeText(attempt, LEGACY_CITATION_MARKER_PATTERN) ?? []
+  return bareKey ? { form: 'bare', key: bareKey, anchor: '' } : null
+}
+
+function findIssue(
+  { form, key, anchor }: ParsedCitation,
+  listedKeys: Set<string>,
+  acceptedKeys: Set<string>,
+): CitationIssue | null {
+  if (form === 'bare') return listedKeys.has(key) ? 'missing_anchor' : 'unknown_key'
+  if (!anchor || anchor.length > MAX_CITATION_ANCHOR_LENGTH) return 'missing_anchor'
+  if (form === 'legacy' && anchor.includes('[[')) return 'malformed'
+  if (!listedKeys.has(key)) return 'unknown_key'
+  return acceptedKeys.has(key) ? 'duplicate_key' : null
+}
+
+function findSyntaxIssue(attempt: string): CitationIssue {
+  if (MULTIPLE_KEYS.some((pattern) => matchWholeText(attempt, pattern))) return 'multiple_keys'
+  return LINK_WITHOUT_ANCHOR.test(attempt) ? 'missing_anchor' : 'malformed'
 }
 
 const MULTIPLE_KEYS = [

@@ -53,11 +53,12 @@ export class CitationRegistry {
   }
 
   /** Adds text of a source that the model was given. Quotes in the answer are later compared with this text. */
-  addEvidence({ key }: Pick<ReflectionCitation, 'key'>, origin: EvidenceOrigin, shown: string | null): void {
-    const text = shown?.trim()
-    const known = this.#evidence.get(key) ?? []
-    if (!text || known.some((evidence) => evidence.origin === origin && evidence.text === text)) return
-    this.#evidence.set(key, [...known, { origin, text }])
+  addEvidence({ key }: Pick<ReflectionCitation, 'key'>, origin: EvidenceOrigin, sourceText: string | null): void {
+    const text = sourceText?.trim()
+    if (!text) return
+    const evidence = this.#evidence.get(key) ?? []
+    const isKnown = evidence.some((known) => known.origin === origin && known.text === text)
+    if (!isKnown) this.#evidence.set(key, [...evidence, { origin, text }])
   }
 
   /** Returns copies of all sources, ordered by key. */
@@ -67,15 +68,18 @@ export class CitationRegistry {
 
   /** Turns the first mention of each thread into a citation link, unless the text already cites the thread. */
   ensureFirstThreadNameLinks(text: string): string {
-    const cited = getCitationMarkerKeys(text)
-    let linked = text
+    const citedKeys = getCitationMarkerKeys(text)
+    let linkedText = text
     for (const { type, key, title } of this.#citations.values()) {
       const name = title?.trim()
-      if (type !== 'thread' || !name || cited.has(key) || /[[\]\r\n]/.test(name)) continue
-      const at = findFirstPlainName(linked, name)
-      if (at !== null) linked = linked.slice(0, at) + citationLink(name, key) + linked.slice(at + name.length)
+      if (type !== 'thread' || !name || citedKeys.has(key)) continue
+      if (/[[\]\r\n]/.test(name)) continue // a link can't contain brackets or line breaks
+      const start = findFirstPlainName(linkedText, name)
+      if (start === null) continue
+      const end = start + name.length
+      linkedText = linkedText.slice(0, start) + citationLink(name, key) + linkedText.slice(end)
     }
-    return linked
+    return linkedText
   }
 
   /**
@@ -83,16 +87,16 @@ export class CitationRegistry {
    * while an answer is being written, this is called several times.
    */
   finalize(text: string): ReflectionCitation[] {
-    const anchors = new Map<string, Set<string>>()
+    const anchorsByKey = new Map<string, Set<string>>()
     for (const { key, anchor } of getCitationAnchorMarkers(text)) {
-      anchors.set(key, (anchors.get(key) ?? new Set()).add(anchor))
+      const anchors = anchorsByKey.get(key) ?? new Set()
+      anchorsByKey.set(key, anchors.add(anchor))
     }
-    const citations = [...this.#citations.values()].map((citation) => ({
-      ...citation,
-      references: [...(anchors.get(citation.key) ?? [])]
-        .slice(0, MAX_REFERENCES_PER_CITATION)
-        .map((anchor) => buildReference(anchor, this.#evidence.get(citation.key) ?? [])),
-    }))
+    const citations = [...this.#citations.values()].map((citation) => {
+      const anchors = [...(anchorsByKey.get(citation.key) ?? [])].slice(0, MAX_REFERENCES_PER_CITATION)
+      const evidence = this.#evidence.get(citation.key) ?? []
+      return { ...citation, references: anchors.map((anchor) => buildReference(anchor, evidence)) }
+    })
     return filterCitationsForContent(text, citations)
   }
 

@@ -1,5 +1,5 @@
 /** The arguments of a moment search. A cursor contains them, so that it can't be used for a different search. */
-interface MomentSearchRequest {
+export interface MomentSearchRequest {
   query: string | null
   from: string | null
   to: string | null
@@ -21,7 +21,8 @@ export function encodeMomentCursor(request: MomentSearchRequest, offset: number)
 export function decodeMomentCursor(cursor: string, request: MomentSearchRequest): number {
   const cursorJson = Buffer.from(cursor, 'base64url').toString()
   const offset = parseOffset(cursorJson)
-  if (offset >= 0 && cursorJson === serializeCursor(request, offset)) return offset
+  const belongsToRequest = cursorJson === serializeCursor(request, offset)
+  if (belongsToRequest && offset >= 0) return offset
   throw new Error('find_moments cursor does not match the query, scope, retrieval, ordering, and mode')
 }
 

@@ -165,33 +165,35 @@ const MEMORY_READ_TOOL_NAMES: ReadonlySet<string> = new Set<JournalToolName>([
  * threads, but no entries or chapters.
  */
 export function getCuratorMemoryTools(): ToolDefinition[] {
-  return JOURNAL_TOOLS.filter((tool) => MEMORY_READ_TOOL_NAMES.has(tool.function.name)).map((tool) => {
-    const { mode, cursor, ...properties } = tool.function.parameters.properties
-    if (tool.function.name === 'find_moments') {
-      return withProperties(tool, {
-        ...properties,
-        limit: {
-          type: 'integer',
-          minimum: 1,
-          maximum: CURATOR_TOOL_POLICY.findMomentsMaxLimit,
-          default: CURATOR_TOOL_POLICY.findMomentsDefaultLimit,
-          description: 'The maximum number of compact results to return.',
-        },
-      })
+  const memoryTools = JOURNAL_TOOLS.filter((tool) => MEMORY_READ_TOOL_NAMES.has(tool.function.name))
+  return memoryTools.map(applyCuratorLimits)
+}
+
+function applyCuratorLimits(tool: ToolDefinition): ToolDefinition {
+  const { mode, cursor, ...properties } = tool.function.parameters.properties
+  switch (tool.function.name) {
+    case 'find_moments': {
+      const limit: Parameter = {
+        type: 'integer',
+        minimum: 1,
+        maximum: CURATOR_TOOL_POLICY.findMomentsMaxLimit,
+        default: CURATOR_TOOL_POLICY.findMomentsDefaultLimit,
+        description: 'The maximum number of compact results to return.',
+      }
+      return withProperties(tool, { ...properties, limit })
     }
-    if (tool.function.name === 'find_threads') {
-      return withProperties(tool, {
-        ...properties,
-        limit: {
-          type: 'integer',
-          minimum: 1,
-          maximum: CURATOR_TOOL_POLICY.findThreadsMaxLimit,
-          default: CURATOR_TOOL_POLICY.findThreadsDefaultLimit,
-        },
-      })
+    case 'find_threads': {
+      const limit: Parameter = {
+        type: 'integer',
+        minimum: 1,
+        maximum: CURATOR_TOOL_POLICY.findThreadsMaxLimit,
+        default: CURATOR_TOOL_POLICY.findThreadsDefaultLimit,
+      }
+      return withProperties(tool, { ...properties, limit })
     }
-    return tool
-  })
+    default:
+      return tool
+  }
 }
 
 function defineTool(

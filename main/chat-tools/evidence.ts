@@ -27,27 +27,32 @@ const EVIDENCE_PRIORITY: Record<EvidenceOrigin, number> = {
 
 const QUOTE_MARKS = ['""', "''", '“”', '‘’']
 
+/** Returns a reference of the kind "exact_quote" if a source contains the text, and otherwise of the kind "reference". */
 export function buildReference(anchor: string, candidates: EvidenceCandidate[]): ReflectionCitationReference {
   const quote = stripWrappingQuotes(anchor)
-  const normalizedQuote = normalizeEvidenceText(quote)
-  const source =
-    normalizedQuote &&
-    candidates
-      .toSorted((a, b) => EVIDENCE_PRIORITY[a.origin] - EVIDENCE_PRIORITY[b.origin])
-      .find((candidate) => {
-        candidate.normalizedText ??= normalizeEvidenceText(candidate.text)
-        return candidate.normalizedText.includes(normalizedQuote)
-      })
+  const source = findSourceWithQuote(quote, candidates)
   if (!source) return { anchor, kind: 'reference' }
-  const excerpt = truncate(quote.replace(/\s+/g, ' ').trim(), MAX_CITATION_EXCERPT_LENGTH)
-  return { anchor, kind: 'exact_quote', excerpt, origin: source.origin }
+  return { anchor, kind: 'exact_quote', excerpt: clipExcerpt(quote), origin: source.origin }
 }
 
+function findSourceWithQuote(quote: string, candidates: EvidenceCandidate[]): EvidenceCandidate | null {
+  const normalizedQuote = normalizeEvidenceText(quote)
+  if (!normalizedQuote) return null
+  const byPriority = candidates.toSorted((a, b) => EVIDENCE_PRIORITY[a.origin] - EVIDENCE_PRIORITY[b.origin])
+  for (const candidate of byPriority) {
+    candidate.normalizedText ??= normalizeEvidenceText(candidate.text)
+    if (candidate.normalizedText.includes(normalizedQuote)) return candidate
+  }
+  return null
+}
+
+const clipExcerpt = (quote: string) => truncate(quote.replace(/\s+/g, ' ').trim(), MAX_CITATION_EXCERPT_LENGTH)
+
 function stripWrappingQuotes(text: string): string {
-  const quoted = text.trim()
-  const isWrapped = ([open = '', close = '']: string) =>
-    quoted.length > 2 && quoted.startsWith(open) && quoted.endsWith(close)
-  return QUOTE_MARKS.some(isWrapped) ? quoted.slice(1, -1).trim() : quoted
+  const trimmed = text.trim()
+  const isWrappedIn = ([open = '', close = '']: string) =>
+    trimmed.length > 2 && trimmed.startsWith(open) && trimmed.endsWith(close)
+  return QUOTE_MARKS.some(isWrappedIn) ? trimmed.slice(1, -1).trim() : trimmed
 }
 
 /**
@@ -70,12 +75,20 @@ export function normalizeEvidenceText(text: string): string {
  */
 function markdownToPlainText(markdown: string): string {
   return markdown
-    .replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/^\s{0,3}#{1,6}\s+/gm, '')
-    .replace(/^\s{0,3}>\s?/gm, '')
-    .replace(/^\s{0,3}(?:[-+*]|\d+[.)])\s+/gm, '')
-    .replace(/\\?[*_~`]/g, '')
-    .replace(/\\(?=[!-/:-@[-`{-~])/g, '')
+    .replace(IMAGE, '$1')
+    .replace(LINK, '$1')
+    .replace(HEADING_START, '')
+    .replace(BLOCKQUOTE_START, '')
+    .replace(LIST_ITEM_START, '')
+    .replace(EMPHASIS_OR_CODE, '')
+    .replace(ESCAPING_BACKSLASH, '')
     .trim()
 }
+
+const IMAGE = /!\[([^\]]*)\]\([^)]*\)/g
+const LINK = /\[([^\]]*)\]\([^)]*\)/g
+const HEADING_START = /^\s{0,3}#{1,6}\s+/gm
+const BLOCKQUOTE_START = /^\s{0,3}>\s?/gm
+const LIST_ITEM_START = /^\s{0,3}(?:[-+*]|\d+[.)])\s+/gm
+const EMPHASIS_OR_CODE = /\\?[*_~`]/g
+const ESCAPING_BACKSLASH = /\\(?=[!-/:-@[-`{-~])/g

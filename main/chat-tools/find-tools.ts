@@ -3,10 +3,12 @@
  * can then read a record in full.
  */
 
+import type { ThreadRow } from '#db/records/memory.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { truncate } from '#shared/cut-text.ts'
+import type { DayKey } from '#shared/day-key.ts'
 import { findMoments } from '../db-ops/moment-lists.ts'
-import type { MomentSearchScope } from '../db-ops/moment-search.ts'
+import type { FoundMoment } from '../db-ops/moment-ranking.ts'
 import { getRelatedThreadsByMoment } from '../db-ops/relations.ts'
 import { findThreads } from '../db-ops/thread-lists.ts'
 import { getThreadById } from '../db-ops/threads.ts'
@@ -16,8 +18,8 @@ import {
   findThreadsArguments,
   ToolArgumentError,
 } from './arguments.ts'
-import type { CitationRegistry } from './citation-registry.ts'
-import { decodeMomentCursor, encodeMomentCursor } from './cursor.ts'
+import type { CitableThread, CitationRegistry } from './citation-registry.ts'
+import { decodeMomentCursor, encodeMomentCursor, type MomentSearchRequest } from './cursor.ts'
 import {
   CURATOR_TOOL_POLICY,
   FIND_MOMENTS_LIMITS,
@@ -32,27 +34,90 @@ const log = createLogger('ChatTools')
 const MAX_PREVIEW_CHARS = 400
 
 export async function findMomentsTool(
-  given: unknown,
+  rawArguments: unknown,
   sources: CitationRegistry,
   context?: JournalToolContext,
 ): Promise<object> {
   const startedAt = performance.now()
-  const asked = findMomentsArguments.parse(given)
-  const isCurator = context?.retrievalProfile === 'curator'
-  if (isCurator) checkCuratorLimits(asked)
-
-  const query = asked.query?.trim() || null
-  const { from = null, to = null, thread_id: threadId = null } = asked
-  const scope = { fromDate: from, toDate: to, threadId }
-  const retrieval = query ? (asked.retrieval ?? 'hybrid') : null
-  const order = asked.order ?? 'recent'
-  const mode = asked.mode ?? 'focused'
-  const limit =
-    asked.limit ?? (isCurator ? CURATOR_TOOL_POLICY.findMomentsDefaultLimit : FIND_MOMENTS_LIMITS[mode].default)
-  const request = { query, from, to, threadId, retrieval, order: query ? 'relevance' : order, mode } as const
-  const offset = asked.cursor ? decodeMomentCursor(asked.cursor, request) : 0
-
+  const search = readMomentSearch(findMomentsArguments.parse(rawArguments), context)
+  const { threadId } = search
   const thread = threadId ? getThreadById(threadId) : null
+  const isThreadMissing = threadId !== null && thread === null
+  logMomentSearch(search, thread)
+
+  const found = isThreadMissing ? emptyMomentResult(search.retrieval) : await searchMoments(search, context)
+  const { retrieval, moments, total } = found
+  const coverage = buildCoverage(search, found, context)
+  log.sensitive('find_moments returned', {
+    ...coverage,
+    retrieval,
+    moments: toNumberedMap(moments.map(({ date, name }) => `${date} — ${name?.trim() || 'Untitled'}`)),
+  })
+  reportRetrieval(context, {
+    tool: 'find_moments',
+    retrieval,
+    returnedCount: moments.length,
+    candidateCount: total,
+    durationMs: performance.now() - startedAt,
+  })
+  if (isThreadMissing) return { found: false, thread_id: threadId, retrieval, coverage, moments: [] }
+  return { retrieval, coverage, moments: formatMomentsForModel(moments, sources) }
+}
+
+interface MomentSearch {
+  query: string | null
+  from: DayKey | null
+  to: DayKey | null
+  threadId: string | null
+  /** Null if there is no query. The moments are then listed by date, as a timeline. */
+  retrieval: Retrieval | null
+  /** The order of a timeline. Results of a query are sorted by relevance. */
+  order: 'recent' | 'chronological'
+  mode: 'focused' | 'exhaustive'
+  limit: number
+  offset: number
+}
+
+function readMomentSearch(args: FindMomentsArguments, context?: JournalToolContext): MomentSearch {
+  if (isCurator(context)) checkCuratorLimits(args)
+  const query = args.query?.trim() || null
+  const mode = args.mode ?? 'focused'
+  const defaultLimit = isCurator(context)
+    ? CURATOR_TOOL_POLICY.findMomentsDefaultLimit
+    : FIND_MOMENTS_LIMITS[mode].default
+  const search: MomentSearch = {
+    query,
+    from: args.from ?? null,
+    to: args.to ?? null,
+    threadId: args.thread_id ?? null,
+    retrieval: query ? (args.retrieval ?? 'hybrid') : null,
+    order: args.order ?? 'recent',
+    mode,
+    limit: args.limit ?? defaultLimit,
+    offset: 0,
+  }
+  if (args.cursor) search.offset = decodeMomentCursor(args.cursor, toCursorRequest(search))
+  return search
+}
+
+const isCurator = (context?: JournalToolContext) => context?.retrievalProfile === 'curator'
+
+function checkCuratorLimits({ mode, cursor, limit = 0 }: FindMomentsArguments): void {
+  if (mode === 'exhaustive') {
+    throw new ToolArgumentError('exhaustive find_moments retrieval is unavailable to the curator')
+  }
+  if (cursor) throw new ToolArgumentError('find_moments pagination is unavailable to the curator')
+  const maxLimit = CURATOR_TOOL_POLICY.findMomentsMaxLimit
+  if (limit > maxLimit) throw new ToolArgumentError(`curator find_moments is limited to ${maxLimit} results`)
+}
+
+/** Returns the part of a search that must stay the same from page to page. */
+function toCursorRequest({ query, from, to, threadId, retrieval, order, mode }: MomentSearch): MomentSearchRequest {
+  return { query, from, to, threadId, retrieval, order: query ? 'relevance' : order, mode }
+}
+
+function logMomentSearch(search: MomentSearch, thread: Pick<ThreadRow, 'name'> | null): void {
+  const { query, from, to, threadId, retrieval, order, mode, limit, offset } = search
   log.sensitive('find_moments called', {
     query,
     retrieval: retrieval ?? 'timeline',
@@ -64,110 +129,96 @@ export async function findMomentsTool(
     limit,
     offset,
   })
-  const found =
-    threadId && !thread
-      ? emptyMomentResult(retrieval)
-      : query && retrieval
-        ? await findByQuery(query, scope, retrieval, { limit, offset }, context)
-        : listTimeline(scope, order, { limit, offset })
+}
 
-  const { moments, total, counts } = found
-  const end = offset + moments.length
-  const hasMore = end < total
-  const coverage = {
-    returned_count: moments.length,
-    ...counts,
-    has_more: hasMore,
-    ...(hasMore && !isCurator && { next_cursor: encodeMomentCursor(request, end) }),
-    available_from: found.availableFrom,
-    available_to: found.availableTo,
-  }
-  log.sensitive('find_moments returned', {
-    ...coverage,
-    retrieval: found.retrieval,
-    moments: toNumberedMap(moments.map(({ date, name }) => `${date} — ${name?.trim() || 'Untitled'}`)),
-  })
-  reportRetrieval(context, {
-    tool: 'find_moments',
-    retrieval: found.retrieval,
-    returnedCount: moments.length,
-    candidateCount: total,
-    durationMs: performance.now() - startedAt,
-  })
-  if (threadId && !thread) {
-    return { found: false, thread_id: threadId, retrieval: found.retrieval, coverage, moments: [] }
+interface FoundMoments {
+  retrieval: Retrieval | 'timeline'
+  /** The moments of this page. */
+  moments: FoundMoment[]
+  /** The number of moments on all pages. */
+  total: number
+  /** Numbers that tell the model how complete the result is. */
+  counts: Record<MomentSearchCounter, number> | { matching_count: number }
+  availableFrom: DayKey | null
+  availableTo: DayKey | null
+}
+
+async function searchMoments(search: MomentSearch, context?: JournalToolContext): Promise<FoundMoments> {
+  const { query, retrieval, order, limit, offset } = search
+  const scope = { fromDate: search.from, toDate: search.to, threadId: search.threadId }
+  if (!query || !retrieval) {
+    const { totalCount, ...timeline } = findMoments({ ...scope, limit, offset, order })
+    return { ...timeline, retrieval: 'timeline', total: totalCount, counts: { matching_count: totalCount } }
   }
 
-  const threads = getRelatedThreadsByMoment(moments.map(({ id }) => id))
+  const page = await searchMomentsByQuery(query, scope, retrieval, { limit, offset }, context)
   return {
-    retrieval: found.retrieval,
-    coverage,
-    moments: moments.map((moment) => {
-      const { id, name, date } = moment
-      const citation = sources.registerMoment(moment)
-      const summary = truncate(moment.summary, MAX_PREVIEW_CHARS) || null
-      sources.addEvidence(citation, 'moment_summary', summary)
-      return { id, citation_key: citation.key, name, date, summary, related_threads: threads.get(id) ?? [] }
-    }),
+    retrieval: page.retrieval,
+    moments: page.moments,
+    total: page.candidateCount,
+    counts: {
+      candidate_count: page.candidateCount,
+      scope_count: page.scopeCount,
+      embedding_searchable_count: page.embeddingSearchableCount,
+      lexical_match_count: page.lexicalMatchCount,
+    },
+    availableFrom: page.availableFrom,
+    availableTo: page.availableTo,
   }
 }
 
-function checkCuratorLimits({ mode, cursor, limit = 0 }: FindMomentsArguments) {
-  if (mode === 'exhaustive') {
-    throw new ToolArgumentError('exhaustive find_moments retrieval is unavailable to the curator')
-  }
-  if (cursor) throw new ToolArgumentError('find_moments pagination is unavailable to the curator')
-  const most = CURATOR_TOOL_POLICY.findMomentsMaxLimit
-  if (limit > most) throw new ToolArgumentError(`curator find_moments is limited to ${most} results`)
-}
-
-interface Page {
-  limit: number
-  offset: number
-}
-
-async function findByQuery(
-  query: string,
-  scope: MomentSearchScope,
-  requested: Retrieval,
-  page: Page,
-  context?: JournalToolContext,
-) {
-  const { candidateCount, scopeCount, embeddingSearchableCount, lexicalMatchCount, ...found } =
-    await searchMomentsByQuery(query, scope, requested, page, context)
-  const counts: Record<MomentSearchCounter, number> = {
-    candidate_count: candidateCount,
-    scope_count: scopeCount,
-    embedding_searchable_count: embeddingSearchableCount,
-    lexical_match_count: lexicalMatchCount,
-  }
-  return { ...found, total: candidateCount, counts }
-}
-
-function listTimeline(scope: MomentSearchScope, order: 'recent' | 'chronological', page: Page) {
-  const { totalCount: total, ...found } = findMoments({ ...scope, ...page, order })
-  return { ...found, retrieval: 'timeline' as const, total, counts: { matching_count: total } }
-}
-
-function emptyMomentResult(retrieval: Retrieval | null) {
+function emptyMomentResult(retrieval: Retrieval | null): FoundMoments {
   const counts = retrieval
     ? { candidate_count: 0, scope_count: 0, embedding_searchable_count: 0, lexical_match_count: 0 }
     : { matching_count: 0 }
-  const none = { moments: [], total: 0, availableFrom: null, availableTo: null }
-  return { ...none, retrieval: retrieval ?? ('timeline' as const), counts }
+  return {
+    retrieval: retrieval ?? 'timeline',
+    moments: [],
+    total: 0,
+    counts,
+    availableFrom: null,
+    availableTo: null,
+  }
 }
 
-export function findThreadsTool(given: unknown, sources: CitationRegistry, context?: JournalToolContext): object {
-  const startedAt = performance.now()
-  const asked = findThreadsArguments.parse(given)
-  const isCurator = context?.retrievalProfile === 'curator'
-  const { findThreadsMaxLimit: most, findThreadsDefaultLimit } = CURATOR_TOOL_POLICY
-  if (isCurator && (asked.limit ?? 0) > most) {
-    throw new ToolArgumentError(`curator find_threads is limited to ${most} results`)
+/** Describes which part of all results the model receives, and how it can request the next page. */
+function buildCoverage(search: MomentSearch, found: FoundMoments, context?: JournalToolContext) {
+  const { moments, total, counts, availableFrom, availableTo } = found
+  const nextOffset = search.offset + moments.length
+  const hasMore = nextOffset < total
+  const canRequestMore = hasMore && !isCurator(context)
+  return {
+    returned_count: moments.length,
+    ...counts,
+    has_more: hasMore,
+    ...(canRequestMore && { next_cursor: encodeMomentCursor(toCursorRequest(search), nextOffset) }),
+    available_from: availableFrom,
+    available_to: availableTo,
   }
-  const limit = asked.limit ?? (isCurator ? findThreadsDefaultLimit : FIND_THREADS_LIMITS.default)
-  log.sensitive('find_threads called', { query: asked.query ?? null, limit })
-  const threads = findThreads({ query: asked.query, limit })
+}
+
+/** Returns the moments as the model sees them. They are registered as sources, so that the model can cite them. */
+function formatMomentsForModel(moments: FoundMoment[], sources: CitationRegistry): object[] {
+  const threadsByMoment = getRelatedThreadsByMoment(moments.map(({ id }) => id))
+  return moments.map((moment) => {
+    const { id, name, date } = moment
+    const citation = sources.registerMoment(moment)
+    const summary = truncate(moment.summary, MAX_PREVIEW_CHARS) || null
+    sources.addEvidence(citation, 'moment_summary', summary)
+    return { id, citation_key: citation.key, name, date, summary, related_threads: threadsByMoment.get(id) ?? [] }
+  })
+}
+
+export function findThreadsTool(
+  rawArguments: unknown,
+  sources: CitationRegistry,
+  context?: JournalToolContext,
+): object {
+  const startedAt = performance.now()
+  const args = findThreadsArguments.parse(rawArguments)
+  const limit = isCurator(context) ? getCuratorThreadLimit(args.limit) : (args.limit ?? FIND_THREADS_LIMITS.default)
+  log.sensitive('find_threads called', { query: args.query ?? null, limit })
+  const threads = findThreads({ query: args.query, limit })
   log.sensitive('find_threads returned', {
     returned_count: threads.length,
     threads: toNumberedMap(threads.map(({ name }) => name?.trim() || 'Untitled')),
@@ -178,21 +229,30 @@ export function findThreadsTool(given: unknown, sources: CitationRegistry, conte
     candidateCount: threads.length,
     durationMs: performance.now() - startedAt,
   })
-  return {
-    threads: threads.map((thread) => {
-      const { id, name, type } = thread
-      const citation = sources.registerThread(thread)
-      const summary = truncate(thread.summary, MAX_PREVIEW_CHARS) || null
-      sources.addEvidence(citation, 'thread_summary', summary)
-      return { id, citation_key: citation.key, name, type, summary }
-    }),
-  }
+  return { threads: threads.map((thread) => formatThreadForModel(thread, sources)) }
 }
 
+function getCuratorThreadLimit(requestedLimit: number | undefined): number {
+  const { findThreadsMaxLimit: maxLimit, findThreadsDefaultLimit: defaultLimit } = CURATOR_TOOL_POLICY
+  const limit = requestedLimit ?? defaultLimit
+  if (limit > maxLimit) throw new ToolArgumentError(`curator find_threads is limited to ${maxLimit} results`)
+  return limit
+}
+
+/** Returns the thread as the model sees it. It is registered as a source, so that the model can cite it. */
+function formatThreadForModel(thread: CitableThread & Pick<ThreadRow, 'summary'>, sources: CitationRegistry): object {
+  const { id, name, type } = thread
+  const citation = sources.registerThread(thread)
+  const summary = truncate(thread.summary, MAX_PREVIEW_CHARS) || null
+  sources.addEvidence(citation, 'thread_summary', summary)
+  return { id, citation_key: citation.key, name, type, summary }
+}
+
+/** Returns an object with the lines under the keys "1", "2" and so on. */
 const toNumberedMap = (lines: string[]) => Object.fromEntries(lines.map((line, index) => [index + 1, line]))
 
 /** Calls the caller's `onRetrieval` callback. An error in the callback must not make the tool fail. */
-function reportRetrieval(context: JournalToolContext | undefined, event: RetrievalTelemetryEvent) {
+function reportRetrieval(context: JournalToolContext | undefined, event: RetrievalTelemetryEvent): void {
   try {
     context?.onRetrieval?.(event)
   } catch {

@@ -1,31 +1,41 @@
 /** Finds a name in a Markdown text where it is a separate word, outside of code, links and citations. */
 
 import { OPEN_BRACKET } from '#shared/citation-markers.ts'
+import type { TextRange } from '#shared/highlight.ts'
 
+/** Inline Markdown links, which include citations. */
 const LINK = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]+\]\([^)]+\)`, 'g')
-const PROTECTED_MARKDOWN = [/```[\s\S]*?```/g, /`[^`\r\n]*`/g, /\[\[S\d.*?\]\]/g, LINK]
+const CODE_BLOCK = /```[\s\S]*?```/g
+const INLINE_CODE = /`[^`\r\n]*`/g
+const LEGACY_CITATION = /\[\[S\d.*?\]\]/g
+const PROTECTED_MARKDOWN = [CODE_BLOCK, INLINE_CODE, LEGACY_CITATION, LINK]
 
 export function findFirstPlainName(text: string, name: string): number | null {
-  let ranges: [number, number][] | undefined
-  for (let start = text.indexOf(name); start !== -1; start = text.indexOf(name, start + name.length)) {
+  let protectedRanges: TextRange[] | undefined
+  let start = text.indexOf(name)
+  while (start !== -1) {
     const end = start + name.length
-    ranges ??= getProtectedMarkdownRanges(text)
-    const isProtected = ranges.some(([from, to]) => start < to && end > from)
-    if (!isProtected && !isInsideWord(text, start) && !isInsideWord(text, end)) return start
+    protectedRanges ??= getProtectedMarkdownRanges(text)
+    const isProtected = protectedRanges.some((range) => start < range.end && end > range.start)
+    const isSeparateWord = !isInsideWord(text, start) && !isInsideWord(text, end)
+    if (isSeparateWord && !isProtected) return start
+    start = text.indexOf(name, end)
   }
   return null
 }
 
-function getProtectedMarkdownRanges(text: string): [number, number][] {
-  return PROTECTED_MARKDOWN.flatMap((pattern) =>
-    [...text.matchAll(pattern)].map(({ 0: { length }, index }): [number, number] => [index, index + length]),
-  )
+function getProtectedMarkdownRanges(text: string): TextRange[] {
+  const ranges: TextRange[] = []
+  for (const pattern of PROTECTED_MARKDOWN) {
+    for (const { 0: match, index } of text.matchAll(pattern)) ranges.push({ start: index, end: index + match.length })
+  }
+  return ranges
 }
 
 /** Returns whether the characters before and after this position belong to the same word. */
 function isInsideWord(text: string, index: number): boolean {
-  return (
-    /[\p{L}\p{N}_]$/u.test(text.slice(Math.max(0, index - 2), index)) &&
-    /^[\p{L}\p{N}_]/u.test(text.slice(index, index + 2))
-  )
+  // Two UTF-16 units are enough for any letter.
+  const before = text.slice(Math.max(0, index - 2), index)
+  const after = text.slice(index, index + 2)
+  return /[\p{L}\p{N}_]$/u.test(before) && /^[\p{L}\p{N}_]/u.test(after)
 }

@@ -84,8 +84,8 @@ export async function runTool(
     return typeof result === 'string' ? result : JSON.stringify(result)
   } catch (error) {
     if (isAiBatchBlockingError(error) || error instanceof AiTextFailedError) throw error
-    if (error instanceof z.ZodError) return errorResult(INVALID_ARGUMENTS + error.issues.map(formatIssue).join('; '))
-    if (error instanceof ToolArgumentError) return errorResult(INVALID_ARGUMENTS + error.message)
+    const argumentIssues = describeArgumentIssues(error)
+    if (argumentIssues !== null) return errorResult(INVALID_ARGUMENTS + argumentIssues)
     const durationMs = Math.round(performance.now() - startedAt)
     const details = { tool: name, durationMs, ...getAiErrorDiagnostics(error) }
     log.warn('AI memory tool failed; the model will receive an error result', details)
@@ -95,14 +95,20 @@ export async function runTool(
 
 const errorResult = (error: string) => JSON.stringify({ error })
 
-function parseArgs(text: string | null | undefined): { value: object } | { error: string } {
+function parseArgs(json: string | null | undefined): { value: object } | { error: string } {
   try {
-    const value: unknown = text?.trim() ? JSON.parse(text) : {}
+    const value: unknown = json?.trim() ? JSON.parse(json) : {}
     const isObject = typeof value === 'object' && value !== null && !Array.isArray(value)
     return isObject ? { value } : { error: 'arguments must be a JSON object' }
   } catch (error) {
     return { error: `invalid JSON: ${errorText(error)}` }
   }
+}
+
+/** Returns null if the error has another reason than the arguments. */
+function describeArgumentIssues(error: unknown): string | null {
+  if (error instanceof z.ZodError) return error.issues.map(formatIssue).join('; ')
+  return error instanceof ToolArgumentError ? error.message : null
 }
 
 const formatIssue = ({ path, message }: z.core.$ZodIssue) => `${path.join('.') || '<root>'}: ${message}`

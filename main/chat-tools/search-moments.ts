@@ -7,6 +7,7 @@ import {
   type FoundMoment,
   fuseMomentRankings,
   getSearchedMoments,
+  type MomentRanking,
   rankMomentsByEmbedding,
   rankMomentsByFts,
   readMoments,
@@ -52,40 +53,48 @@ export async function searchMomentsByQuery(
   { limit, offset }: { limit: number; offset: number },
   context?: JournalToolContext,
 ): Promise<MomentSearchPage> {
-  const tryMethod = async <Result>(method: Retrieval, run: () => Result | Promise<Result>): Promise<Result | null> => {
-    if (requested !== method && requested !== 'hybrid') return null
-    try {
-      return await run()
-    } catch (error) {
-      if (context?.signal?.aborted || context?.strictRetrieval || isAiBatchBlockingError(error)) throw error
-      log.debug('Moment retrieval unavailable; another method will be used if available', { method })
-      return null
-    }
-  }
+  const tryMethod = <Result>(method: 'fts' | 'semantic', search: () => Result | Promise<Result>) =>
+    requested === method || requested === 'hybrid' ? ignoreFailure(method, search, context) : null
 
   // Ask the AI service before reading the database. Otherwise the journal could change between the steps below.
-  const vector = context && (await tryMethod('semantic', () => embedQuery(query, context)))
+  const queryVector = context && (await tryMethod('semantic', () => embedQuery(query, context)))
   // The first pause after a network response ends before other events are handled. The later pauses let them run.
   await yieldToEventLoop()
-  const { totalCount: scopeCount, ...available } = getMomentSearchScopeCoverage(scope)
+  const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)
   await yieldToEventLoop()
-  const semantic = vector && (await tryMethod('semantic', () => rankMomentsByEmbedding(vector, moments)))
+  const byMeaning = queryVector && (await tryMethod('semantic', () => rankMomentsByEmbedding(queryVector, moments)))
   await yieldToEventLoop()
-  const lexical = await tryMethod('fts', () => rankMomentsByFts(query, moments))
+  const byKeywords = await tryMethod('fts', () => rankMomentsByFts(query, moments))
   await yieldToEventLoop()
-  const ranking = lexical && semantic ? fuseMomentRankings(semantic, lexical) : (lexical ?? semantic)
-  if (!ranking) throw new Error('Moment search is temporarily unavailable')
 
-  const page = Array.from(ranking.slice(offset, offset + limit), (place) => moments.rowIds[place] as number)
+  const { retrieval, ranking } = combineRankings(byMeaning, byKeywords)
+  const pageRowIds = Array.from(ranking.slice(offset, offset + limit), (place) => moments.rowIds[place] as number)
   return {
-    retrieval: lexical && semantic ? 'hybrid' : lexical ? 'fts' : 'semantic',
-    moments: readMoments(page),
+    retrieval,
+    moments: readMoments(pageRowIds),
     candidateCount: ranking.length,
-    scopeCount,
-    embeddingSearchableCount: semantic?.length ?? 0,
-    lexicalMatchCount: lexical?.length ?? 0,
-    ...available,
+    scopeCount: totalCount,
+    embeddingSearchableCount: byMeaning?.length ?? 0,
+    lexicalMatchCount: byKeywords?.length ?? 0,
+    availableFrom,
+    availableTo,
+  }
+}
+
+/** Returns null if the search method fails and the other one may be used instead. Throws the error otherwise. */
+async function ignoreFailure<Result>(
+  method: Retrieval,
+  search: () => Result | Promise<Result>,
+  context?: JournalToolContext,
+): Promise<Result | null> {
+  try {
+    return await search()
+  } catch (error) {
+    const mustFail = context?.signal?.aborted || context?.strictRetrieval || isAiBatchBlockingError(error)
+    if (mustFail) throw error
+    log.debug('Moment retrieval unavailable; another method will be used if available', { method })
+    return null
   }
 }
 
@@ -98,4 +107,15 @@ async function embedQuery(query: string, context: JournalToolContext): Promise<n
     timeout,
   })
   return vector as number[]
+}
+
+/** A ranking is missing if its search method failed or wasn't requested. */
+function combineRankings(
+  byMeaning: MomentRanking | null | undefined,
+  byKeywords: MomentRanking | null,
+): { retrieval: Retrieval; ranking: MomentRanking } {
+  if (byMeaning && byKeywords) return { retrieval: 'hybrid', ranking: fuseMomentRankings(byMeaning, byKeywords) }
+  if (byKeywords) return { retrieval: 'fts', ranking: byKeywords }
+  if (byMeaning) return { retrieval: 'semantic', ranking: byMeaning }
+  throw new Error('Moment search is temporarily unavailable')
 }

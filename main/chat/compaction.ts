@@ -59,53 +59,84 @@ export async function summarizeIfNeeded(
   /** The tool calls and results of the current reply, which count towards the size of the request. */
   activeExchange: ChatMessage[] = [],
 ): Promise<{ messages: ChatMessage[]; didCompact: boolean }> {
-  const { chatId, systemPrompt, signal } = request
   const budget = getReflectInputBudget(request.model)
-  const { summary, boundary, history } = readConversation(request)
-  const whole = (messages: ChatMessage[]) => ({
-    messages: [
-      ...(systemPrompt ? [{ role: 'system', content: systemPrompt } as const] : []),
-      ...messages,
-      ...activeExchange,
-    ],
+  const systemMessages: ChatMessage[] = request.systemPrompt ? [{ role: 'system', content: request.systemPrompt }] : []
+  const buildWholeRequest = (messages: ChatMessage[]) => ({
+    messages: [...systemMessages, ...messages, ...activeExchange],
     tools,
   })
+  const countWholeRequest: CountWholeRequest = (messages) => countRequestTokens(buildWholeRequest(messages), budget)
 
-  const unchanged = withSummary(summary, toModelMessages(history))
-  if (await fitsTokenLimit(whole(unchanged), budget)) return { messages: unchanged, didCompact: false }
+  const conversation = readConversation(request)
+  const messages = withSummary(conversation.summary, toModelMessages(conversation.history))
+  if (await fitsTokenLimit(buildWholeRequest(messages), budget)) return { messages, didCompact: false }
 
-  // If the summary ends with a user message whose answer came later, include this message again. Otherwise the history
-  // would begin with an answer to nothing.
-  const isCutOpen = boundary?.role === 'user' && history[0]?.role === 'assistant'
-  const exchanges = splitIntoExchanges(isCutOpen ? [boundary, ...history] : history)
-  const current = exchanges.pop() ?? []
-  const fixed = await countRequestTokens(whole(toModelMessages(current)), budget)
-  const room = budget - fixed - SUMMARY_MAX_OUTPUT_TOKENS
-  if (room < 0 || exchanges.length === 0) {
-    throw compactionError('because the current message, instructions, or journal evidence cannot fit')
-  }
-  const folded = await selectExchangesToSummarize(exchanges, room)
-  const tail = [...exchanges.slice(folded.length), current].flat()
-  const last = folded.at(-1)?.at(-1) as PreparedMessage
-
+  const plan = await planCompaction(conversation, countWholeRequest, budget)
   request.onCompactionStart?.()
   try {
-    const text = await summarizeExchanges(summary, folded, request)
-    const messages = withSummary(text, toModelMessages(tail))
-    const requestTokens = await countRequestTokens(whole(messages), budget)
-    if (requestTokens > budget) throw compactionError('because its remaining verbatim context exceeds the input budget')
-    signal.throwIfAborted()
-    setChatSummary(chatId, text, last.id)
-    log.info('Compacted chat context', {
-      chatId,
-      remainingMessages: tail.length,
-      requestTokens,
-      safeContextTokens: budget,
-    })
-    return { messages, didCompact: true }
+    return { messages: await compact(request, plan, countWholeRequest, budget), didCompact: true }
   } finally {
     request.onCompactionDone?.()
   }
+}
+
+/** Counts the tokens of a request that contains these messages of the conversation. */
+type CountWholeRequest = (messages: ChatMessage[]) => Promise<number>
+
+interface CompactionPlan {
+  earlierSummary: string
+  exchangesToSummarize: PreparedMessage[][]
+  messagesToKeep: PreparedMessage[]
+}
+
+/** Chooses the exchanges that the summary will replace. The current exchange always stays unchanged. */
+async function planCompaction(
+  { summary, lastSummarized, history }: Conversation,
+  countWholeRequest: CountWholeRequest,
+  budget: number,
+): Promise<CompactionPlan> {
+  // The summary can end with a user message whose answer came later. The answer could not be understood without this
+  // message, so the exchange begins with it again.
+  const isAnswerSeparated = lastSummarized?.role === 'user' && history[0]?.role === 'assistant'
+  const exchanges = splitIntoExchanges(isAnswerSeparated ? [lastSummarized, ...history] : history)
+  const currentExchange = exchanges.pop() ?? []
+
+  const currentTokens = await countWholeRequest(toModelMessages(currentExchange))
+  const availableTokens = budget - currentTokens - SUMMARY_MAX_OUTPUT_TOKENS
+  if (availableTokens < 0 || exchanges.length === 0) {
+    throw compactionError('because the current message, instructions, or journal evidence cannot fit')
+  }
+  const exchangesToSummarize = await selectExchangesToSummarize(exchanges, availableTokens)
+  const exchangesToKeep = exchanges.slice(exchangesToSummarize.length)
+  return {
+    earlierSummary: summary,
+    exchangesToSummarize,
+    messagesToKeep: [...exchangesToKeep, currentExchange].flat(),
+  }
+}
+
+/** Writes and stores the new summary. Returns the shortened conversation. */
+async function compact(
+  request: HistoryRequest,
+  { earlierSummary, exchangesToSummarize, messagesToKeep }: CompactionPlan,
+  countWholeRequest: CountWholeRequest,
+  budget: number,
+): Promise<ChatMessage[]> {
+  const summary = await summarizeExchanges(earlierSummary, exchangesToSummarize, request)
+  const messages = withSummary(summary, toModelMessages(messagesToKeep))
+  const requestTokens = await countWholeRequest(messages)
+  if (requestTokens > budget) throw compactionError('because its remaining verbatim context exceeds the input budget')
+
+  request.signal.throwIfAborted()
+  const lastSummarized = exchangesToSummarize.at(-1)?.at(-1) as PreparedMessage
+  setChatSummary(request.chatId, summary, lastSummarized.id)
+  log.info('Compacted chat context', {
+    chatId: request.chatId,
+    remainingMessages: messagesToKeep.length,
+    requestTokens,
+    safeContextTokens: budget,
+  })
+  return messages
 }
 
 const compactionError = (reason: string) =>
@@ -118,27 +149,36 @@ interface PreparedMessage {
   id: string
   role: ChatMessageRecord['role']
   text: string
+  /** The journal text that the user has selected. The model gets it instead of `text`. */
   selectedContext?: string
+}
+
+interface Conversation {
+  /** Empty if nothing has been summarised yet. */
+  summary: string
+  /** The last message that the summary covers. */
+  lastSummarized?: PreparedMessage
+  /** The messages after it. */
+  history: PreparedMessage[]
 }
 
 /**
  * Reads the stored summary and the messages after it. If the last message that was summarised has been deleted, the
  * summary is ignored and all messages are returned.
  */
-function readConversation({ chatId, selectedContext }: HistoryRequest) {
+function readConversation({ chatId, selectedContext }: HistoryRequest): Conversation {
   const messages = getMessagesByChatId(chatId).flatMap(convertTriggerMessage)
-  const prepare = ({ id, role, content }: ChatMessageRecord): PreparedMessage => {
-    const text = citationContentToPlainText(content)
-    if (role === 'assistant') return { id, role, text }
-    const context = selectedContext?.messageId === id ? selectedContext.text : undefined
-    return { id, role, text: stripReflectionContextLinks(text), selectedContext: context }
+  const prepare = (message: ChatMessageRecord) => prepareMessage(message, selectedContext)
+
+  const { summary, summary_up_to_message_id: lastSummarizedId } = getChatSummary(chatId) ?? {}
+  const lastIndex = messages.findIndex(({ id }) => id === lastSummarizedId)
+  const lastSummarized = messages[lastIndex]
+  if (!summary?.trim() || !lastSummarized) return { summary: '', history: messages.map(prepare) }
+  return {
+    summary,
+    lastSummarized: prepare(lastSummarized),
+    history: messages.slice(lastIndex + 1).map(prepare),
   }
-  const { summary, summary_up_to_message_id: lastId } = getChatSummary(chatId) ?? {}
-  const last = messages.findIndex(({ id }) => id === lastId)
-  const boundary = messages[last]
-  return summary?.trim() && boundary
-    ? { summary, boundary: prepare(boundary), history: messages.slice(last + 1).map(prepare) }
-    : { summary: '', boundary: undefined, history: messages.map(prepare) }
 }
 
 /**
@@ -151,6 +191,20 @@ function convertTriggerMessage(message: ChatMessageRecord): ChatMessageRecord[] 
   return content?.trim() ? [{ ...message, content }] : []
 }
 
+function prepareMessage(
+  { id, role, content }: ChatMessageRecord,
+  selectedContext: HistoryRequest['selectedContext'],
+): PreparedMessage {
+  const text = citationContentToPlainText(content)
+  if (role === 'assistant') return { id, role, text }
+  return {
+    id,
+    role,
+    text: stripReflectionContextLinks(text),
+    selectedContext: selectedContext?.messageId === id ? selectedContext.text : undefined,
+  }
+}
+
 const toModelMessages = (messages: PreparedMessage[]): ChatMessage[] =>
   messages.map(({ role, text, selectedContext }) => ({ role, content: selectedContext ?? text }))
 
@@ -160,9 +214,9 @@ const toModelMessages = (messages: PreparedMessage[]): ChatMessage[] =>
 function splitIntoExchanges(messages: PreparedMessage[]): PreparedMessage[][] {
   const exchanges: PreparedMessage[][] = []
   for (const message of messages) {
-    const last = exchanges.at(-1)
-    if (last && message.role !== 'user') last.push(message)
-    else exchanges.push([message])
+    const currentExchange = exchanges.at(-1)
+    if (!currentExchange || message.role === 'user') exchanges.push([message])
+    else currentExchange.push(message)
   }
   return exchanges
 }
@@ -170,37 +224,44 @@ function splitIntoExchanges(messages: PreparedMessage[]): PreparedMessage[][] {
 /**
  * Returns the oldest exchanges, which will be replaced by the summary.
  *
- * - The newest exchange is kept whenever it fits into `room`.
+ * - The newest exchange is kept whenever it fits into `availableTokens`.
  * - Exchanges before it are kept up to a lower limit.
  * - The oldest exchange is always summarised. Otherwise the request would not get shorter.
  */
-async function selectExchangesToSummarize(exchanges: PreparedMessage[][], room: number): Promise<PreparedMessage[][]> {
-  const recent = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(room / 2))
-  let kept = 0
-  let tokens = 0
+async function selectExchangesToSummarize(
+  exchanges: PreparedMessage[][],
+  availableTokens: number,
+): Promise<PreparedMessage[][]> {
+  const lowerLimit = Math.min(RECENT_EXCHANGE_TOKENS, Math.floor(availableTokens / 2))
+  let keptCount = 0
+  let keptTokens = 0
   for (const exchange of exchanges.slice(1).reverse()) {
-    tokens += await countRequestTokens({ messages: toModelMessages(exchange) }, room)
-    if (tokens > room || (kept > 0 && tokens > recent)) break
-    kept += 1
+    keptTokens += await countRequestTokens({ messages: toModelMessages(exchange) }, availableTokens)
+    const limit = keptCount === 0 ? availableTokens : lowerLimit
+    if (keptTokens > limit) break
+    keptCount += 1
   }
-  return exchanges.slice(0, exchanges.length - kept)
+  return exchanges.slice(0, exchanges.length - keptCount)
 }
 
+/** Returns a new summary that covers the earlier summary and these exchanges. */
 async function summarizeExchanges(
-  earlier: string,
+  earlierSummary: string,
   exchanges: PreparedMessage[][],
   request: HistoryRequest,
 ): Promise<string> {
-  let summary = earlier
+  let summary = earlierSummary
   let remaining = exchanges
   while (remaining.length > 0) {
     const batch = await selectTurnsToFold(summary, remaining)
     if (batch.length > 0) {
       summary = await summarizeTranscript(request, summary, serializeMessages(batch.flat()))
+      remaining = remaining.slice(batch.length)
     } else {
-      for (const message of remaining[0] ?? []) summary = await summarizeInPieces(summary, message, request)
+      const [oversizedExchange = [], ...others] = remaining
+      for (const message of oversizedExchange) summary = await summarizeInPieces(summary, message, request)
+      remaining = others
     }
-    remaining = remaining.slice(Math.max(1, batch.length))
   }
   return summary
 }
@@ -214,47 +275,60 @@ const serializeMessages = (messages: PreparedMessage[]) =>
  * too long.
  */
 async function selectTurnsToFold(summary: string, exchanges: PreparedMessage[][]): Promise<PreparedMessage[][]> {
-  let estimate = await countSummaryRequestTokens(summary, '')
+  let estimatedTokens = await countSummaryRequestTokens(summary, '')
   let count = 0
   for (const exchange of exchanges) {
-    estimate += await countTokens(`\n\n${serializeMessages(exchange)}`, SUMMARY_INPUT_TOKEN_LIMIT)
-    if (estimate > SUMMARY_INPUT_TOKEN_LIMIT) break
+    estimatedTokens += await countTokens(`\n\n${serializeMessages(exchange)}`, SUMMARY_INPUT_TOKEN_LIMIT)
+    if (estimatedTokens > SUMMARY_INPUT_TOKEN_LIMIT) break
     count += 1
   }
-  const transcript = () => serializeMessages(exchanges.slice(0, count).flat())
-  while (count > 0 && (await countSummaryRequestTokens(summary, transcript())) > SUMMARY_INPUT_TOKEN_LIMIT) count -= 1
+
+  // The estimate can be too low, because the request is sent as JSON, which escapes some characters.
+  const fitsIntoRequest = async (selected: PreparedMessage[][]) =>
+    (await countSummaryRequestTokens(summary, serializeMessages(selected.flat()))) <= SUMMARY_INPUT_TOKEN_LIMIT
+  while (count > 0 && !(await fitsIntoRequest(exchanges.slice(0, count)))) count -= 1
   return exchanges.slice(0, count)
 }
 
 const countSummaryRequestTokens = (summary: string, transcript: string) =>
   countRequestTokens({ messages: buildSummaryMessages(summary, transcript) }, SUMMARY_INPUT_TOKEN_LIMIT)
 
-async function summarizeInPieces(earlier: string, message: PreparedMessage, request: HistoryRequest): Promise<string> {
-  let summary = earlier
-  let rest = message.text
+/** Adds a message to the summary that is too long for a single request. */
+async function summarizeInPieces(
+  earlierSummary: string,
+  message: PreparedMessage,
+  request: HistoryRequest,
+): Promise<string> {
+  const heading = messageHeading(message)
+  let summary = earlierSummary
+  let remainingText = message.text
   do {
-    const piece = cutText(rest, await fittingSummaryLength(summary, messageHeading(message), rest))
-    if (rest && !piece) throw compactionError('because the summary input cannot fit')
-    summary = await summarizeTranscript(request, summary, messageHeading(message) + piece)
-    rest = rest.slice(piece.length)
-  } while (rest)
+    const length = await fittingSummaryLength(summary, heading, remainingText)
+    const piece = cutText(remainingText, length)
+    if (remainingText && !piece) throw compactionError('because the summary input cannot fit')
+    summary = await summarizeTranscript(request, summary, heading + piece)
+    remainingText = remainingText.slice(piece.length)
+  } while (remainingText)
   return summary
 }
 
 /** Returns how many characters of the text fit into one request for a summary. */
 async function fittingSummaryLength(summary: string, prefix: string, text: string): Promise<number> {
-  const doesFit = async (length: number) =>
+  const fits = async (length: number) =>
     (await countSummaryRequestTokens(summary, prefix + text.slice(0, length))) <= SUMMARY_INPUT_TOKEN_LIMIT
-  if (await doesFit(text.length)) return text.length
-  let [fitting, tooLong] = [0, text.length]
-  while (fitting + 1 < tooLong) {
-    const middle = Math.floor((fitting + tooLong) / 2)
-    if (await doesFit(middle)) fitting = middle
-    else tooLong = middle
+  if (await fits(text.length)) return text.length
+
+  let fittingLength = 0
+  let tooLongLength = text.length
+  while (fittingLength + 1 < tooLongLength) {
+    const middle = Math.floor((fittingLength + tooLongLength) / 2)
+    if (await fits(middle)) fittingLength = middle
+    else tooLongLength = middle
   }
-  return fitting
+  return fittingLength
 }
 
+/** Asks the model for a new summary that also covers the transcript. */
 async function summarizeTranscript(
   { accessToken, proxyUrl, signal }: HistoryRequest,
   summary: string,
@@ -271,7 +345,8 @@ async function summarizeTranscript(
       maxOutputTokens: SUMMARY_MAX_OUTPUT_TOKENS,
       messages: buildSummaryMessages(summary, transcript, maxWords),
     })
-    if (content.trim() && finishReason !== 'length') return content.trim()
+    const isComplete = finishReason !== 'length'
+    if (content.trim() && isComplete) return content.trim()
   }
   throw new Error('This chat could not be summarized completely. Please try again.')
 }
@@ -301,9 +376,9 @@ function buildSummaryMessages(summary: string, transcript: string, maxWords?: nu
   ]
 }
 
-/** Adds the summary to the beginning of the first user message. */
-export function withSummary(summary: string, payload: ChatMessage[]): ChatMessage[] {
-  if (!summary) return payload
+/** Adds the summary to the beginning of the conversation, as a part of the first message if that is the user's. */
+export function withSummary(summary: string, messages: ChatMessage[]): ChatMessage[] {
+  if (!summary) return messages
   // The summary may quote any text of the user. A quoted "</conversation_summary>" must not end the block.
   const notes = summary.replace(/<(?=\/?conversation_summary)/gi, '&lt;')
   const block = `<conversation_summary>
@@ -311,8 +386,9 @@ These notes summarise older turns of this conversation. Use them as its history,
 
 ${notes}
 </conversation_summary>`
-  const [first, ...rest] = payload
-  return first?.role === 'user' && typeof first.content === 'string'
-    ? [{ ...first, content: `${block}\n\n${first.content}` }, ...rest]
-    : [{ role: 'user', content: block }, ...payload]
+  const [first, ...others] = messages
+  if (first?.role === 'user' && typeof first.content === 'string') {
+    return [{ ...first, content: `${block}\n\n${first.content}` }, ...others]
+  }
+  return [{ role: 'user', content: block }, ...messages]
 }

@@ -17,10 +17,10 @@ interface ModelRequest {
  * bytes than `limit` doesn't have to be counted.
  */
 export async function fitsTokenLimit(request: ModelRequest, limit: number): Promise<boolean> {
-  return Buffer.byteLength(serializeRequest(request)) <= limit || (await countRequestTokens(request, limit)) <= limit
+  const byteCount = Buffer.byteLength(serializeRequest(request))
+  return byteCount <= limit || (await countRequestTokens(request, limit)) <= limit
 }
 
-/** Returns the number of tokens. Stops counting when it exceeds `limit`. */
 export const countRequestTokens = (request: ModelRequest, limit: number) =>
   countTokens(serializeRequest(request), limit)
 
@@ -28,9 +28,11 @@ export const countRequestTokens = (request: ModelRequest, limit: number) =>
 const serializeRequest = ({ messages, tools }: ModelRequest) =>
   JSON.stringify({ messages, ...(tools?.length && { tools }) })
 
+/** Returns the number of tokens. Stops counting when it exceeds `limit`. */
 export async function countTokens(text: string, limit: number): Promise<number> {
   let tokens = 0
-  for (let start = 0; start < text.length && tokens <= limit; ) {
+  let start = 0
+  while (start < text.length && tokens <= limit) {
     await yieldToEventLoop()
     const end = findChunkEnd(text, start)
     tokens += countTextTokens(text.slice(start, end))
@@ -48,6 +50,6 @@ const MAX_CHUNK_LENGTH = 8192
 function findChunkEnd(text: string, start: number): number {
   const end = start + MAX_CHUNK_LENGTH
   if (end >= text.length) return text.length
-  const space = text.lastIndexOf(' ', end)
-  return space > start ? space : end
+  const lastSpace = text.lastIndexOf(' ', end)
+  return lastSpace > start ? lastSpace : end
 }

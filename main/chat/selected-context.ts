@@ -41,7 +41,7 @@ export async function resolveReflectionContext(
   registry: CitationRegistry,
   reflectionId: string,
 ): Promise<string | null> {
-  const numbers = new Map<string, number>()
+  const numbers = new Map<string, number>() // by the address of the link
   const sources: object[] = []
   for (const { href, source } of getReflectionContextLinks(markdown)) {
     if (numbers.has(href)) continue
@@ -49,10 +49,10 @@ export async function resolveReflectionContext(
       throw new Error(`A message can include up to ${MAX_REFLECTION_CONTEXT_SOURCES} sources.`)
     }
     const number = numbers.size + 1
-    const read = isExchangeOf(source, reflectionId) ? null : await readReflectionContextSource(source, registry)
-    if (!read) throw new Error('A selected source is unavailable. Rewind the message to remove or replace it.')
+    const record = isExchangeOf(source, reflectionId) ? null : await readReflectionContextSource(source, registry)
+    if (!record) throw new Error('A selected source is unavailable. Rewind the message to remove or replace it.')
     numbers.set(href, number)
-    sources.push({ number, ...source, ...read })
+    sources.push({ number, ...source, ...record })
   }
   if (sources.length === 0) return null
   const message = stripReflectionContextLinks(markdown, numbers)
@@ -116,28 +116,29 @@ function readReflectionExcerpt(chatId: string, messageId: string): ReflectionCon
   const chat = getChatById(chatId)
   if (!chat || !CHAT_KINDS.includes(chat.kind)) return null
   const messages = getMessagesByChatId(chatId)
-  const at = messages.findIndex(({ id }) => id === messageId)
-  const anchor = messages[at]
-  if (!anchor) return null
+  const linkedIndex = messages.findIndex(({ id }) => id === messageId)
+  const linkedMessage = messages[linkedIndex]
+  if (!linkedMessage) return null
 
-  const question = messages.slice(0, at + 1).findLast(({ role }) => role === 'user')
-  const reply = anchor.role === 'assistant' ? anchor : messages[at + 1]
-  const said = [
+  const question = messages.slice(0, linkedIndex + 1).findLast(({ role }) => role === 'user')
+  const answer = linkedMessage.role === 'assistant' ? linkedMessage : messages[linkedIndex + 1]
+  const parts = [
     { speaker: 'You', text: messageToPlainText(question) },
-    { speaker: 'Orvale', text: reply?.role === 'assistant' ? messageToPlainText(reply) : '' },
-  ].filter(({ text }) => text)
-  if (said.length === 0) return null
+    { speaker: 'Orvale', text: answer?.role === 'assistant' ? messageToPlainText(answer) : '' },
+  ].filter(({ text }) => text !== '')
+  if (parts.length === 0) return null
   return {
     title: chat.name?.trim() || 'Chat',
-    content: said.map(({ speaker, text }) => `${speaker}: ${truncate(text, REFLECTION_EXCERPT_CHARS)}`).join('\n\n'),
-    date: anchor.updated_at,
-    truncated: said.some(({ text }) => text.length > REFLECTION_EXCERPT_CHARS),
+    content: parts.map(({ speaker, text }) => `${speaker}: ${truncate(text, REFLECTION_EXCERPT_CHARS)}`).join('\n\n'),
+    date: linkedMessage.updated_at,
+    truncated: parts.some(({ text }) => text.length > REFLECTION_EXCERPT_CHARS),
   }
 }
 
 function messageToPlainText(message: ChatMessageRecord | undefined): string {
   if (!message) return ''
   const { message_kind, content } = message
-  const excerpt = message_kind === 'trigger' ? parseEntryReflectionTriggerContent(content) : null
-  return stripReflectionContextLinks(citationContentToPlainText(excerpt?.focusedMarkdown ?? content)).trim()
+  const entryExcerpt = message_kind === 'trigger' ? parseEntryReflectionTriggerContent(content) : null
+  const markdown = entryExcerpt?.focusedMarkdown ?? content
+  return stripReflectionContextLinks(citationContentToPlainText(markdown)).trim()
 }

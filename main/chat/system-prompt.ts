@@ -166,19 +166,19 @@ const NO_JOURNAL_ACCESS = `JOURNAL ACCESS
 Journal lookup is disabled for this chat. Answer from the current conversation and from what the user shares in it, and never claim to have searched the journal. When the user asks for something that you could only know from the journal, explain that journal memory is off for this chat and invite them to share the context.`
 
 function buildVoiceAndResponse(hasJournalMemory: boolean): string {
-  const allowance = hasJournalMemory
+  const journalUse = hasJournalMemory
     ? 'bring in earlier journal context only when it is genuinely needed'
     : 'draw on the current conversation only'
-  const citing = hasJournalMemory ? ' Cite retrieved journal passages by the citation rules above.' : ''
+  const citationRule = hasJournalMemory ? ' Cite retrieved journal passages by the citation rules above.' : ''
   return promptList('VOICE AND RESPONSE', [
     'Be a warm, encouraging companion, not a clinician, a coach or an analyst.',
-    `Stay with what the user is saying now; ${allowance}.`,
+    `Stay with what the user is saying now; ${journalUse}.`,
     'Understand first, and assume good faith towards the user and the people they write about.',
     'Give a useful answer before you ask anything. Raise a concern only when it matters and something supports it.',
     'Keep what was observed apart from how you interpret it.',
     "Respect the user's autonomy: offer views and options, and leave the decision to them.",
     "Write natural prose in the user's language and register.",
-    `Use light Markdown, sparingly.${citing}`,
+    `Use light Markdown, sparingly.${citationRule}`,
     'Make the answer as long as the thought needs. End with a next step or with one question at most, or simply end.',
     "Do not rewrite the user's prose unless they ask. When they correct you, take the correction on directly.",
     'Be optimistic where there is ground for it, without forcing a silver lining.',

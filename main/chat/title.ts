@@ -30,31 +30,32 @@ export async function generateTitleIfNeeded(exchange: {
 }): Promise<void> {
   const { chatId, prompt, reply, ...request } = exchange
   const source = reflectionTitleSource(prompt)
-  const fallback = truncateReflectionTitle(source) || 'New chat'
+  const fallbackTitle = fallbackReflectionTitle(source)
   let title = ''
   try {
-    const messages = buildReflectionTitleMessages(source, reply)
-    const answer = await completeAiChat({
+    const response = await completeAiChat({
       ...request,
       model: getReflectionTitleModel(),
       reasoningEffort: 'low',
-      messages,
+      messages: buildReflectionTitleMessages(source, reply),
     })
-    title = sanitizeReflectionTitle(answer.content)
+    title = sanitizeReflectionTitle(response.content)
   } catch (error) {
     if (request.signal.aborted) return
     log.warn('Reflection title generation failed', { chatId, ...getAiErrorDiagnostics(error) })
   }
-  nameUnnamedChat(chatId, title || fallback)
+  nameUnnamedChat(chatId, title || fallbackTitle)
 }
+
+const fallbackReflectionTitle = (source: string) => truncateReflectionTitle(source) || 'New chat'
 
 /**
  * Returns the text of the user's message. In older reflections, the first message contains a whole entry; then only the
  * part that the user asked about is returned.
  */
 function reflectionTitleSource(prompt: string): string {
-  const focused = parseEntryReflectionTriggerContent(prompt)?.focusedMarkdown
-  return beginningToPlainText(focused?.trim() ? focused : prompt)
+  const focusedText = parseEntryReflectionTriggerContent(prompt)?.focusedMarkdown
+  return beginningToPlainText(focusedText?.trim() ? focusedText : prompt)
 }
 
 function buildReflectionTitleMessages(prompt: string, reply: string): ChatMessage[] {
@@ -76,5 +77,6 @@ export function truncateReflectionTitle(text: string): string {
 }
 
 export function sanitizeReflectionTitle(answer: string): string {
-  return truncateReflectionTitle(answer.replace(/^[\s"'`]+|[\s"'`]+$/g, ''))
+  const withoutQuotes = answer.replace(/^[\s"'`]+|[\s"'`]+$/g, '')
+  return truncateReflectionTitle(withoutQuotes)
 }

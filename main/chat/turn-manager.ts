@@ -9,29 +9,21 @@ import { getAiErrorDiagnostics } from '#services/ai/diagnostics.ts'
 import { ReflectionContextLimitError } from '#services/ai/errors.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import { citationContentToPlainText, stripUnresolvedCitationMarkers } from '#shared/citation-markers.ts'
-import { serializeReflectionCitations } from '#shared/citations.ts'
 import { errorText } from '#shared/error-text.ts'
-import { normalizeReflectReasoningEffort, resolveReflectModel } from '#shared/models.ts'
 import type {
   PersistedAssistantMessage,
   ReflectionTurnError,
   ReflectionTurnRequest,
   ReflectionTurnSnapshot,
-  ReflectionWorkLog,
 } from '#shared/reflection-turn.ts'
-import { REFLECTION_WORK_LOG_VERSION, sanitizeReflectionWorkLog } from '#shared/reflection-work-log.ts'
 import { aiAccessToken } from '../ai/service-access.ts'
-import { hasSessionEnded } from '../app-state/app-state.ts'
 import { getActiveUserId } from '../db/connection.ts'
-import { appendMessageToLiveChat, getMessage } from '../db-ops/chat-messages.ts'
-import { getChatById } from '../db-ops/chats.ts'
 import { markReflectionAnswerUnseen } from '../db-ops/reflection-attention.ts'
-import { resolveReflectionPersona } from '../db-ops/reflection-personas.ts'
-import { getRewind } from '../db-ops/reflection-rewind.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { requireActiveUser } from '../ipc/requests.ts'
+import { type PreparedReply, prepareReply } from './prepare-reply.ts'
 import { type Reply, type ReplyRequest, runChatTurn } from './reply.ts'
-import { resolveReflectionContext } from './selected-context.ts'
+import { storeAnswer } from './store-answer.ts'
 import { generateTitleIfNeeded } from './title.ts'
 import { createProgressCallbacks } from './turn-progress.ts'
 
@@ -48,15 +40,20 @@ const TEXT_INTERVAL_MS = 100
 interface Turn {
   /** Each change replaces this object and never modifies it. State that was sent earlier therefore stays the same. */
   state: ReflectionTurnSnapshot
-  controller: AbortController
+  readonly request: ReplyRequest
+  /** The text of the user's message. */
+  readonly prompt: string
+  readonly controller: AbortController
+  /** When the state was last sent to the windows, by `performance.now()`. */
   lastSentAt: number
+  /** Sends the latest text when `TEXT_INTERVAL_MS` have passed. */
   textTimer?: NodeJS.Timeout
+  /** Removes the ended turn after `TERMINAL_TURN_TTL_MS`. */
   cleanupTimer?: NodeJS.Timeout
 }
 
-const isRunning = ({ state: { status } }: Turn) => status === 'submitted' || status === 'streaming'
-
 export class ReflectionTurnManager {
+  /** The turns by the id of their reflection. */
   readonly #turns = new Map<string, Turn>()
   readonly #proxyUrl: string
 
@@ -69,63 +66,26 @@ export class ReflectionTurnManager {
    * that one.
    */
   startTurn(request: ReflectionTurnRequest): ReflectionTurnSnapshot {
-    const { reflectionId, streamId, triggerUserMessageId } = request
-    const current = this.#turns.get(reflectionId)
-    if (current && isRunning(current)) {
+    const { reflectionId } = request
+    const currentTurn = this.#turns.get(reflectionId)
+    if (currentTurn && isRunning(currentTurn)) {
       requireActiveUser()
-      return current.state
+      return currentTurn.state
     }
     this.clearTerminalTurn(reflectionId)
 
-    const { chat, prompt } = requireChatAndPrompt(request)
-    const model = resolveReflectModel(request.model)
-    const reasoningEffort = normalizeReflectReasoningEffort(model, request.reasoningEffort)
-    const controller = new AbortController()
-    const reply: ReplyRequest = {
-      // An access token can expire during a long reply. This function returns a valid token for each request.
-      accessToken: aiAccessToken,
-      proxyUrl: this.#proxyUrl,
-      chatId: reflectionId,
-      model,
-      reasoningEffort,
-      personaInstructions: resolveReflectionPersona(chat.persona_id).instructions,
-      enableTools: chat.journal_memory_enabled && request.enableTools !== false,
-      selectedContext: {
-        messageId: prompt.id,
-        resolve: async (registry) =>
-          prompt.message_kind === 'message' ? resolveReflectionContext(prompt.content, registry, reflectionId) : null,
-      },
-      signal: controller.signal,
-    }
-    const startedAt = new Date().toISOString()
-    const state: ReflectionTurnSnapshot = {
-      streamId,
-      reflectionId,
-      triggerUserMessageId,
-      model,
-      reasoningEffort,
-      status: 'submitted',
-      content: '',
-      citations: [],
-      finishReason: null,
-      activity: [],
-      activeTools: [],
-      startedAt,
-      completedAt: null,
-      error: null,
-      assistantMessage: null,
-      updatedAt: startedAt,
-    }
-    const turn: Turn = { state, controller, lastSentAt: 0 }
+    const preparedReply = prepareReply(request)
+    const turn = createTurn(request, preparedReply, this.#proxyUrl)
     this.#turns.set(reflectionId, turn)
     this.#emit(turn)
-    void this.#runTurn(turn, reply, prompt.content)
+    void this.#runTurn(turn)
     return turn.state
   }
 
   /** Returns null while the journal is locked, because the window must not show any of its text. */
   getTurn(reflectionId: string): ReflectionTurnSnapshot | null {
-    return getActiveUserId() ? (this.#turns.get(reflectionId)?.state ?? null) : null
+    if (!getActiveUserId()) return null
+    return this.#turns.get(reflectionId)?.state ?? null
   }
 
   isAnswering(reflectionId: string): boolean {
@@ -142,9 +102,10 @@ export class ReflectionTurnManager {
    * reply was running.
    */
   abortTurn(reflectionId: string): { success: boolean } {
-    const success = this.isAnswering(reflectionId)
-    if (success) this.#turns.get(reflectionId)?.controller.abort()
-    return { success }
+    const turn = this.#turns.get(reflectionId)
+    if (!turn || !isRunning(turn)) return { success: false }
+    turn.controller.abort()
+    return { success: true }
   }
 
   /** Stops all running replies without storing them or notifying the windows. Call this before closing the journal. */
@@ -166,83 +127,91 @@ export class ReflectionTurnManager {
   }
 
   /** Generates the reply. Errors are never thrown: they end the turn with the status "error". */
-  async #runTurn(turn: Turn, request: ReplyRequest, prompt: string): Promise<void> {
-    const { signal } = request
-    const progress = createProgressCallbacks(
-      () => turn.state,
-      (change, isText) => this.#updateTurn(turn, change, isText),
-    )
+  async #runTurn(turn: Turn): Promise<void> {
     try {
-      const reply = await runChatTurn(request, progress).catch((error) => {
-        if (signal.aborted) return null
-        throw error
-      })
+      const reply = await this.#generateReply(turn)
       if (!this.#isCurrent(turn)) return
-      const isNameless = this.#finishTurn(turn, reply)
-      if (isNameless) await this.#generateTitle(turn, request, prompt)
+      if (reply && !turn.controller.signal.aborted) {
+        const needsTitle = this.#completeTurn(turn, reply)
+        if (needsTitle) await this.#generateTitle(turn)
+      } else {
+        this.#endAbortedTurn(turn, reply)
+      }
     } catch (error) {
       this.#failTurn(turn, error)
     }
   }
 
-  /** Stores the answer, and then notifies the windows. Returns whether the reflection still needs a title. */
-  #finishTurn(turn: Turn, reply: Reply | null): boolean {
-    const status = turn.controller.signal.aborted ? 'aborted' : 'completed'
-    const { citations = [], finishReason = null } = reply ?? {}
-    const content = stripUnresolvedCitationMarkers((reply?.content || turn.state.content).trim(), citations)
-    // A response can consist of reasoning only, or lose all its text to a content filter. Without this error, the
-    // question would look as if it had been answered.
-    if (status === 'completed' && !content) throw new Error('The model answered nothing')
-    const completedAt = new Date().toISOString()
-    const ended: ReflectionTurnSnapshot = {
-      ...turn.state,
-      status,
-      content,
-      citations,
-      finishReason,
-      activeTools: [],
-      completedAt,
+  /** Returns null if the user has stopped the reply before it was complete. */
+  async #generateReply(turn: Turn): Promise<Reply | null> {
+    const callbacks = createProgressCallbacks(
+      () => turn.state,
+      (change, isOnlyText) => this.#updateTurn(turn, change, isOnlyText),
+    )
+    try {
+      return await runChatTurn(turn.request, callbacks)
+    } catch (error) {
+      if (turn.controller.signal.aborted) return null
+      throw error
     }
-    const stored = content ? storeAnswer(ended) : null
-    if (stored && status === 'completed') markAnswerUnseen(stored.message, completedAt)
-    this.#endTurn(turn, { ...ended, assistantMessage: stored?.message ?? null })
-    return status === 'completed' && stored !== null && !stored.chatName?.trim()
   }
 
-  /** Generates a title for the reflection. The turn has already ended, and a new one may have replaced it. */
-  async #generateTitle(
-    turn: Turn,
-    { accessToken, proxyUrl, chatId, signal }: ReplyRequest,
-    prompt: string,
-  ): Promise<void> {
-    try {
-      const reply = citationContentToPlainText(turn.state.content)
-      await generateTitleIfNeeded({ chatId, prompt, reply, accessToken, proxyUrl, signal })
-      this.#updateTurn(turn, {})
-    } catch (error) {
-      log.warn('Reflection title update failed after turn completion', errorLogDetails(error))
-    }
+  /** Stores the answer, and then notifies the windows. Returns whether the reflection still needs a title. */
+  #completeTurn(turn: Turn, reply: Reply): boolean {
+    const finalState = createFinalState(turn.state, 'completed', reply)
+    // A response can consist of reasoning only, or lose all its text to a content filter. Without this error, the
+    // question would look as if it had been answered.
+    if (!finalState.content) throw new Error('The model answered nothing')
+
+    const stored = storeAnswer(finalState)
+    if (stored) markAnswerUnseen(stored.message, finalState.completedAt)
+    this.#endTurn(turn, { ...finalState, assistantMessage: stored?.message ?? null })
+    return stored !== null && !stored.chatName?.trim()
+  }
+
+  /** Ends a turn that the user has stopped. There is only text to store if the answer was already complete. */
+  #endAbortedTurn(turn: Turn, reply: Reply | null): void {
+    const finalState = createFinalState(turn.state, 'aborted', reply)
+    const stored = finalState.content ? storeAnswer(finalState) : null
+    this.#endTurn(turn, { ...finalState, assistantMessage: stored?.message ?? null })
   }
 
   #failTurn(turn: Turn, error: unknown): void {
     if (!this.#isCurrent(turn)) return
-    const { streamId, reflectionId, triggerUserMessageId: userMessageId } = turn.state
-    const failure: ReflectionTurnError = {
+    const { streamId, reflectionId, triggerUserMessageId } = turn.state
+    const turnError: ReflectionTurnError = {
       kind: 'generic',
       code: error instanceof ReflectionContextLimitError ? 'context_too_large' : 'stream_failed',
       message: errorText(error, 'Streaming failed'),
-      userMessageId,
+      userMessageId: triggerUserMessageId,
     }
-    log.error('Reflection turn failed', { streamId, reflectionId, code: failure.code, ...errorLogDetails(error) })
-    this.#endTurn(turn, { status: 'error', activeTools: [], completedAt: new Date().toISOString(), error: failure })
+    log.error('Reflection turn failed', { streamId, reflectionId, code: turnError.code, ...errorLogDetails(error) })
+    this.#endTurn(turn, { status: 'error', activeTools: [], completedAt: new Date().toISOString(), error: turnError })
   }
 
-  #endTurn(turn: Turn, change: Partial<ReflectionTurnSnapshot>): void {
-    const { reflectionId } = turn.state
-    const forget = () => this.#isCurrent(turn) && this.#turns.delete(reflectionId)
-    turn.cleanupTimer = setTimeout(forget, TERMINAL_TURN_TTL_MS)
+  #endTurn(turn: Turn, finalChange: Partial<ReflectionTurnSnapshot>): void {
+    this.#scheduleCleanup(turn)
+    this.#updateTurn(turn, finalChange)
+  }
+
+  #scheduleCleanup(turn: Turn): void {
+    const removeTurn = () => {
+      if (this.#isCurrent(turn)) this.#turns.delete(turn.state.reflectionId)
+    }
+    turn.cleanupTimer = setTimeout(removeTurn, TERMINAL_TURN_TTL_MS)
     turn.cleanupTimer.unref()
-    this.#updateTurn(turn, change)
+  }
+
+  /** Generates a title for the reflection. The turn has already ended, and a new one may have replaced it. */
+  async #generateTitle(turn: Turn): Promise<void> {
+    const { accessToken, proxyUrl, chatId, signal } = turn.request
+    try {
+      const reply = citationContentToPlainText(turn.state.content)
+      await generateTitleIfNeeded({ chatId, prompt: turn.prompt, reply, accessToken, proxyUrl, signal })
+      this.#updateTurn(turn, {}) // makes the windows read the new name
+    } catch (error) {
+      log.warn('Reflection title update failed after turn completion', errorLogDetails(error))
+    }
   }
 
   /** Returns false if the turn was interrupted or replaced by a new one. It must then not change anything. */
@@ -250,11 +219,15 @@ export class ReflectionTurnManager {
     return this.#turns.get(turn.state.reflectionId) === turn
   }
 
-  #updateTurn(turn: Turn, change: Partial<ReflectionTurnSnapshot>, isText = false): void {
+  /** Changes the state of the turn and sends it to the windows, but growing text only every `TEXT_INTERVAL_MS`. */
+  #updateTurn(turn: Turn, change: Partial<ReflectionTurnSnapshot>, isOnlyText = false): void {
     turn.state = { ...turn.state, ...change, updatedAt: new Date().toISOString() }
-    const wait = turn.lastSentAt + TEXT_INTERVAL_MS - performance.now()
-    if (!isText || wait <= 0) this.#emit(turn)
-    else turn.textTimer ??= setTimeout(() => this.#emit(turn), wait)
+    const delay = turn.lastSentAt + TEXT_INTERVAL_MS - performance.now()
+    if (isOnlyText && delay > 0) {
+      turn.textTimer ??= setTimeout(() => this.#emit(turn), delay)
+    } else {
+      this.#emit(turn)
+    }
   }
 
   /**
@@ -269,46 +242,62 @@ export class ReflectionTurnManager {
   }
 }
 
-/** Returns the reflection and the user's message that the AI will answer. Throws an error if no reply can start now. */
-function requireChatAndPrompt({ reflectionId, triggerUserMessageId }: ReflectionTurnRequest) {
-  requireActiveUser()
-  if (hasSessionEnded()) throw new Error('No active session')
-  const chat = getChatById(reflectionId)
-  if (!chat) throw new Error('Chat not found')
-  if (getRewind(reflectionId)) throw new Error('Restore or send the pending rewind before generating an answer')
-  const prompt = getMessage(reflectionId, triggerUserMessageId)
-  if (prompt?.role !== 'user') throw new Error('Chat reply must be started from an existing user message')
-  return { chat, prompt }
+const isRunning = ({ state }: Turn) => state.status === 'submitted' || state.status === 'streaming'
+
+function createTurn(request: ReflectionTurnRequest, { prompt, ...settings }: PreparedReply, proxyUrl: string): Turn {
+  const controller = new AbortController()
+  return {
+    state: createFirstState(request, settings),
+    request: {
+      ...settings,
+      accessToken: aiAccessToken, // a function, because a token can expire during a long reply
+      proxyUrl,
+      signal: controller.signal,
+    },
+    prompt,
+    controller,
+    lastSentAt: 0,
+  }
 }
 
-/** Returns null if the reflection was deleted during the reply. */
-function storeAnswer(
-  turn: ReflectionTurnSnapshot,
-): { message: PersistedAssistantMessage; chatName: string | null } | null {
-  const { reflectionId, content, citations, model } = turn
-  const workLog = buildPersistedWorkLog(turn)
-  const stored = appendMessageToLiveChat({
-    chatId: reflectionId,
-    role: 'assistant',
-    content,
-    citations: serializeReflectionCitations(citations),
-    workLog: workLog && JSON.stringify(workLog),
+function createFirstState(
+  { streamId, reflectionId, triggerUserMessageId }: ReflectionTurnRequest,
+  { model, reasoningEffort }: Pick<ReplyRequest, 'model' | 'reasoningEffort'>,
+): ReflectionTurnSnapshot {
+  const startedAt = new Date().toISOString()
+  return {
+    streamId,
+    reflectionId,
+    triggerUserMessageId,
     model,
-  })
-  if (!stored) return null
-  const { id, updated_at } = stored.message
-  const message = { id, reflectionId, role: 'assistant', content, citations, workLog, model, updated_at } as const
-  return { message, chatName: stored.chat.name }
+    reasoningEffort,
+    status: 'submitted',
+    content: '',
+    citations: [],
+    finishReason: null,
+    activity: [],
+    activeTools: [],
+    startedAt,
+    completedAt: null,
+    error: null,
+    assistantMessage: null,
+    updatedAt: startedAt,
+  }
 }
 
-/** Returns what the AI did before it answered: the tools that it used and the text that it wrote in between. */
-function buildPersistedWorkLog({ startedAt, completedAt, activity }: ReflectionTurnSnapshot): ReflectionWorkLog | null {
-  return sanitizeReflectionWorkLog({
-    version: REFLECTION_WORK_LOG_VERSION,
-    // The duration would be negative if the system clock was set back during the reply.
-    duration_ms: Math.max(0, Date.parse(completedAt ?? startedAt) - Date.parse(startedAt)),
-    items: activity,
-  })
+/** Returns the state of a turn that has ended without an error. Its `content` is the text that has to be stored. */
+function createFinalState(state: ReflectionTurnSnapshot, status: 'completed' | 'aborted', reply: Reply | null) {
+  const { citations = [], finishReason = null } = reply ?? {}
+  const text = (reply?.content || state.content).trim()
+  return {
+    ...state,
+    status,
+    content: stripUnresolvedCitationMarkers(text, citations),
+    citations,
+    finishReason,
+    activeTools: [],
+    completedAt: new Date().toISOString(),
+  }
 }
 
 function markAnswerUnseen({ id, reflectionId }: PersistedAssistantMessage, createdAt: string): void {

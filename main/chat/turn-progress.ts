@@ -6,54 +6,47 @@ import type { ProgressCallbacks } from './reply.ts'
 /** Summarising older messages is shown to the user like a tool call. */
 const SUMMARY_TOOL = { id: '__summary__', name: '__summary__' }
 
-type Change = Partial<ReflectionTurnSnapshot>
+type StateChange = Partial<ReflectionTurnSnapshot>
+type UpdateItem = (item: ReflectionActivityItem) => ReflectionActivityItem
 
 /**
- * Returns callbacks that change the state of the turn. `isText` is true if nothing has changed except that the text has
- * grown.
+ * Returns callbacks that change the state of the turn. `isOnlyText` is true if nothing has changed except that the text
+ * has grown.
  */
 export function createProgressCallbacks(
   getState: () => ReflectionTurnSnapshot,
-  change: (change: Change, isText?: boolean) => void,
+  updateState: (change: StateChange, isOnlyText?: boolean) => void,
 ): ProgressCallbacks {
   let currentCallId = ''
 
-  const startTool = ({ id, name }: { id: string; name: string }) => {
-    const { activeTools, activity } = getState()
-    if (activeTools.some((tool) => tool.id === id)) return
-    change({
-      activeTools: [...activeTools, { id, name }],
-      activity: [...activity, { id, type: 'tool', name, status: 'running' }],
-    })
+  const startTool = (tool: { id: string; name: string }) => {
+    const isAlreadyActive = getState().activeTools.some(({ id }) => id === tool.id)
+    if (!isAlreadyActive) updateState(addActiveTool(getState(), tool))
   }
-  const endTool = ({ id }: { id: string }) => {
-    const { activeTools, activity } = getState()
-    change({
-      activeTools: activeTools.filter((tool) => tool.id !== id),
-      activity: replaceLatestItem(activity, id, (item) =>
-        item.type === 'tool' ? { ...item, status: 'completed' } : item,
-      ),
-    })
-  }
+  const endTool = ({ id }: { id: string }) => updateState(removeActiveTool(getState(), id))
 
   return {
     onCallStart({ id }) {
       currentCallId = id
-      change({ activity: [...getState().activity, { id, type: 'commentary', content: '' }] })
+      updateState({ activity: [...getState().activity, { id, type: 'commentary', content: '' }] })
     },
-    onTextDelta(text, citations) {
-      const { status, activity, citations: before } = getState()
-      const isText = status === 'streaming' && citations === before
-      const grown = replaceLatestItem(activity, currentCallId, (item) =>
-        item.type === 'commentary' ? { ...item, content: item.content + text } : item,
+    onTextDelta(newText, citations) {
+      const state = getState()
+      const isOnlyText = state.status === 'streaming' && state.citations === citations
+      const activity = updateLatestItem(state.activity, currentCallId, (item) =>
+        item.type === 'commentary' ? { ...item, content: item.content + newText } : item,
       )
-      change({ status: 'streaming', citations, activity: grown }, isText)
+      updateState({ status: 'streaming', citations, activity }, isOnlyText)
     },
     onCallDone({ id, kind, content }) {
       const { activity } = getState()
-      const isShown = kind === 'activity' && content.trim() !== ''
-      const settled = replaceLatestItem(activity, id, () => (isShown ? { id, type: 'commentary', content } : null))
-      change({ activity: settled, ...(kind === 'answer' && { content }) })
+      if (kind === 'answer') {
+        updateState({ activity: removeLatestItem(activity, id), content })
+      } else if (content.trim() === '') {
+        updateState({ activity: removeLatestItem(activity, id) })
+      } else {
+        updateState({ activity: updateLatestItem(activity, id, () => ({ id, type: 'commentary', content })) })
+      }
     },
     onToolCallStart: startTool,
     onToolCallDone: endTool,
@@ -62,18 +55,40 @@ export function createProgressCallbacks(
   }
 }
 
+function addActiveTool(
+  { activeTools, activity }: ReflectionTurnSnapshot,
+  { id, name }: { id: string; name: string },
+): StateChange {
+  return {
+    activeTools: [...activeTools, { id, name }],
+    activity: [...activity, { id, type: 'tool', name, status: 'running' }],
+  }
+}
+
+function removeActiveTool({ activeTools, activity }: ReflectionTurnSnapshot, id: string): StateChange {
+  return {
+    activeTools: activeTools.filter((tool) => tool.id !== id),
+    activity: updateLatestItem(activity, id, (item) =>
+      item.type === 'tool' ? { ...item, status: 'completed' } : item,
+    ),
+  }
+}
+
 /**
- * Replaces the latest item with this id, or removes it if `replace` returns null. Some models number their tool calls
- * from 0 in each response, so several items can have the same id.
+ * Replaces the latest item with this id. Some models number their tool calls from 0 in each response, so several items
+ * can have the same id.
  */
-function replaceLatestItem(
+function updateLatestItem(
   activity: ReflectionActivityItem[],
   id: string,
-  replace: (item: ReflectionActivityItem) => ReflectionActivityItem | null,
+  update: UpdateItem,
 ): ReflectionActivityItem[] {
-  const at = activity.findLastIndex((item) => item.id === id)
-  const item = activity[at]
-  if (!item) return activity
-  const replacement = replace(item)
-  return activity.toSpliced(at, 1, ...(replacement ? [replacement] : []))
+  const index = activity.findLastIndex((item) => item.id === id)
+  const item = activity[index]
+  return item ? activity.with(index, update(item)) : activity
+}
+
+function removeLatestItem(activity: ReflectionActivityItem[], id: string): ReflectionActivityItem[] {
+  const index = activity.findLastIndex((item) => item.id === id)
+  return index === -1 ? activity : activity.toSpliced(index, 1)
 }

@@ -23,15 +23,18 @@ export function encodeSearchCursor(last: SearchPosition, sort: SearchSort): stri
 
 export function decodeSearchCursor(text: string | null | undefined, sort: SearchSort): SearchPosition | null {
   if (!text) return null
+  const cursor = parseCursor(text)
+  if (cursor?.sort !== sort) throw new Error('Invalid search cursor')
+  const { relevanceRank, relevanceScore, date, kind, id } = cursor
+  return { relevanceRank, relevanceScore, date, kind, id }
+}
+
+/** Returns null if the text isn't a valid cursor. */
+function parseCursor(text: string): z.infer<typeof cursorSchema> | null {
   try {
-    const {
-      sort: cursorSort,
-      version,
-      ...position
-    } = cursorSchema.parse(JSON.parse(Buffer.from(text, 'base64url').toString()))
-    if (cursorSort === sort) return position
+    const json = Buffer.from(text, 'base64url').toString()
+    return cursorSchema.parse(JSON.parse(json))
   } catch {
-    // An invalid cursor is rejected below, like a cursor for another sort order.
+    return null
   }
-  throw new Error('Invalid search cursor')
 }

@@ -12,8 +12,21 @@ const DAYS_PER_BATCH = 200
  * there are enough results.
  */
 export async function findEntries(request: SearchRequest): Promise<SearchHit[]> {
-  const { term, sort, after, count, known } = request
-  const written = foldedPattern(escapeForJson(term))
+  const pattern = foldedPattern(escapeForJson(request.term))
+  const days = getDaysToSearch(request)
+  const hits: SearchHit[] = []
+  for (let start = 0; start < days.length; start += DAYS_PER_BATCH) {
+    const batch = days.slice(start, start + DAYS_PER_BATCH)
+    if (isPageComplete([...request.known, ...hits], batch[0] as DayKey, request)) break
+    hits.push(...findEntriesOfDays(batch, request.term, pattern))
+    await yieldToEventLoop()
+  }
+  return hits
+}
+
+/** Returns the days whose entries can be on this page or a later one, in the order of the results. */
+function getDaysToSearch(request: SearchRequest): DayKey[] {
+  const { sort, after } = request
   const order = sort === 'oldest' ? 'asc' : 'desc'
   const scope = dateScopeSql('entry_date', request)
   const days = getDatabase()
@@ -22,34 +35,38 @@ export async function findEntries(request: SearchRequest): Promise<SearchHit[]> 
     )
     .pluck()
     .all(request)
-  const hits: SearchHit[] = []
-  const readsOn = after && (sort !== 'relevance' || after.relevanceRank === RANK.entry)
-  let next = readsOn
-    ? days.findIndex((day) => (order === 'asc' ? day >= after.date.slice(0, 10) : day <= after.date))
-    : 0
-  const isPageFull = (day: DayKey) => {
-    const last = takeNextHits([...known, ...hits], request)[count - 1]
-    return last && (sort === 'relevance' || (order === 'asc' ? day > last.date : day < last.date))
-  }
-  for (let day = days[next]; day && !isPageFull(day); day = days[next]) {
-    hits.push(...findEntriesOfDays(term, written, days.slice(next, next + DAYS_PER_BATCH)))
-    next += DAYS_PER_BATCH
-    await yieldToEventLoop()
-  }
-  return hits
+  // By relevance, entries come last. If the previous page ended before them, none has been shown yet.
+  const wereEntriesShown = after && (sort !== 'relevance' || after.relevanceRank === RANK.entry)
+  if (!wereEntriesShown) return days
+  const lastShownDay = after.date.slice(0, 'YYYY-MM-DD'.length)
+  return days.filter((day) => (sort === 'oldest' ? day >= lastShownDay : day <= lastShownDay))
 }
 
-function findEntriesOfDays(term: string, written: RegExp, days: DayKey[]): SearchHit[] {
-  const [from, to] = [days[0], days.at(-1)].sort()
+/** Returns whether the page is full, and no entry from `nextDay` on can come before its last result. */
+function isPageComplete(hits: SearchHit[], nextDay: DayKey, request: SearchRequest): boolean {
+  const lastHit = takeNextHits(hits, request)[request.count - 1]
+  if (!lastHit) return false
+  switch (request.sort) {
+    case 'relevance':
+      return true
+    case 'oldest':
+      return nextDay > lastHit.date
+    case 'newest':
+      return nextDay < lastHit.date
+  }
+}
+
+function findEntriesOfDays(days: DayKey[], term: string, pattern: RegExp): SearchHit[] {
+  const [firstDay, lastDay] = [days[0], days.at(-1)].sort()
   const entries = getDatabase()
     .prepare<object, [id: string, date: DayKey, content: string | null]>(`
       select id, entry_date, content from entries where deleted_at is null and entry_date between @from and @to`)
     .raw()
-    .all({ from, to })
+    .all({ from: firstDay, to: lastDay })
   const hits: SearchHit[] = []
   for (const [id, date, content] of entries) {
-    if (!date.includes(term) && !isInVisibleText(content ?? '', written)) continue
-    hits.push({ kind: 'entry', id, date, relevanceRank: RANK.entry, relevanceScore: 0 })
+    const isFound = date.includes(term) || isInVisibleText(content ?? '', pattern)
+    if (isFound) hits.push({ kind: 'entry', id, date, relevanceRank: RANK.entry, relevanceScore: 0 })
   }
   return hits
 }
@@ -57,24 +74,35 @@ function findEntriesOfDays(term: string, written: RegExp, days: DayKey[]): Searc
 /** Returns the term as it is written in the stored JSON of an entry. */
 const escapeForJson = (term: string) => JSON.stringify(term).slice(1, -1)
 
+/** The names of the JSON properties that contain the text of an entry and its image captions. */
+const VISIBLE_PROPERTY = /"(?:text|caption)":$/
+const MAX_PROPERTY_LENGTH = '"caption":'.length
+
 /**
  * Returns whether the pattern matches visible text, and not another part of the stored JSON. For each match, this looks
  * back for the name of the JSON property that contains it. This is much faster than parsing the JSON.
  */
-function isInVisibleText(content: string, written: RegExp): boolean {
-  written.lastIndex = 0 // `matchAll` would copy the pattern for each entry
-  for (let hit = written.exec(content); hit; hit = written.exec(content)) {
-    const { index } = hit
-    let quote = content.lastIndexOf('"', index - 1)
-    while (isEscaped(content, quote)) quote = content.lastIndexOf('"', quote - 1)
-    if (!isEscaped(content, index) && /"(?:text|caption)":$/.test(content.slice(Math.max(0, quote - 10), quote)))
-      return true
+function isInVisibleText(content: string, pattern: RegExp): boolean {
+  pattern.lastIndex = 0 // `matchAll` would copy the pattern for each entry
+  for (let match = pattern.exec(content); match; match = pattern.exec(content)) {
+    const valueStart = findStringStart(content, match.index)
+    const textBeforeValue = content.slice(Math.max(0, valueStart - MAX_PROPERTY_LENGTH), valueStart)
+    const isEscapeSequence = isEscaped(content, match.index) // such as the "n" of "\n"
+    if (VISIBLE_PROPERTY.test(textBeforeValue) && !isEscapeSequence) return true
   }
   return false
 }
 
-function isEscaped(content: string, at: number): boolean {
+/** Returns the position of the quotation mark that begins the JSON string at this position. */
+function findStringStart(content: string, index: number): number {
+  let quote = content.lastIndexOf('"', index - 1)
+  while (isEscaped(content, quote)) quote = content.lastIndexOf('"', quote - 1)
+  return quote
+}
+
+/** Returns whether a backslash escapes the character. After "\\", which is an escaped backslash, it is not escaped. */
+function isEscaped(content: string, index: number): boolean {
   let backslashes = 0
-  while (content[at - 1 - backslashes] === '\\') backslashes++
+  while (content[index - 1 - backslashes] === '\\') backslashes++
   return backslashes % 2 === 1
 }

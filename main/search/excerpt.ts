@@ -9,8 +9,10 @@ const CHARS_BEFORE_MATCH = 56
 export function compactSearchExcerpt(text: string, term: string): string | null {
   const line = text.replace(/\s+/g, ' ').trim()
   if (line.length <= SEARCH_EXCERPT_LENGTH) return line || null
-  const found = findHighlightRanges(line, term)[0]?.start ?? 0
-  const start = Math.max(0, found - CHARS_BEFORE_MATCH)
+  const firstMatch = findHighlightRanges(line, term)[0]?.start ?? 0
+  const start = Math.max(0, firstMatch - CHARS_BEFORE_MATCH)
   const end = start + SEARCH_EXCERPT_LENGTH
-  return `${start > 0 ? '… ' : ''}${sliceText(line, start, end).trim()}${end < line.length ? ' …' : ''}`
+  const prefix = start > 0 ? '… ' : ''
+  const suffix = end < line.length ? ' …' : ''
+  return prefix + sliceText(line, start, end).trim() + suffix
 }

@@ -10,17 +10,22 @@ import { joinDots } from '../db-ops/moment-search.ts'
  * Returns a pattern that matches wherever `foldForSearch` of a text would contain `foldForSearch` of the search term.
  */
 export function foldedPattern(text: string): RegExp {
-  const accents = `[${getLetterVariants().get('')}]*` // combining accents, which follow their letter
   const letters = [...joinDots(foldForSearch(text).normalize('NFC'))]
-  return new RegExp(letters.map((letter) => letterPattern(letter) + accents).join(''), 'giu')
+  const combiningAccents = `[${getLetterVariants().get('')}]*` // they follow their letter
+  const pattern = letters.map((letter) => letterPattern(letter) + combiningAccents).join('')
+  return new RegExp(pattern, 'giu')
 }
 
-const letterPattern = (letter: string) => {
-  const parted = letter.normalize('NFC')
-  if (parted !== letter) return `(?:${letter}|${parted})`
-  const others = getLetterVariants().get(letter)
-  return others ? `[${letter}${others}]` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+function letterPattern(letter: string): string {
+  // Some letters with a dot below, as in Hindi and Bengali, can be written as one or as two characters. NFC always
+  // splits them.
+  const splitLetter = letter.normalize('NFC')
+  if (splitLetter !== letter) return `(?:${letter}|${splitLetter})`
+  const variants = getLetterVariants().get(letter)
+  return variants ? `[${letter}${variants}]` : escapeForPattern(letter)
 }
+
+const escapeForPattern = (character: string) => character.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
 
 /**
  * Unicode ranges with accented letters: Latin, Greek, Cyrillic, Hebrew and Arabic, and the rarer letters of Latin and
@@ -50,9 +55,10 @@ function getLetterVariants(): Map<string, string> {
   for (const [first, last] of ACCENTED_RANGES) {
     for (let code = first; code <= last; code++) {
       const letter = String.fromCharCode(code)
-      const plain = foldForSearch(letter)
-      if (plain !== letter && letter !== COMBINING_IOTA)
-        letterVariants.set(plain, (letterVariants.get(plain) ?? '') + letter)
+      const plainLetter = foldForSearch(letter)
+      if (plainLetter === letter || letter === COMBINING_IOTA) continue
+      const otherVariants = letterVariants.get(plainLetter) ?? ''
+      letterVariants.set(plainLetter, otherVariants + letter)
     }
   }
   return letterVariants

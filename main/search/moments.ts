@@ -13,14 +13,17 @@ import { compareHits, RANK, type SearchHit, type SearchRequest, takeNextHits } f
 export function findMoments(request: SearchRequest): SearchHit[] {
   const { term, sort, after, count } = request
   const isByRelevance = sort === 'relevance'
+  const matches = isByRelevance ? matchesByScore(request) : matchesByDate(request)
   const isInVisibleText = createVisibleTextCheck(term)
   const hits: SearchHit[] = []
-  for (const [rowId, score] of isByRelevance ? matchesByScore(request) : matchesByDate(request)) {
-    const isTie = isByRelevance && score === hits.at(-1)?.relevanceScore
-    if (hits.length >= count && !isTie) break
+  for (const [rowId, score] of matches) {
+    // Moments with the same score are sorted by date later, so all of them are needed.
+    const hasSameScore = isByRelevance && score === hits.at(-1)?.relevanceScore
+    if (hits.length >= count && !hasSameScore) break
     const { id, date } = readIdAndDate(rowId)
     const hit: SearchHit = { kind: 'moment', id, date, relevanceRank: RANK.moment, relevanceScore: score }
-    if (!(after && compareHits(hit, after, sort) <= 0) && isInVisibleText(rowId)) hits.push(hit)
+    const isOnEarlierPage = after !== null && compareHits(hit, after, sort) <= 0
+    if (!isOnEarlierPage && isInVisibleText(rowId)) hits.push(hit)
   }
   return takeNextHits(hits, request)
 }
@@ -28,32 +31,36 @@ export function findMoments(request: SearchRequest): SearchHit[] {
 type Match = [rowId: number, score: number]
 
 function* matchesByScore({ term, fromDate, toDate, after }: SearchRequest): Generator<Match> {
-  const shown = after?.relevanceRank === RANK.moment ? after.relevanceScore : Number.NEGATIVE_INFINITY
+  const lastShownScore = after?.relevanceRank === RANK.moment ? after.relevanceScore : Number.NEGATIVE_INFINITY
   const matches = getDatabase()
     .prepare<[string | null], Match>(`
       select rowid, bm25(moments_fts, 8.0, 4.0, 1.0) as score from moments_fts where moments_fts match ? order by score`)
     .raw()
     .iterate(buildMomentFtsMatchQuery(term))
-  let placeOf: Int32Array | undefined // loaded only if there is a match
+  let positionByRowId: Int32Array | undefined // loaded only if there is a match
   for (const match of matches) {
-    placeOf ??= getSearchedMoments({ fromDate, toDate }).placeOf
-    if (match[1] >= shown && (placeOf[match[0]] ?? -1) >= 0) yield match
+    const [rowId, score] = match
+    positionByRowId ??= getSearchedMoments({ fromDate, toDate }).placeOf
+    const isInDateRange = (positionByRowId[rowId] ?? -1) >= 0
+    if (isInDateRange && score >= lastShownScore) yield match
   }
 }
 
 function* matchesByDate({ term, sort, fromDate, toDate, after }: SearchRequest): Generator<Match> {
-  const day = after?.date.slice(0, 'YYYY-MM-DD'.length)
-  const { placeOf, rowIds } = getSearchedMoments(
-    sort === 'oldest' ? { fromDate: day ?? fromDate, toDate } : { fromDate, toDate: day ?? toDate },
-    sort === 'oldest' ? 'chronological' : 'recent',
-  )
-  const places = getDatabase()
+  const lastShownDay = after?.date.slice(0, 'YYYY-MM-DD'.length)
+  const moments =
+    sort === 'oldest'
+      ? getSearchedMoments({ fromDate: lastShownDay ?? fromDate, toDate }, 'chronological')
+      : getSearchedMoments({ fromDate, toDate: lastShownDay ?? toDate }, 'recent')
+  const positions = getDatabase()
     .prepare<[string | null], number>('select rowid from moments_fts where moments_fts match ?')
     .pluck()
     .all(buildMomentFtsMatchQuery(term))
-    .map((rowId) => placeOf[rowId] ?? -1)
+    .map((rowId) => moments.placeOf[rowId] ?? -1)
   // Sorting a typed array of numbers is several times as fast as sorting with a comparison function.
-  for (const place of Int32Array.from(places).sort()) if (place >= 0) yield [rowIds[place] as number, 0]
+  for (const position of Int32Array.from(positions).sort()) {
+    if (position >= 0) yield [moments.rowIds[position] as number, 0]
+  }
 }
 
 function readIdAndDate(rowId: number) {
@@ -69,10 +76,14 @@ function readIdAndDate(rowId: number) {
  */
 function createVisibleTextCheck(term: string): (rowId: number) => boolean {
   const tokens = queryTokens(term)
-  if (!tokens.some((token) => /^[0-9a-f]+$/.test(token))) return () => true
-  const word = new RegExp(`(?<![\\p{L}\\p{N}])(?:${tokens.map(foldForSearch).join('|')})`, 'u')
-  const texts = getDatabase()
+  const canMatchIds = tokens.some((token) => /^[0-9a-f]+$/.test(token))
+  if (!canMatchIds) return () => true
+  const wordStart = new RegExp(`(?<![\\p{L}\\p{N}])(?:${tokens.map(foldForSearch).join('|')})`, 'u')
+  const readText = getDatabase()
     .prepare<[number], string>("select concat_ws(' ', name, summary, content) from moments where rowid = ?")
     .pluck()
-  return (rowId) => word.test(foldForSearch(stripMomentThreadLinksFromMarkdown(texts.get(rowId) ?? '')))
+  return (rowId) => {
+    const visibleText = stripMomentThreadLinksFromMarkdown(readText.get(rowId) ?? '')
+    return wordStart.test(foldForSearch(visibleText))
+  }
 }

@@ -4,46 +4,51 @@ import { dateScopeSql, type SearchHit, type SearchRequest } from './request.ts'
 
 /** Lists the records of one kind by date. It is used when there is no search term. */
 export function findRecent(kind: SearchHit['kind'], request: SearchRequest): SearchHit[] {
-  const { table, date, live } = getRecordSource(kind, request)
-  const [direction, isBehind] = request.sort === 'oldest' ? ['asc', '>'] : ['desc', '<']
-  const after = getPositionAfter(request, kind)
-  const readsOn = after ? `and (date ${isBehind} @afterDate or (date = @afterDate and id > @afterId))` : ''
+  const { table, date, condition } = getRecordSource(kind, request)
+  const [direction, comesAfter] = request.sort === 'oldest' ? ['asc', '>'] : ['desc', '<']
+  const lastShown = getLastShownPosition(request, kind)
+  const isOnNextPage = `(date ${comesAfter} @lastDate or (date = @lastDate and id > @lastId))`
   return getDatabase()
     .prepare<object, { id: string; date: string }>(`
-      select id, date from (select id, ${date} as date from ${table} where ${live})
-      where date is not null and ${dateScopeSql('date', request)} ${readsOn}
+      select id, date from (select id, ${date} as date from ${table} where ${condition})
+      where date is not null and ${dateScopeSql('date', request)} ${lastShown ? `and ${isOnNextPage}` : ''}
       order by date ${direction}, id limit @count`)
-    .all({ ...request, ...after })
+    .all({ ...request, ...lastShown })
     .map(({ id, date }) => ({ kind, id, date, relevanceRank: 0, relevanceScore: 0 }))
 }
 
+/** Returns the table of a kind, its column for the date, and the condition for its records. */
 function getRecordSource(
   kind: SearchHit['kind'],
   request: SearchRequest,
-): { table: string; date: string; live: string } {
-  const live = 'deleted_at is null'
+): { table: string; date: string; condition: string } {
+  const condition = 'deleted_at is null'
   switch (kind) {
     case 'entry':
-      return { table: 'entries', date: 'entry_date', live }
+      return { table: 'entries', date: 'entry_date', condition }
     case 'moment':
-      return { table: 'moments', date: 'date', live }
+      return { table: 'moments', date: 'date', condition }
     case 'thread':
-      return { table: 'threads', date: 'updated_at', live }
+      return { table: 'threads', date: 'updated_at', condition }
     case 'reflection':
-      return { table: 'chats', date: reflectionDateSql(request), live: IS_REFLECTION }
+      return { table: 'chats', date: reflectionDateSql(request), condition: IS_REFLECTION }
   }
 }
 
+/** Comes after each id. */
+const MAX_ID = '\uffff'
+
 /**
- * Returns the date and id after which the next page continues. Results with the same date are sorted by kind and then
- * by id. So the id only matters for the kind of the last result; other kinds are either completely before it or
- * completely after it.
+ * Returns the date and id of the last record that earlier pages have shown. Results with the same date are sorted by
+ * kind and then by id. Of this date, earlier pages have therefore shown all records of the kinds before the last
+ * result's kind, and none of the kinds after it.
  */
-function getPositionAfter(
+function getLastShownPosition(
   { after }: SearchRequest,
   kind: SearchHit['kind'],
-): { afterDate: string; afterId: string } | null {
+): { lastDate: string; lastId: string } | null {
   if (!after) return null
-  const afterId = kind === after.kind ? after.id : kind > after.kind ? '' : '\uffff'
-  return { afterDate: after.date, afterId }
+  const lastDate = after.date
+  if (kind === after.kind) return { lastDate, lastId: after.id }
+  return { lastDate, lastId: kind < after.kind ? MAX_ID : '' }
 }

@@ -30,14 +30,35 @@ export function findReflectionsByTitle(request: SearchRequest): SearchHit[] {
     )
 }
 
-/** If more messages match, reading all messages in the order of an index is faster than looking up each match. */
-const MAX_SINGLE_LOOKUPS = 2500
-
 /**
  * Finds reflections by their messages. Returns each reflection once, with the message that matches best. Leaves out
  * reflections whose title matches, because `findReflectionsByTitle` returns them.
  */
 export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
+  const bestMessages = findBestMessages(request)
+  for (const { id } of findReflectionsByTitle(request)) bestMessages.delete(id)
+
+  const hits: SearchHit[] = []
+  const existingIds = filterExistingReflections([...bestMessages.keys()])
+  for (const [id, { rowId, date, score }] of bestMessages) {
+    if (!existingIds.has(id)) continue
+    hits.push({ kind: 'reflection', id, date, relevanceRank: RANK.message, relevanceScore: score, messageRowId: rowId })
+  }
+  return hits
+}
+
+interface MatchingMessage {
+  rowId: number
+  date: string
+  /** A lower score is a better match. */
+  score: number
+}
+
+/** If more messages match, reading all messages in the order of an index is faster than looking up each match. */
+const MAX_SINGLE_LOOKUPS = 2500
+
+/** Returns the best matching message of each reflection, by the id of the reflection. */
+function findBestMessages(request: SearchRequest): Map<string, MatchingMessage> {
   const scores = new Map(
     getDatabase()
       .prepare<object, [rowId: number, score: number]>(`
@@ -45,33 +66,35 @@ export function findReflectionsByMessage(request: SearchRequest): SearchHit[] {
       .raw()
       .all({ match: buildMatchQuery(request) }),
   )
-  const isFew = scores.size <= MAX_SINGLE_LOOKUPS
-  // The order is that of an index. It also decides which message is returned if several match equally well: the newest
-  // one.
+  const canLookUpEach = scores.size <= MAX_SINGLE_LOOKUPS
+  // The order is that of an index.
   const messages = getDatabase()
     .prepare<object, [rowId: number, chatId: string, date: string]>(`
       select rowid, chat_id, updated_at from chat_messages
       where ${IS_MESSAGE} and ${dateScopeSql('updated_at', request)}
-        ${isFew ? 'and rowid in (select value from json_each(@rowIds))' : ''}
+        ${canLookUpEach ? 'and rowid in (select value from json_each(@rowIds))' : ''}
       order by chat_id, updated_at, id`)
     .raw()
-    .all({ ...request, rowIds: isFew && JSON.stringify([...scores.keys()]) })
-  const best = new Map<string, { rowId: number; date: string; score: number }>()
+    .all({ ...request, rowIds: canLookUpEach && JSON.stringify([...scores.keys()]) })
+
+  const bestMessages = new Map<string, MatchingMessage>()
   for (const [rowId, chatId, date] of messages) {
     const score = scores.get(rowId)
-    if (score !== undefined && score <= (best.get(chatId)?.score ?? 0)) best.set(chatId, { rowId, date, score })
+    if (score === undefined) continue
+    const bestScore = bestMessages.get(chatId)?.score ?? 0
+    // If several messages match equally well, the newest one is used. It comes last.
+    if (score <= bestScore) bestMessages.set(chatId, { rowId, date, score })
   }
-  for (const { id } of findReflectionsByTitle(request)) best.delete(id)
-  const live = getDatabase()
+  return bestMessages
+}
+
+/** Leaves out the ids of deleted reflections. */
+function filterExistingReflections(ids: string[]): Set<string> {
+  const existingIds = getDatabase()
     .prepare<[string], string>(`select id from chats where id in (select value from json_each(?)) and ${IS_REFLECTION}`)
     .pluck()
-    .all(JSON.stringify([...best.keys()]))
-  const isLive = new Set(live)
-  return [...best]
-    .filter(([id]) => isLive.has(id))
-    .map(([id, { rowId, date, score }]) => {
-      return { kind: 'reflection', id, date, relevanceRank: RANK.message, relevanceScore: score, messageRowId: rowId }
-    })
+    .all(JSON.stringify(ids))
+  return new Set(existingIds)
 }
 
 const buildMatchQuery = ({ term }: SearchRequest) => buildFtsMatchQuery(queryTokens(term))

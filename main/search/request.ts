@@ -42,19 +42,26 @@ export interface SearchRequest {
  */
 export const RANK = { name: 0, moment: 1, message: 2, entry: 3, threadType: 4 } as const
 
-const compare = <Value extends string | number>(a: Value, b: Value) => (a < b ? -1 : a > b ? 1 : 0)
-
+/** Returns a negative number if `a` comes before `b` in the results. */
 export function compareHits(a: SearchPosition, b: SearchPosition, sort: SearchSort): number {
-  const byRelevance =
-    sort === 'relevance' && (compare(a.relevanceRank, b.relevanceRank) || compare(a.relevanceScore, b.relevanceScore))
-  const byDate = sort === 'oldest' ? compare(a.date, b.date) : compare(b.date, a.date)
-  return byRelevance || byDate || compare(a.kind, b.kind) || compare(a.id, b.id)
+  if (sort === 'relevance') {
+    const byRelevance =
+      compareValues(a.relevanceRank, b.relevanceRank) || compareValues(a.relevanceScore, b.relevanceScore)
+    if (byRelevance !== 0) return byRelevance
+  }
+  const byDate = sort === 'oldest' ? compareValues(a.date, b.date) : compareValues(b.date, a.date)
+  return byDate || compareValues(a.kind, b.kind) || compareValues(a.id, b.id)
+}
+
+function compareValues<Value extends string | number>(a: Value, b: Value): number {
+  if (a < b) return -1
+  return a > b ? 1 : 0
 }
 
 /** Sorts the results and returns those of the next page. */
 export function takeNextHits(hits: SearchHit[], { sort, after, count }: SearchRequest): SearchHit[] {
-  const following = after ? hits.filter((hit) => compareHits(hit, after, sort) > 0) : hits
-  return following.sort((a, b) => compareHits(a, b, sort)).slice(0, count)
+  const notYetShown = after ? hits.filter((hit) => compareHits(hit, after, sort) > 0) : hits
+  return notYetShown.sort((a, b) => compareHits(a, b, sort)).slice(0, count)
 }
 
 /**

@@ -20,12 +20,13 @@ import type { SearchHit, SearchRequest } from './request.ts'
 export function readResult(hit: SearchHit, request: SearchRequest): SearchResult | null {
   const details = READERS[hit.kind](hit, request)
   if (!details) return null
-  const { text, ...shown } = details
+  const { text, ...fields } = details
   const { id, kind, date } = hit
   const excerpt = compactSearchExcerpt(text, request.term)
-  return { id, kind, date, type: '', matched_role: null, matched_at: null, ...shown, excerpt }
+  return { id, kind, date, type: '', matched_role: null, matched_at: null, ...fields, excerpt }
 }
 
+/** The fields of a result that depend on its kind, and the text from which the excerpt is taken. */
 type Details = Pick<SearchResult, 'name' | 'updated_at'> & Partial<SearchResult> & { text: string }
 
 const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest) => Details | null> = {
@@ -57,9 +58,7 @@ const READERS: Record<SearchHit['kind'], (hit: SearchHit, request: SearchRequest
       .get(id)
     if (!thread) return null
     const { name, type, updated_at } = thread
-    const words = (type ?? '').toLowerCase().replace(/[_-]+/g, ' ')
-    const text = words.replace(/(?<!\S)\S/g, (first) => first.toUpperCase())
-    return { name: name ?? '', type: type ?? '', updated_at, text }
+    return { name: name ?? '', type: type ?? '', updated_at, text: formatThreadType(type ?? '') }
   },
 
   reflection({ id, messageRowId }, request) {
@@ -95,7 +94,16 @@ function entryContentToPlainText(content: string | null): string {
     .join(' ')
 }
 
+/** Turns "RELATIONSHIP" into "Relationship", for example. */
+function formatThreadType(type: string): string {
+  const words = type.toLowerCase().replace(/[_-]+/g, ' ')
+  return words.replace(/(?<!\S)\S/g, (firstLetter) => firstLetter.toUpperCase())
+}
+
+const MARKDOWN_LINK = /\[([^\]\n]*)\]\([^)\s]*\)/g
+
 /** Removes citations, link targets and backslashes. Other Markdown syntax stays. */
 function messageToPlainText(markdown: string): string {
-  return removeEscapes(citationContentToPlainText(markdown).replace(/\[([^\]\n]*)\]\([^)\s]*\)/g, '$1'))
+  const withoutCitations = citationContentToPlainText(markdown)
+  return removeEscapes(withoutCitations.replace(MARKDOWN_LINK, '$1'))
 }

@@ -37,31 +37,37 @@ export async function searchJournal(options: SearchOptions): Promise<SearchPage>
   const term = cutText(options.term.trim(), MAX_TERM_LENGTH).trim()
   if (term && (term.length < 2 || queryTokens(term).length === 0)) return NOTHING_FOUND
   const sort = resolveSort(options.sort ?? 'relevance', term)
-  const size = Math.min(Math.max(Math.trunc(Number(options.limit ?? DEFAULT_PAGE_SIZE)) || 1, 1), MAX_PAGE_SIZE)
+  const pageSize = resolvePageSize(options.limit ?? DEFAULT_PAGE_SIZE)
   const request: SearchRequest = {
     term,
     sort,
     fromDate: options.fromDate || null,
     toDate: options.toDate || null,
     after: decodeSearchCursor(options.cursor, sort),
-    count: size + 1,
+    count: pageSize + 1, // one more, to find out whether there is a next page
     known: [],
   }
   const hits = await findHits(request, KINDS[options.type ?? ''] ?? ALL_KINDS)
   if (!getActiveUserId()) return NOTHING_FOUND // the journal was locked during the search
-  const last = hits.length > size && hits[size - 1]
+
+  const page = hits.slice(0, pageSize)
+  const lastHit = page.at(-1)
+  const hasNextPage = hits.length > pageSize
   return {
-    results: hits
-      .slice(0, size)
-      .map((hit) => readResult(hit, request))
-      .filter((result) => result !== null),
-    nextCursor: last ? encodeSearchCursor(last, sort) : null,
+    results: page.map((hit) => readResult(hit, request)).filter((result) => result !== null),
+    nextCursor: lastHit && hasNextPage ? encodeSearchCursor(lastHit, sort) : null,
   }
 }
 
-function resolveSort(wanted: string, term: string): SearchSort {
-  if (wanted === 'relevance' && term) return 'relevance'
-  return wanted === 'oldest' ? 'oldest' : 'newest'
+/** Without a search term, results can only be sorted by date. */
+function resolveSort(requested: string, term: string): SearchSort {
+  if (requested === 'relevance' && term) return 'relevance'
+  return requested === 'oldest' ? 'oldest' : 'newest'
+}
+
+function resolvePageSize(requested: number): number {
+  const size = Math.trunc(Number(requested)) || 1 // the window can send anything
+  return Math.min(Math.max(size, 1), MAX_PAGE_SIZE)
 }
 
 type FindHits = (request: SearchRequest) => SearchHit[] | Promise<SearchHit[]>
@@ -84,16 +90,21 @@ async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Pro
     const recent = kinds.flatMap((kind) => findRecent(kind, request))
     return takeNextHits(recent, request)
   }
-  const { sort, after, count } = request
-  const known: SearchHit[] = []
-  /** Returns whether better matches than those of this rank already fill the page. */
-  const isFull = (rank: number) =>
-    takeNextHits(known, request).filter((hit) => hit.relevanceRank < rank).length >= count
+  const hits: SearchHit[] = []
   for (const { kind, rank, find } of SOURCES) {
-    const isShown = sort === 'relevance' && (rank < (after?.relevanceRank ?? 0) || isFull(rank))
-    if (isShown || !kinds.includes(kind)) continue
-    known.push(...(await find({ ...request, known })))
+    if (!kinds.includes(kind) || !canBeOnPage(rank, hits, request)) continue
+    hits.push(...(await find({ ...request, known: hits })))
     await yieldToEventLoop()
   }
-  return takeNextHits(known, request)
+  return takeNextHits(hits, request)
+}
+
+/** Returns whether results of this rank can be on the requested page, next to the ones that were already found. */
+function canBeOnPage(rank: number, hits: SearchHit[], request: SearchRequest): boolean {
+  const { sort, after, count } = request
+  if (sort !== 'relevance') return true
+  const wereOnEarlierPages = after !== null && rank < after.relevanceRank
+  if (wereOnEarlierPages) return false
+  const betterHits = takeNextHits(hits, request).filter((hit) => hit.relevanceRank < rank)
+  return betterHits.length < count
 }

@@ -13,13 +13,16 @@ export function findThreads(request: SearchRequest, rank: typeof RANK.name | typ
       select id, name, type, updated_at as date from threads
       where deleted_at is null and ${dateScopeSql('updated_at', request)}`)
     .all(request)
-  return threads.flatMap(({ id, name, type, date }) => {
-    const folded = foldForSearch(name?.trim() ?? '')
-    const isNamed = folded.includes(term)
-    const isFound = rank === RANK.name ? isNamed : !isNamed && foldForSearch(type ?? '').includes(term)
-    if (!isFound) return []
-    return { kind: 'thread', id, date, relevanceRank: rank, relevanceScore: folded === term ? EXACT_NAME_SCORE : 0 }
-  })
+  const hits: SearchHit[] = []
+  for (const { id, name, type, date } of threads) {
+    const foldedName = foldForSearch(name?.trim() ?? '')
+    const hasName = foldedName.includes(term)
+    const isFound = rank === RANK.name ? hasName : !hasName && foldForSearch(type ?? '').includes(term)
+    if (!isFound) continue
+    const relevanceScore = foldedName === term ? EXACT_NAME_SCORE : 0
+    hits.push({ kind: 'thread', id, date, relevanceRank: rank, relevanceScore })
+  }
+  return hits
 }
 
 /**
