@@ -1,6 +1,6 @@
 /**
- * Where the program runs and whom it talks to: development or production, the backend, the AI proxy, the website.
- * The main process, its workers and the window all read this one module. Everything is decided while it loads.
+ * Decides whether the program runs in development or in production, and which backend, AI service and website it uses.
+ * The main process, its workers and the page import this module. All values are set while it is loaded.
  */
 
 import { version } from '../package.json'
@@ -8,12 +8,14 @@ import { version } from '../package.json'
 export const APP_VERSION = version
 
 interface BackendEndpoint {
-  /** Base address, without a path. */
+  /** Base URL, without a path. */
   url: string
   publishableKey: string
 }
 
-/** The production addresses and key are set here when a hosted project exists for a release. */
+/**
+ * The URLs and publishable keys of the backends. Those for production are placeholders until there is a hosted backend.
+ */
 const BACKENDS = {
   development: { url: 'http://127.0.0.1:54321', publishableKey: '' },
   production: {
@@ -22,54 +24,62 @@ const BACKENDS = {
   },
 } satisfies Record<string, BackendEndpoint>
 
-const AI_PROXIES = { development: 'http://127.0.0.1:8787', production: 'https://ai.orvale.invalid' }
+const TINFOIL_PROXY_URLS = { development: 'http://127.0.0.1:8787', production: 'https://ai.orvale.invalid' }
 
 export const WEBSITE_URL = 'https://www.orvale.invalid'
 
-/** Leads on to the community's current invitation, which can then change without a release. */
+/** Redirects to the current invitation to the community. So the invitation can change without a new release. */
 export const COMMUNITY_URL = `${WEBSITE_URL}/community`
 
-/** Shows the proof of what runs behind the AI proxy, inside a frame of the window. */
+/** Origin of a page that proves which program runs on the AI service's server. Our page shows it in a frame. */
 export const VERIFICATION_CENTER_ORIGIN = 'https://verification-center.tinfoil.sh'
 
-/** No backend accepts it, but its client can be created with it. */
-const NO_LOCAL_KEY = 'no-local-key'
+/**
+ * Used if there is no key for the local backend. The backend refuses this key, but the backend's client can't be
+ * created with an empty one.
+ */
+const PLACEHOLDER_KEY = 'no-local-key'
 
-// The window has no `process`; what it may know of its surroundings are these two globals of the bridge.
+// The page has no `process`. There, the bridge defines these two global variables instead.
 declare const process: { env: Record<string, string | undefined> } | undefined
 const processEnv = typeof process === 'undefined' ? undefined : process.env
-const bridge = globalThis as { isDev?: boolean; localSupabasePublishableKey?: string | null }
-const windowBuild = (import.meta as { env?: Record<string, unknown> }).env
+const bridgeGlobals = globalThis as { isDev?: boolean; localSupabasePublishableKey?: string | null }
+const pageBuildEnv = (import.meta as { env?: Record<string, unknown> }).env
 
 /**
- * Running from a checkout is development. A release build writes ORVALE_PACKAGED into the code; in a checkout the variable
- * lets one try what only a packaged program does.
+ * True in a checkout, false in a release. The build of a release replaces `process.env.ORVALE_PACKAGED` with "1". In a
+ * checkout, set this variable to try out what only a packaged program does.
  */
 export const isDev =
-  typeof process === 'undefined' ? (bridge.isDev ?? windowBuild?.DEV === true) : process.env.ORVALE_PACKAGED !== '1'
+  typeof process === 'undefined'
+    ? (bridgeGlobals.isDev ?? pageBuildEnv?.DEV === true)
+    : process.env.ORVALE_PACKAGED !== '1'
 
 if (processEnv) {
-  // Workers and the window's bridge go by this flag, so a stale inherited value must not survive.
+  // Always set this variable, because workers and the bridge read it, and this process may have inherited an old value.
   processEnv.ORVALE_DEVELOPMENT = isDev ? '1' : '0'
   processEnv.CONFIDENTIAL_AI_CHAT_STREAMING_ENABLED ??= '0'
 }
 
 export const SUPABASE_ENV = isDev ? 'development' : 'production'
 
-const localKey =
-  bridge.localSupabasePublishableKey ||
-  (windowBuild?.VITE_ORVALE_LOCAL_SUPABASE_KEY as string | undefined) ||
+const localPublishableKey =
+  bridgeGlobals.localSupabasePublishableKey ||
+  (pageBuildEnv?.VITE_ORVALE_LOCAL_SUPABASE_KEY as string | undefined) ||
   processEnv?.ORVALE_LOCAL_SUPABASE_KEY ||
   BACKENDS.development.publishableKey ||
-  NO_LOCAL_KEY
+  PLACEHOLDER_KEY
 
-const backends = { ...BACKENDS, development: { ...BACKENDS.development, publishableKey: localKey } }
+const backends = { ...BACKENDS, development: { ...BACKENDS.development, publishableKey: localPublishableKey } }
 assertSafeSupabaseConfig(SUPABASE_ENV, backends.development, backends.production)
 
 export const { url: SUPABASE_URL, publishableKey: SUPABASE_PUBLISHABLE_KEY } = backends[SUPABASE_ENV]
-export const TINFOIL_PROXY_URL = AI_PROXIES[SUPABASE_ENV]
+export const TINFOIL_PROXY_URL = TINFOIL_PROXY_URLS[SUPABASE_ENV]
 
-/** The website knows nothing of the accounts that a local backend keeps. */
+/**
+ * The page for a forgotten password. In development, the local backend has one of its own, because the website doesn't
+ * know the accounts of a local backend.
+ */
 export const FORGOT_PASSWORD_URL = isDev
   ? `${SUPABASE_URL}/auth/v1/new-password`
   : `${WEBSITE_URL}/auth/forgot-password`
@@ -85,7 +95,7 @@ export interface AiWorkConfig {
 }
 
 export interface SyncConfig {
-  /** Quiet time after a local change before it is pushed. */
+  /** Milliseconds to wait after the last local change before it is pushed. */
   debounceMs: number
   periodicIntervalMs: number
   supabaseUrl: string
@@ -111,7 +121,7 @@ export function getAnalysisConfig(): AiWorkConfig {
 
 export const getSynthesisConfig = getAnalysisConfig
 
-/** A backend on this very machine, which is reachable without a network. */
+/** Returns whether this is the URL of a backend on this machine, which works without a network. */
 export function isLocalSupabaseUrl(value: string): boolean {
   if (!URL.canParse(value)) return false
   const url = new URL(value)
@@ -126,7 +136,10 @@ export function isLocalSupabaseUrl(value: string): boolean {
   )
 }
 
-/** Development must never reach the journals of real people, nor a release a service on somebody's own machine. */
+/**
+ * Throws if development would use the production backend, which has the journals of real users, or if a release would
+ * use a backend on the user's own machine.
+ */
 export function assertSafeSupabaseConfig(
   environment: string,
   development: BackendEndpoint,
@@ -134,12 +147,12 @@ export function assertSafeSupabaseConfig(
 ): void {
   if (!production.url || !production.publishableKey) throw new Error('Supabase configuration is incomplete.')
   if (environment === 'development') {
-    const separate =
+    const isSeparateLocalBackend =
       development.publishableKey &&
       isLocalSupabaseUrl(development.url) &&
       development.url !== production.url &&
       development.publishableKey !== production.publishableKey
-    if (!separate) throw new Error('Development Supabase must use a separate loopback project and key.')
+    if (!isSeparateLocalBackend) throw new Error('Development Supabase must use a separate loopback project and key.')
   } else if (isLocalSupabaseUrl(production.url)) {
     throw new Error('Production Supabase cannot use the local development project.')
   }

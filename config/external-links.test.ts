@@ -11,10 +11,10 @@ test.each([
   ['plain http', 'http://accounts.google.com/', false],
   ['a user name', 'https://google.com@evil.example/', false],
   ['a user name on a trusted host', 'https://someone@accounts.google.com/', false],
-  ['a host that only ends alike', 'https://notgoogle.com/', false],
+  ['a host that only ends with the same letters', 'https://notgoogle.com/', false],
   ['a trusted host as the start of another', 'https://accounts.google.com.evil.example/', false],
   ['a local file', 'file:///etc/passwd', false],
-  ['no address at all', 'google.com', false],
-])('%s', (_case, url, trusted) => {
+  ['a host name instead of a URL', 'google.com', false],
+])('%s: %s is trusted: %s', (_case, url, trusted) => {
   expect(isTrustedExternalUrl(url)).toBe(trusted)
 })

@@ -1,10 +1,10 @@
-/** Which links may open in the system's browser. */
+/** Decides which links may be opened in the user's own browser. */
 
 import { FORGOT_PASSWORD_URL, SUPABASE_URL, VERIFICATION_CENTER_ORIGIN, WEBSITE_URL } from './environment.ts'
 
 const website = new URL(WEBSITE_URL).hostname
 
-const TRUSTED_HOSTS = new Set([
+const ALLOWED_EXTERNAL_HOSTS = new Set([
   website,
   website.replace(/^www\./, ''),
   'discord.gg',
@@ -16,18 +16,23 @@ const TRUSTED_DOMAINS = ['supabase.co', 'google.com']
 
 export function isTrustedExternalUrl(value: string): boolean {
   if (!URL.canParse(value)) return false
-  // In a checkout this is a page of the local backend, which has no certificate. No other may open: nobody comes back from its
-  // sign-in with Google.
+  // In development, the local backend serves this page over plain HTTP, which is refused below. The other pages of the
+  // local backend stay blocked. One of them is for signing in with Google, which could not return to the program.
   if (value === FORGOT_PASSWORD_URL) return true
   const url = new URL(value)
   return url.protocol === 'https:' && !url.username && !url.password && isKnownTrustedHost(url.hostname)
 }
 
-/** All that a log may say of a link: it may stand in the journal, and may carry a secret. */
+/**
+ * Returns the scheme of a link, such as "https:". Log only this part of a link: the rest may be text from the journal,
+ * or contain a secret.
+ */
 export function schemeOf(url: string): string | null {
   return URL.canParse(url) ? new URL(url).protocol : null
 }
 
 function isKnownTrustedHost(host: string): boolean {
-  return TRUSTED_HOSTS.has(host) || TRUSTED_DOMAINS.some((domain) => host === domain || host.endsWith(`.${domain}`))
+  return (
+    ALLOWED_EXTERNAL_HOSTS.has(host) || TRUSTED_DOMAINS.some((domain) => host === domain || host.endsWith(`.${domain}`))
+  )
 }

@@ -1,4 +1,6 @@
-/** The one desktop shell of this process, and what Orvale's pages may do in it. */
+/**
+ * Creates the desktop shell, which shows the program's pages in the user's browser, and limits what the pages may do.
+ */
 
 import { readFileSync } from 'node:fs'
 import { isDev, VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
@@ -14,10 +16,14 @@ import { findMisspelledWords } from './window/spelling.ts'
 const log = createLogger('WindowManager')
 
 /**
- * All that the page needs is on this machine, but for one frame. Every other address leads to a proxy that isn't there, or the
- * browser would tell its maker of each start, and ask there whether the password of a sign-in is a known one.
+ * Browser arguments for development that block the internet. Only one frame of the page comes from another server, so
+ * all other requests go to a proxy that doesn't exist. Otherwise the browser would report each start to its maker, and
+ * ask there whether the password of a sign-in is known to be stolen.
  */
-const QUIET = ['--proxy-server=127.0.0.1:1', `--proxy-bypass-list=${new URL(VERIFICATION_CENTER_ORIGIN).hostname}`]
+const BLOCK_INTERNET_ARGS = [
+  '--proxy-server=127.0.0.1:1',
+  `--proxy-bypass-list=${new URL(VERIFICATION_CENTER_ORIGIN).hostname}`,
+]
 
 let shell: Shell | null = null
 
@@ -31,9 +37,12 @@ export function desktop(): Shell {
     prelude: readPageScript('shell/page/prelude.js'),
     bridge: `${readPageScript('bridge/index.js')}
       orvaleBridge.publishBridge(ipc, expose, ${JSON.stringify(bridgeEnvironment())})`,
-    // In development the backend and the AI proxy run on this machine, and calls to it need a permission of their own.
+    // In development, the page connects to the backend and the AI service on this machine. The browser has a permission
+    // of its own for such connections.
     permissions: ['clipboardSanitizedWrite', ...(isDev ? ['loopbackNetwork'] : [])],
-    browserArgs: isDev ? [...QUIET, ...(process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean)] : [],
+    browserArgs: isDev
+      ? [...BLOCK_INTERNET_ARGS, ...(process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean)]
+      : [],
     serve: servePage,
     handleRequest: (window, channel, args) => answerRequest(channel, args, window),
     handleMessage: (_window, channel, args) => receiveMessage(channel, args),
@@ -52,7 +61,7 @@ function bridgeEnvironment() {
   }
 }
 
-/** Built beside the main process's own script. */
+/** Returns the text of a script that the build has made for the page. */
 function readPageScript(path: string): string {
   return readFileSync(new URL(`../../page/${path}`, import.meta.url), 'utf8')
 }

@@ -1,4 +1,7 @@
-/** The main process. It owns the journal, its keys and everything that leaves this machine. */
+/**
+ * Starts the main process, which opens the journal, holds its keys, and connects to the backend and the AI service. The
+ * memory limits come first, because they must be set before the rest of the program is loaded.
+ */
 
 import './memory-limits.ts'
 

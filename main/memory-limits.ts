@@ -1,6 +1,7 @@
 import { setFlagsFromString } from 'node:v8'
 
-// Node.js takes all the memory that there is before it looks for what can be freed, and this program runs all day. The room
-// for new objects alone grows to 32 MB, much of it while the program is loaded, so both are set before that.
+// By default, Node.js lets its memory grow a lot before it removes unused objects. This program runs all day, so these
+// flags keep its memory small. The second flag keeps the area for new objects from growing to 32 MB. Much of that would
+// happen while the program is loaded, so both flags are set before that.
 setFlagsFromString('--heap-growing-percent=50')
 setFlagsFromString('--semi-space-growth-factor=1')

@@ -1,11 +1,16 @@
-/** Where the program keeps its files. Nothing here checks or creates them: every writer makes the folders it needs. */
+/**
+ * The paths of the program's files and folders. These functions don't create anything: the code that writes a file also
+ * creates its folder.
+ */
 
 import { homedir } from 'node:os'
 import { join, posix, win32 } from 'node:path'
 import { isDev } from '#config/environment.ts'
 import { attachmentPath } from '#services/attachments/envelope-files.ts'
 
-/** The journal and all that belongs to it. "Delete all data" removes this folder whole. */
+/**
+ * Returns the folder of the journal and of everything that belongs to it. "Delete all data" deletes this whole folder.
+ */
 export function resolveAppDataPath(home: string, platform: string, development: boolean): string {
   return resolveDataFolder('orvale', home, platform, development)
 }
@@ -21,7 +26,7 @@ export const getAppDataPath = () => resolveAppDataPath(homedir(), process.platfo
 export const getUserCachePath = () => join(getAppDataPath(), 'user-cache.json')
 export const getOnboardingCachePath = () => join(getAppDataPath(), 'onboarding-cache.json')
 export const getRememberedCredentialPath = () => join(getAppDataPath(), 'remembered-credential.bin')
-/** Words that the user taught the spelling checker come from the journal, so they go when it goes. */
+/** Earlier versions stored the words that the user has added to the dictionary in this file. */
 export const getOwnWordsPath = () => join(getAppDataPath(), 'own-words.txt')
 export const getDatabaseRecoveryMarkerPath = () => join(getAppDataPath(), 'database-recovery.json')
 
@@ -31,8 +36,9 @@ export const getAttachmentsDir = () => join(getDbDir(), 'attachments')
 export const getAttachmentPath = (attachmentId: string) => attachmentPath(getAttachmentsDir(), attachmentId)
 
 /**
- * What belongs to the running window and not to a journal lies beside the journal: "delete all data" happens while the
- * browser runs, and must not take the new sign-in, the instance lock or the logs with it.
+ * Returns the folder for the browser's profile, the instance lock and the logs. It is not inside the journal's folder,
+ * because "Delete all data" deletes that folder while the browser is running. The next sign-in, the lock and the logs
+ * must survive that.
  */
 export const getWindowDataPath = () => resolveDataFolder('orvale-window', homedir(), process.platform, isDev)
 export const getBrowserProfileDir = () => join(getWindowDataPath(), 'browser')

@@ -1,23 +1,24 @@
-/** What the main process begins with: its log, and what becomes of faults and signals. Then the program starts. */
+/** Sets up the log and the handling of unexpected errors, and starts the program. */
 
 import { errorPlace } from '#services/logging/error-message.ts'
 import { logFilesIn } from '#services/logging/log-file.ts'
 import { configureLogger, createLogger, getLoggerConfig } from '#services/logging/logger.ts'
-import { startApplication } from './lifecycle/start.ts'
+import { setupAppLifecycle } from './lifecycle/start.ts'
 import { getLogsDir } from './paths.ts'
 
-// The terminal may be closed while the last words are being saved; what is printed then is lost, and nothing else.
+// The user may close the terminal while the program still saves the last changes. Printing then fails, which must not
+// end the program.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
 
 configureLogger(getLoggerConfig(), logFilesIn(getLogsDir()))
 
-// A fault in one corner must not end the program over a page that still has something to save.
-const reportFault = (error: unknown) =>
+// Log unexpected errors instead of ending the program, because a page may still have changes to save.
+const logUncaughtError = (error: unknown) =>
   createLogger('AppLifecycle').error('Unexpected fault', { error, place: errorPlace(error) })
-process.on('uncaughtException', reportFault)
-process.on('unhandledRejection', reportFault)
+process.on('uncaughtException', logUncaughtError)
+process.on('unhandledRejection', logUncaughtError)
 
-// Left to itself, Node.js would answer this signal with a debugger that every user of this machine can connect to.
+// By default, Node.js starts a debugger when it receives this signal. Every user of this machine could connect to it.
 process.on('SIGUSR1', () => {})
 
-await startApplication()
+await setupAppLifecycle()

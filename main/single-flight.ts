@@ -1,18 +1,21 @@
-/** Runs `task` once at a time. However often it is asked for meanwhile, it runs once more afterwards. */
+/**
+ * Returns a function that runs `task`, but never twice at the same time. If it is called while `task` is running,
+ * `task` runs once more afterwards, however many calls there were.
+ */
 export function singleFlight(task: () => Promise<void>): () => Promise<void> {
-  let running = false
-  let askedAgain = false
+  let isRunning = false
+  let isRequested = false
   return async () => {
-    askedAgain = true
-    if (running) return
-    running = true
+    isRequested = true
+    if (isRunning) return
+    isRunning = true
     try {
-      while (askedAgain) {
-        askedAgain = false
+      while (isRequested) {
+        isRequested = false
         await task()
       }
     } finally {
-      running = false
+      isRunning = false
     }
   }
 }

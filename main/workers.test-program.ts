@@ -1,4 +1,5 @@
-// The worker of workers.test.ts, and with an argument the main process that is killed there.
+// The worker process for `workers.test.ts`. With the argument "as main process", this program starts a worker itself,
+// and the test kills it.
 import { openWorkerPort } from '#services/worker-port.ts'
 import { startWorker } from '#shell/workers.ts'
 

@@ -1,7 +1,10 @@
 import { changeLogTriggers, dropChangeLogTriggers, entryUpdateTriggers } from './change-log-triggers.ts'
 import { type Migration, syncColumns } from './migration.ts'
 
-/** The journal, its change feed, reflections, quotes and the first chapters, when rows still named their user. */
+/**
+ * Migrations 1 to 14. They create entries, moments, threads, reflections, quotes and the change log. All these rows
+ * still have a `user_id`.
+ */
 export const firstMigrations: Migration[] = [
   {
     version: 1,
@@ -116,7 +119,7 @@ export const firstMigrations: Migration[] = [
         copied: { entry_id: 'entry_id' },
         watched: ['entry_id', 'status', 'error', 'deleted_at'],
       }),
-      // `logs` and `states` are tables of still older files.
+      // Only very old journals have the tables `logs` and `states`. Their triggers are removed here and further below.
       ...dropChangeLogTriggers('logs'),
       ...dropChangeLogTriggers('moments'),
       ...changeLogTriggers({
@@ -199,7 +202,7 @@ export const firstMigrations: Migration[] = [
     version: 7,
     tag: '0006_common_spirit',
     statements: [
-      // Keeps one live analysis an entry: a finished one if there is any, else the latest.
+      // Delete all analyses of an entry but one: keep a finished one if there is any, or else the latest.
       `update entry_analysis set
     deleted_at = strftime('%Y-%m-%dT%H:%M:%fZ', 'now'),
     updated_at = strftime('%Y-%m-%dT%H:%M:%fZ', 'now'),

@@ -2,7 +2,7 @@ import { changeLogUpdateTrigger } from './change-log-triggers.ts'
 import { fullTextIndex } from './full-text.ts'
 import { type Migration, syncColumns } from './migration.ts'
 
-/** From here on a file belongs to one user, and no row names him. */
+/** Migrations 15 to 37. From here on, a database belongs to only one user, and its rows have no `user_id`. */
 export const laterMigrations: Migration[] = [
   {
     version: 15,
@@ -43,7 +43,7 @@ export const laterMigrations: Migration[] = [
       `create unique index syntheses_period_active_key on syntheses (period_kind, period_key)
     where deleted_at is null`,
       'create index syntheses_period_idx on syntheses (period_kind, period_key)',
-      // SQLite drops no column that an index names, so the indexes go first.
+      // Drop the indexes first, because SQLite can't drop a column that an index uses.
       'drop index monthly_syntheses_user_month_active_key',
       'drop index monthly_syntheses_user_month_idx',
       'create unique index monthly_syntheses_month_active_key on monthly_syntheses (month_key) where deleted_at is null',
@@ -234,7 +234,7 @@ export const laterMigrations: Migration[] = [
     version: 35,
     tag: '0034_funny_vector',
     statements: [
-      // Moments from before the staged analysis count as complete.
+      // Existing moments count as completely analysed, because these two steps didn't exist before.
       "alter table moments add discovery_status text not null default 'done'",
       "alter table moments add linking_status text not null default 'done'",
     ],
@@ -247,7 +247,7 @@ export const laterMigrations: Migration[] = [
   { version: 37, tag: '0036_round_komodo', statements: ['alter table moments add emotion_tags text'] },
 ]
 
-/** The table that links an entry's images to the moments or threads they belong to. */
+/** Returns the statements that create a table which links images to moments or to threads. */
 function imageLinks(owner: 'moment' | 'thread') {
   const table = `${owner}_attachments`
   return [

@@ -1,14 +1,17 @@
 /**
- * Triggers that append a row to `change_logs`, the feed by which the window learns what changed. They run inside the
- * writing transaction, so the feed never shows a change that did not happen. Columns that are not watched, above all
- * `updated_at` and `sync_status`, change silently.
+ * Creates triggers that add a row to `change_logs` for each change in a table. The page reads these rows to refresh
+ * what it shows. Triggers belong to the transaction of the change, so a change that is rolled back isn't logged.
+ * Changes of columns that aren't watched, such as `updated_at` and `sync_status`, aren't logged either.
  */
 
 interface WatchedTable {
   table: string
-  /** Columns of `change_logs` besides `entity_id`, each with the column of the table that fills it. */
+  /**
+   * Which columns of `change_logs` to fill, each with the column of this table that has the value. `entity_id` is
+   * always filled with the row's id.
+   */
   copied: Record<string, string>
-  /** The update trigger fires when one of these differs. */
+  /** An update is logged if the value of at least one of these columns has changed. */
   watched: string[]
 }
 
@@ -25,7 +28,7 @@ function appendChange({ table, copied }: WatchedTable, row: 'new' | 'old', actio
   return `insert into change_logs (${columns.join(', ')}) values (${values.join(', ')});`
 }
 
-/** Null-safe: a change from null to a value or back counts. */
+/** SQL condition that is true if one of the columns has changed. Unlike `<>`, `is not` also works with null. */
 const differs = (columns: string[]) => columns.map((column) => `old.${column} is not new.${column}`).join(' or ')
 
 export function changeLogUpdateTrigger(watch: WatchedTable) {
@@ -49,8 +52,8 @@ export function dropChangeLogTriggers(table: string) {
 }
 
 /**
- * An entry's update writes at most one row: "status_change" when its day, its finished flag or its deletion changed,
- * whatever else did, and "upsert" when only the content did.
+ * Returns the triggers for updates of entries. They log each update only once: as a "status_change" if the day,
+ * `is_finished` or `deleted_at` has changed, and as an "upsert" if only the content has.
  */
 export function entryUpdateTriggers() {
   const entries: WatchedTable = { table: 'entries', copied: { entry_id: 'id', entry_date: 'entry_date' }, watched: [] }

@@ -1,7 +1,10 @@
 /**
- * A full-text index over columns of a table. It stores no text of its own and finds a row by its implicit row id, so
- * compacting the file (VACUUM), which may renumber those, would have to rebuild the index afterwards.
- * Soft-deleted rows stay in it: every search joins the table and keeps what is live.
+ * Returns the statements that create a full-text index for some columns of a table, and triggers that keep it up to
+ * date.
+ *
+ * - The index finds a row by its `rowid`, which `VACUUM` may change. After a `VACUUM`, the index would have to be
+ *   rebuilt.
+ * - Deleted rows that still have a tombstone stay in the index. Each search has to join the table and leave them out.
  */
 export function fullTextIndex(table: string, columns: string[]) {
   const index = `${table}_fts`

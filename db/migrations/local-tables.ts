@@ -1,6 +1,7 @@
 /**
- * Small things that this device alone knows, most of them typed on it, in the journal because they speak of it. Created like
- * the speed indexes; a journal that is pulled anew gets their rows back.
+ * Tables that exist only on this device, mostly for texts that the user has typed and not sent yet. Such texts may
+ * quote the journal, so they are stored in its encrypted database. The tables are created without a migration whenever
+ * they are missing. If the journal is replaced with the backend's copy, their rows are kept.
  */
 const TABLES = {
   own_words: '(word text primary key not null) without rowid',

@@ -1,9 +1,15 @@
-/** One step of the file's schema. Once released, a migration never changes: files out there were built by it. */
+/**
+ * A change of the database's schema. Never change a migration that has been released, because existing journals were
+ * built by it.
+ */
 export interface Migration {
-  /** `user_version` of a file to which this and all earlier migrations have been applied. */
+  /** The `user_version` of a database after this migration. */
   version: number
   tag: string
-  /** One complete SQL statement each. Trigger bodies hold semicolons, so nothing may ever split or join these. */
+  /**
+   * Each item is a complete SQL statement. Never join these and split them again at semicolons, because triggers
+   * contain semicolons, too.
+   */
   statements: string[]
 }
 
@@ -13,7 +19,7 @@ export class MigrationApplyError extends Error {
   constructor(
     readonly version: number,
     readonly tag: string,
-    /** Counted from 0. */
+    /** Index of the failed statement, counted from 0. */
     readonly statementIndex: number,
     cause: unknown,
   ) {
@@ -24,12 +30,12 @@ export class MigrationApplyError extends Error {
   }
 }
 
-/** The file was written by a newer build than this one. */
+/** Thrown if a newer version of the program has already changed the database. */
 export class MigrationCompatibilityError extends Error {
   override name = 'MigrationCompatibilityError'
 }
 
-/** What every synced table has. */
+/** SQL for the columns that every synced table has. */
 export const syncColumns = `
     updated_at text not null,
     deleted_at text,

@@ -1,9 +1,9 @@
 /**
- * What only this device has to remember for sync, created like the speed indexes whenever it is missing. The triggers keep
- * it true whoever writes a day.
+ * Tables in which this device stores what it has to remember for sync. They are created without a migration whenever
+ * they are missing. Triggers fill most of them, so that no code that writes an entry can forget it.
  */
 export const SYNC_STATE_TABLES: readonly string[] = [
-  // Of each day that the backend does not have as it stands here.
+  // Contains each day that was changed on this device and isn't on the backend yet.
   `create table if not exists unsynced_days (
     entry_id text primary key not null references entries (id) on delete cascade on update cascade,
     common_text text,
@@ -23,8 +23,8 @@ export const SYNC_STATE_TABLES: readonly string[] = [
     entry_id text primary key not null references entries (id) on delete cascade on update cascade
   )`,
 
-  // Moments that threads have gained here since their profiles were written. The rows' own times don't tell, since each
-  // push gives them new ones.
+  // Contains the moments that were linked to a thread after its profile was written. Comparing the times of the rows
+  // would not work, because each push changes them.
   `create table if not exists gained_relations (
     relation_id text primary key not null references relations (id) on delete cascade on update cascade,
     thread_id text not null
@@ -37,7 +37,8 @@ export const SYNC_STATE_TABLES: readonly string[] = [
     when new.sync_status <> 'synced'
     begin delete from gained_relations where thread_id = new.id; end`,
 
-  // What another device is at, by the ids of days and threads, until it has had its time. Gone with each start.
+  // The ids of days and threads that another device is working on, and the time until which they are left to it. This
+  // table is temporary: it is empty after each start.
   `create temp table if not exists left_to_others (id text primary key not null, until integer not null) without rowid`,
 
   `create table if not exists unreadable_fields (

@@ -19,7 +19,7 @@ beforeEach(() => {
   getDatabase().exec('delete from change_logs')
 })
 
-const changes = () =>
+const readChangeLog = () =>
   getDatabase()
     .prepare('select table_name, action, entry_id, entry_date, moment_id, thread_id from change_logs order by id')
     .raw()
@@ -30,20 +30,20 @@ test.each([
   ['deleting a day', "update entries set deleted_at = '2026'", 'status_change'],
   ['emptying a day', 'update entries set content = null, deleted_at = deleted_at', 'upsert'],
   ['writing on a day', "update entries set content = '[1]', word_count = 1", 'upsert'],
-  ['removing a day for good', 'delete from entries', 'delete'],
-])('%s tells the window once', (_case, statement, action) => {
+  ['permanently deleting a day', 'delete from entries', 'delete'],
+])('%s is logged once', (_case, statement, action) => {
   getDatabase().exec(statement)
-  expect(changes().filter(([table]) => table === 'entries')).toEqual([
+  expect(readChangeLog().filter(([table]) => table === 'entries')).toEqual([
     ['entries', action, ids.entry, '2026-01-01', null, null],
   ])
 })
 
-test('deleting softly is a change of the row, and names all that it concerns', () => {
+test('a soft deletion is logged as a change, with the ids of the entry, the moment and the thread', () => {
   for (const table of ['moments', 'threads', 'relations', 'quotes', 'entry_analysis', 'pinned_items', 'settings']) {
     getDatabase().exec(`update ${table} set deleted_at = '2026'`)
   }
   const { entry, moment, thread } = ids
-  expect(changes()).toEqual([
+  expect(readChangeLog()).toEqual([
     ['moments', 'upsert', entry, null, moment, null],
     ['threads', 'upsert', null, null, null, thread],
     ['relations', 'upsert', entry, null, moment, thread],
@@ -54,7 +54,7 @@ test('deleting softly is a change of the row, and names all that it concerns', (
   ])
 })
 
-test('what sync does to a row, and what the window never shows, stays silent', () => {
+test('changes by sync, and of columns that the page never shows, are not logged', () => {
   for (const table of [
     'entries',
     'moments',
@@ -69,19 +69,19 @@ test('what sync does to a row, and what the window never shows, stays silent', (
   }
   getDatabase().exec(`update moments set content = 'text', significance = 'low'; update settings set display_name = 'Ada';
     update relations set tags = '[]'; update entries set word_count = 5`)
-  expect(changes()).toEqual([])
+  expect(readChangeLog()).toEqual([])
 })
 
-test('a search finds a moment by its new name only, without accents and by two letters', () => {
+test('a search finds a renamed moment by its new name, also without accents or by its first two letters', () => {
   getDatabase().prepare('update moments set name = ?').run('Über the hill')
-  const found = (query: string) =>
+  const countMatches = (query: string) =>
     getDatabase().prepare('select count(*) from moments_fts where moments_fts match ?').pluck().get(query)
-  expect([found('ub*'), found('harbour'), found('hill')]).toEqual([1, 0, 1])
+  expect([countMatches('ub*'), countMatches('harbour'), countMatches('hill')]).toEqual([1, 0, 1])
   getDatabase().exec('delete from moments')
-  expect(found('hill')).toBe(0)
+  expect(countMatches('hill')).toBe(0)
 })
 
-test('a day that is removed for good takes with it all that hangs on it, but not its pin', () => {
+test('permanently deleting a day deletes everything that belongs to it, but not its pin', () => {
   const attachment_id = addRow('entry_attachments', { entry_id: ids.entry, storage_key: 'key' })
   addRow('thread_attachments', { thread_id: ids.thread, attachment_id })
   addRow('moment_attachments', { moment_id: ids.moment, attachment_id })
@@ -93,11 +93,11 @@ test('a day that is removed for good takes with it all that hangs on it, but not
 
   getDatabase().exec('delete from entries')
 
-  const left = (table: string) => getDatabase().prepare(`select count(*) from ${table}`).pluck().get()
+  const countRows = (table: string) => getDatabase().prepare(`select count(*) from ${table}`).pluck().get()
   for (const table of ['moments', 'quotes', 'relations', 'entry_analysis', 'entry_attachments', 'thread_attachments']) {
-    expect([table, left(table)]).toEqual([table, 0])
+    expect([table, countRows(table)]).toEqual([table, 0])
   }
-  expect([left('chats'), left('chat_messages'), left('reflection_attention_state')]).toEqual([1, 0, 0])
+  expect([countRows('chats'), countRows('chat_messages'), countRows('reflection_attention_state')]).toEqual([1, 0, 0])
   expect(getDatabase().prepare('select item_type from pinned_items order by 1').pluck().all()).toEqual([
     'entry',
     'reflection',
@@ -109,11 +109,11 @@ test.each([
   ['a second settings row', () => addRow('settings', { deleted_at: '2026' })],
   ['a second live analysis of an entry', () => addRow('entry_analysis', { entry_id: ids.entry })],
   ['a vector that is ready but missing', () => addRow('moment_embeddings', { moment_id: ids.moment, status: 'ready' })],
-])('the file refuses %s', (_case, add) => {
-  expect(add).toThrow(/constraint failed/)
+])('the database refuses %s', (_case, addInvalidRow) => {
+  expect(addInvalidRow).toThrow(/constraint failed/)
 })
 
-test('a deleted analysis stands in nobody’s way', () => {
+test('an entry can have several deleted analyses', () => {
   addRow('entry_analysis', { entry_id: ids.entry, deleted_at: '2026' })
   addRow('entry_analysis', { entry_id: ids.entry, deleted_at: '2026' })
 })

@@ -1,28 +1,31 @@
 import type { SyncColumns } from './sync-columns.ts'
 
-/** `syntheses`: one chapter; at most one live row a period. */
+/** Row of `syntheses`: a chapter. A period has at most one chapter that isn't deleted. */
 export interface SynthesisRow extends SyncColumns {
-  /** Derived from the user and the period, so it is the same on every device. */
+  /** Computed from the user and the period, so that all devices give a chapter the same id. */
   id: string
-  /** "month"; older rows may hold kinds that are no longer written. */
+  /** "month". Old rows may have other values, which are no longer written. */
   period_kind: string
   /** "YYYY-MM" for a month. */
   period_key: string
   content: string
-  /** JSON snapshot of what the chapter was written from. */
+  /** JSON with the moments from which the chapter was written, as they were at that time. */
   source_data: string | null
-  /** JSON list of references. */
+  /** JSON list of the sources that the text refers to, such as moments. */
   citations: string | null
   coverage_start: string | null
   coverage_end: string | null
-  /** What it was written from has changed since. */
+  /** Whether the moments of the chapter have changed since it was written. */
   is_stale: boolean
   prompt_version: number
   model: string
   generated_at: string
 }
 
-/** `monthly_syntheses`: chapters of an earlier format, which arrive through sync and are carried over once. */
+/**
+ * Row of `monthly_syntheses`: a chapter in an earlier format. Such rows still arrive through sync. Each is converted
+ * into a row of `syntheses` once.
+ */
 export interface MonthlySynthesisRow extends SyncColumns {
   id: string
   month_key: string

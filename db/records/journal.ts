@@ -1,37 +1,43 @@
 import type { SyncColumns } from './sync-columns.ts'
 
-// Days are "YYYY-MM-DD" in the user's calendar, identifiers are lower-case UUIDs, times are ISO 8601 in UTC.
+// In all tables, days are written as "YYYY-MM-DD" in the user's time zone, ids are lower-case UUIDs, and times are ISO
+// 8601 in UTC.
 
-/** `entries`: one row a calendar day for the life of the file; a deleted day keeps its row and is revived in place. */
+/**
+ * Row of `entries`: the text of a day. Each day has at most one row for ever. Deleting an entry keeps its row, and
+ * writing on that day restores it.
+ */
 export interface EntryRow extends SyncColumns {
   id: string
-  /** Unique over live and deleted rows. */
+  /** The day. Unique among all rows, also the deleted ones. */
   entry_date: string
-  /** The editor document, a JSON array of blocks; null when the day is empty. */
+  /** The text as a JSON array of editor blocks. Null if the day is empty. */
   content: string | null
   is_finished: boolean
   word_count: number | null
 }
 
-/** `entry_attachments`: one encrypted image of an entry. */
+/** Row of `entry_attachments`: an encrypted image in an entry. */
 export interface EntryAttachmentRow extends SyncColumns {
-  /** Also names the encrypted file. */
+  /** Also the name of the encrypted file on the disk. */
   id: string
   entry_id: string
   attachment_type: 'image'
-  /** Object path in the backend's bucket, unique. */
+  /** Path of the image in the backend's file storage. Unique. */
   storage_key: string
-  /** JSON object that describes the normalised image. */
+  /** JSON object that describes the stored image, such as its size. */
   metadata: string
   encryption_version: number
   analysis_status: 'not_analyzed' | 'analyzed'
-  /** Raised by one each time the image is queued for matching again. */
+  /** Increased by one whenever the image has to be matched with moments again. */
   analysis_revision: number
 }
 
-/** `entry_analysis`: the analysis state of an entry; at most one live row an entry. */
+/**
+ * Row of `entry_analysis`: how far the analysis of an entry is. An entry has at most one such row that isn't deleted.
+ */
 export interface EntryAnalysisRow extends SyncColumns {
-  /** Also identifies the analysis attempt. */
+  /** Also the id of this attempt to analyse the entry. */
   id: string
   entry_id: string
   status: 'idle' | 'running' | 'done' | 'failed'
@@ -40,33 +46,42 @@ export interface EntryAnalysisRow extends SyncColumns {
   version: number
 }
 
-/** `analysis_checkpoints`, on this device only: what was extracted from an entry and still waits to be linked. */
+/**
+ * Row of `analysis_checkpoints`: the moments that were extracted from an entry and aren't linked to threads yet. If the
+ * analysis is interrupted, it continues from here. Not synced.
+ */
 export interface AnalysisCheckpointRow {
   entry_id: string
-  /** The `entry_analysis` row of the attempt. */
+  /** Id of the attempt's row in `entry_analysis`. */
   attempt_id: string
   entry_revision: string
-  /** JSON array of moment ids in the order of extraction. */
+  /** JSON array of moment ids, in the order in which the moments were extracted. */
   moment_ids: string
   /** Milliseconds since the Unix epoch. */
   ready_at: number
-  /** Always false by now; true in some older files. */
+  /** No longer used. Always false, except in some old rows. */
   discovery_done: boolean
 }
 
-/** `pinned_items`: one item pinned to the sidebar. Exactly the column that goes with `item_type` is set. */
+/**
+ * Row of `pinned_items`: an item that is pinned to the sidebar. `item_type` decides which one of the four columns for
+ * the item is set.
+ */
 export interface PinnedItemRow extends SyncColumns {
   id: string
   item_type: 'entry' | 'moment' | 'thread' | 'reflection'
   moment_id: string | null
   thread_id: string | null
-  /** An entry pin names the day, not the row. */
+  /** The day of a pinned entry. It has no column for the id of the entry. */
   entry_date: string | null
   chat_id: string | null
   position: number | null
 }
 
-/** `settings`: a single row, found by its `local_scope`, never by its id. */
+/**
+ * Row of `settings`. There is only one, which is found by its `local_scope` and not by its id, because each device may
+ * have created it with another id.
+ */
 export interface SettingsRow extends SyncColumns {
   id: string
   first_day_of_week: 'sunday' | 'monday'

@@ -1,6 +1,9 @@
-// None of these tables leaves the device.
+// The rows of tables that exist only on this device and are never synced.
 
-/** `sync_state`: how far each synced table has been pulled; the row "__gc_epoch__" holds only `gc_epoch`. */
+/**
+ * Row of `sync_state`: the last row of a synced table that this device has pulled. The next pull continues from there.
+ * The row "__gc_epoch__" has only a `gc_epoch`.
+ */
 export interface SyncStateRow {
   table_name: string
   last_remote_updated_at: string | null
@@ -8,73 +11,99 @@ export interface SyncStateRow {
   gc_epoch: string | null
 }
 
-/** A row of `sync_state` that stands while threads have been pulled whose relations are still to come. */
+/**
+ * Name of a special row in `sync_state`. It exists while threads have been pulled, but not all of their relations.
+ * Until then, threads without relations must not be deleted.
+ */
 export const RELATIONS_AWAITED = '__relations_awaited__'
 
-/** `unsynced_days`: what device and backend last had in common of a day, so that two texts of it can be joined. */
+/**
+ * Row of `unsynced_days`: the last text of a day that this device and the backend had in common. It is needed to merge
+ * two versions of the day.
+ */
 export interface UnsyncedDayRow {
   entry_id: string
-  /** Null when the day was empty, deleted or unknown to the backend. */
+  /** Null if the day was empty, deleted or not on the backend. */
   common_text: string | null
-  /** What was sent last, "[]" for an empty day. It may have arrived although nobody confirmed it. */
+  /**
+   * The text that was pushed last, "[]" for an empty day. The backend may have stored it even if it didn't confirm it.
+   */
   pushed_text: string | null
 }
 
-/** `joined_days`: days whose images and analysis still have to follow what another device did to the text. */
+/**
+ * Row of `joined_days`: a day whose text was merged with that of another device. Its images and its analysis still have
+ * to be adapted to the merged text.
+ */
 export interface JoinedDayRow {
   entry_id: string
 }
 
-/** `gained_relations`: what a thread's profile does not know yet. */
+/**
+ * Row of `gained_relations`: a relation that is newer than the profile of its thread. The next profile has to include
+ * its moment.
+ */
 export interface GainedRelationRow {
   relation_id: string
   thread_id: string
 }
 
-/** `unreadable_fields`: what this device can't decrypt and must not push over, since others may still read it. */
+/**
+ * Row of `unreadable_fields`: a field that this device can't decrypt. It is never pushed, because other devices may
+ * still be able to read it on the backend.
+ */
 export interface UnreadableFieldRow {
   table_name: string
   row_id: string
   field: string
 }
 
-/** `local_backfills`: one-time repairs of local data that are done. */
+/** Row of `local_backfills`: a one-time repair of the local data that has been done. */
 export interface LocalBackfillRow {
   id: string
   completed_at: string
 }
 
-/** `own_words`: added to the dictionary by the user. */
+/** Row of `own_words`: a word that the user has added to the dictionary. */
 export interface OwnWordRow {
   word: string
 }
 
-/** `refused_months`: months for whose chapters the model gave no usable answer, and which have paused the AI for it once. */
+/**
+ * Row of `refused_months`: a month for which the AI has failed to write a chapter. This has paused all AI work once,
+ * and must not do so again.
+ */
 export interface RefusedMonthRow {
   month_key: string
 }
 
-/** `new_chat_draft`: what was typed to begin a reflection and not sent yet, in one row or none. */
+/** Row of `new_chat_draft`: the unsent first message of a new reflection. The table has at most one row. */
 export interface NewChatDraftRow {
   text: string
 }
 
-/** `unsent_messages`: what was typed in a reflection and not sent yet. */
+/** Row of `unsent_messages`: an unsent message in an existing reflection. */
 export interface UnsentMessageRow {
   reflection_id: string
   text: string
 }
 
-/** `unsent_questions`: what was typed to begin reflections beside a day and not sent yet, by the tab that it stands in. */
+/**
+ * Row of `unsent_questions`: an unsent first message of a new reflection about a day. Each has its own tab beside the
+ * entry, which `draft_id` identifies.
+ */
 export interface UnsentQuestionRow {
   entry_date: string
   draft_id: string
   text: string
 }
 
-/** `change_logs`: the feed that tells the window what changed, written mostly by triggers. */
+/**
+ * Row of `change_logs`: a change in the journal. Most rows are written by triggers. The page reads them to refresh what
+ * it shows.
+ */
 export interface ChangeLogRow {
-  /** Rises strictly; never used twice. */
+  /** Later changes have higher ids. An id is never used twice. */
   id: number
   table_name: string
   entity_id: string | null
@@ -82,10 +111,13 @@ export interface ChangeLogRow {
   entry_date: string | null
   moment_id: string | null
   thread_id: string | null
-  /** A soft deletion is an "upsert", or a "status_change" of an entry; "delete" means that the row is gone. */
+  /**
+   * "delete" means that the row was removed from its table. A soft deletion is logged as an "upsert", or as a
+   * "status_change" if it is an entry.
+   */
   action: 'upsert' | 'status_change' | 'delete'
   /** "YYYY-MM-DD HH:MM:SS" in UTC, as SQLite writes it. */
   created_at: string
-  /** ISO 8601; null until the window has read the row. */
+  /** When the page has read this row, as ISO 8601. Null before that. */
   processed_at: string | null
 }

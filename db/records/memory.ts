@@ -1,26 +1,28 @@
 import type { SyncColumns } from './sync-columns.ts'
 
-/** `moments`: one moment that the analysis cut from an entry. */
+/** Row of `moments`: something that happened or was felt, which the analysis has extracted from an entry. */
 export interface MomentRow extends SyncColumns {
   id: string
   entry_id: string
   name: string | null
   summary: string | null
-  /** Editor blocks as JSON, only in moments from before `content`. */
+  /** Editor blocks as JSON. Only old moments have this. Newer ones have a `content` instead. */
   description: string | null
-  /** Column `type`, only in older moments. */
+  /** The column is called `type`. Only old moments have a value. */
   legacy_type: string | null
-  /** Column `importance`, only in older moments. */
+  /** The column is called `importance`. Only old moments have a value. */
   legacy_importance: number | null
-  /** The day of its entry. */
+  /** The day of the moment's entry. */
   date: string
-  /** Markdown, which may carry thread annotations. */
+  /** Markdown, in which mentions of threads may be links. */
   content: string | null
   significance: 'low' | 'medium' | 'high' | null
-  /** 0 to 1; null until assessed. */
+  /** From 0 to 1. Null until the AI has rated the moment. */
   significance_score: number | null
   enrichment_status: 'not_enriched' | 'enriched'
-  /** What the next enrichment covers: everything, or only thread annotations and relation scores. */
+  /**
+   * What the next enrichment has to renew: everything, or only the links to threads and the scores of the relations.
+   */
   enrichment_scope: 'all' | 'anchors'
   enrichment_revision: number
   discovery_status: 'pending' | 'done'
@@ -28,58 +30,64 @@ export interface MomentRow extends SyncColumns {
   emotion_tags: string[] | null
 }
 
-/** `moment_attachments`: an entry's image that belongs to a moment. */
+/** Row of `moment_attachments`: links an image of an entry to a moment that it belongs to. */
 export interface MomentAttachmentRow extends SyncColumns {
   id: string
   moment_id: string
   attachment_id: string
 }
 
-/** `moment_embeddings`: the search vector of a moment; at most one live row a moment. */
+/**
+ * Row of `moment_embeddings`: the vector of a moment, for searching by meaning. A moment has at most one that isn't
+ * deleted.
+ */
 export interface MomentEmbeddingRow extends SyncColumns {
   id: string
   moment_id: string
   model: string
   dimensions: number
-  /** "ready" exactly when the vector is there. */
+  /** "ready" if there is a vector, and "stale" if it has to be computed. */
   status: 'stale' | 'ready'
-  /** `dimensions` little-endian 32-bit floats of unit length. */
+  /** A vector of length 1, as 32-bit floats in little-endian order. `dimensions` is their number. */
   vector: Uint8Array | null
 }
 
-/** `quotes`: a verbatim quote of a moment's writing. */
+/** Row of `quotes`: a sentence from the entry, word for word, that belongs to a moment. */
 export interface QuoteRow extends SyncColumns {
   id: string
   moment_id: string
   content: string
 }
 
-/** `threads`: something that runs through the journal, such as a person or a matter at work. */
+/** Row of `threads`: a person, an interest or a matter that many moments are about. */
 export interface ThreadRow extends SyncColumns {
   id: string
   name: string | null
   type: 'HEALTH' | 'RELATIONSHIP' | 'WORK' | 'INTEREST' | null
-  /** Null while it has to be written anew. */
+  /** The thread's profile. Null until the AI has written it, or has to write it again. */
   summary: string | null
-  /** Unused; stays 0. */
+  /** Not used. Always 0. */
   summary_moment_count: number
 }
 
-/** `thread_attachments`: an entry's image that belongs to a thread. */
+/** Row of `thread_attachments`: links an image of an entry to a thread that it belongs to. */
 export interface ThreadAttachmentRow extends SyncColumns {
   id: string
   thread_id: string
   attachment_id: string
 }
 
-/** `relations`: a moment is part of a thread. The file does not keep the pair unique; its writers do. */
+/**
+ * Row of `relations`: connects a moment with a thread. The database doesn't prevent two rows for the same pair. The
+ * code that inserts rows has to check this.
+ */
 export interface RelationRow extends SyncColumns {
   id: string
   moment_id: string
   thread_id: string
-  /** The moment's entry. */
+  /** The entry of the moment. */
   entry_id: string
-  /** How much the moment matters to the thread, 0 to 1. */
+  /** How important the moment is for the thread, from 0 to 1. */
   significance_score: number | null
   tags: string[] | null
 }

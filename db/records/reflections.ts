@@ -1,64 +1,67 @@
 import type { SyncColumns } from './sync-columns.ts'
 
-/** `reflection_personas`: a persona that the user wrote. Built-in ones live in code. */
+/** Row of `reflection_personas`: a persona that the user has written. The built-in personas are in the code. */
 export interface ReflectionPersonaRow extends SyncColumns {
   id: string
   name: string
   instructions: string
 }
 
-/** `chats`: one reflection, free or begun from an entry. */
+/** Row of `chats`: a reflection, which is a conversation with the AI. It may have been started from an entry. */
 export interface ChatRow extends SyncColumns {
   id: string
   name: string | null
   model: string
-  /** Rolling summary of the earlier conversation, which covers everything up to the message named below. */
+  /** Summary of the older messages, up to and including the message `summary_up_to_message_id`. */
   summary: string | null
   summary_up_to_message_id: string | null
-  /** New reflections are all "reflection", those begun from an entry too. */
+  /** "reflection" for all new rows, also for those that were started from an entry. */
   kind: 'reflection' | 'entry_reflection'
   entry_id: string | null
-  /** Empty in rows from before this column. */
+  /** Empty in rows that are older than this column. */
   created_at: string
-  /** JSON object that ties the reflection to blocks of its entry. */
+  /** JSON object with the blocks of the entry that the reflection is about. */
   anchor_context: string | null
-  /** A built-in persona or one of `reflection_personas`. */
+  /** Id of a built-in persona or of a row in `reflection_personas`. */
   persona_id: string
-  /** Whether the AI may read the journal here. */
+  /** Whether the AI may search and read the journal in this reflection. */
   journal_memory_enabled: boolean
 }
 
-/** `chat_messages`: one message of a reflection. */
+/** Row of `chat_messages`: a message of the user or a reply of the AI. */
 export interface ChatMessageRow extends SyncColumns {
   id: string
   chat_id: string
   role: 'user' | 'assistant'
   content: string
   model: string | null
-  /** JSON list of references. */
+  /** JSON list of the sources that a reply refers to, such as moments. */
   citations: string | null
-  /** "trigger" is the older form of the message that opens a reflection on an entry. */
+  /** "trigger" is an older format for the first message of a reflection about an entry. */
   message_kind: 'message' | 'trigger'
-  /** JSON record of the work behind an answer. */
+  /** JSON with the steps that the AI took for its reply, such as searches in the journal. */
   work_log: string | null
 }
 
-/** `reflection_attention_state`, on this device only: the newest answer of a reflection has not been seen. */
+/** Row of `reflection_attention_state`: a reflection whose latest reply the user hasn't seen yet. Not synced. */
 export interface ReflectionAttentionRow {
   reflection_id: string
   assistant_message_id: string
   created_at: string
 }
 
-/** `reflection_rewind_state`, on this device only: a prompt that is being rewritten. */
+/**
+ * Row of `reflection_rewind_state`: a message that the user is rewriting. When it is sent, it replaces the old message
+ * and everything after it. Not synced.
+ */
 export interface ReflectionRewindRow {
   reflection_id: string
   message_id: string
   original_content: string
   message_kind: 'message' | 'trigger'
   draft: string
-  /** What the composer held before, given back when the rewind is abandoned. */
+  /** The text that was in the input field before. It is put back if the user cancels the rewriting. */
   previous_draft: string
-  /** JSON array of the messages from the prompt on, as they stood when the rewind began. */
+  /** JSON array of the messages from the rewritten one on, as they were when the rewriting began. */
   tail_snapshot: string
 }

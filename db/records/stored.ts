@@ -1,11 +1,12 @@
 /**
- * SQLite knows neither booleans nor lists: a boolean column holds 0 or 1, and a list its JSON text. The names below mean
- * the same in every table, so rows of any query, joined ones too, are translated by the names of their columns alone.
+ * SQLite has no booleans and no lists. It stores 0 or 1 in these columns, and JSON in the list columns below. Each name
+ * has the same meaning in all tables. So the rows of any query can be converted by the names of their columns, even if
+ * it joins several tables.
  */
 const BOOLEAN_COLUMNS = ['is_finished', 'discovery_done', 'is_stale', 'journal_memory_enabled']
 const LIST_COLUMNS = ['emotion_tags', 'tags']
 
-/** A row as SQLite hands it out and takes it. */
+/** A row with the values that SQLite stores: 0 or 1 for booleans, and JSON for lists. */
 export type Stored<Row> = {
   [Column in keyof Row]: Row[Column] extends boolean
     ? 0 | 1

@@ -1,20 +1,26 @@
-/** Where a synced row stands. A row counts as unsynced while it is dirty or syncing. */
+/** The values of the column `sync_status`. Both "dirty" and "syncing" rows count as unsynced. */
 export const SYNC_STATUS = {
-  /** The row equals the copy on the backend. */
+  /** The row is the same as on the backend. */
   SYNCED: 'synced',
-  /** The row holds a local change that has not been pushed. */
+  /** The row was changed on this device, and the change isn't pushed yet. */
   DIRTY: 'dirty',
-  /** A push that is under way has claimed the row. */
+  /** The row is being pushed. */
   SYNCING: 'syncing',
 } as const
 
 type SyncStatus = (typeof SYNC_STATUS)[keyof typeof SYNC_STATUS]
 
-/** What each of the 17 synced tables carries. Deleting such a row leaves it as a tombstone for the other devices. */
+/**
+ * The columns that all synced tables have. To delete a row, set `deleted_at` instead of removing it, so that the other
+ * devices learn of the deletion.
+ */
 export interface SyncColumns {
-  /** Last change, ISO 8601 in UTC; after a push exactly the text that the backend gave. */
+  /**
+   * Time of the last change, as ISO 8601 in UTC. A push replaces it with the time that the backend returns, letter for
+   * letter.
+   */
   updated_at: string
-  /** Null while the row is live. */
+  /** Null unless the row is deleted. */
   deleted_at: string | null
   sync_status: SyncStatus
 }

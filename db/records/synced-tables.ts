@@ -1,6 +1,6 @@
 /**
- * The 17 tables that other devices share. This is the order of local upkeep: rows are deleted for good in its reverse,
- * so that the references do the rest. Pulling and pushing have an order of their own.
+ * The tables that are synced between the user's devices. Deleted rows are removed from the tables in the reverse order,
+ * so that a row is removed before the rows that it refers to. Pulls and pushes have another order.
  */
 export const SYNCED_TABLES = [
   'entries',

@@ -38,7 +38,7 @@ import type {
   ReflectionRewindRow,
 } from './reflections.ts'
 
-/** The record of each table, for code that works on any of them. */
+/** The type of the rows in each table, for functions that work with any table. */
 export interface Tables {
   entries: EntryRow
   entry_attachments: EntryAttachmentRow

@@ -22,7 +22,7 @@ import { openEncryptedDatabase } from './open-encrypted-database.ts'
 
 useTestJournal()
 
-test('no file beside the journal holds a sentence of it, nor does the journal itself', () => {
+test('no file in the journal folder contains readable text', () => {
   addRow('entries', { content: 'The lighthouse blinked twice.' })
   const files = readdirSync(getAppDataPath(), { recursive: true, withFileTypes: true }).filter((file) => file.isFile())
   expect(files.map(({ name }) => name)).toEqual(expect.arrayContaining(['app.data', 'app.data-wal', 'user-cache.json']))
@@ -33,7 +33,7 @@ test('no file beside the journal holds a sentence of it, nor does the journal it
   }
 })
 
-test.runIf(existsSync('/proc/self/fd'))('no temporary file of a large change holds a sentence of it', () => {
+test.runIf(existsSync('/proc/self/fd'))('a large change writes no readable text into temporary files', () => {
   for (let day = 0; day < 50; day++) {
     addRow('entries', { entry_date: `day ${day}`, content: 'The lighthouse blinked twice. '.repeat(1000) })
   }
@@ -43,7 +43,8 @@ test.runIf(existsSync('/proc/self/fd'))('no temporary file of a large change hol
       .filter(existsSync)
   const change = () => {
     getDatabase().exec("update entries set content = content || '!'")
-    // SQLite deletes such files as soon as they are open, so they are found only among those of this process.
+    // SQLite deletes its temporary files as soon as they are open. They can only be found among the open files of this
+    // process.
     for (const file of openFiles().filter((path) => readlinkSync(path).endsWith(' (deleted)'))) {
       expect(readFileSync(file).includes('lighthouse')).toBe(false)
     }
@@ -51,7 +52,7 @@ test.runIf(existsSync('/proc/self/fd'))('no temporary file of a large change hol
   getDatabase().transaction(() => getDatabase().transaction(change)())()
 })
 
-test('a wrong key opens nothing and harms nothing', () => {
+test('a wrong key neither opens nor changes the database', () => {
   addRow('entries', { entry_date: '2026-05-01' })
   closeDatabase()
   const before = readFileSync(getDbPath())
@@ -63,7 +64,7 @@ test('a wrong key opens nothing and harms nothing', () => {
   expect(readFileSync(getDbPath()).equals(before)).toBe(true)
 })
 
-test('a copy that is laid over the journal of a killed program is whole', () => {
+test('a copy of the journal folder can be restored over the files that a killed program has left', () => {
   const [backup, killed] = ['backup', 'killed'].map((name) => join(getAppDataPath(), name)) as [string, string]
   addRow('entries', { entry_date: '2026-05-01', content: 'Copied' })
   closeDatabase()
@@ -80,13 +81,13 @@ test('a copy that is laid over the journal of a killed program is whole', () => 
   expect(getDatabase().prepare('select content from entries').pluck().all()).toEqual(['Copied'])
 })
 
-test('a locked journal serves the sync cycle that still runs, but no window', () => {
+test('a running sync cycle can still use a locked journal, but the page can not', () => {
   clearDEK()
   expect([getCurrentUserId(), getActiveUserId()]).toEqual([TEST_USER_ID, null])
   expect(() => initDatabase()).toThrow('Cannot initialize database - encryption not unlocked')
 })
 
-test('a journal that is not yet prepared serves no window', () => {
+test('the page can only use the journal after it was prepared', () => {
   lockDatabase()
   expect([isDatabaseInitialized(), getCurrentUserId()]).toEqual([false, null])
   initDatabase()
@@ -95,10 +96,10 @@ test('a journal that is not yet prepared serves no window', () => {
   expect(getActiveUserId()).toBe(TEST_USER_ID)
 })
 
-test('another user of the device never gets the open connection', () => {
-  const first = getDatabase()
-  saveUserCache({ user_id: 'somebody-else', email: '', wrapped_dek: 'unused', salt: 'unused' })
+test('the connection is closed when another user opens the journal', () => {
+  const connectionOfFirstUser = getDatabase()
+  saveUserCache({ user_id: 'another-user', email: '', wrapped_dek: 'unused', salt: 'unused' })
   initDatabase()
-  expect(first.open).toBe(false)
-  expect([getCurrentUserId(), isDatabaseInitialized()]).toEqual(['somebody-else', false])
+  expect(connectionOfFirstUser.open).toBe(false)
+  expect([getCurrentUserId(), isDatabaseInitialized()]).toEqual(['another-user', false])
 })

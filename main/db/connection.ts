@@ -1,6 +1,6 @@
 /**
- * The one open journal of the process. It is opened at unlock for the user in the cache, serves every data operation on
- * this thread, and is ready once "db:init" has prepared it completely.
+ * The connection to the journal's database. There is only one, which the whole main process uses. It is opened when the
+ * user unlocks the journal, and it is ready when the request "db:init" has prepared the journal completely.
  */
 
 import { mkdirSync, writeFileSync } from 'node:fs'
@@ -22,7 +22,7 @@ let journal: { connection: Connection; userId: string; ready: boolean } | null =
 
 export const NO_OPEN_JOURNAL = 'The journal database is not open'
 
-/** The open journal. Callers run only while there is one. */
+/** Returns the connection to the open journal. Throws if no journal is open. */
 export function getDatabase(): Connection {
   if (!journal) throw new Error(NO_OPEN_JOURNAL)
   return journal.connection
@@ -32,7 +32,7 @@ export function isDatabaseOpen(): boolean {
   return journal !== null
 }
 
-/** Open and completely prepared. */
+/** Returns whether the journal is open and completely prepared. */
 export function isDatabaseInitialized(): boolean {
   return journal?.ready === true
 }
@@ -42,48 +42,57 @@ export function markDatabaseReady(): void {
 }
 
 /**
- * Whose journal is open. It goes on naming the user while the journal is locked, since a sync cycle that runs at that
- * moment still applies its pulled pages. Requests of the window ask `getActiveUserId`.
+ * Returns the id of the user whose journal is open, even while the journal is locked: a sync cycle that is still
+ * running then stores the rows that it has pulled. Requests from the page use `getActiveUserId` instead.
  */
 export function getCurrentUserId(): string | null {
   return journal?.userId ?? null
 }
 
-/** Who may read and write the journal now: nobody while it is locked or not yet prepared. */
+/**
+ * Returns the id of the user who may use the journal now. Returns null if the journal is locked or not prepared yet.
+ */
 export function getActiveUserId(): string | null {
   return isDatabaseInitialized() && isUnlocked() ? getCurrentUserId() : null
 }
 
-/** Does nothing when no journal is open. Afterwards its files can be deleted. */
+/** Closes the journal if one is open. Its files can be deleted afterwards. */
 export function closeDatabase(): void {
-  const closing = journal
+  const closedJournal = journal
   journal = null
-  if (!closing) return
-  closing.connection.close()
-  leaveEmptyLog()
+  if (!closedJournal) return
+  closedJournal.connection.close()
+  createEmptyWriteAheadLog()
 }
 
 /**
- * A copy of the journal may be laid over an older one whose log is still there, and SQLite would write that into it. An
- * empty log is copied along and takes its place.
+ * Creates an empty write-ahead log, so that each copy of the journal's folder contains one. If a user restores such a
+ * copy over a journal whose log still has content, the empty log replaces that log. Otherwise SQLite would write the
+ * content of the old log into the restored database and damage it.
  */
-function leaveEmptyLog(): void {
+function createEmptyWriteAheadLog(): void {
   try {
     writeFileSync(`${getDbPath()}-wal`, '', { flag: 'wx' })
   } catch {
-    // Somebody else has the journal open, or it was deleted.
+    // Another process has opened the journal and created the log, or the folder was deleted.
   }
 }
 
-/** For when the key is wiped next: nothing of the journal stays in memory, and the next unlock opens it again. */
+/**
+ * Closes the journal, so that nothing of it stays in memory. Call this before wiping the key. The next unlock opens the
+ * journal again.
+ */
 export function lockDatabase(): void {
   closeDatabase()
 }
 
 /**
- * Opens the cached user's journal and brings its schema up to date. After a failed migration the connection stays open
- * if asked to, so that the caller can look for unsynced rows and have the file replaced. It is closed in any case when
- * that would be wrong: a file from a newer build is not for this one to judge, and after a full disk the next try succeeds.
+ * Opens the journal of the user in the user cache, and updates its schema.
+ *
+ * If a migration fails, the connection is closed. With `preserveConnectionOnMigrationFailure` it stays open, so that
+ * the caller can look for unsynced rows before replacing the database with the backend's copy. But it is always closed
+ * if the database must not be replaced: when a newer version of the program has written it, or when the error has
+ * another cause, such as a full disk.
  */
 export function initDatabase({ preserveConnectionOnMigrationFailure = false } = {}): void {
   if (!isUnlocked()) throw new Error('Cannot initialize database - encryption not unlocked')
@@ -93,57 +102,64 @@ export function initDatabase({ preserveConnectionOnMigrationFailure = false } = 
   if (journal && journal.userId !== userId) closeDatabase()
   if (journal?.ready) return
 
-  journal ??= { connection: openFile(), userId, ready: false }
+  journal ??= { connection: openJournalFile(), userId, ready: false }
   try {
-    migrate(journal.connection)
+    migrateSchema(journal.connection)
   } catch (error) {
-    const isFileSound = error instanceof MigrationCompatibilityError || isOfTheMachine(error)
-    const connectionPreserved = preserveConnectionOnMigrationFailure && !isFileSound
-    log.error('Database initialization failed', { ...describe(error), connectionPreserved })
+    const isFileIntact = error instanceof MigrationCompatibilityError || isEnvironmentError(error)
+    const connectionPreserved = preserveConnectionOnMigrationFailure && !isFileIntact
+    log.error('Database initialization failed', { ...getErrorDetails(error), connectionPreserved })
     if (!connectionPreserved) closeDatabase()
     throw error
   }
   log.info('Database opened and migrated')
 }
 
-/** No room, no memory, no access: none of them says anything about the file. */
-function isOfTheMachine(error: unknown): boolean {
+/**
+ * Returns whether an error comes from this machine, and not from the database file. Examples are a full disk, too
+ * little memory, and a file that may not be written.
+ */
+function isEnvironmentError(error: unknown): boolean {
   if (!(error instanceof Error)) return false
   const { code, cause } = error as Error & { code?: unknown }
-  return /^SQLITE_(FULL|IOERR|NOMEM|BUSY|READONLY|CANTOPEN)/.test(String(code)) || isOfTheMachine(cause)
+  return /^SQLITE_(FULL|IOERR|NOMEM|BUSY|READONLY|CANTOPEN)/.test(String(code)) || isEnvironmentError(cause)
 }
 
-function openFile(): Connection {
+function openJournalFile(): Connection {
   try {
     mkdirSync(getDbDir(), { recursive: true, mode: 0o700 })
     return openEncryptedDatabase(getDbPath(), getDatabaseKeyHex())
   } catch (error) {
-    log.error('Failed to open encrypted database', describe(error))
+    log.error('Failed to open encrypted database', getErrorDetails(error))
     throw error
   }
 }
 
-function migrate(connection: Connection) {
+function migrateSchema(connection: Connection) {
   const applied = runMigrations(connection, MIGRATIONS, { logger: log })
   if (applied.length > 0) log.info('Applied migrations', { count: applied.length, tags: applied.map(({ tag }) => tag) })
   else log.debug('No pending migrations')
-  createAdditions(connection)
+  createMissingTablesAndIndexes(connection)
 }
 
-const ADDITIONS = { indexes: SPEED_INDEXES, 'sync memory': SYNC_STATE_TABLES, 'local tables': LOCAL_TABLES }
+const UNVERSIONED_SCHEMA = { indexes: SPEED_INDEXES, 'sync tables': SYNC_STATE_TABLES, 'local tables': LOCAL_TABLES }
 
-/** A journal without them is slow, and does not sync, but it is whole: no reason to restore another over it. */
-function createAdditions(connection: Connection) {
-  for (const [what, statements] of Object.entries(ADDITIONS)) {
+/**
+ * Creates the tables and indexes that don't belong to a migration, if they are missing. If this fails, the journal is
+ * slow or can't be synced, but it is intact. So the error is only logged: if it were thrown, the journal would be
+ * replaced with the backend's copy.
+ */
+function createMissingTablesAndIndexes(connection: Connection) {
+  for (const [what, statements] of Object.entries(UNVERSIONED_SCHEMA)) {
     try {
       connection.transaction(() => statements.forEach((statement) => void connection.exec(statement)))()
     } catch (error) {
-      log.warn(`Failed to create ${what}`, describe(error))
+      log.warn(`Failed to create ${what}`, getErrorDetails(error))
     }
   }
 }
 
-function describe(error: unknown) {
+function getErrorDetails(error: unknown) {
   if (!(error instanceof Error)) return { error: String(error) }
   return error.cause instanceof Error ? { error: error.message, cause: error.cause.message } : { error: error.message }
 }

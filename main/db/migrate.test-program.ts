@@ -1,4 +1,7 @@
-/** Migrates a file to version 12, and is in the middle of the next migration when it says so and is killed. */
+/**
+ * Migrates a database to version 12, and begins another migration that never ends. In the middle of it, this program
+ * sends a message to the test, which then kills it.
+ */
 
 import { MIGRATIONS } from '#db/migrations/all.ts'
 import { runMigrations } from './migrate.ts'
@@ -10,9 +13,9 @@ connection.function('wait_to_be_killed', () => {
   process.send?.('in the middle')
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0)
 })
-const endless = {
+const endlessMigration = {
   version: 13,
   tag: '0012_endless',
   statements: ['create table half_done (id text)', 'insert into half_done values (wait_to_be_killed())'],
 }
-runMigrations(connection, [...MIGRATIONS.slice(0, 12), endless])
+runMigrations(connection, [...MIGRATIONS.slice(0, 12), endlessMigration])

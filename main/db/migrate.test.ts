@@ -24,12 +24,12 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-const upTo = (version: number) => MIGRATIONS.slice(0, version)
+const migrationsUpTo = (version: number) => MIGRATIONS.slice(0, version)
 const userVersion = () => journal.pragma('user_version', { simple: true })
-const count = (sql: string) => Number(journal.prepare(sql).pluck().get())
+const queryNumber = (sql: string) => Number(journal.prepare(sql).pluck().get())
 
-/** As the records list them, in the file's own order. */
-const COLUMNS = {
+/** The columns that each table must have, in the order in which the database lists them. */
+const EXPECTED_COLUMNS = {
   analysis_checkpoints: 'entry_id attempt_id entry_revision moment_ids ready_at discovery_done',
   change_logs: 'id table_name entity_id entry_id entry_date moment_id thread_id action created_at processed_at',
   chat_messages: 'id chat_id role content model updated_at deleted_at sync_status citations message_kind work_log',
@@ -60,7 +60,7 @@ const COLUMNS = {
   threads: 'id name type summary summary_moment_count updated_at deleted_at sync_status',
 }
 
-test('an empty file gets every table with its columns in order, and nothing that a later version dropped', () => {
+test('a new database gets exactly the tables and columns of the latest version', () => {
   expect(runMigrations(journal, MIGRATIONS).map(({ version }) => version)).toEqual(
     MIGRATIONS.map((_, index) => index + 1),
   )
@@ -74,14 +74,14 @@ test('an empty file gets every table with its columns in order, and nothing that
     .all() as string[]
   const columnsOf = (table: string) =>
     journal.prepare('select name from pragma_table_info(?)').pluck().all(table).join(' ')
-  expect(Object.fromEntries(tables.map((table) => [table, columnsOf(table)]))).toEqual(COLUMNS)
-  expect(count("select count(*) from sqlite_schema where type = 'trigger'")).toBe(34)
-  expect(count('pragma foreign_keys')).toBe(1)
+  expect(Object.fromEntries(tables.map((table) => [table, columnsOf(table)]))).toEqual(EXPECTED_COLUMNS)
+  expect(queryNumber("select count(*) from sqlite_schema where type = 'trigger'")).toBe(34)
+  expect(queryNumber('pragma foreign_keys')).toBe(1)
   expect(journal.pragma('foreign_key_check')).toEqual([])
 })
 
-test('a journal from the first version comes through whole', () => {
-  runMigrations(journal, upTo(6))
+test('a journal from an early version keeps its data through all migrations', () => {
+  runMigrations(journal, migrationsUpTo(6))
   journal.exec(`
     insert into entries (id, user_id, entry_date, content, updated_at) values
       ('day', 'me', '2020-02-29', '[]', '2020'), ('other', 'me', '2020-03-01', null, '2020');
@@ -105,7 +105,7 @@ test('a journal from the first version comes through whole', () => {
     journal.prepare("select entity_id from change_logs where table_name = 'entry_analysis' order by 1").pluck().all(),
   ).toEqual(['b', 'newer'])
   expect(
-    count(
+    queryNumber(
       "select count(*) from entry_analysis where sync_status = 'dirty' and deleted_at like '____-__-__T__:__:__.___Z'",
     ),
   ).toBe(2)
@@ -114,7 +114,7 @@ test('a journal from the first version comes through whole', () => {
     discovery_status: 'done',
     emotion_tags: null,
   })
-  expect(count("select count(*) from moments_fts where moments_fts match 'cafe'")).toBe(1)
+  expect(queryNumber("select count(*) from moments_fts where moments_fts match 'cafe'")).toBe(1)
   expect(journal.prepare('select display_name, local_scope from settings').get()).toEqual({
     display_name: 'Ada',
     local_scope: 'settings',
@@ -122,10 +122,10 @@ test('a journal from the first version comes through whole', () => {
 })
 
 test.each([
-  ['a row of an older program for each migration', 12],
-  ['an older program that applied none', 0],
-])('%s: the rest is applied', (_case, rows) => {
-  runMigrations(journal, upTo(rows))
+  ['an older program has recorded twelve migrations', 12],
+  ['an older program has recorded no migration', 0],
+])('%s: the other migrations are applied', (_case, rows) => {
+  runMigrations(journal, migrationsUpTo(rows))
   journal.pragma('user_version = 0')
   journal.exec('create table __legacy_migrations (id integer primary key)')
   for (let row = 0; row < rows; row++) journal.exec('insert into __legacy_migrations default values')
@@ -133,7 +133,7 @@ test.each([
   expect(userVersion()).toBe(LATEST)
 })
 
-test('a file from a newer build is refused and stays as it is', () => {
+test('a database from a newer version of the program is refused and not changed', () => {
   journal.pragma(`user_version = ${LATEST + 1}`)
   expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
     `Local database schema version ${LATEST + 1} is newer than this app supports (${LATEST}).`,
@@ -143,16 +143,16 @@ test('a file from a newer build is refused and stays as it is', () => {
   expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
     `Legacy migration journal contains ${LATEST + 1} entries, but this app supports only ${LATEST}.`,
   )
-  expect([userVersion(), count("select count(*) from sqlite_schema where name = 'entries'")]).toEqual([0, 0])
+  expect([userVersion(), queryNumber("select count(*) from sqlite_schema where name = 'entries'")]).toEqual([0, 0])
 })
 
-test('a failing migration changes nothing, and the next start goes on from there', () => {
-  runMigrations(journal, upTo(18))
+test('a failed migration changes nothing, and the next start tries it again', () => {
+  runMigrations(journal, migrationsUpTo(18))
   journal.exec('drop trigger trg_settings_change_logs_au')
   expect(() => runMigrations(journal, MIGRATIONS)).toThrow(
     'Migration 0018_stormy_arclight failed at statement #1: no such trigger: trg_settings_change_logs_au',
   )
-  expect([userVersion(), count('pragma foreign_keys')]).toEqual([18, 1])
+  expect([userVersion(), queryNumber('pragma foreign_keys')]).toEqual([18, 1])
 
   journal.exec('create trigger trg_settings_change_logs_au after update on settings begin select 1; end')
   expect(runMigrations(journal, MIGRATIONS)).toHaveLength(LATEST - 18)
@@ -165,18 +165,18 @@ test.each([
   ],
   [16, 'create virtual table moments_fts using fts5(name)'],
   [23, 'create table chats_fts (name text); create trigger trg_chats_fts_ai after insert on chats begin select 1; end'],
-])('migration %i repairs a file that already holds part of it', (version, leftover) => {
-  runMigrations(journal, upTo(version - 1))
+])('migration %i repairs a database that already contains a part of its changes', (version, appliedPart) => {
+  runMigrations(journal, migrationsUpTo(version - 1))
   journal.exec(`insert into settings (id, updated_at ${version === 15 ? ', user_id' : ''})
     values ('mine', '2020' ${version === 15 ? ", 'me'" : ''})`)
-  journal.exec(leftover)
+  journal.exec(appliedPart)
   runMigrations(journal, MIGRATIONS)
-  expect([userVersion(), count('select count(*) from settings')]).toEqual([LATEST, 1])
-  expect(count("select count(*) from sqlite_schema where type = 'trigger'")).toBe(34)
+  expect([userVersion(), queryNumber('select count(*) from settings')]).toEqual([LATEST, 1])
+  expect(queryNumber("select count(*) from sqlite_schema where type = 'trigger'")).toBe(34)
 })
 
-test('killed in the middle of a migration, the file stands before it and can go on', async () => {
-  runMigrations(journal, upTo(10))
+test('if the program is killed during a migration, the database is unchanged and can be migrated later', async () => {
+  runMigrations(journal, migrationsUpTo(10))
   journal.close()
   const child = fork(new URL('./migrate.test-program.ts', import.meta.url), [join(folder, 'app.data'), KEY], {
     execArgv: ['--import', 'tsx'],
@@ -186,6 +186,6 @@ test('killed in the middle of a migration, the file stands before it and can go 
   await once(child, 'exit')
 
   journal = openEncryptedDatabase(join(folder, 'app.data'), KEY)
-  expect([userVersion(), count("select count(*) from sqlite_schema where name = 'half_done'")]).toEqual([12, 0])
+  expect([userVersion(), queryNumber("select count(*) from sqlite_schema where name = 'half_done'")]).toEqual([12, 0])
   expect(runMigrations(journal, MIGRATIONS)).toHaveLength(LATEST - 12)
 })

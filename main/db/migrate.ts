@@ -1,6 +1,6 @@
 /**
- * Brings a file's schema up to date. Each migration commits together with its number in `user_version`, so a file is
- * always at exactly one version, whatever interrupts the program; the next start goes on from there.
+ * Updates the schema of a journal's database. Each migration and its number in `user_version` are stored in one
+ * transaction. If the program is interrupted, the next start continues with the first migration that is missing.
  */
 
 import { type Migration, MigrationApplyError, MigrationCompatibilityError } from '#db/migrations/migration.ts'
@@ -10,7 +10,7 @@ import { MIGRATION_REPAIRS } from './migration-repairs.ts'
 import type { Connection } from './open-encrypted-database.ts'
 import { tableExists } from './schema.ts'
 
-/** Where an older program kept one row for each migration it had applied. */
+/** An older version of the program added a row to this table for each migration that it had applied. */
 const LEGACY_JOURNAL_TABLE = '__legacy_migrations'
 
 interface MigrationOptions {
@@ -18,21 +18,21 @@ interface MigrationOptions {
   onApplied?: (migration: Migration) => void
 }
 
-/** Answers the migrations that this call applied. */
+/** Applies all migrations that the database doesn't have yet, and returns them. */
 export function runMigrations(
   connection: Connection,
   migrations: readonly Migration[],
   { logger, onApplied }: MigrationOptions = {},
 ): Migration[] {
-  const latest = migrations.at(-1)?.version ?? 0
-  const current = userVersion(connection) || bridgeLegacyJournal(connection, migrations.length)
-  if (current > latest) {
+  const latestVersion = migrations.at(-1)?.version ?? 0
+  const currentVersion = readUserVersion(connection) || bridgeLegacyJournal(connection, migrations.length)
+  if (currentVersion > latestVersion) {
     throw new MigrationCompatibilityError(
-      `Local database schema version ${current} is newer than this app supports (${latest}).`,
+      `Local database schema version ${currentVersion} is newer than this app supports (${latestVersion}).`,
     )
   }
 
-  const pending = migrations.filter((migration) => migration.version > current)
+  const pending = migrations.filter((migration) => migration.version > currentVersion)
   for (const migration of pending) {
     applyWithRepair(connection, migration, logger)
     onApplied?.(migration)
@@ -40,62 +40,67 @@ export function runMigrations(
   return pending
 }
 
-function userVersion(connection: Connection): number {
+function readUserVersion(connection: Connection): number {
   return Number(connection.pragma('user_version', { simple: true }))
 }
 
-/** A file of the older program has no version yet; its number of journal rows becomes that. */
-function bridgeLegacyJournal(connection: Connection, supported: number): number {
+/**
+ * Returns how many migrations an older version of the program has applied, and stores this number in `user_version`.
+ * That version didn't use `user_version`, but added a row to a table for each migration.
+ */
+function bridgeLegacyJournal(connection: Connection, supportedCount: number): number {
   if (!tableExists(connection, LEGACY_JOURNAL_TABLE)) return 0
-  const applied = Number(connection.prepare(`select count(*) from ${LEGACY_JOURNAL_TABLE}`).pluck().get())
-  if (applied > supported) {
+  const appliedCount = Number(connection.prepare(`select count(*) from ${LEGACY_JOURNAL_TABLE}`).pluck().get())
+  if (appliedCount > supportedCount) {
     throw new MigrationCompatibilityError(
-      `Legacy migration journal contains ${applied} entries, but this app supports only ${supported}.`,
+      `Legacy migration journal contains ${appliedCount} entries, but this app supports only ${supportedCount}.`,
     )
   }
-  if (applied > 0) connection.transaction(() => connection.pragma(`user_version = ${applied}`))()
-  return applied
+  if (appliedCount > 0) connection.transaction(() => connection.pragma(`user_version = ${appliedCount}`))()
+  return appliedCount
 }
 
+/** Applies a migration. If this fails and there is a repair for it, the repair runs and the migration is tried again. */
 function applyWithRepair(connection: Connection, migration: Migration, logger?: Logger) {
   try {
-    apply(connection, migration, logger)
+    applyOne(connection, migration, logger)
   } catch (error) {
     const repair = MIGRATION_REPAIRS[migration.version]
     if (!repair) throw error
     logger?.warn(`Migration ${migration.tag} failed; attempting aggressive repair`, { error: errorText(error) })
-    apply(connection, migration, logger, repair)
+    applyOne(connection, migration, logger, repair)
   }
 }
 
-function apply(
+function applyOne(
   connection: Connection,
   migration: Migration,
   logger?: Logger,
   repair?: (connection: Connection) => void,
 ) {
   logger?.info(`${repair ? 'Repairing and applying' : 'Applying'} migration ${migration.tag}`)
-  // Dropping or rebuilding a table would otherwise delete what refers to it. Inside a transaction SQLite ignores this.
+  // Switch off foreign keys. Otherwise, dropping a table would also delete the rows that refer to it. This must happen
+  // before the transaction begins, because SQLite ignores it inside of one.
   const foreignKeys = connection.pragma('foreign_keys', { simple: true })
   if (foreignKeys) connection.pragma('foreign_keys = off')
 
-  const failure = attempt(() => applyInTransaction(connection, migration, repair))
+  const failure = catchError(() => applyInTransaction(connection, migration, repair))
   if (failure) logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: errorText(failure.error) })
 
-  const restoring = attempt(() => connection.pragma(`foreign_keys = ${foreignKeys ? 'on' : 'off'}`))
-  if (failure && restoring) {
+  const restoreFailure = catchError(() => connection.pragma(`foreign_keys = ${foreignKeys ? 'on' : 'off'}`))
+  if (failure && restoreFailure) {
     throw new Error(
       `Migration ${migration.tag} failed and foreign-key state could not be restored. ` +
-        `Migration error: ${errorText(failure.error)}. Restore error: ${errorText(restoring.error)}`,
+        `Migration error: ${errorText(failure.error)}. Restore error: ${errorText(restoreFailure.error)}`,
       { cause: failure.error },
     )
   }
-  const thrown = failure ?? restoring
-  if (thrown) throw thrown.error
+  const firstFailure = failure ?? restoreFailure
+  if (firstFailure) throw firstFailure.error
 }
 
 function applyInTransaction(connection: Connection, migration: Migration, repair?: (connection: Connection) => void) {
-  const run = connection.transaction(() => {
+  const applyInOneTransaction = connection.transaction(() => {
     repair?.(connection)
     migration.statements.forEach((statement, index) => {
       try {
@@ -106,10 +111,10 @@ function applyInTransaction(connection: Connection, migration: Migration, repair
     })
     connection.pragma(`user_version = ${migration.version}`)
   })
-  run.immediate()
+  applyInOneTransaction.immediate()
 }
 
-function attempt(action: () => unknown): { error: unknown } | null {
+function catchError(action: () => unknown): { error: unknown } | null {
   try {
     action()
     return null

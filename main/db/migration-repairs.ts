@@ -2,8 +2,9 @@ import type { Connection } from './open-encrypted-database.ts'
 import { columnExists, tableExists } from './schema.ts'
 
 /**
- * Some files of earlier versions already hold part of what a migration creates. A repair takes such a file back to the
- * shape which that migration expects, so that it can run again from its first statement.
+ * Repairs for databases in which a part of a migration was already applied, so that the migration fails. A repair
+ * restores the schema that the migration expects, and the migration can then run from its first statement. The keys are
+ * the versions of the migrations.
  */
 export const MIGRATION_REPAIRS: Record<number, (connection: Connection) => void> = {
   15: repairPostV017Schema,

@@ -1,4 +1,4 @@
-/** Five months of somebody's life, for trying the journal on. A line with stars parts the days. */
+/** A sample diary of five months, to try out the program. Lines with three stars separate the days. */
 const TEXT = `
 New year, new notebook, same cold kitchen. Jonas made coffee while I sat on the windowsill and watched the neighbours
 sweep up last night's paper. I said I wanted three things from this year: to run the river half marathon in May, to
@@ -605,7 +605,7 @@ Jonas comes home in three weeks. I have bought a new notebook, and I have writte
 everyone who will be there tonight.
 `
 
-/** The paragraphs of each day. */
+/** The days of the sample diary. Each day is a list of paragraphs. */
 export const DEMO_DIARY: string[][] = TEXT.split('* * *').map((day) =>
   day
     .trim()

@@ -1,4 +1,4 @@
-/** Fills an open journal with a hundred drafts, for trying out what it does with them. Development only. */
+/** Fills the open journal with a hundred unfinished entries, to try out the program with them. Only for development. */
 
 import { createLogger } from '#services/logging/logger.ts'
 import type { DayKey } from '#shared/day-key.ts'
@@ -13,52 +13,61 @@ import { DEMO_DIARY } from './diary.ts'
 
 const log = createLogger('DB:Entries')
 
-/** The diary begins on New Year's Day of this year. What the journal has on its days is replaced, but for their pins. */
+/**
+ * Writes the sample diary into the journal, from the first of January of this year on. Existing entries on these days
+ * are replaced, with everything that belongs to them except their pins.
+ */
 export function loadDemoEntries() {
   const entryDates = datesForYear(new Date().getFullYear(), DEMO_DIARY.length)
   const now = nextWriteTime()
   const { staleMonths, ...loaded } = getDatabase().transaction(() => {
-    const replaced = getDatabase()
+    const replacedEntries = getDatabase()
       .prepare<[string], AnalysisEntry>(`
         select id as entryId, entry_date as entryDate from entries
         where entry_date in (select value from json_each(?))`)
       .all(JSON.stringify(entryDates))
-    const reflectionIds = replaced.flatMap(({ entryId }) => listLiveEntryReflectionIds(entryId))
-    forgetAnalyses(replaced, now)
-    for (const { entryId } of replaced) {
+    const reflectionIds = replacedEntries.flatMap(({ entryId }) => listLiveEntryReflectionIds(entryId))
+    forgetAnalyses(replacedEntries, now)
+    for (const { entryId } of replacedEntries) {
       softDeleteEntryReflectionsByEntryId(entryId, now)
       softDeleteAttachmentsByEntryId(entryId, now)
     }
 
-    const known = new Map(replaced.map(({ entryId, entryDate }) => [entryDate, entryId]))
+    const entryIdByDate = new Map(replacedEntries.map(({ entryId, entryDate }) => [entryDate, entryId]))
     const entryIds = entryDates.map((entry_date, index) => {
       const content = demoEntryContent(entry_date, DEMO_DIARY[index] ?? [])
-      const written = { content, word_count: countWords(content), is_finished: false, deleted_at: null }
-      const id = known.get(entry_date)
-      if (!id) return insertRow('entries', { entry_date, ...written }, now)
-      updateRow('entries', id, written, now)
+      const columns = { content, word_count: countWords(content), is_finished: false, deleted_at: null }
+      const id = entryIdByDate.get(entry_date)
+      if (!id) return insertRow('entries', { entry_date, ...columns }, now)
+      updateRow('entries', id, columns, now)
       return id
     })
     const staleMonths = markSynthesesStaleForEntryDatesInTransaction(entryDates, now)
-    return { entryIds, overwrittenCount: replaced.length, reflectionIds, staleMonths }
+    return { entryIds, overwrittenCount: replacedEntries.length, reflectionIds, staleMonths }
   })()
   log.info('Demo entries loaded', { count: entryDates.length, overwrittenCount: loaded.overwrittenCount })
   notifyLocalWrite('entry mutation', staleMonths)
   return { count: entryDates.length, entryDates, ...loaded }
 }
 
-/** Mostly day after day, with some left out. One year always gives the same days, so that loading again replaces them. */
+/**
+ * Returns `count` days from the first of January on, with some days left out at random. The result for a year is always
+ * the same. So if the diary is loaded again, it replaces the entries of the first time.
+ */
 export function datesForYear(year: number, count: number): DayKey[] {
-  const chance = createChance((year ^ 0x9e3779b9) >>> 0)
+  const nextRandom = createRandomGenerator((year ^ 0x9e3779b9) >>> 0)
   const day = new Date(Date.UTC(year, 0, 1))
   return Array.from({ length: count }, (_, index) => {
-    if (index > 0) day.setUTCDate(day.getUTCDate() + (chance() < 0.35 ? 2 : 1))
+    if (index > 0) day.setUTCDate(day.getUTCDate() + (nextRandom() < 0.35 ? 2 : 1))
     return day.toISOString().slice(0, 10)
   })
 }
 
-/** Mulberry32: from 0 up to, but without, 1. */
-function createChance(seed: number): () => number {
+/**
+ * Returns a function that returns random numbers from 0 to 1, computed with the algorithm Mulberry32. The same seed
+ * always gives the same numbers.
+ */
+function createRandomGenerator(seed: number): () => number {
   let state = seed
   return () => {
     state = (state + 0x6d2b79f5) >>> 0

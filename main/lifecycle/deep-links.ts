@@ -1,4 +1,7 @@
-/** Links of the scheme "orvale", with which a sign-in in the system's browser comes back. The window reads them. */
+/**
+ * Passes links such as "orvale://…" on to the page. After a sign-in in the user's own browser, such a link returns to
+ * the program with the result.
+ */
 
 import { notifyWindow } from '../ipc/notices.ts'
 import { getMainWindow } from '../window/main-window.ts'
@@ -10,18 +13,19 @@ export function extractDeepLinkArg(args: string[]): string | undefined {
 }
 
 /**
- * Keeps the link until the window fetches it, which a page does at its start and at each notice. So one that is still
- * loading is told as well: it may have asked already. Only the newest link counts.
+ * Stores a link until the page fetches it, and notifies the page. A page fetches the link when it starts and after each
+ * notice. The notice is also sent to a page that is still loading, because that page may have fetched too early. A new
+ * link replaces the one before.
  */
 export function dispatchDeepLink(url: string): void {
   pendingDeepLinkUrl = url
   const window = getMainWindow()
   if (!window) return
   notifyWindow(window, 'deep-link', url)
-  window.focus().catch(() => {}) // it is just closing
+  window.focus().catch(() => {}) // fails if the window is just closing
 }
 
-/** Answers the link once. */
+/** Returns the stored link and removes it, so that it is used only once. */
 export function consumePendingDeepLink(): string | null {
   const url = pendingDeepLinkUrl
   pendingDeepLinkUrl = null

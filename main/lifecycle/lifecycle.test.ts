@@ -18,15 +18,15 @@ import { initSynthesisManager } from '../synthesis/synthesis-manager.ts'
 import { setupMetadataReporter, teardownMetadataReporter } from './metadata-report.ts'
 import { setupWorkerLifecycle, teardownWorkerLifecycle } from './workers.ts'
 
-const { calls, note } = vi.hoisted(() => {
+const { calls, recordCall } = vi.hoisted(() => {
   const calls: string[] = []
-  return { calls, note: (...words: unknown[]) => void calls.push(words.join(' ')) }
+  return { calls, recordCall: (...words: unknown[]) => void calls.push(words.join(' ')) }
 })
 
 vi.mock('../sync/sync-manager.ts', () => {
   const manager = {
-    initialize: (user: string, token: string) => note('sync for', user, token),
-    updateAccessToken: (token: string) => note('sync token', token),
+    initialize: (user: string, token: string) => recordCall('sync for', user, token),
+    updateAccessToken: (token: string) => recordCall('sync token', token),
     stop: () => {},
   }
   return { getSyncManager: () => manager, onSyncCompleted: () => () => {} }
@@ -36,7 +36,7 @@ const account = { user_id: 'ann', email: 'ann@example.org', wrapped_dek: 'w', sa
 const online = { hasInternet: true, isSupabaseAvailable: true }
 const unlock = () => setDEK(Buffer.alloc(32, 1))
 
-async function seen() {
+async function takeNewCalls() {
   await new Promise((later) => setTimeout(later))
   return calls.splice(0)
 }
@@ -60,42 +60,45 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-test('each worker starts once for its user, when it may', async () => {
+test('sync, analysis and chapters start once for each user, when the app state allows it', async () => {
   const analysis = initAnalysisManager(getAnalysisConfig())
   const chapters = initSynthesisManager(getAnalysisConfig())
-  vi.spyOn(analysis, 'initialize').mockImplementation(async (user) => note('analysis for', user))
-  vi.spyOn(chapters, 'initialize').mockImplementation(async (user) => note('chapters for', user))
+  vi.spyOn(analysis, 'initialize').mockImplementation(async (user) => recordCall('analysis for', user))
+  vi.spyOn(chapters, 'initialize').mockImplementation(async (user) => recordCall('chapters for', user))
   setupWorkerLifecycle()
   saveUserCache(account)
   unlock()
-  expect(await seen()).toEqual([])
+  expect(await takeNewCalls()).toEqual([])
 
   updateAccessToken('t1')
-  expect(await seen(), 'the journal is being updated').toEqual(['sync token t1', 'sync for ann t1'])
+  expect(await takeNewCalls(), 'only sync runs while the journal is being updated').toEqual([
+    'sync token t1',
+    'sync for ann t1',
+  ])
   updateUserCache({ sync_crypto_version: 2 })
   setServiceStatus({ hasInternet: true, isSupabaseAvailable: false })
   setServiceStatus(online)
-  expect(await seen()).toEqual(['analysis for ann', 'chapters for ann'])
+  expect(await takeNewCalls()).toEqual(['analysis for ann', 'chapters for ann'])
 
   clearDEK()
-  await seen()
+  await takeNewCalls()
   unlock()
-  expect(await seen(), 'the others waited for the key by themselves').toEqual(['sync for ann t1'])
+  expect(await takeNewCalls(), 'the analysis and the chapters were only paused').toEqual(['sync for ann t1'])
 
   await stopBackgroundWork()
   clearDEK()
-  await seen()
+  await takeNewCalls()
   unlock()
-  expect(await seen()).toEqual(['sync for ann t1', 'analysis for ann', 'chapters for ann'])
+  expect(await takeNewCalls()).toEqual(['sync for ann t1', 'analysis for ann', 'chapters for ann'])
 
   saveUserCache({ ...account, user_id: 'bea', sync_crypto_version: 2 })
-  expect(await seen()).toEqual(['sync for bea t1', 'analysis for bea', 'chapters for bea'])
+  expect(await takeNewCalls()).toEqual(['sync for bea t1', 'analysis for bea', 'chapters for bea'])
 })
 
 test('the version is reported once each time the journal is unlocked, and again after a failure', async () => {
   let status = 500
   vi.stubGlobal('fetch', async (url: string, request: { headers: Record<string, string>; body: string }) => {
-    note('report', new URL(url).pathname, request.headers.Authorization, 'for', JSON.parse(request.body).user_id)
+    recordCall('report', new URL(url).pathname, request.headers.Authorization, 'for', JSON.parse(request.body).user_id)
     return new Response(null, { status })
   })
   setupMetadataReporter()
@@ -103,16 +106,16 @@ test('the version is reported once each time the journal is unlocked, and again 
   updateAccessToken('t1')
   setServiceStatus({ hasInternet: false, isSupabaseAvailable: false })
   unlock()
-  expect(await seen()).toEqual([])
+  expect(await takeNewCalls()).toEqual([])
   setServiceStatus(online)
-  expect(await seen()).toEqual(['report /rest/v1/metadata Bearer t1 for ann'])
+  expect(await takeNewCalls()).toEqual(['report /rest/v1/metadata Bearer t1 for ann'])
   status = 201
   updateAccessToken('t2')
-  expect(await seen()).toEqual(['report /rest/v1/metadata Bearer t2 for ann'])
+  expect(await takeNewCalls()).toEqual(['report /rest/v1/metadata Bearer t2 for ann'])
   updateAccessToken('t3')
-  expect(await seen()).toEqual([])
+  expect(await takeNewCalls()).toEqual([])
   clearDEK()
-  await seen()
+  await takeNewCalls()
   unlock()
-  expect(await seen()).toEqual(['report /rest/v1/metadata Bearer t3 for ann'])
+  expect(await takeNewCalls()).toEqual(['report /rest/v1/metadata Bearer t3 for ann'])
 })

@@ -1,4 +1,4 @@
-/** Tells the backend, once each time the journal is unlocked, on which platform and version its user runs. */
+/** Reports the user's operating system and program version to the backend, once after each unlock. */
 
 import { APP_VERSION, getSupabaseConfig } from '#config/environment.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -31,22 +31,22 @@ export function teardownMetadataReporter(): void {
 }
 
 const evaluateAndReport = singleFlight(async () => {
-  const userId = unlockedUserId()
+  const userId = getUnlockedUserId()
   if (!userId) reportedForCurrentUnlock = false
   if (!userId || reportedForCurrentUnlock || !getAppState().capabilities.canUseAuth) return
   try {
     const accessToken = await getSessionTokenService().getFreshAccessToken()
     if (!accessToken) return
     await upsertMetadata(userId, accessToken)
-    if (unlockedUserId() === userId) reportedForCurrentUnlock = true
+    if (getUnlockedUserId() === userId) reportedForCurrentUnlock = true
     log.debug('App metadata reported')
   } catch (error) {
-    // The next change of the app state or the token tries again.
+    // Don't retry now. The report is sent again when the app state or the access token changes.
     log.warn('App metadata reporting failed', { error })
   }
 })
 
-function unlockedUserId(): string | null {
+function getUnlockedUserId(): string | null {
   const { appState, user } = getAppState()
   return appState === 'APP_UNLOCKED' && user ? user.id : null
 }

@@ -1,4 +1,4 @@
-/** The start of the program, from the first line to the open window. The journal itself is opened later, by unlocking. */
+/** Starts the program and opens its window. The journal is opened later, when the user unlocks it. */
 
 import { arch, platform, release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -19,7 +19,7 @@ import { desktop } from '../desktop.ts'
 import { setupIpcHandlers } from '../ipc-handlers/all.ts'
 import { registerExternalLinkHandler } from '../ipc-handlers/shell.ts'
 import { getWindowDataPath } from '../paths.ts'
-import { isQuitAuthorized, quit, quitOnSignal, shutdownSettled } from '../shutdown/coordinator.ts'
+import { isQuitAuthorized, quit, quitOnSignal, waitForActiveRequest } from '../shutdown/coordinator.ts'
 import { runEach } from '../shutdown/run-each.ts'
 import { hasSyncedOnce } from '../sync/cursors.ts'
 import { initSyncManager } from '../sync/sync-manager.ts'
@@ -28,48 +28,54 @@ import { hasMandatoryAppUpdate, isUpdateInstallInProgress, setupDesktopAutoUpdat
 import { createWindow } from '../window/main-window.ts'
 import { dispatchDeepLink, extractDeepLinkArg } from './deep-links.ts'
 import { setupMetadataReporter } from './metadata-report.ts'
-import { followTimeZone } from './time-zone.ts'
+import { followSystemTimeZone } from './time-zone.ts'
 import { setupWorkerLifecycle } from './workers.ts'
 
 const log = createLogger('AppLifecycle')
 
-/** Gives a link that launched the program, and the first app state, time to arrive before the page asks for them. */
+/**
+ * Milliseconds to wait before opening the window. The page asks at once for the app state and for the link that has
+ * started the program, and both should have arrived by then.
+ */
 const WINDOW_DELAY_MS = 500
 
-/** Two ends of the browser within this time mean that it can't run here. */
-const BROWSER_RESTART_PAUSE_MS = 10_000
+/** If the browser ends twice within this time, it can't run on this machine, and the program gives up. */
+const MIN_TIME_BETWEEN_BROWSER_EXITS_MS = 10_000
 
 const args = process.argv.slice(2)
 
-export async function startApplication(): Promise<void> {
+export async function setupAppLifecycle(): Promise<void> {
   try {
-    if (!(await lockInstance(getWindowDataPath(), args, openLinkAmong))) {
+    if (!(await lockInstance(getWindowDataPath(), args, dispatchDeepLinkIn))) {
       process.exit(0)
     }
-    answerSystem()
-    // The browser needs a moment to come up, and nothing before the window waits for it.
-    const browser = desktop().start().finally(logSurroundings)
-    await Promise.all([browser, process.env.ORVALE_DESIGN_PREVIEW === 'onboarding' && isDev ? preview() : start()])
-    openLinkAmong(args)
+    registerExitHandlers()
+    // Start the browser first, because this takes a moment. The other steps don't need it before they open the window.
+    const browser = desktop().start().finally(logSystemVersions)
+    await Promise.all([
+      browser,
+      process.env.ORVALE_DESIGN_PREVIEW === 'onboarding' && isDev ? openOnboardingPreview() : startServicesAndWindow(),
+    ])
+    dispatchDeepLinkIn(args)
   } catch (error) {
-    await endFailedStart(error)
+    await showStartErrorAndExit(error)
   }
 }
 
-/** The first thing to know of a log that somebody sends. */
-function logSurroundings() {
+/** Logs the versions of the program, the system and the browser. They help to understand a log that a user sends. */
+function logSystemVersions() {
   const system = `${platform()} ${release()} ${arch()}`
   log.info('Orvale runs', { version: APP_VERSION, system, node: process.version, browser: desktop().browserVersion })
 }
 
-function openLinkAmong(someArgs: string[]) {
-  const link = extractDeepLinkArg(someArgs)
+function dispatchDeepLinkIn(commandLineArgs: string[]) {
+  const link = extractDeepLinkArg(commandLineArgs)
   if (link) dispatchDeepLink(link)
 }
 
-async function start(): Promise<void> {
-  followTimeZone()
-  if (!isDev) await becomeLinkHandler()
+async function startServicesAndWindow(): Promise<void> {
+  followSystemTimeZone()
+  if (!isDev) await registerDeepLinkProtocol()
 
   initUserCache()
   initOnboardingCache()
@@ -94,14 +100,20 @@ async function start(): Promise<void> {
   await createWindow()
 }
 
-/** The first steps of a new user, drawn without an account. Nothing but links answers. */
-async function preview(): Promise<void> {
+/**
+ * Opens the window for a preview of the first steps of a new user, without an account. The page can open links, but all
+ * its other requests fail.
+ */
+async function openOnboardingPreview(): Promise<void> {
   registerExternalLinkHandler()
   await createWindow()
 }
 
-/** Without it, only a sign-in in the browser can't come back. */
-async function becomeLinkHandler(): Promise<void> {
+/**
+ * Makes the system open "orvale://" links with this program. An error is only logged, because only the sign-in in the
+ * user's own browser needs these links.
+ */
+async function registerDeepLinkProtocol(): Promise<void> {
   try {
     const command = [process.execPath, ...process.argv.slice(1, 2)]
     await registerLinkHandler({ scheme: 'orvale', name: 'Orvale', command })
@@ -110,45 +122,51 @@ async function becomeLinkHandler(): Promise<void> {
   }
 }
 
-function answerSystem() {
+function registerExitHandlers() {
   desktop().on('window-all-closed', () => {
-    if (process.platform !== 'darwin' && !isUpdateInstallInProgress()) return void quitOrReopen()
+    if (process.platform !== 'darwin' && !isUpdateInstallInProgress()) return void quitOrReopenWindow()
     void runEach(log, 'Error after the last window closed', [lockDatabase, recomputeAppState])
   })
 
-  desktop().on('browser-exit', (how) => void reopenWindow(how))
+  desktop().on('browser-exit', (exit) => void reopenAfterBrowserExit(exit))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quitOnSignal)
 }
 
 /**
- * Whoever would rather not interrupt what still runs, or could not be asked, needs a window again. The journal stays open
- * for that work until it is certain that the program quits, which closes it.
+ * Called when the last window has closed. Quits, or opens the window again if the user doesn't want to interrupt
+ * running work or could not be asked. The journal stays open for that work until the program really quits.
  */
-async function quitOrReopen(): Promise<void> {
+async function quitOrReopenWindow(): Promise<void> {
   quit()
-  await shutdownSettled()
-  if (!isQuitAuthorized()) await createWindow().catch(endFailedStart)
+  await waitForActiveRequest()
+  if (!isQuitAuthorized()) await createWindow().catch(showStartErrorAndExit)
 }
 
-let lastReopening = 0
+let lastBrowserExitMs = 0
 
-/** A request to quit may have lost its question with the window, and then the program goes on too. */
-async function reopenWindow(how: object): Promise<void> {
-  await shutdownSettled()
+/**
+ * Opens the window again after the browser has ended. If the browser was just asking the user whether to quit, that
+ * dialog is gone and counts as cancelled, so the program continues.
+ */
+async function reopenAfterBrowserExit(exit: object): Promise<void> {
+  await waitForActiveRequest()
   if (isQuitAuthorized()) return
-  log.error('The browser ended', how)
-  const keepsEnding = Date.now() - lastReopening < BROWSER_RESTART_PAUSE_MS
-  lastReopening = Date.now()
+  log.error('The browser ended', exit)
+  const isRepeatedExit = Date.now() - lastBrowserExitMs < MIN_TIME_BETWEEN_BROWSER_EXITS_MS
+  lastBrowserExitMs = Date.now()
   try {
-    if (keepsEnding) throw new Error('The browser keeps ending.')
+    if (isRepeatedExit) throw new Error('The browser keeps ending.')
     await createWindow()
   } catch (error) {
-    await endFailedStart(error)
+    await showStartErrorAndExit(error)
   }
 }
 
-/** Without a window nobody would see the process that stayed behind, holding the lock of the next start. */
-async function endFailedStart(error: unknown): Promise<never> {
+/**
+ * Shows an error and ends the process. Without a window, the user would not notice that the process is still running,
+ * and its instance lock would prevent the next start.
+ */
+async function showStartErrorAndExit(error: unknown): Promise<never> {
   log.error('Start failed', { error })
   try {
     await desktop().dialogs.messageBox(null, {
@@ -158,8 +176,8 @@ async function endFailedStart(error: unknown): Promise<never> {
       defaultButton: 0,
       cancelButton: 0,
     })
-  } catch (boxError) {
-    log.error('The failure could not be shown', { error: boxError })
+  } catch (dialogError) {
+    log.error('The failure could not be shown', { error: dialogError })
   }
   process.exit(1)
 }

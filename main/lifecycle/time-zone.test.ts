@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { followTimeZone } from './time-zone.ts'
+import { followSystemTimeZone } from './time-zone.ts'
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }))
 afterEach(() => {
@@ -7,22 +7,22 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-const inWinter = () => new Date(2027, 0, 4).getTimezoneOffset()
+const getWinterOffset = () => new Date(2027, 0, 4).getTimezoneOffset()
 
-test('the program leaves the zone that it was in for that of the system', () => {
+test('the program changes to the time zone of the system', () => {
   vi.stubEnv('TZ', undefined)
-  const ofSystem = inWinter()
-  followTimeZone()
+  const systemOffset = getWinterOffset()
+  followSystemTimeZone()
   for (const zone of ['Asia/Tokyo', 'America/Los_Angeles']) {
     process.env.TZ = zone
     vi.advanceTimersByTime(30_000)
-    expect(inWinter()).toBe(ofSystem)
+    expect(getWinterOffset()).toBe(systemOffset)
   }
 })
 
-test('a zone that was set on purpose stays', () => {
+test('a time zone that the user has set stays', () => {
   vi.stubEnv('TZ', 'Asia/Tokyo')
-  followTimeZone()
+  followSystemTimeZone()
   vi.advanceTimersByTime(60_000)
-  expect(inWinter()).toBe(-540)
+  expect(getWinterOffset()).toBe(-540)
 })

@@ -1,6 +1,7 @@
 /**
- * Gives sync, analysis and chapter writing their user and token and sets them going when the app state allows it. It stops
- * none of them: they follow the app state themselves, and locking or quitting stops them.
+ * Starts sync, the analysis and the writing of chapters for the signed-in user, as soon as the app state allows it.
+ * This module never stops them. They pause by themselves when the app state changes, and they are stopped when the user
+ * locks the journal or quits.
  */
 
 import { createLogger } from '#services/logging/logger.ts'
@@ -15,7 +16,7 @@ const log = createLogger('WorkerLifecycle')
 
 let subscriptions: (() => void)[] = []
 let syncInitializedUserId: string | null = null
-/** For whom analysis and chapter writing were started. */
+/** The user for whom the analysis and the writing of chapters were started. */
 let initializedUserId: string | null = null
 
 export function setupWorkerLifecycle(): void {
@@ -41,13 +42,13 @@ export function teardownWorkerLifecycle(): void {
 
 export const evaluateAndUpdate = singleFlight(async () => {
   try {
-    await startWhatMayRun()
+    await startAllowedWorkers()
   } catch (error) {
     log.error('Worker initialization failed', { error })
   }
 })
 
-async function startWhatMayRun(): Promise<void> {
+async function startAllowedWorkers(): Promise<void> {
   const { appState, user, capabilities } = getAppState()
   if (!user || (appState !== 'APP_UNLOCKED' && appState !== 'APP_UPDATING')) {
     if (!user || appState === 'APP_LOCKED') syncInitializedUserId = null
@@ -69,7 +70,7 @@ async function startWhatMayRun(): Promise<void> {
     sync.initialize(user.id, accessToken)
     syncInitializedUserId = user.id
   }
-  // While the journal's ciphertext is upgraded, and without AI, sync runs alone.
+  // Start only sync while the journal is being converted to a newer encryption, or if the AI can't be used.
   if (appState === 'APP_UPDATING' || !capabilities.canUseAI || initializedUserId === user.id) return
   await analysis.initialize(user.id)
   await synthesis.initialize(user.id)

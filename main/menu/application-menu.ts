@@ -1,6 +1,6 @@
 /**
- * macOS has a menu bar; elsewhere the window draws all there is. The menu is data: the desktop layer that exists can't
- * build a menu bar, and one that can takes it from here.
+ * Describes the menu bar for macOS. Nothing shows it yet, because our desktop layer can't create a menu bar. On other
+ * systems, the page has all commands.
  */
 
 import { isDev, WEBSITE_URL } from '#config/environment.ts'
@@ -10,14 +10,14 @@ import { notifyWindow } from '../ipc/notices.ts'
 import { isOptionalUpdateReady, onAppUpdateReadyChanged, requestUpdateInstallation } from '../updater/app-update.ts'
 import { createWindow } from '../window/main-window.ts'
 
-/** The system gives a standard item its label, its keys and its action. */
+/** An item with `standard` gets its label, its shortcut and its action from macOS. */
 export type MenuItem = { standard: string } | 'separator' | OwnItem
 
 export interface OwnItem {
   label: string
   accelerator?: string
   isVisible?: () => boolean
-  /** Tells the listener each time the item may have to appear or go. */
+  /** Calls the listener whenever the item has to be shown or hidden. */
   onVisibilityChange?: (listener: (isVisible: boolean) => void) => void
   choose: () => void
 }
@@ -27,15 +27,15 @@ export interface Menu {
   items: MenuItem[]
 }
 
-const standard = (...names: string[]): MenuItem[] => names.map((name) => ({ standard: name }))
+const standardItems = (...names: string[]): MenuItem[] => names.map((name) => ({ standard: name }))
 
 export function getMacMenuTemplate({ development = isDev } = {}): Menu[] {
-  const developerItems: MenuItem[] = [...standard('reload', 'forceReload', 'toggleDevTools'), 'separator']
+  const developerItems: MenuItem[] = [...standardItems('reload', 'forceReload', 'toggleDevTools'), 'separator']
   return [
     {
       label: 'Orvale',
       items: [
-        ...standard('about'),
+        ...standardItems('about'),
         {
           label: 'Restart to update',
           isVisible: isOptionalUpdateReady,
@@ -45,32 +45,32 @@ export function getMacMenuTemplate({ development = isDev } = {}): Menu[] {
         'separator',
         { label: 'Settings...', accelerator: 'Cmd+,', choose: () => void openSettings() },
         'separator',
-        ...standard('services'),
+        ...standardItems('services'),
         'separator',
-        ...standard('hide', 'hideOthers', 'unhide'),
+        ...standardItems('hide', 'hideOthers', 'unhide'),
         'separator',
-        ...standard('quit'),
+        ...standardItems('quit'),
       ],
     },
-    { label: 'File', items: standard('close') },
+    { label: 'File', items: standardItems('close') },
     {
       label: 'Edit',
       items: [
-        ...standard('undo', 'redo'),
+        ...standardItems('undo', 'redo'),
         'separator',
-        ...standard('cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'),
+        ...standardItems('cut', 'copy', 'paste', 'pasteAndMatchStyle', 'delete', 'selectAll'),
       ],
     },
     {
       label: 'View',
       items: [
         ...(development ? developerItems : []),
-        ...standard('resetZoom', 'zoomIn', 'zoomOut'),
+        ...standardItems('resetZoom', 'zoomIn', 'zoomOut'),
         'separator',
-        ...standard('togglefullscreen'),
+        ...standardItems('togglefullscreen'),
       ],
     },
-    { label: 'Window', items: [...standard('minimize', 'zoom'), 'separator', ...standard('front')] },
+    { label: 'Window', items: [...standardItems('minimize', 'zoom'), 'separator', ...standardItems('front')] },
     {
       label: 'Help',
       items: [{ label: 'Orvale Website', choose: () => void openExternal(WEBSITE_URL).catch(() => {}) }],
@@ -78,7 +78,7 @@ export function getMacMenuTemplate({ development = isDev } = {}): Menu[] {
   ]
 }
 
-/** The window opens its settings screen, as soon as its page can hear of it. */
+/** Tells the page to open the settings. If the page is still loading, this waits until it has loaded. */
 async function openSettings(): Promise<void> {
   const window = desktop().focusedWindow ?? (await createWindow())
   if (!window) return

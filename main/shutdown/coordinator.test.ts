@@ -41,10 +41,13 @@ vi.mock('../db/connection.ts', () => ({
   getActiveUserId: () => null,
 }))
 vi.mock('../crypto/unlocked-key.ts', () => ({ clearDEK: () => app.steps.push('key wiped'), isUnlocked: () => false }))
-vi.mock('../app-state/app-state.ts', () => ({ recomputeAppState: () => app.steps.push('told everyone') }))
+vi.mock('../app-state/app-state.ts', () => ({ recomputeAppState: () => app.steps.push('app state updated') }))
 
-/** `answer` is what the page says when it is asked to save; without one it never answers. */
-function openWindow(answer?: boolean): FakeWindow {
+/**
+ * Returns a fake window. `saved` is the response of its page to the request to save. Without it, the page never
+ * responds.
+ */
+function createFakeWindow(saved?: boolean): FakeWindow {
   const window = {
     isDestroyed: false,
     hasPage: true,
@@ -62,7 +65,7 @@ function openWindow(answer?: boolean): FakeWindow {
     send: (channel: string, request: string) => {
       if (channel !== 'app:save-pending-edits') return
       messages.receiveMessage('app:pending-edits-saved', ['an earlier request', true])
-      if (answer !== undefined) messages.receiveMessage('app:pending-edits-saved', [request, answer])
+      if (saved !== undefined) messages.receiveMessage('app:pending-edits-saved', [request, saved])
     },
   } as unknown as FakeWindow
   return window
@@ -74,14 +77,14 @@ let messages: typeof import('../ipc/messages.ts')
 beforeEach(async () => {
   vi.useRealTimers()
   vi.resetModules()
-  Object.assign(app, { window: openWindow(true), chosen: 0, boxes: [], steps: [], activeJobs: 0 })
+  Object.assign(app, { window: createFakeWindow(true), chosen: 0, boxes: [], steps: [], activeJobs: 0 })
   messages = await import('../ipc/messages.ts')
   shutdown = await import('./coordinator.ts')
 })
 
 test.each([
   ['everything is saved', {}],
-  ['there is no page that could answer', { hasPage: false, send: () => {} }],
+  ['there is no page that could have changes', { hasPage: false, send: () => {} }],
 ])('quits once %s', async (_case, state) => {
   Object.assign(app.window, state)
   await shutdown.requestShutdown('quit')
@@ -91,10 +94,10 @@ test.each([
 
 test.each([
   ['can not save', false],
-  ['does not answer within five seconds', undefined],
-])('stays open and usable when the page %s', async (_case, answer) => {
+  ['does not respond within five seconds', undefined],
+])('stays open and usable when the page %s', async (_case, saved) => {
   vi.useFakeTimers()
-  app.window = openWindow(answer)
+  app.window = createFakeWindow(saved)
   const request = shutdown.requestShutdown('quit')
   expect(shutdown.requestShutdown('hide_and_lock')).toBe(request)
   await vi.advanceTimersByTimeAsync(5000)
@@ -104,17 +107,17 @@ test.each([
   expect(shutdown.isQuitAuthorized()).toBe(false)
 })
 
-test('a signal that arrives twice waits for the save, and one after a refusal ends the program', async () => {
-  app.window = openWindow(false)
+test('a second signal during the save is ignored, but a signal after a failed save ends the program', async () => {
+  app.window = createFakeWindow(false)
   shutdown.quitOnSignal()
   shutdown.quitOnSignal()
-  await shutdown.shutdownSettled()
+  await shutdown.waitForActiveRequest()
   expect(app.steps).toEqual([])
   shutdown.quitOnSignal()
   await vi.waitFor(() => expect(app.steps).toEqual(['finalized']))
 })
 
-test('warns of running work, and does nothing when the user cancels', async () => {
+test('warns if work is running, and does nothing if the user cancels', async () => {
   app.activeJobs = 1
   await shutdown.requestShutdown('quit')
   expect(app.boxes).toMatchObject([
@@ -131,12 +134,12 @@ test('warns of running work, and does nothing when the user cancels', async () =
 test.each([
   ['fails to', () => Promise.reject(new Error('stuck'))],
   ['does not', () => new Promise<void>(() => {})],
-])('wipes the key though a manager %s stop and the database does not close', async (_case, stop) => {
+])('wipes the key even if a manager %s stop and the database can not be closed', async (_case, stop) => {
   vi.useFakeTimers()
   app.stop = stop
   const request = shutdown.requestShutdown('hide_and_lock')
   await vi.advanceTimersByTimeAsync(10_000)
   await request
-  expect(app.steps).toEqual(['database locked', 'key wiped', 'told everyone', 'minimized'])
+  expect(app.steps).toEqual(['database locked', 'key wiped', 'app state updated', 'minimized'])
   expect(app.window.isEnabled).toBe(true)
 })

@@ -1,6 +1,6 @@
 /**
- * Every way out of the journal goes through here: it warns about work that would be lost, lets the window save what is
- * still being typed, and only then quits or locks.
+ * Quits the program or locks the journal without losing anything: warns the user if work would be interrupted, lets the
+ * page save what is being typed, and only then quits or locks.
  */
 
 import { createLogger } from '#services/logging/logger.ts'
@@ -22,7 +22,7 @@ const log = createLogger('ShutdownCoordinator')
 
 type ShutdownAction = 'quit' | 'hide_and_lock'
 
-const BOX_TEXTS = {
+const DIALOG_TEXTS = {
   quit: { message: 'Quit Orvale?', consequence: 'Quitting will interrupt this work.', confirm: 'Quit' },
   hide_and_lock: {
     message: 'Lock and close your journal?',
@@ -34,13 +34,16 @@ const BOX_TEXTS = {
 let activeRequest: Promise<void> | null = null
 let quitAuthorized = false
 
-/** True once the user's quit has passed the warning and the save. It is never taken back. */
+/** Returns whether the program is about to end: the user has agreed, and everything is saved. This can't be undone. */
 export const isQuitAuthorized = () => quitAuthorized
 
-/** Resolves once no request is open any more, whatever came of it. */
-export const shutdownSettled = async () => activeRequest
+/** Waits until no request to quit or to lock is running, whatever its result. */
+export const waitForActiveRequest = async () => activeRequest
 
-/** While one request runs, every further one shares it, whatever it asks for. Never rejects. */
+/**
+ * Quits the program or locks the journal, unless the user cancels or something can't be saved. While a request is
+ * running, all further calls return its promise, even if they ask for the other action. Never rejects.
+ */
 export function requestShutdown(
   action: ShutdownAction,
   { sourceWindow = null }: { sourceWindow?: ShellWindow | null } = {},
@@ -53,26 +56,30 @@ export function requestShutdown(
   return activeRequest
 }
 
-/** What the platform's quit keys and the last closed window lead to. */
+/** Called when the user presses the shortcut for quitting, and when the last window has closed. */
 export function quit(): void {
   if (isUpdateInstallInProgress()) return
   if (quitAuthorized) void finalizeQuitAndExit()
   else void requestShutdown('quit')
 }
 
-let signalled = false
+let hasReceivedSignal = false
 
 /**
- * Whoever asks again after a refusal means it: then everything that can be saved is saved, and the program ends. One Ctrl-C
- * may arrive twice, from the terminal and from the process that started this one, so while a request is open it counts once.
+ * Called when the process receives a signal to end, for example from Ctrl+C.
+ *
+ * - The first signal asks the program to quit. The program continues if the user cancels or something can't be saved.
+ * - The next signal saves what can be saved, and always ends the program.
+ * - While a request to quit is running, further signals are ignored. One Ctrl+C may send two signals, from the terminal
+ *   and from the process that has started this one.
  */
 export function quitOnSignal(): void {
-  if (signalled && activeRequest === null) void saveAndQuit()
+  if (hasReceivedSignal && activeRequest === null) void saveAndForceQuit()
   else quit()
-  signalled = true
+  hasReceivedSignal = true
 }
 
-async function saveAndQuit(): Promise<void> {
+async function saveAndForceQuit(): Promise<void> {
   await savePendingEdits(findTargetWindow(null))
   await finalizeQuitAndExit()
 }
@@ -81,8 +88,8 @@ async function runShutdown(action: ShutdownAction, sourceWindow: ShellWindow | n
   const window = findTargetWindow(sourceWindow)
   if (!(await confirmInterruption(action, window))) return
 
-  const disabledHere = window?.isEnabled === true
-  if (disabledHere) window.setEnabled(false)
+  const shouldDisable = window?.isEnabled === true
+  if (shouldDisable) window.setEnabled(false)
   try {
     if (!(await savePendingEdits(window))) {
       log.warn('Shutdown cancelled because local edits could not be saved', { action })
@@ -95,7 +102,7 @@ async function runShutdown(action: ShutdownAction, sourceWindow: ShellWindow | n
       await lockAndHide(window)
     }
   } finally {
-    if (disabledHere && !quitAuthorized && !window.isDestroyed) window.setEnabled(true)
+    if (shouldDisable && !quitAuthorized && !window.isDestroyed) window.setEnabled(true)
   }
 }
 
@@ -112,7 +119,7 @@ async function confirmInterruption(action: ShutdownAction, window: ShellWindow |
   ].filter((warning) => typeof warning === 'string')
   if (warnings.length === 0) return true
 
-  const texts = BOX_TEXTS[action]
+  const texts = DIALOG_TEXTS[action]
   const chosen = await desktop().dialogs.messageBox(window?.isVisible ? window : null, {
     message: texts.message,
     detail: [...warnings, texts.consequence].join(' '),
@@ -124,7 +131,7 @@ async function confirmInterruption(action: ShutdownAction, window: ShellWindow |
 }
 
 async function lockAndHide(window: ShellWindow | null): Promise<void> {
-  // A window can't be hidden here, only put away.
+  // Minimise the window, because our desktop layer can't hide it.
   const hide = () => (window && !window.isDestroyed ? window.setState('minimized') : undefined)
   const steps = [stopBackgroundWork, lockDatabase, clearDEK, recomputeAppState, hide]
   await runEach(log, 'Error while locking the journal', steps)

@@ -14,13 +14,16 @@ const log = createLogger('AppLifecycle')
 
 let finalizing: Promise<void> | null = null
 
-/** Ends the program, once. Each service is stopped under its own guard: none may leave a worker alive with the key. */
+/**
+ * Stops all services and ends the process. Further calls return the promise of the first one. If a service can't be
+ * stopped, the others are stopped all the same, so that no worker process stays alive with the journal's key.
+ */
 export function finalizeQuitAndExit(): Promise<void> {
-  finalizing ??= stopEverything()
+  finalizing ??= stopServicesAndExit()
   return finalizing
 }
 
-async function stopEverything(): Promise<void> {
+async function stopServicesAndExit(): Promise<void> {
   const steps = [
     () => getReflectionTurnManager().interruptActiveTurns(),
     stopServiceStatusMonitor,

@@ -1,21 +1,21 @@
 import type { Logger } from '#services/logging/logger.ts'
 
-const PATIENCE_MS = 10_000
+const STEP_TIMEOUT_MS = 10_000
 
 /**
- * Runs steps one after the other, each under its own guard: on the way out of the journal none may keep the next from
- * closing the database or wiping the key, neither by failing nor by never ending. Both are logged as `failure`.
+ * Runs steps one after the other. If a step throws or doesn't end within ten seconds, this logs `errorMessage` and
+ * continues with the next step. So the database is closed and the key is wiped even if an earlier step fails.
  */
-export async function runEach(log: Logger, failure: string, steps: (() => unknown)[]): Promise<void> {
+export async function runEach(log: Logger, errorMessage: string, steps: (() => unknown)[]): Promise<void> {
   for (const step of steps) {
     let timer: NodeJS.Timeout | undefined
-    const tooLate = new Promise<never>((_resolve, reject) => {
-      timer = setTimeout(() => reject(new Error(`Not done after ${PATIENCE_MS / 1000} seconds`)), PATIENCE_MS)
+    const timeout = new Promise<never>((_resolve, reject) => {
+      timer = setTimeout(() => reject(new Error(`Not done after ${STEP_TIMEOUT_MS / 1000} seconds`)), STEP_TIMEOUT_MS)
     })
     try {
-      await Promise.race([step(), tooLate])
+      await Promise.race([step(), timeout])
     } catch (error) {
-      log.error(failure, { error })
+      log.error(errorMessage, { error })
     } finally {
       clearTimeout(timer)
     }

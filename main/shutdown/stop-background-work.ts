@@ -7,7 +7,10 @@ import { runEach } from './run-each.ts'
 
 const log = createLogger('ShutdownCoordinator')
 
-/** Before a journal is locked or deleted, nobody may go on writing into it. All are told at once, since some take a while. */
+/**
+ * Stops all background work that writes into the journal. Call this before locking or deleting the journal. Everything
+ * is stopped at the same time, because some work needs a while to end.
+ */
 export async function stopBackgroundWork(): Promise<void> {
   const stops = [
     () => getReflectionTurnManager().interruptActiveTurns(),

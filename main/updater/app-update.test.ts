@@ -13,8 +13,8 @@ const installer = join(folder, 'installer')
 mkdirSync(folder, { recursive: true })
 writeFileSync(installer, '')
 
-/** A launch of a packaged program that finds `version`. */
-async function launch(version: string, service: Partial<UpdateService> = {}) {
+/** Starts the updater of a packaged program. The update service offers the release `version`. */
+async function startUpdater(version: string, service: Partial<UpdateService> = {}) {
   vi.resetModules()
   vi.stubEnv('HOME', folder)
   const release: DownloadedRelease = { version, files: [{ sha512: 'sum' }], downloadedFile: installer }
@@ -22,11 +22,11 @@ async function launch(version: string, service: Partial<UpdateService> = {}) {
   let reportError: (error: Error) => void = () => {}
   const updates = await import('./app-update.ts')
   const { registerNoticeWindow } = await import('../ipc/notices.ts')
-  const seen: AppUpdateState[] = []
+  const publishedStates: AppUpdateState[] = []
   registerNoticeWindow({
     isDestroyed: false,
     send: (channel, state) => {
-      if (channel === 'app-update:state-changed') seen.push(state as AppUpdateState)
+      if (channel === 'app-update:state-changed') publishedStates.push(state as AppUpdateState)
     },
   })
   const setup = updates.setupDesktopAutoUpdater({
@@ -44,8 +44,8 @@ async function launch(version: string, service: Partial<UpdateService> = {}) {
       ...service,
     }),
   })
-  const states = () => seen.map(({ status, error }) => (error ? `${status}!` : status))
-  return { updates, setup, states, quitAndInstall, fail: () => reportError(new Error('disk full')) }
+  const getStates = () => publishedStates.map(({ status, error }) => (error ? `${status}!` : status))
+  return { updates, setup, getStates, quitAndInstall, reportFailure: () => reportError(new Error('disk full')) }
 }
 
 beforeEach(() => {
@@ -59,31 +59,32 @@ afterEach(() => {
 
 const nextTurn = () => new Promise((resolve) => setImmediate(resolve))
 
-test('a new minor version installs itself, and can be tried again after it failed', async () => {
-  const { updates, setup, states, quitAndInstall, fail } = await launch('1.5.0')
+test('a new minor version is installed at once, and can be tried again after a failure', async () => {
+  const { updates, setup, getStates, quitAndInstall, reportFailure } = await startUpdater('1.5.0')
   await setup
   expect(updates.hasMandatoryAppUpdate()).toBe(true)
   await vi.waitFor(() => expect(quitAndInstall).toHaveBeenCalledWith({ silent: false, relaunch: true }))
-  fail()
-  expect(states()).toEqual(['available', 'downloading', 'ready', 'installing', 'ready!'])
+  reportFailure()
+  expect(getStates()).toEqual(['available', 'downloading', 'ready', 'installing', 'ready!'])
   expect(updates.isUpdateInstallInProgress()).toBe(false)
   expect(updates.retryMandatoryUpdate()).toBe(true)
 })
 
-test('a patch waits for the user, and is installed quietly at the next launch', async () => {
-  const first = await launch('1.4.3')
+test('a new patch version waits for the user, or is installed silently at the next start', async () => {
+  const first = await startUpdater('1.4.3')
   await first.setup
   await vi.waitFor(() => expect(first.updates.isOptionalUpdateReady()).toBe(true))
   expect(first.updates.retryMandatoryUpdate()).toBe(false)
   expect(first.quitAndInstall).not.toHaveBeenCalled()
 
-  const second = await launch('1.4.3')
+  const second = await startUpdater('1.4.3')
   await second.setup
   await nextTurn()
   expect(second.quitAndInstall).toHaveBeenCalledWith({ silent: true, relaunch: true })
 
-  // The record is gone, so a failed installation can't come back at every start.
-  const third = await launch('1.4.3')
+  // The record of the staged update was deleted before the installation. So if the installation fails, it isn't
+  // repeated at each start.
+  const third = await startUpdater('1.4.3')
   await third.setup
   await nextTurn()
   expect(third.quitAndInstall).not.toHaveBeenCalled()
@@ -95,9 +96,9 @@ test('a patch waits for the user, and is installed quietly at the next launch', 
 
 test.each([
   ['1.4.4', 'is installed once the page has saved what is being typed', true],
-  ['1.4.5', 'waits when the page can not save', false],
+  ['1.4.5', 'is not installed if the page can not save', false],
 ])('update %s %s', async (version, _case, saved) => {
-  const { updates, setup, quitAndInstall } = await launch(version)
+  const { updates, setup, quitAndInstall } = await startUpdater(version)
   const { receiveMessage } = await import('../ipc/messages.ts')
   const send = (_channel: string, request: string) => receiveMessage('app:pending-edits-saved', [request, saved])
   windows.add({ hasPage: true, on: () => {}, off: () => {}, send })
@@ -108,27 +109,29 @@ test.each([
   expect(quitAndInstall).toHaveBeenCalledTimes(saved ? 1 : 0)
 })
 
-test('a release found late does not shut a journal that is already open', async () => {
+test('a mandatory release that is found late does not close a journal that is already open', async () => {
   vi.useFakeTimers()
-  let answer = (_release: DownloadedRelease) => {}
-  const { updates, setup } = await launch('2.0.0', {
+  let finishCheck = (_release: DownloadedRelease) => {}
+  const { updates, setup } = await startUpdater('2.0.0', {
     check: () =>
       new Promise((resolve) => {
-        answer = resolve
+        finishCheck = resolve
       }),
   })
   await vi.advanceTimersByTimeAsync(15_000)
   await setup
-  answer({ version: '2.0.0', files: [], downloadedFile: installer })
+  finishCheck({ version: '2.0.0', files: [], downloadedFile: installer })
   await vi.advanceTimersByTimeAsync(0)
   expect(updates.hasMandatoryAppUpdate()).toBe(false)
   expect(updates.isOptionalUpdateReady()).toBe(true)
 })
 
-test('a failed download says so and keeps the release', async () => {
-  const { setup, states, updates } = await launch('1.5.0', { download: () => Promise.reject(new Error('offline')) })
+test('after a failed download, the page shows an error and the user can try again', async () => {
+  const { setup, getStates, updates } = await startUpdater('1.5.0', {
+    download: () => Promise.reject(new Error('offline')),
+  })
   await setup
-  await vi.waitFor(() => expect(states()).toEqual(['available', 'downloading', 'available!']))
+  await vi.waitFor(() => expect(getStates()).toEqual(['available', 'downloading', 'available!']))
   expect(updates.getAppUpdateState().error).toBe(
     'The update could not be downloaded. Check your connection and try again.',
   )

@@ -1,6 +1,7 @@
 /**
- * One look for a newer release at each start of a packaged program. A release with a new major or minor version must be
- * installed before anything else; any other waits until the user wants it, or is installed quietly at the next start.
+ * Looks for a newer release once at each start of a packaged program. A release with a new major or minor version is
+ * mandatory: it must be installed before the program can be used. Any other release is installed when the user wants
+ * it, or silently at the next start.
  */
 
 import { isDev } from '#config/environment.ts'
@@ -29,8 +30,8 @@ interface Updater {
 let setup: Promise<void> | null = null
 let updater: Updater | null = null
 let state: AppUpdateState = { status: 'idle', version: null, mandatory: false }
-let installing = false
-let asking = false
+let updateInstallInProgress = false
+let updatePromptInProgress = false
 
 const readyChanged = createEvent<boolean>('app-update-ready-changed')
 export const onAppUpdateReadyChanged = readyChanged.on
@@ -38,7 +39,7 @@ export const onAppUpdateReadyChanged = readyChanged.on
 export const getAppUpdateState = () => state
 export const isOptionalUpdateReady = () => state.status === 'ready' && !state.mandatory
 export const hasMandatoryAppUpdate = () => state.status !== 'idle' && state.mandatory
-export const isUpdateInstallInProgress = () => installing
+export const isUpdateInstallInProgress = () => updateInstallInProgress
 
 interface UpdaterSettings {
   hasInternet: boolean
@@ -48,13 +49,16 @@ interface UpdaterSettings {
   createService?: typeof createUpdateService
 }
 
-/** The first call looks for a release; later ones share its end. Holds up the start for at most 18 seconds. */
+/**
+ * Looks for a newer release. Further calls return the promise of the first one. Delays the start of the program by at
+ * most 18 seconds.
+ */
 export function setupDesktopAutoUpdater(settings: UpdaterSettings): Promise<void> {
-  setup ??= lookForUpdate(settings).catch((error) => log.error('Failed to initialize auto-updater', { error }))
+  setup ??= initUpdater(settings).catch((error) => log.error('Failed to initialize auto-updater', { error }))
   return setup
 }
 
-async function lookForUpdate({
+async function initUpdater({
   hasInternet,
   runningVersion,
   platform = process.platform,
@@ -65,7 +69,7 @@ async function lookForUpdate({
   const service = createService({ info: log.info, warn: log.warn, error: log.error })
   service.onError((error) => {
     log.error('Auto-updater error', { error, platform })
-    if (state.status === 'installing') recoverInstallation()
+    if (state.status === 'installing') handleInstallationFailure()
   })
   updater = { service, runningVersion }
   await checkForStartupUpdate(updater)
@@ -78,16 +82,16 @@ async function checkForStartupUpdate({ service, runningVersion }: Updater): Prom
   const check = async () => {
     const release = await service.check()
     if (!release) return
-    // An update that is found late must not close a journal that is already open.
+    // After the start, no update is mandatory any more, because it would close a journal that is already open.
     const mandatory = isStartingUp && isMandatoryVersionUpdate(runningVersion, release.version)
-    const staged = isStartingUp && !mandatory && isStagedUpdate(release)
+    const isStaged = isStartingUp && !mandatory && isStagedUpdate(release)
     log.info('Update available', { version: release.version, mandatory, platform: process.platform })
-    publish({ status: 'available', version: release.version, mandatory })
+    publishUpdateState({ status: 'available', version: release.version, mandatory })
     const download = downloadAvailableUpdate()
-    if (isStartingUp && staged && download !== null) stagedInstallation = installStagedUpdate(download)
+    if (isStartingUp && isStaged && download !== null) stagedInstallation = prepareStagedUpdate(download)
   }
 
-  await withinTime(
+  await finishesWithin(
     check().catch((error) => log.warn('Desktop update check failed', { error })),
     STARTUP_UPDATE_CHECK_TIMEOUT_MS,
   )
@@ -95,37 +99,37 @@ async function checkForStartupUpdate({ service, runningVersion }: Updater): Prom
   await stagedInstallation
 }
 
-async function installStagedUpdate(download: Promise<void>): Promise<void> {
-  const finished = await withinTime(download, STAGED_UPDATE_PREPARATION_TIMEOUT_MS)
-  if (!finished || state.status !== 'ready') return
+async function prepareStagedUpdate(download: Promise<void>): Promise<void> {
+  const isDownloaded = await finishesWithin(download, STAGED_UPDATE_PREPARATION_TIMEOUT_MS)
+  if (!isDownloaded || state.status !== 'ready') return
   try {
     forgetStagedUpdate()
   } catch (error) {
-    // Rather not installed than installed again at every start.
+    // Don't install the update now. If its record can't be deleted, the program would install it again at every start.
     log.warn('Could not consume the staged desktop update', { error })
     return
   }
   installReadyUpdate({ atLaunch: true })
 }
 
-/** The returned download never rejects. */
+/** Starts the download of the available update. Returns null if there is none. The returned promise never rejects. */
 function downloadAvailableUpdate(): Promise<void> | null {
   const { status, version, mandatory } = state
   if (!updater || status !== 'available' || version === null) return null
-  publish({ status: 'downloading', version, mandatory })
+  publishUpdateState({ status: 'downloading', version, mandatory })
   log.info('Downloading desktop app update')
   return updater.service
     .download()
-    .then((release) => markReady(release, version, mandatory))
+    .then((release) => markUpdateReady(release, version, mandatory))
     .catch((error) => {
       log.error('Failed to download desktop app update', { error })
       if (state.status === 'downloading') {
-        publish({ status: 'available', version, mandatory, error: DOWNLOAD_ERROR_MESSAGE })
+        publishUpdateState({ status: 'available', version, mandatory, error: DOWNLOAD_ERROR_MESSAGE })
       }
     })
 }
 
-function markReady(release: DownloadedRelease, expectedVersion: string, mandatory: boolean) {
+function markUpdateReady(release: DownloadedRelease, expectedVersion: string, mandatory: boolean) {
   if (release.version !== expectedVersion) throw new Error('Updater finished without the expected downloaded release')
   if (!mandatory) {
     try {
@@ -135,49 +139,52 @@ function markReady(release: DownloadedRelease, expectedVersion: string, mandator
     }
   }
   log.info('Update downloaded and ready to install', { version: release.version, mandatory })
-  publish({ status: 'ready', version: release.version, mandatory })
+  publishUpdateState({ status: 'ready', version: release.version, mandatory })
   if (mandatory) installReadyUpdate()
 }
 
 function installReadyUpdate({ atLaunch = false } = {}): boolean {
   const { status, version, mandatory } = state
-  if (!updater || status !== 'ready' || installing) return false
+  if (!updater || status !== 'ready' || updateInstallInProgress) return false
   const { service } = updater
-  installing = true
-  publish({ status: 'installing', version, mandatory, ...(atLaunch && { atLaunch }) })
+  updateInstallInProgress = true
+  publishUpdateState({ status: 'installing', version, mandatory, ...(atLaunch && { atLaunch }) })
   log.info('Installing downloaded update')
-  // In a turn of its own, so that the windows have heard of it before the program ends.
+  // Install in the next turn of the event loop, so that the pages are notified before the program ends.
   setImmediate(() => {
-    if (!installing || state.status !== 'installing') return
+    if (!updateInstallInProgress || state.status !== 'installing') return
     try {
       service.quitAndInstall({ silent: atLaunch, relaunch: true })
     } catch (error) {
       log.error('Failed to install desktop app update', { error })
-      recoverInstallation()
+      handleInstallationFailure()
     }
   })
   return true
 }
 
-function recoverInstallation() {
-  installing = false
+function handleInstallationFailure() {
+  updateInstallInProgress = false
   const { status, version, mandatory } = state
-  if (status === 'installing') publish({ status: 'ready', version, mandatory, error: INSTALL_ERROR_MESSAGE })
+  if (status === 'installing') publishUpdateState({ status: 'ready', version, mandatory, error: INSTALL_ERROR_MESSAGE })
 }
 
-/** Asks whether to install the waiting update. False when none waits or the question is already open. */
+/**
+ * Asks the user whether to install the downloaded update. Returns false if there is none, or if the dialog is already
+ * open.
+ */
 export function requestUpdateInstallation(): boolean {
-  if (!isOptionalUpdateReady() || asking) return false
-  asking = true
-  askForInstallation()
+  if (!isOptionalUpdateReady() || updatePromptInProgress) return false
+  updatePromptInProgress = true
+  showUpdateInstallPrompt()
     .catch((error) => log.error('Failed to show update installation prompt', { error }))
     .finally(() => {
-      asking = false
+      updatePromptInProgress = false
     })
   return true
 }
 
-async function askForInstallation(): Promise<void> {
+async function showUpdateInstallPrompt(): Promise<void> {
   const [window = null] = desktop().windows
   const chosen = await desktop().dialogs.messageBox(window, {
     message: 'Update Orvale now?',
@@ -187,26 +194,26 @@ async function askForInstallation(): Promise<void> {
     cancelButton: 0,
   })
   if (chosen !== 1) return
-  // The installation closes the windows without asking them again.
+  // Save first, because the installation closes the windows without asking their pages.
   if (await savePendingEdits(window)) installReadyUpdate()
   else log.warn('Update not installed because local edits could not be saved')
 }
 
-/** True when a download or an installation was started. */
+/** Tries a failed mandatory update again. Returns whether its download or its installation has begun. */
 export function retryMandatoryUpdate(): boolean {
   if (!state.mandatory) return false
   return state.status === 'available' ? downloadAvailableUpdate() !== null : installReadyUpdate()
 }
 
-function publish(next: AppUpdateState) {
+function publishUpdateState(next: AppUpdateState) {
   state = next
   readyChanged.emit(isOptionalUpdateReady())
   notifyWindows('app-update:state-changed', state)
   notifyWindows('app-update:ready-changed', isOptionalUpdateReady())
 }
 
-/** Whether the work ended in time; it goes on all the same. */
-function withinTime(work: Promise<unknown>, milliseconds: number): Promise<boolean> {
+/** Waits for `work`, but not longer than this time. Returns whether the work has ended. If it hasn't, it continues. */
+function finishesWithin(work: Promise<unknown>, milliseconds: number): Promise<boolean> {
   return new Promise((resolve) => {
     const timer = setTimeout(() => resolve(false), milliseconds)
     void work.finally(() => {

@@ -1,4 +1,4 @@
-/** What was downloaded but not installed, so that the next start can install it before anyone waits. */
+/** Remembers an update that was downloaded but not installed, so that the next start can install it. */
 
 import { readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'

@@ -11,6 +11,6 @@ test.each([
   ['2.0.0', '1.9.0', false],
   ['1.4.2', '2', false],
   ['1.4.2', 'release 2.0.0', false],
-])('from %s to %s', (running, found, mandatory) => {
+])('an update from %s to %s is mandatory: %s', (running, found, mandatory) => {
   expect(isMandatoryVersionUpdate(running, found)).toBe(mandatory)
 })

@@ -1,12 +1,15 @@
-/** A new major or minor version may change what the journal's files and the backend expect, so it is no choice. */
+/**
+ * Returns whether an update must be installed. This is so for a new major or minor version, because it may change the
+ * format of the journal or the requests to the backend.
+ */
 export function isMandatoryVersionUpdate(current: string, next: string): boolean {
-  const running = readVersion(current)
-  const found = readVersion(next)
+  const running = parseVersion(current)
+  const found = parseVersion(next)
   if (!running || !found) return false
   return found.major > running.major || (found.major === running.major && found.minor > running.minor)
 }
 
-function readVersion(text: string): { major: number; minor: number } | null {
+function parseVersion(text: string): { major: number; minor: number } | null {
   const match = /^v?(\d+)\.(\d+)(\.\d+)?([-+].*)?$/.exec(text.trim())
   return match && { major: Number(match[1]), minor: Number(match[2]) }
 }

@@ -1,4 +1,4 @@
-/** The program's one window: how it opens, what closing it means, and what it hears of itself. */
+/** Opens the program's only window and handles its events. */
 
 import { isTrustedExternalUrl, schemeOf } from '#config/external-links.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -10,57 +10,68 @@ import { notifyWindow, registerNoticeWindow } from '../ipc/notices.ts'
 import { isQuitAuthorized, quit, requestShutdown } from '../shutdown/coordinator.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
 import { isUpdateInstallInProgress } from '../updater/app-update.ts'
-import { logFaults } from './page-faults.ts'
+import { logPageErrors } from './page-errors.ts'
 import { useDevServer, waitForDevServer } from './pages.ts'
-import { offerSpellings } from './spelling.ts'
+import { sendSpellingSuggestions } from './spelling.ts'
 
 const log = createLogger('WindowManager')
 
-/** A page that dies again right after it was brought back would go on so for ever. */
-const RELOAD_PAUSE_MS = 10_000
+/**
+ * Minimum time between two reloads of a crashed page. Without it, a page that always crashes would be reloaded without
+ * a pause.
+ */
+const MIN_RELOAD_INTERVAL_MS = 10_000
 
 let mainWindow: ShellWindow | null = null
-let opening: Promise<ShellWindow | null> | null = null
+let openingWindow: Promise<ShellWindow | null> | null = null
 
 export const getMainWindow = () => mainWindow
 
-/** Answers the window that is there, or opens it. Null when it was closed before it stood. */
+/**
+ * Returns the program's window, and opens it if necessary. Returns null if the user closes the window before its page
+ * loads.
+ */
 export function createWindow(): Promise<ShellWindow | null> {
   if (mainWindow) return Promise.resolve(mainWindow)
-  opening ??= openWindow().finally(() => {
-    opening = null
+  openingWindow ??= openWindow().finally(() => {
+    openingWindow = null
   })
-  return opening
+  return openingWindow
 }
 
 async function openWindow(): Promise<ShellWindow | null> {
   if (useDevServer) await waitForDevServer()
-  const window = await desktop().createWindow(`/${designPreviewQuery()}#${firstPage()}`, { fullscreen: true })
+  const window = await desktop().createWindow(`/${getDesignPreviewQuery()}#${getInitialRoute()}`, { fullscreen: true })
   if (window.isDestroyed) return null
   mainWindow = window
-  const forget = registerNoticeWindow(window)
+  const stopNotices = registerNoticeWindow(window)
   window.on('closed', () => {
-    forget()
+    stopNotices()
     mainWindow = null
   })
-  decideWhatClosingMeans(window)
-  keepPageAlive(window)
-  keepPageInformed(window)
-  watchLinks(window)
-  logFaults(window)
-  window.on('misspelled-word', (click) => void offerSpellings(window, click))
+  handleCloseAndQuit(window)
+  handleReloadAndCrash(window)
+  registerWindowStateListeners(window)
+  handleBlockedLinks(window)
+  logPageErrors(window)
+  window.on('misspelled-word', (click) => void sendSpellingSuggestions(window, click))
   return window
 }
 
-/** Whoever has a journal here whose keys can't be read signs in, and doesn't sign up. */
-const firstPage = () => (hasUserCache() && !loadUserCache() ? '/sign-in' : '/')
+/**
+ * Returns the route of the first screen. If the user cache exists but can't be read, the user already has an account,
+ * so the page begins with the sign-in.
+ */
+const getInitialRoute = () => (hasUserCache() && !loadUserCache() ? '/sign-in' : '/')
 
-/** The designs of the first steps can be looked at without an account. */
-function designPreviewQuery(): string {
+/**
+ * Returns the query that makes the page show the first steps of a new user without an account. Only for development.
+ */
+function getDesignPreviewQuery(): string {
   return useDevServer && process.env.ORVALE_DESIGN_PREVIEW === 'onboarding' ? '?design-preview=onboarding' : ''
 }
 
-function decideWhatClosingMeans(window: ShellWindow) {
+function handleCloseAndQuit(window: ShellWindow) {
   window.on('close', (request) => {
     if (isQuitAuthorized() || isUpdateInstallInProgress()) return
     request.preventDefault()
@@ -69,30 +80,30 @@ function decideWhatClosingMeans(window: ShellWindow) {
   window.on('quit', quit)
 }
 
-function keepPageAlive(window: ShellWindow) {
+function handleReloadAndCrash(window: ShellWindow) {
   const reload = () => window.reload().catch((error) => log.error('The page could not be reloaded', { error }))
   const saveAndReload = async () => {
     if (await savePendingEdits(window)) await reload()
   }
   window.on('reload', () => void saveAndReload())
-  let lastReload = 0
+  let lastReloadMs = 0
   window.on('crashed', () => {
     log.error('The page died')
-    const pause = Math.max(0, lastReload + RELOAD_PAUSE_MS - Date.now())
+    const delayMs = Math.max(0, lastReloadMs + MIN_RELOAD_INTERVAL_MS - Date.now())
     setTimeout(() => {
-      lastReload = Date.now()
+      lastReloadMs = Date.now()
       if (!window.isDestroyed) void reload()
-    }, pause)
+    }, delayMs)
   })
 }
 
-function keepPageInformed(window: ShellWindow) {
+function registerWindowStateListeners(window: ShellWindow) {
   const sendWindowState = () => notifyWindow(window, 'window:state', window.state)
   window.on('state', sendWindowState)
   window.on('loaded', sendWindowState)
 }
 
-function watchLinks(window: ShellWindow) {
+function handleBlockedLinks(window: ShellWindow) {
   window.on('navigation-blocked', (url) => {
     log.warn('Blocked unexpected navigation attempt', { scheme: schemeOf(url) })
   })

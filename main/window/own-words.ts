@@ -7,18 +7,21 @@ import { applyOwnWords } from './spelling.ts'
 
 const log = createLogger('Spellchecker')
 
-/** When a journal is opened. */
+/**
+ * Makes the spelling checker accept the words that the user has added to the dictionary. Called when a journal is
+ * opened.
+ */
 export function applyStoredOwnWords(): void {
   try {
-    takeInOwnWordsFile()
+    importOwnWordsFile()
     applyOwnWords(readOwnWords())
   } catch (error) {
     log.warn('Failed to apply the words of the journal', { error: errorText(error) })
   }
 }
 
-/** Earlier versions kept the words in a file that everyone could read. */
-function takeInOwnWordsFile() {
+/** Moves the user's words into the journal's database. Earlier versions stored them in a file that isn't encrypted. */
+function importOwnWordsFile() {
   const file = getOwnWordsPath()
   if (!existsSync(file)) return
   addOwnWords(readFileSync(file, 'utf8').split('\n').filter(Boolean))

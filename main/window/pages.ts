@@ -1,4 +1,4 @@
-/** The interface's files, served under the private origin with the program's headers. */
+/** Gives the browser the files of the page, with a header that limits what the page may load. */
 
 import { readFile } from 'node:fs/promises'
 import { extname, join, normalize, sep } from 'node:path'
@@ -11,11 +11,11 @@ import type { ServedFile } from '#shell/shell.ts'
 const log = createLogger('WindowManager')
 
 const DEV_SERVER_URL = 'http://127.0.0.1:5173'
-const DEV_SERVER_PATIENCE_MS = 30_000
+const DEV_SERVER_TIMEOUT_MS = 30_000
 
 export const useDevServer = isDev && process.env.ORVALE_USE_BUILT_RENDERER !== '1'
 
-const builtWindow = fileURLToPath(new URL('../../window/', import.meta.url))
+const builtPageFolder = fileURLToPath(new URL('../../window/', import.meta.url))
 
 const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -32,17 +32,17 @@ const CONTENT_TYPES: Record<string, string> = {
 
 export async function servePage(path: string, url: URL): Promise<ServedFile> {
   const file = useDevServer ? await fetchFromDevServer(url) : await readBuiltFile(path)
-  return { ...file, headers: { ...file.headers, 'Content-Security-Policy': contentSecurityPolicy() } }
+  return { ...file, headers: { ...file.headers, 'Content-Security-Policy': buildContentSecurityPolicy() } }
 }
 
 async function readBuiltFile(path: string): Promise<ServedFile> {
-  const file = join(builtWindow, normalize(path === '/' ? '/index.html' : path))
+  const file = join(builtPageFolder, normalize(path === '/' ? '/index.html' : path))
   const contentType = CONTENT_TYPES[extname(file)]
-  if (!file.startsWith(builtWindow) || file.endsWith(sep) || !contentType) return notFound()
+  if (!file.startsWith(builtPageFolder) || file.endsWith(sep) || !contentType) return notFound()
   try {
     return { headers: { 'Content-Type': contentType }, body: await readFile(file) }
   } catch (error) {
-    log.error('Failed to load', { error }) // without its page the window stays blank
+    log.error('Failed to load', { error }) // without this file, the window may stay blank
     return notFound()
   }
 }
@@ -50,30 +50,33 @@ async function readBuiltFile(path: string): Promise<ServedFile> {
 const notFound = (): ServedFile => ({ status: 404, headers: {}, body: new Uint8Array() })
 
 async function fetchFromDevServer(url: URL): Promise<ServedFile> {
-  const address = DEV_SERVER_URL + url.pathname + url.search
+  const devServerUrl = DEV_SERVER_URL + url.pathname + url.search
   try {
-    const response = await fetch(address, { signal: AbortSignal.timeout(30_000) })
+    const response = await fetch(devServerUrl, { signal: AbortSignal.timeout(30_000) })
     return {
       status: response.status,
       headers: { 'Content-Type': response.headers.get('content-type') ?? 'application/octet-stream' },
       body: new Uint8Array(await response.arrayBuffer()),
     }
   } catch (error) {
-    log.error('Failed to load', { error, validatedURL: address })
+    log.error('Failed to load', { error, validatedURL: devServerUrl })
     return { status: 502, headers: {}, body: new Uint8Array() }
   }
 }
 
-/** The page is loaded after this all the same, so that the fault shows where one looks. */
+/**
+ * Waits until the development server responds. After 30 seconds this gives up without an error. The page is loaded all
+ * the same, so that the window shows what is wrong.
+ */
 export async function waitForDevServer(): Promise<void> {
-  const giveUpAt = Date.now() + DEV_SERVER_PATIENCE_MS
+  const deadline = Date.now() + DEV_SERVER_TIMEOUT_MS
   for (;;) {
     try {
       await checkServerOnce(DEV_SERVER_URL)
       log.debug('Dev server is ready')
       return
     } catch (error) {
-      if (Date.now() > giveUpAt) {
+      if (Date.now() > deadline) {
         log.error('Error waiting for dev server', { error })
         return
       }
@@ -88,11 +91,11 @@ async function checkServerOnce(url: string): Promise<void> {
   if (response.status !== 200 && response.status !== 304) throw new Error(`Status ${response.status}`)
 }
 
-const asWebSocket = (url: string) => url.replace(/^http/, 'ws')
+const toWebSocketUrl = (url: string) => url.replace(/^http/, 'ws')
 
-function contentSecurityPolicy(): string {
+function buildContentSecurityPolicy(): string {
   const devScripts = useDevServer ? ["'unsafe-eval'", "'unsafe-inline'"] : []
-  const devSockets = useDevServer ? [asWebSocket(DEV_SERVER_URL)] : []
+  const devSockets = useDevServer ? [toWebSocketUrl(DEV_SERVER_URL)] : []
   const frames = ["'self'", VERIFICATION_CENTER_ORIGIN]
   const directives: [name: string, ...sources: string[]][] = [
     ['default-src', "'self'"],
@@ -102,7 +105,7 @@ function contentSecurityPolicy(): string {
       'connect-src',
       "'self'",
       SUPABASE_URL,
-      asWebSocket(SUPABASE_URL),
+      toWebSocketUrl(SUPABASE_URL),
       new URL(TINFOIL_PROXY_URL).origin,
       ...devSockets,
     ],

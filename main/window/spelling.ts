@@ -1,4 +1,4 @@
-/** Spelling in the user's languages. The pages underline; here is what is right and what could have been meant. */
+/** Checks the spelling in the user's languages. The page underlines the misspelled words and shows the suggestions. */
 
 import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
@@ -10,37 +10,41 @@ import { notifyWindow } from '../ipc/notices.ts'
 
 const log = createLogger('Spellchecker')
 
-let checker: Spelling | null = null
+let spelling: Spelling | null = null
 
-function spelling(): Spelling {
-  checker ??= createSpelling()
-  return checker
+function getSpelling(): Spelling {
+  spelling ??= createSpelling()
+  return spelling
 }
 
-export const findMisspelledWords = (words: string[]) => spelling().findMisspelled(words)
+export const findMisspelledWords = (words: string[]) => getSpelling().findMisspelled(words)
 
-/** Never fails and keeps nobody waiting: a journal opens without a spelling checker too. */
+/**
+ * Sets the languages of the spelling checker. Doesn't wait for the result and never throws, because a journal can be
+ * opened without a spelling checker.
+ */
 export function applySpellcheckerLanguages(requested: string[]): void {
-  void setLanguages(requested)
+  void loadLanguages(requested)
 }
 
-/** Right from now on. */
+/** Makes the spelling checker accept these words. */
 export function applyOwnWords(words: string[]): void {
-  spelling()
+  getSpelling()
     .setOwnWords(words)
     .then(() => desktop().recheckSpelling())
     .catch((error) => log.error('Failed to apply own words', { error: errorText(error) }))
 }
 
-async function setLanguages(requested: string[]): Promise<void> {
+async function loadLanguages(requested: string[]): Promise<void> {
   try {
     const available = availableLanguages()
-    // Where none of them has a dictionary here, nothing is underlined: in the wrong language everything would be.
+    // If there is no dictionary for any of the languages, nothing is underlined. A dictionary of another language would
+    // underline every word.
     const languages = requested.filter((code) => available.includes(code))
     if (languages.length < requested.length) {
       log.warn('Some spellchecker languages not available', { requested, using: languages })
     }
-    await spelling().setLanguages(languages)
+    await getSpelling().setLanguages(languages)
     desktop().recheckSpelling()
     log.debug('Spellchecker languages applied', { languages })
   } catch (error) {
@@ -48,10 +52,13 @@ async function setLanguages(requested: string[]): Promise<void> {
   }
 }
 
-/** The window draws the menu of suggestions by itself. */
-export async function offerSpellings(window: ShellWindow, { word, x, y }: { word: string; x: number; y: number }) {
+/** Sends suggestions for a misspelled word to the page, which shows them in a menu. */
+export async function sendSpellingSuggestions(
+  window: ShellWindow,
+  { word, x, y }: { word: string; x: number; y: number },
+) {
   try {
-    const dictionarySuggestions = await spelling().suggest(word)
+    const dictionarySuggestions = await getSpelling().suggest(word)
     notifyWindow(window, 'spellcheck:context-menu', { x, y, dictionarySuggestions, misspelledWord: word })
   } catch (error) {
     log.warn('No spellings could be suggested', { error })

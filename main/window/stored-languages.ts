@@ -5,7 +5,10 @@ import { applySpellcheckerLanguages } from './spelling.ts'
 
 const log = createLogger('Spellchecker')
 
-/** When a journal is opened, and when other devices have changed its settings. */
+/**
+ * Sets the spelling checker to the languages in the journal's settings. Called when a journal is opened, and when sync
+ * has pulled new settings.
+ */
 export function applyStoredSpellcheckerLanguages(): void {
   try {
     applySpellcheckerLanguages(readSpellcheckerLanguages())
