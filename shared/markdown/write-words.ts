@@ -254,16 +254,26 @@ const SYNTAX_AT_LINE_START = new RegExp(String.raw`^([ \t]*\d{1,9}(?=[.)](?:\s|$
 function findEscapes(inline: InlineText, context: Context): Set<number> {
   const { text, styledRanges } = inline
   const textWithoutUrls = text.replace(URL_PATTERN, ({ length }) => 'x'.repeat(length))
-  const escapes = [
+  return new Set([
     ...findOffsets(textWithoutUrls, SYNTAX_ANYWHERE),
     ...findOffsets(text, BRACKET_BEFORE_URL),
     ...findSyntaxAtStyleEdges(textWithoutUrls, styledRanges),
     ...findPairedSyntax(textWithoutUrls, inline),
-  ]
-  if (context === 'link') escapes.push(...findOffsets(textWithoutUrls, /[[\]]/g))
-  if (context === 'heading') escapes.push(...findOffsets(textWithoutUrls, /(?<!\S)#+\s*$/g))
-  if (context === 'lines') escapes.push(...findSyntaxAtLineStarts(textWithoutUrls, styledRanges))
-  return new Set(escapes)
+    ...findSyntaxInContext(textWithoutUrls, styledRanges, context),
+  ])
+}
+
+function findSyntaxInContext(text: string, styledRanges: StyledRange[], context: Context): number[] {
+  switch (context) {
+    case 'lines':
+      return findSyntaxAtLineStarts(text, styledRanges)
+    case 'heading':
+      return findOffsets(text, /(?<!\S)#+\s*$/g) // "#" at the end would be removed
+    case 'link':
+      return findOffsets(text, /[[\]]/g)
+    case 'cell':
+      return []
+  }
 }
 
 const findOffsets = (text: string, pattern: RegExp) => Array.from(text.matchAll(pattern), ({ index }) => index)
@@ -276,25 +286,20 @@ function findSyntaxAtStyleEdges(text: string, styledRanges: StyledRange[]): numb
 }
 
 function findPairedSyntax(textWithoutUrls: string, { text, styledRanges, placeholders, urls }: InlineText): number[] {
-  const escapes: number[] = []
-  for (const [character, pattern] of Object.entries(PAIRED_SYNTAX)) {
+  return Object.entries(PAIRED_SYNTAX).flatMap(([character, pattern]) => {
     const offsets = findOffsets(textWithoutUrls, pattern)
     const isAlreadySyntax =
       styledRanges.some(({ delimiter }) => delimiter.startsWith(character)) ||
       urls.some(({ end }) => text.charAt(end - 1) === character) ||
       (character === '`' && placeholders.size + offsets.length > 1)
-    if (isAlreadySyntax) {
-      escapes.push(...offsets)
-      continue
-    }
+    if (isAlreadySyntax) return offsets
     // A line break counts as text here, because it is written with a backslash.
     const opening = offsets.filter((offset) => /[\S\n]/.test(textWithoutUrls.charAt(offset + 1)))
     const closing = offsets.filter((offset) => /\S/.test(textWithoutUrls.charAt(offset - 1)))
     const firstOpening = opening[0] ?? Number.POSITIVE_INFINITY
     const lastClosing = closing.at(-1) ?? 0
-    if (firstOpening < lastClosing) escapes.push(...opening, ...closing)
-  }
-  return escapes
+    return firstOpening < lastClosing ? [...opening, ...closing] : []
+  })
 }
 
 function findSyntaxAtLineStarts(text: string, styledRanges: StyledRange[]): number[] {
