@@ -1,7 +1,10 @@
 /**
- * What requests that change keys have in common. They wait for the backend and for password keys, and meanwhile the
- * journal may be locked, or another account signed in. So each checks where it stands after every wait, before it changes
- * the cache or installs a key: the key row comes first, then the cache, then the key.
+ * Checks for requests that set up or change encryption keys. These requests wait for the backend, and in the meantime
+ * the user may lock the journal or sign in to another account. So they must repeat these checks before they change
+ * anything on this device.
+ *
+ * Such a request stores the encrypted keys on the backend first, then in this device's user cache. Only then does it
+ * unlock the journal.
  */
 
 import { BackendUnreachableError } from '#services/backend/client.ts'
@@ -10,11 +13,15 @@ import { loadUserCache } from '../caches/user-cache.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { getUnlockGeneration } from './unlocked-key.ts'
 
-/** An answer for the person at the window, in these very words. */
+/** An error whose message is shown to the user. */
 export class KeyRequestRefused extends Error {
   override readonly name = 'KeyRequestRefused'
 }
 
+/**
+ * Throws an error if the journal was locked or the user has changed since the operation began. `generation` is what
+ * `getUnlockGeneration` returned at that time.
+ */
 export function assertOperationCurrent(generation: number, userId: string): void {
   if (generation !== getUnlockGeneration() || loadUserCache()?.user_id !== userId) {
     throw new Error('Journal operation cancelled')
@@ -22,28 +29,32 @@ export function assertOperationCurrent(generation: number, userId: string): void
 }
 
 /**
- * What a request begins with. A token that ran out while the computer slept would have the backend refuse everything, and
- * after a start without a connection there is none at all until the window is asked for it.
+ * Returns a valid access token of this user, or throws an error. Call this at the beginning of a request: the stored
+ * token may have expired while the computer was asleep, and after an offline start there is none until the window is
+ * asked for it.
  */
-export async function fetchAccessToken(expectedUserId: string): Promise<string> {
+export async function requireFreshAccessToken(expectedUserId: string): Promise<string> {
   const session = getSessionTokenService()
-  const knowsNobody = !session.getStoredAccessToken() && !session.getUserId()
-  if (knowsNobody && !hasSessionEnded()) await session.refresh()
-  if (!(await session.getFreshAccessToken())) throw missingToken()
+  const hasNoSession = !session.getStoredAccessToken() && !session.getUserId()
+  if (hasNoSession && !hasSessionEnded()) await session.refresh()
+  if (!(await session.getFreshAccessToken())) throw missingTokenError()
   return requireAccessToken(expectedUserId)
 }
 
-/** The token of the window's session, which has to be the account whose keys are about to change. */
+/** Returns the stored access token. Throws an error if there is none, or if it belongs to another user. */
 export function requireAccessToken(expectedUserId: string): string {
   const session = getSessionTokenService()
   const accessToken = session.getStoredAccessToken()
-  if (!accessToken) throw missingToken()
+  if (!accessToken) throw missingTokenError()
   if (session.getUserId() !== expectedUserId) throw new Error('Authenticated account mismatch')
   return accessToken
 }
 
-/** Neither says anything about a password or phrase, since none was tried. */
-function missingToken(): Error {
+/**
+ * Returns the error for a request without an access token. It must not sound as if the password or phrase were wrong,
+ * because none was checked.
+ */
+function missingTokenError(): Error {
   const canSignIn = hasSessionEnded() && getAppState().capabilities.canUseAuth
   return canSignIn
     ? new KeyRequestRefused('Your session has expired. Please sign in again.')

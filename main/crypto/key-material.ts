@@ -1,41 +1,49 @@
-/** Where the key row and this device's cache of it settle their differences. */
+/**
+ * Copies the account's encrypted keys from the backend into this device's user cache, which unlocks the journal without
+ * a connection.
+ */
 
 import { createLogger } from '#services/logging/logger.ts'
 import { loadUserCache, saveUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
-import { fetchAccessToken, requireAccessToken } from './checkpoints.ts'
+import { requireAccessToken, requireFreshAccessToken } from './checkpoints.ts'
 import { fetchUserKeysFromSupabase, type UserKeysRecord } from './key-row.ts'
 
 const log = createLogger('CryptoIPC')
 
 /**
- * Writes the cache from a key row. Only what belongs to this device is kept, and only for the same account: a cache that
- * is new here has no `sync_crypto_version`, so the first unlock looks over the journal's stored ciphertext.
+ * Stores the keys of an account in the user cache. If the cache already belongs to this account, its settings for this
+ * device are kept. Otherwise `sync_crypto_version` is missing, and the first sync checks how the synced data is
+ * encrypted.
  */
 export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys: UserKeysRecord): void {
-  const present = loadUserCache()
+  const cache = loadUserCache()
   saveUserCache({
     user_id: userId,
     email,
     wrapped_dek: remoteKeys.wrapped_dek,
     salt: remoteKeys.salt,
     recovery_wrapped_dek: remoteKeys.recovery_wrapped_dek,
-    ...(present?.user_id === userId && {
-      unlock_mode: present.unlock_mode,
-      require_manual_unlock_next: present.require_manual_unlock_next,
-      sync_crypto_version: present.sync_crypto_version,
-      replaced_keys: keepReplacedKeys(present, remoteKeys),
+    ...(cache?.user_id === userId && {
+      unlock_mode: cache.unlock_mode,
+      require_manual_unlock_next: cache.require_manual_unlock_next,
+      sync_crypto_version: cache.sync_crypto_version,
+      replaced_keys: collectReplacedKeys(cache, remoteKeys),
     }),
   })
 }
 
-function keepReplacedKeys(present: UserCache, remoteKeys: UserKeysRecord): UserCache['replaced_keys'] {
-  const { wrapped_dek, salt, recovery_wrapped_dek, replaced_keys = [] } = present
-  if (hasSameKeys(present, { ...remoteKeys, user_id: present.user_id })) return present.replaced_keys
+/** Adds the cached keys to the replaced ones, if the keys from the backend are different. */
+function collectReplacedKeys(cache: UserCache, remoteKeys: UserKeysRecord): UserCache['replaced_keys'] {
+  const { wrapped_dek, salt, recovery_wrapped_dek, replaced_keys = [] } = cache
+  if (areKeysEqual(cache, { ...remoteKeys, user_id: cache.user_id })) return cache.replaced_keys
   return [...replaced_keys, { wrapped_dek, salt, recovery_wrapped_dek }]
 }
 
-/** The keys that are cached now have opened the journal. A full disk only puts this off. */
-export function forgetReplacedKeys(): void {
+/**
+ * Deletes the previous keys from the cache. Call this when the current keys have unlocked the journal. If it fails,
+ * because the disk is full for example, the next unlock tries again.
+ */
+export function deleteReplacedKeys(): void {
   try {
     if (loadUserCache()?.replaced_keys) updateUserCache({ replaced_keys: undefined })
   } catch (error) {
@@ -43,47 +51,51 @@ export function forgetReplacedKeys(): void {
   }
 }
 
-/** After sign-in on a device without a cache. False when the account has no keys yet. */
+/** Creates the user cache after sign-in on a new device. Returns false if the account has no keys yet. */
 export async function restoreCacheFromRemote(userId: string, email: string): Promise<boolean> {
-  const remoteKeys = await fetchUserKeysFromSupabase(userId, await fetchAccessToken(userId))
-  requireAccessToken(userId) // or this device was signed out meanwhile, and would be somebody's again
+  const remoteKeys = await fetchUserKeysFromSupabase(userId, await requireFreshAccessToken(userId))
+  requireAccessToken(userId) // if the user has signed out in the meantime, the device must not get a cache again
   if (!remoteKeys) return false
   saveRemoteKeyMaterial(userId, email, remoteKeys)
   return true
 }
 
-/** For an unlock, which goes on with what this device has when the backend does not answer. */
+/**
+ * Updates the cached keys from the backend, if `requested`. Never throws: without a connection, the journal can still
+ * be unlocked with the cached keys.
+ */
 export async function refreshExistingKeyMaterial(requested: boolean): Promise<void> {
   if (!requested) return
   try {
-    await fetchExistingKeyMaterial()
+    await refreshKeyMaterialOrThrow()
   } catch (error) {
     log.warn('Remote key refresh failed; falling back to local cache', { error: String(error) })
   }
 }
 
 /**
- * The key row wins over the cache, so that a password or phrase changed on another device counts here. Whoever is about to
- * judge one for a request that needs the backend anyway has to know the row, or the right one would be called wrong.
+ * Updates the cached keys from the backend, or throws an error. Call this before checking a password or recovery phrase
+ * for a request that needs the backend anyway. The user may have changed it on another device, and the new one would
+ * seem to be wrong.
  */
-export async function fetchExistingKeyMaterial(): Promise<void> {
+export async function refreshKeyMaterialOrThrow(): Promise<void> {
   const cache = loadUserCache()
   if (!cache) return
-  const remoteKeys = await fetchUserKeysFromSupabase(cache.user_id, await fetchAccessToken(cache.user_id))
+  const remoteKeys = await fetchUserKeysFromSupabase(cache.user_id, await requireFreshAccessToken(cache.user_id))
   if (!remoteKeys) {
     log.warn('Remote key refresh returned no user_keys row; keeping local cache')
     return
   }
-  // Signed out or changed on this device while the row was on its way: then the row is the older of the two.
-  const present = loadUserCache()
-  if (!present || !hasSameKeys(present, cache)) return
+  // If the user has signed out or changed the keys on this device in the meantime, the keys from the backend are older.
+  const currentCache = loadUserCache()
+  if (!currentCache || !areKeysEqual(currentCache, cache)) return
   saveRemoteKeyMaterial(cache.user_id, cache.email, remoteKeys)
-  if (!hasSameKeys(remoteKeys, cache)) log.info('Refreshed encryption key material changed on another device')
+  if (!areKeysEqual(remoteKeys, cache)) log.info('Refreshed encryption key material changed on another device')
 }
 
 type KeyMaterial = Pick<UserCache, 'user_id' | 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>
 
-function hasSameKeys(a: KeyMaterial, b: KeyMaterial): boolean {
+function areKeysEqual(a: KeyMaterial, b: KeyMaterial): boolean {
   return (
     a.user_id === b.user_id &&
     a.wrapped_dek === b.wrapped_dek &&

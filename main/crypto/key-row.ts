@@ -1,8 +1,8 @@
 /**
- * The account's row of wrapped keys on the backend, from which a new device builds its cache. It holds nothing that opens
- * the journal without the password or the recovery phrase.
+ * Reads and writes the account's encrypted keys on the backend (the table `user_keys`). A new device gets them from
+ * there. Nobody can decrypt them without the password or the recovery phrase.
  *
- * Nothing is repeated here: a person waits for each answer, and the callers know what to do without one.
+ * Failed requests are not retried, because the user is waiting for the result.
  */
 
 import { isDeepStrictEqual } from 'node:util'
@@ -14,37 +14,43 @@ import {
   createBackendClient,
   requestFailure,
 } from '#services/backend/client.ts'
-import { looksLikeWrappedKey } from '#services/crypto/envelope.ts'
+import { hasWrappedKeyFormat } from '#services/crypto/envelope.ts'
 import { KeyRequestRefused } from './checkpoints.ts'
 
 const REQUEST_TIMEOUT_MS = 15_000
 
-const wrappedKey = z.string().refine(looksLikeWrappedKey)
+const wrappedKey = z.string().refine(hasWrappedKeyFormat)
 
 const userKeysRecord = z.object({
   user_id: z.string(),
   wrapped_dek: wrappedKey,
-  /** 16 bytes. */
+  /** 16 bytes, as base64 with padding. */
   salt: z.string().regex(/^[A-Za-z0-9+/]{22}==$/),
   recovery_wrapped_dek: wrappedKey.nullish().default(null),
 })
 export type UserKeysRecord = z.infer<typeof userKeysRecord>
 
-/** The backend refused a new row, since the account has one. */
+/** The account already has keys, so the backend has rejected new ones. */
 export class KeyRowExistsError extends Error {
   override readonly name = 'KeyRowExistsError'
 }
 const UNIQUE_VIOLATION = '23505'
 
-/** Without a row that fits, or without the right to change it, the backend reports success and changes nothing. */
+/**
+ * The backend has not changed the keys. It reports success even if no row matches the conditions, or if the user may
+ * not change the row. So we count the changed rows, and throw this error.
+ */
 export class KeysNotUpdatedError extends Error {
   override readonly name = 'KeysNotUpdatedError'
   override readonly message = 'Encryption keys could not be updated'
 }
 
-/** Null when the account has no row. Also reads from a backend that doesn't take our envelopes yet. */
+/**
+ * Returns the account's encrypted keys, or null if it has none. Unlike the functions that change the keys, this also
+ * works with a backend that doesn't support the current encryption format yet.
+ */
 export async function fetchUserKeysFromSupabase(userId: string, accessToken: string): Promise<UserKeysRecord | null> {
-  const { data, error, status } = await connect(accessToken)
+  const { data, error, status } = await createUserClient(accessToken)
     .from('user_keys')
     .select('user_id, wrapped_dek, salt, recovery_wrapped_dek')
     .eq('user_id', userId)
@@ -53,7 +59,7 @@ export async function fetchUserKeysFromSupabase(userId: string, accessToken: str
   if (error) throw requestFailure({ error, status })
   if (!data) return null
   const row = userKeysRecord.safeParse(data)
-  // What this device has cached may be all that still opens the journal, so nothing unreadable may take its place.
+  // Reject damaged keys. They would replace the ones in the cache, which may be the last that unlock the journal.
   if (!row.success || row.data.user_id !== userId) throw new Error('The encryption keys of this account are unreadable')
   return row.data
 }
@@ -64,41 +70,45 @@ export async function insertUserKeysToSupabase(
   wrappedDek: string,
   salt: string,
 ): Promise<void> {
-  const client = await connectForWriting(accessToken)
+  const client = await createUserClientForWriting(accessToken)
   const { error, status } = await client.from('user_keys').insert({ user_id: userId, wrapped_dek: wrappedDek, salt })
   if (error?.code === UNIQUE_VIOLATION) throw new KeyRowExistsError(error.message)
   if (error) throw requestFailure({ error, status })
 }
 
-const MAYBE_CHANGED =
+const POSSIBLY_CHANGED_MESSAGE =
   'The connection was lost before Orvale could confirm this, so the old one may no longer work. Please try again.'
 
-/** `isFirstPhrase`: only while the row holds none, so that one that another device has just made goes on working. */
+/**
+ * Changes some of the account's keys. With `isFirstPhrase`, they are only changed if the account has no recovery phrase
+ * yet. Otherwise a phrase that the user has just created on another device would stop working.
+ */
 export async function updateUserKeysInSupabase(
   userId: string,
   accessToken: string,
-  changed: Partial<Omit<UserKeysRecord, 'user_id'>>,
+  newKeys: Partial<Omit<UserKeysRecord, 'user_id'>>,
   isFirstPhrase = false,
 ): Promise<void> {
-  const client = await connectForWriting(accessToken)
-  let update = client.from('user_keys').update(changed).eq('user_id', userId)
+  const client = await createUserClientForWriting(accessToken)
+  let update = client.from('user_keys').update(newKeys).eq('user_id', userId)
   if (isFirstPhrase) update = update.is('recovery_wrapped_dek', null)
   const { data, error, status } = await update.select('user_id')
   if (error) {
-    // Perhaps only the answer was lost, and the keys are changed. Then whoever hears of a failure would keep an old phrase
-    // that opens nothing any more.
+    // Perhaps the keys were changed and only the response was lost. Look at them before reporting an error, or the user
+    // might keep an old recovery phrase that no longer works.
     const row = await fetchUserKeysFromSupabase(userId, accessToken).catch((failure) => {
-      throw isFirstPhrase ? failure : new KeyRequestRefused(MAYBE_CHANGED)
+      throw isFirstPhrase ? failure : new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE)
     })
-    if (row && isDeepStrictEqual({ ...row, ...changed }, row)) return
+    if (row && isDeepStrictEqual({ ...row, ...newKeys }, row)) return
     throw requestFailure({ error, status })
   }
   if (data.length !== 1) throw new KeysNotUpdatedError()
 }
 
 /**
- * Replaces a legacy wrapper only while the row still holds what this device opened, so that a password changed on another
- * device is never undone. False when the row has moved on.
+ * Replaces the account's encrypted key on the backend by the same key in the current encryption format. Returns false
+ * and changes nothing if the backend no longer has `oldWrapped`, or this would undo a password change of another
+ * device.
  */
 export async function upgradePasswordWrapper(
   userId: string,
@@ -107,7 +117,7 @@ export async function upgradePasswordWrapper(
   salt: string,
   newWrapped: string,
 ): Promise<boolean> {
-  const client = await connectForWriting(accessToken)
+  const client = await createUserClientForWriting(accessToken)
   const { data, error, status } = await client
     .from('user_keys')
     .update({ wrapped_dek: newWrapped })
@@ -117,12 +127,12 @@ export async function upgradePasswordWrapper(
   return data.length === 1
 }
 
-function connect(accessToken: string): BackendClient {
+function createUserClient(accessToken: string): BackendClient {
   return createBackendClient({ ...getSupabaseConfig(), accessToken, timeoutMs: REQUEST_TIMEOUT_MS })
 }
 
-async function connectForWriting(accessToken: string): Promise<BackendClient> {
-  const client = connect(accessToken)
+async function createUserClientForWriting(accessToken: string): Promise<BackendClient> {
+  const client = createUserClient(accessToken)
   await assertRemoteCryptoV2(client)
   return client
 }

@@ -1,6 +1,6 @@
 /**
- * A new password wraps the same key anew. The key itself never changes, so nothing that was written has to be encrypted
- * again.
+ * Changes the password. Only the data-encryption key (DEK) is encrypted again, with the new password. The DEK itself
+ * never changes, so the journal doesn't have to be encrypted again.
  */
 
 import { toBase64 } from '#services/crypto/encoding.ts'
@@ -9,15 +9,15 @@ import { unwrapDEKWithRecoveryKey, wrapDEKWithRecoveryKey } from '#services/cryp
 import { wipe } from '#services/crypto/sodium.ts'
 import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { assertOperationCurrent, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
-import { fetchExistingKeyMaterial } from './key-material.ts'
+import { refreshKeyMaterialOrThrow } from './key-material.ts'
 import { updateUserKeysInSupabase } from './key-row.ts'
 import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
-import { renewRememberedPassword } from './remembered-password.ts'
+import { updateRememberedPassword } from './remembered-password.ts'
 import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
 
 export async function changePassword(oldPassword: string, newPassword: string): Promise<void> {
   const generation = getUnlockGeneration()
-  await fetchExistingKeyMaterial()
+  await refreshKeyMaterialOrThrow()
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')
   const dek = await unwrapWithPassword(oldPassword, cache).catch(() => {
@@ -26,26 +26,26 @@ export async function changePassword(oldPassword: string, newPassword: string): 
   await replacePassword(cache, dek, newPassword, generation)
 }
 
-/** For a forgotten password. The phrase goes on working afterwards. */
+/** Sets a new password for a user who has forgotten the old one. The recovery phrase stays valid. */
 export async function resetPasswordWithRecoveryKey(recoveryKey: string, newPassword: string): Promise<void> {
   const generation = getUnlockGeneration()
-  await fetchExistingKeyMaterial()
+  await refreshKeyMaterialOrThrow()
   const cache = loadUserCache()
   if (!cache?.recovery_wrapped_dek) throw new KeyRequestRefused('No recovery key is set up for this device')
-  const dek = openWithPhrase(recoveryKey, cache.recovery_wrapped_dek, cache.user_id)
+  const dek = unwrapWithPhrase(recoveryKey, cache.recovery_wrapped_dek, cache.user_id)
   await replacePassword(cache, dek, newPassword, generation, recoveryKey)
 }
 
-function openWithPhrase(recoveryKey: string, wrapped: string, userId: string): Buffer {
+function unwrapWithPhrase(recoveryKey: string, wrapped: string, userId: string): Buffer {
   try {
     return unwrapDEKWithRecoveryKey(recoveryKey, wrapped, userId)
   } catch {
-    // The window goes back to the phrase when it reads exactly this.
+    // Don't change this message: when the window gets it, it asks for the phrase again.
     throw new KeyRequestRefused('Invalid recovery key')
   }
 }
 
-/** Afterwards this device holds the key, whether it was locked before or not. */
+/** Stores the DEK with a new password, on the backend and on this device. Unlocks the journal if it was locked. */
 async function replacePassword(
   { user_id }: UserCache,
   dek: Buffer,
@@ -72,5 +72,5 @@ async function replacePassword(
     throw error
   }
   setDEK(dek)
-  if (getUnlockMode() === 'remember_on_device') await renewRememberedPassword(newPassword, wrapped_dek)
+  if (getUnlockMode() === 'remember_on_device') await updateRememberedPassword(newPassword, wrapped_dek)
 }

@@ -2,7 +2,7 @@ import { fromBase64 } from '#services/crypto/encoding.ts'
 import { deriveKEK, unwrapDEK, wrapDEK } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 
-/** The key that a password stands for exists only while `use` runs. */
+/** Derives the key of a password, passes it to `use`, and wipes it from memory afterwards. */
 export async function withPasswordKey<Result>(
   password: string,
   salt: string,
@@ -16,11 +16,12 @@ export async function withPasswordKey<Result>(
   }
 }
 
+/** Encrypts the data-encryption key with a password. */
 export function wrapForPassword(password: string, salt: string, dek: Buffer, userId: string): Promise<string> {
   return withPasswordKey(password, salt, (kek) => wrapDEK(kek, dek, userId, 'password'))
 }
 
-/** The DEK of a cache or key row; fails when the password is wrong. */
+/** Decrypts the data-encryption key with a password. Throws an error if the password is wrong. */
 export function unwrapWithPassword(
   password: string,
   keys: { user_id: string; wrapped_dek: string; salt: string },

@@ -1,8 +1,8 @@
 import { createLogger } from '#services/logging/logger.ts'
 import { errorText } from '#shared/error-text.ts'
 import { loadUserCache, updateUserCache } from '../caches/user-cache.ts'
-import { fetchAccessToken, KeyRequestRefused } from './checkpoints.ts'
-import { fetchExistingKeyMaterial } from './key-material.ts'
+import { KeyRequestRefused, requireFreshAccessToken } from './checkpoints.ts'
+import { refreshKeyMaterialOrThrow } from './key-material.ts'
 import { KeysNotUpdatedError, updateUserKeysInSupabase } from './key-row.ts'
 import { generateRecoveryKeyAndWrap } from './unlocked-key.ts'
 
@@ -13,18 +13,21 @@ export function hasRecoveryKey(): boolean {
 }
 
 /**
- * Answers the new phrase, which is kept nowhere. An earlier one no longer opens anything, so a first phrase is refused where
- * another device has made one: somebody may have it on paper.
+ * Creates a recovery phrase and returns it. Only the user has it: the program doesn't store it. A previous phrase stops
+ * working.
+ *
+ * With `isFirst`, this fails if the account already has a phrase. The user may have just created it on another device
+ * and written it down.
  */
 export async function createRecoveryKey({ isFirst }: { isFirst: boolean }): Promise<string> {
-  const userId = cachedUser()
-  const accessToken = await fetchAccessToken(userId)
+  const userId = requireCachedUserId()
+  const accessToken = await requireFreshAccessToken(userId)
   const { recoveryKey, recoveryWrappedDek } = generateRecoveryKeyAndWrap(userId)
   try {
-    await replaceRecoveryWrapper(userId, accessToken, recoveryWrappedDek, isFirst)
+    await storeRecoveryWrapper(userId, accessToken, recoveryWrappedDek, isFirst)
   } catch (error) {
     if (!isFirst || !(error instanceof KeysNotUpdatedError)) throw error
-    await fetchExistingKeyMaterial()
+    await refreshKeyMaterialOrThrow()
     if (!hasRecoveryKey()) throw error
     throw new KeyRequestRefused('This account already has a recovery key, perhaps created on another device.')
   }
@@ -32,19 +35,20 @@ export async function createRecoveryKey({ isFirst }: { isFirst: boolean }): Prom
 }
 
 export async function revokeRecoveryKey(): Promise<void> {
-  const userId = cachedUser()
-  await replaceRecoveryWrapper(userId, await fetchAccessToken(userId), null)
+  const userId = requireCachedUserId()
+  await storeRecoveryWrapper(userId, await requireFreshAccessToken(userId), null)
 }
 
-async function replaceRecoveryWrapper(
+/** Stores the key that was encrypted with a recovery phrase, on the backend and on this device. Null removes it. */
+async function storeRecoveryWrapper(
   userId: string,
   accessToken: string,
   recovery_wrapped_dek: string | null,
   isFirst = false,
 ) {
   await updateUserKeysInSupabase(userId, accessToken, { recovery_wrapped_dek }, isFirst)
-  // From here on the phrase before it opens nothing any more. So the new one is told whatever happens: when the session
-  // ends at this moment, when the disk is full, and when this device has become somebody else's.
+  // The previous phrase no longer works now, so the user must see the new one. Don't throw an error if the cache can't
+  // be written or belongs to another user by now.
   try {
     if (loadUserCache()?.user_id === userId) updateUserCache({ recovery_wrapped_dek })
   } catch (error) {
@@ -52,7 +56,7 @@ async function replaceRecoveryWrapper(
   }
 }
 
-function cachedUser(): string {
+function requireCachedUserId(): string {
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')
   return cache.user_id

@@ -1,6 +1,6 @@
 /**
- * The password that this device remembers, encrypted by the operating system's credential store and opaque to us. Without
- * such a store nothing is remembered.
+ * Stores the password on this device if the user wants the journal to unlock automatically. The operating system's
+ * credential store encrypts it. On a system without such a store, the password can't be remembered.
  */
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
@@ -17,9 +17,10 @@ export const isRememberedCredentialSupported = isEncryptionAvailable
 export const hasRememberedPassword = () => existsSync(getRememberedCredentialPath())
 
 /**
- * False when it could not be stored. The credential store may first ask the user, and meanwhile this device may have
- * been signed out: then a password must not turn up on it again. So the caller names the wrapped key that the password
- * opens, and it is remembered only while that is the one in the cache.
+ * Stores the password. Returns false if that fails. `wrappedDek` is the encrypted key that the password decrypts.
+ *
+ * The credential store may ask the user for permission first. If the user signs out in the meantime, the password must
+ * not be stored. So it is only stored if `wrappedDek` is still in the user cache.
  */
 export async function setRememberedPassword(password: string, wrappedDek: string): Promise<boolean> {
   if (!(await isRememberedCredentialSupported())) {
@@ -38,8 +39,11 @@ export async function setRememberedPassword(password: string, wrappedDek: string
   }
 }
 
-/** On a device that remembers it. Whoever chooses to be asked before the credential store has answered has none kept. */
-export async function renewRememberedPassword(password: string, wrappedDek: string): Promise<void> {
+/**
+ * Replaces the stored password. Deletes it if the new one can't be stored, or if the user has chosen in the meantime
+ * that this device should not remember it.
+ */
+export async function updateRememberedPassword(password: string, wrappedDek: string): Promise<void> {
   const isStored = await setRememberedPassword(password, wrappedDek)
   if (!isStored || getUnlockMode() !== 'remember_on_device') clearRememberedPassword()
 }

@@ -2,16 +2,16 @@ import { toBase64 } from '#services/crypto/encoding.ts'
 import { generateDEK, generateSalt } from '#services/crypto/keys.ts'
 import { wipe } from '#services/crypto/sodium.ts'
 import { saveUserCache } from '../caches/user-cache.ts'
-import { fetchAccessToken, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
+import { KeyRequestRefused, requireAccessToken, requireFreshAccessToken } from './checkpoints.ts'
 import { saveRemoteKeyMaterial } from './key-material.ts'
 import { fetchUserKeysFromSupabase, insertUserKeysToSupabase, KeyRowExistsError } from './key-row.ts'
 import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
 
-/** Gives a new account its key. Afterwards this device holds it. */
+/** Creates the encryption key of a new account, and unlocks the journal with it. */
 export async function setUpEncryption(userId: string, email: string, password: string): Promise<void> {
   const generation = getUnlockGeneration()
-  const accessToken = await fetchAccessToken(userId)
+  const accessToken = await requireFreshAccessToken(userId)
   const salt = toBase64(generateSalt())
   const dek = generateDEK()
   try {
@@ -21,17 +21,22 @@ export async function setUpEncryption(userId: string, email: string, password: s
     saveUserCache({ user_id: userId, email, wrapped_dek, salt, recovery_wrapped_dek: null, sync_crypto_version: 2 })
   } catch (error) {
     wipe(dek)
-    if (error instanceof KeyRowExistsError) return adoptExistingKeys(userId, email, password, generation)
+    if (error instanceof KeyRowExistsError) return unlockWithExistingKeys(userId, email, password, generation)
     throw error
   }
   setDEK(dek)
 }
 
 /**
- * The account has keys already: an answer that was lost, or a crash after the row was written, must not refuse every
- * later try. The password that opens them proves that they are this person's.
+ * Unlocks the journal with the keys that the account already has, if the password is right. This happens when an
+ * earlier setup has stored the keys on the backend, but then the response was lost or the program crashed.
  */
-async function adoptExistingKeys(userId: string, email: string, password: string, generation: number): Promise<void> {
+async function unlockWithExistingKeys(
+  userId: string,
+  email: string,
+  password: string,
+  generation: number,
+): Promise<void> {
   const remoteKeys = await fetchUserKeysFromSupabase(userId, requireAccessToken(userId))
   if (!remoteKeys) throw new Error('Setup failed')
   const dek = await unwrapWithPassword(password, remoteKeys).catch(() => {

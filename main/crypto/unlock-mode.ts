@@ -27,7 +27,10 @@ export async function getUnlockPreferences(): Promise<UnlockPreferences> {
   }
 }
 
-/** Remembering the password takes the password itself, so that nobody at an unlocked journal can turn it on. */
+/**
+ * Chooses how this device unlocks the journal. For "remember_on_device" the password is required, so that another
+ * person who finds the journal unlocked can't choose it.
+ */
 export async function changeUnlockMode(mode: UnlockMode, password?: string): Promise<void> {
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')

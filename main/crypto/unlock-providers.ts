@@ -1,4 +1,4 @@
-/** Where an automatic unlock gets the password from. Chosen anew each time. */
+/** Decides where an automatic unlock gets the password from: from the credential store or from the user. */
 
 import { createLogger } from '#services/logging/logger.ts'
 import { getUnlockMode, isRequireManualUnlockNext } from '../caches/user-cache.ts'
@@ -11,7 +11,7 @@ import {
 
 export interface UnlockProvider {
   kind: 'prompt' | 'stored_credential'
-  /** Null when the user has to type it. */
+  /** Returns null if the user has to type the password. */
   obtainPassword(): Promise<string | null>
 }
 
@@ -36,7 +36,7 @@ const storedCredentialProvider: UnlockProvider = {
   },
 }
 
-/** The mode can be chosen and is kept, but no platform has an unlock behind it yet. */
+/** Fingerprints and the like are not supported yet on any system. The user's choice is stored anyway. */
 export const isBiometricSupported = () => false
 
 export async function pickProvider(): Promise<UnlockProvider> {

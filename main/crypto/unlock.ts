@@ -17,23 +17,26 @@ import { assertOperationCurrent, KeyRequestRefused } from './checkpoints.ts'
 import { refreshExistingKeyMaterial } from './key-material.ts'
 import { upgradePasswordWrapper } from './key-row.ts'
 import { withPasswordKey } from './password-wrapper.ts'
-import { clearRememberedPassword, hasRememberedPassword, renewRememberedPassword } from './remembered-password.ts'
+import { clearRememberedPassword, hasRememberedPassword, updateRememberedPassword } from './remembered-password.ts'
 import { pickProvider } from './unlock-providers.ts'
 import { clearDEK, getUnlockGeneration, isUnlocked, setDEK } from './unlocked-key.ts'
 
 const log = createLogger('CryptoIPC')
 
 /**
- * To derive the key of a password takes half a second. Meanwhile the cached keys may be refreshed, and hardly ever turn out
- * to have got another salt.
+ * Unlocks the journal, or throws an error if the password is wrong.
+ *
+ * To save time, the cached keys can be updated from the backend (`keyRefresh`) while a key is derived from the
+ * password, which takes half a second. If the password was changed on another device, the update brings a new salt, and
+ * the key has to be derived again.
  */
-export async function performUnlockWithPassword(password: string, refreshed?: Promise<void>): Promise<void> {
+export async function performUnlockWithPassword(password: string, keyRefresh?: Promise<void>): Promise<void> {
   const { user_id, salt } = requireUserCache()
   const generation = getUnlockGeneration()
-  assertNoOtherAccount(user_id)
+  assertNoOtherUserSignedIn(user_id)
 
-  const isOutdated = await withPasswordKey(password, salt, async (kek) => {
-    await refreshed
+  const hasSaltChanged = await withPasswordKey(password, salt, async (kek) => {
+    await keyRefresh
     assertOperationCurrent(generation, user_id)
     const cache = requireUserCache()
     if (cache.salt !== salt) return true
@@ -41,18 +44,19 @@ export async function performUnlockWithPassword(password: string, refreshed?: Pr
     try {
       await upgradeLegacyWrapper(cache, kek, dek, generation)
       assertOperationCurrent(generation, cache.user_id)
-      assertNoOtherAccount(cache.user_id)
+      assertNoOtherUserSignedIn(cache.user_id)
     } catch (error) {
       wipe(dek)
       throw error
     }
     setDEK(dek)
-    // In the same turn of the event loop, so that no lock comes between the key and the flag.
-    allowAutomaticUnlock()
-    rememberAsChosen(password)
+    // Don't await anything before this: if the user locked the journal in between, this would undo the flag that the
+    // lock has set.
+    clearManualUnlockFlag()
+    storeOrClearRememberedPassword(password)
     return false
   })
-  if (isOutdated) await performUnlockWithPassword(password)
+  if (hasSaltChanged) await performUnlockWithPassword(password)
 }
 
 function requireUserCache(): UserCache {
@@ -61,8 +65,11 @@ function requireUserCache(): UserCache {
   throw new KeyRequestRefused('No local encryption keys. Sign in while online to unlock on this device.')
 }
 
-/** On a full disk the journal opens all the same, and the next start asks for the password once more. */
-function allowAutomaticUnlock() {
+/**
+ * Lets this device unlock the journal automatically again after the user has typed the password. If the disk is full,
+ * the journal is unlocked anyway, and the next start asks for the password once more.
+ */
+function clearManualUnlockFlag() {
   try {
     if (isRequireManualUnlockNext()) setRequireManualUnlockNext(false)
   } catch (error) {
@@ -70,29 +77,35 @@ function allowAutomaticUnlock() {
   }
 }
 
-/** A password that was changed on another device is remembered here again, or this device would ask for it at every start. */
-function rememberAsChosen(password: string) {
+/**
+ * Stores the typed password or deletes the stored one, as the user has chosen for this device. `replaced_keys` shows
+ * that the password was changed on another device. The new one must be stored then, or each start would ask for it.
+ */
+function storeOrClearRememberedPassword(password: string) {
   const { wrapped_dek, replaced_keys } = requireUserCache()
   const mode = getUnlockMode()
   if (mode === 'always_ask') clearRememberedPassword()
   if (mode === 'remember_on_device' && (replaced_keys || !hasRememberedPassword())) {
-    void renewRememberedPassword(password, wrapped_dek)
+    void updateRememberedPassword(password, wrapped_dek)
   }
 }
 
-/** Offline nobody is signed in, and the cached account alone decides. */
-function assertNoOtherAccount(userId: string) {
-  const signedIn = getSessionTokenService().getUserId()
-  if (signedIn && signedIn !== userId) throw new Error('Account mismatch')
+/** Throws an error if another user has signed in. Without a connection, nobody may be signed in, which is fine. */
+function assertNoOtherUserSignedIn(userId: string) {
+  const signedInUserId = getSessionTokenService().getUserId()
+  if (signedInUserId && signedInUserId !== userId) throw new Error('Account mismatch')
 }
 
-/** Old wrappers don't say whose they are. They open all the same, so a failure only puts this off to the next unlock. */
+/**
+ * Encrypts the key again if it is stored in the legacy format, which doesn't bind it to its account. A failure doesn't
+ * matter: the old format still works, and the next unlock tries again.
+ */
 async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, generation: number): Promise<void> {
   try {
     const accessToken = getStoredAccessToken()
     if (!accessToken || !getAppState().capabilities.canUseAuth || isV2Envelope(cache.wrapped_dek)) return
     const wrapped_dek = wrapDEK(kek, dek, cache.user_id, 'password')
-    const upgraded = await upgradePasswordWrapper(
+    const isUpgraded = await upgradePasswordWrapper(
       cache.user_id,
       accessToken,
       cache.wrapped_dek,
@@ -100,16 +113,18 @@ async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, 
       wrapped_dek,
     )
     assertOperationCurrent(generation, cache.user_id)
-    // Another device has changed the password or upgraded the row already.
-    if (!upgraded) return await refreshExistingKeyMaterial(true)
-    const present = loadUserCache()
-    if (present?.wrapped_dek === cache.wrapped_dek && present.salt === cache.salt) updateUserCache({ wrapped_dek })
+    // If the backend has other keys, another device has changed the password or already done this upgrade.
+    if (!isUpgraded) return await refreshExistingKeyMaterial(true)
+    const currentCache = loadUserCache()
+    if (currentCache?.wrapped_dek === cache.wrapped_dek && currentCache.salt === cache.salt) {
+      updateUserCache({ wrapped_dek })
+    }
   } catch (error) {
     log.warn('Wrapper upgrade deferred; keeping usable cached keys', { error: String(error) })
   }
 }
 
-/** Opens the journal without asking anyone, if this device may. */
+/** Unlocks the journal with the stored password, if this device remembers it. */
 export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlockResult> {
   if (isUnlocked()) return { success: true, tried: false, reason: 'already_unlocked' }
   if (!loadUserCache()) return { success: false, tried: false, reason: 'no_cache' }
@@ -118,9 +133,10 @@ export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlock
   if (provider.kind === 'prompt') return { success: false, tried: false, reason: 'prompt_required' }
   const password = await provider.obtainPassword()
   if (password === null) return { success: false, tried: true, reason: 'provider_unavailable' }
-  // Not before: in a network that answers nothing it takes half a minute, and who has to type the password refreshes them then.
+  // Don't refresh the keys before a stored password was found. This can take half a minute in a bad network, and a user
+  // who has to type the password shouldn't wait for it.
   await refreshExistingKeyMaterial(refreshFromRemote)
-  // Meanwhile the user may have unlocked the journal, and locked it again.
+  // In the meantime, the user may have unlocked the journal and locked it again.
   if (isRequireManualUnlockNext()) return { success: false, tried: true, reason: 'prompt_required' }
 
   try {
@@ -137,12 +153,12 @@ export async function autoUnlock(refreshFromRemote: boolean): Promise<AutoUnlock
   }
 }
 
-/** The journal stays shut until a password is typed, also on a device that remembers it. */
+/** Locks the journal. The next unlock needs a typed password, even if this device remembers it. */
 export function lockJournal(): void {
   try {
     setRequireManualUnlockNext(true)
   } finally {
-    // On a full disk the flag can't be kept, but the key must go all the same.
+    // If the disk is full, the flag can't be stored. The key must still be wiped.
     clearDEK()
     recomputeAppState()
   }

@@ -1,4 +1,7 @@
-/** The unlocked journal's key. The process holds at most one, and every start begins without. */
+/**
+ * Keeps the data-encryption key (DEK) in memory while the journal is unlocked. After a start of the program the journal
+ * is locked.
+ */
 
 import { deriveDatabaseKeyHex } from '#services/crypto/keys.ts'
 import { generateRecoveryKey, wrapDEKWithRecoveryKey } from '#services/crypto/recovery-phrase.ts'
@@ -9,12 +12,17 @@ import { resetJournalUpdateState } from '../app-state/journal-update.ts'
 let currentDEK: Buffer | null = null
 let unlockGeneration = 0
 
-/** Counts the locks. Key requests note it when they begin, since what began before a lock must not unlock after it. */
+/**
+ * Returns a number that grows with each lock. Requests that unlock the journal compare it before and after their work:
+ * if the user has locked the journal in the meantime, they must not unlock it again.
+ */
 export const getUnlockGeneration = () => unlockGeneration
 
 /**
- * Takes over the buffer without copying it: the caller neither wipes nor changes it any more. Of the same key, as after a
- * new password, the first buffer stays. A second one would outlive the lock.
+ * Unlocks the journal with this key. The buffer isn't copied, so the caller must not wipe or change it any more.
+ *
+ * After a password change, the same key arrives in a second buffer. That one is wiped at once, because `clearDEK` only
+ * wipes the first.
  */
 export function setDEK(dek: Buffer): void {
   if (currentDEK?.equals(dek) && dek !== currentDEK) wipe(dek)
@@ -22,7 +30,7 @@ export function setDEK(dek: Buffer): void {
   recomputeAppState()
 }
 
-/** Locks. Whoever still has the buffer of an earlier `getDEK` is left with zeros. */
+/** Locks the journal by wiping the key. Code that still has the buffer from `getDEK` then finds only zeros in it. */
 export function clearDEK(): void {
   unlockGeneration++
   resetJournalUpdateState()
@@ -36,13 +44,13 @@ export function isUnlocked(): boolean {
   return currentDEK !== null
 }
 
-/** The held buffer itself, to read from only. */
+/** Returns the key itself and not a copy. Never change or wipe the buffer. */
 export function getDEK(): Buffer {
   if (!currentDEK) throw new Error('[Crypto] DEK not available - encryption not unlocked')
   return currentDEK
 }
 
-/** For worker processes, which get the key as text. */
+/** Returns the key as text, in which form it is sent to worker processes. */
 export function getDEKHex(): string {
   return getDEK().toString('hex')
 }
@@ -51,7 +59,7 @@ export function getDatabaseKeyHex(): string {
   return deriveDatabaseKeyHex(getDEK())
 }
 
-/** A new phrase with the held key wrapped under it. The phrase is shown once and kept nowhere. */
+/** Creates a recovery phrase, and encrypts the key with it. The phrase is shown to the user once and never stored. */
 export function generateRecoveryKeyAndWrap(userId: string): { recoveryKey: string; recoveryWrappedDek: string } {
   const dek = getDEK()
   const recoveryKey = generateRecoveryKey()

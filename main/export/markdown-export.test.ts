@@ -15,27 +15,27 @@ import { getDatabase } from '../db/connection.ts'
 import { getAttachmentPath, getAttachmentsDir } from '../paths.ts'
 import { exportJournalMarkdownArchive } from './markdown-export.ts'
 
-// There is no desktop here to ask with.
+// Replaces the dialog in which the user chooses where to save the archive.
 const saveFile = vi.fn<(window: null, dialog: SaveDialog) => Promise<string | null>>()
 vi.mock('../desktop.ts', () => ({ desktop: () => ({ dialogs: { saveFile } }) }))
 
 useTestJournal()
 
-const PHOTO = '10000000-0000-4000-8000-000000000000'
-const GONE = '20000000-0000-4000-8000-000000000000'
+const IMAGE_ID = '10000000-0000-4000-8000-000000000000'
+const MISSING_IMAGE_ID = '20000000-0000-4000-8000-000000000000'
 let folder = ''
-let archive = ''
+let archivePath = ''
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'orvale-export-test-'))
-  archive = join(folder, 'journal.zip')
-  saveFile.mockReset().mockResolvedValue(archive)
+  archivePath = join(folder, 'journal.zip')
+  saveFile.mockReset().mockResolvedValue(archivePath)
   onTestFinished(() => rmSync(folder, { recursive: true }))
 })
 
-const text = (words: string, children: object[] = []) => ({
+const paragraph = (text: string, children: object[] = []) => ({
   type: 'paragraph',
-  content: [{ type: 'text', text: words, styles: {} }],
+  content: [{ type: 'text', text, styles: {} }],
   children,
 })
 const image = (url: string, name: string) => ({ type: 'image', props: { url, name, showPreview: true } })
@@ -50,126 +50,138 @@ function addImage(id: string, entry_id: string) {
 }
 
 const runExport = () => exportJournalMarkdownArchive(TEST_USER_ID, null)
-const members = () => [...readArchive().keys()]
-const read = (member: string) => readArchive().get(member)
+const getExportedFileNames = () => [...readArchive().keys()]
+const readExportedFile = (name: string) => readArchive().get(name)
 
-/** Goes by the directory at the end, as every program does that opens such a file. */
+/**
+ * Unpacks the archive and returns the contents of its files by name. Finds the files through the directory at the end
+ * of the archive, as other programs do.
+ */
 function readArchive(): Map<string, string> {
-  const zip = readFileSync(archive)
-  const found = new Map<string, string>()
+  const zip = readFileSync(archivePath)
+  const files = new Map<string, string>()
   let entry = zip.readUInt32LE(zip.length - 6)
   while (zip.readUInt32LE(entry) === 0x02014b50) {
     const [nameLength, extraLength] = [zip.readUInt16LE(entry + 28), zip.readUInt16LE(entry + 30)]
     const header = zip.readUInt32LE(entry + 42)
     const start = header + 30 + zip.readUInt16LE(header + 26) + zip.readUInt16LE(header + 28)
     const bytes = inflateRawSync(zip.subarray(start, start + zip.readUInt32LE(entry + 20)))
-    found.set(zip.toString('utf8', entry + 46, entry + 46 + nameLength), bytes.toString())
+    files.set(zip.toString('utf8', entry + 46, entry + 46 + nameLength), bytes.toString())
     entry += 46 + nameLength + extraLength
   }
-  return found
+  return files
 }
 
-test('an image that two days show is there once, and one whose file is gone leaves its name', async () => {
-  const photo = createAttachmentUrl(PHOTO)
-  addDay('2024-03-07', text('Again', [image(photo, 'sea')]), image(createAttachmentUrl(GONE), 'cat'))
-  const first = addDay('2024-03-05', text('The sea'), image(photo, 'sea'), image('https://example.org/a.png', ''))
-  for (const id of [PHOTO, GONE]) addImage(id, first)
-  rmSync(getAttachmentPath(GONE))
+test('exports an image of two days only once, and writes the name of an image whose file is missing', async () => {
+  const photo = createAttachmentUrl(IMAGE_ID)
+  addDay('2024-03-07', paragraph('Again', [image(photo, 'sea')]), image(createAttachmentUrl(MISSING_IMAGE_ID), 'cat'))
+  const entryId = addDay(
+    '2024-03-05',
+    paragraph('The sea'),
+    image(photo, 'sea'),
+    image('https://example.org/a.png', ''),
+  )
+  for (const id of [IMAGE_ID, MISSING_IMAGE_ID]) addImage(id, entryId)
+  rmSync(getAttachmentPath(MISSING_IMAGE_ID))
 
   expect(await runExport()).toEqual({
     canceled: false,
-    archivePath: archive,
+    archivePath,
     fileName: 'journal.zip',
     exportedCount: 2,
     skippedDates: [],
-    missingAttachmentIds: [GONE],
+    missingAttachmentIds: [MISSING_IMAGE_ID],
   })
-  expect(members()).toEqual(['2024-03-05.md', '2024-03-07.md', `attachments/${PHOTO}.jpg`])
-  expect(read(`attachments/${PHOTO}.jpg`)).toBe('photo')
-  expect(read('2024-03-05.md')).toMatch(/^The sea\n\n!\[sea\]\(attachments\/1.*\.jpg\)\n\n.*Image unavailable/)
-  expect(read('2024-03-07.md')).toContain(`attachments/${PHOTO}.jpg`)
-  expect(read('2024-03-07.md')).toContain('Image unavailable: cat')
+  expect(getExportedFileNames()).toEqual(['2024-03-05.md', '2024-03-07.md', `attachments/${IMAGE_ID}.jpg`])
+  expect(readExportedFile(`attachments/${IMAGE_ID}.jpg`)).toBe('photo')
+  expect(readExportedFile('2024-03-05.md')).toMatch(
+    /^The sea\n\n!\[sea\]\(attachments\/1.*\.jpg\)\n\n.*Image unavailable/,
+  )
+  expect(readExportedFile('2024-03-07.md')).toContain(`attachments/${IMAGE_ID}.jpg`)
+  expect(readExportedFile('2024-03-07.md')).toContain('Image unavailable: cat')
 })
 
-test('what is written under an image is exported with it, also when the image is gone', async () => {
-  const photo = { ...image(createAttachmentUrl(PHOTO), 'sea'), children: [text('Waves')] }
-  const gone = { ...image(createAttachmentUrl(GONE), 'cat'), children: [text('She slept'), photo] }
+test('exports the text below an image, even if the image is missing', async () => {
+  const photo = { ...image(createAttachmentUrl(IMAGE_ID), 'sea'), children: [paragraph('Waves')] }
+  const gone = { ...image(createAttachmentUrl(MISSING_IMAGE_ID), 'cat'), children: [paragraph('She slept'), photo] }
   gone.props = Object.assign(gone.props, { caption: 'Our cat' })
-  addImage(PHOTO, addDay('2024-03-05', gone))
+  addImage(IMAGE_ID, addDay('2024-03-05', gone))
   await runExport()
-  expect(members()).toEqual(['2024-03-05.md', `attachments/${PHOTO}.jpg`])
-  expect(read('2024-03-05.md')).toMatch(/Image unavailable: cat.*Our cat.*She slept.*\(attachments\/1.*\.jpg\).*Waves/s)
+  expect(getExportedFileNames()).toEqual(['2024-03-05.md', `attachments/${IMAGE_ID}.jpg`])
+  expect(readExportedFile('2024-03-05.md')).toMatch(
+    /Image unavailable: cat.*Our cat.*She slept.*\(attachments\/1.*\.jpg\).*Waves/s,
+  )
 })
 
-test('a day that can not be read is left out and named; without any other there is nothing to save', async () => {
+test('skips days that can not be read and returns their dates, and saves no archive without any readable day', async () => {
   for (const [entry_date, content] of [
     ['2024-03-05', 'My secret'],
     ['2024-03-06', '{}'],
   ]) {
     addRow('entries', { entry_date, content })
   }
-  const nothing = { canceled: false, archivePath: '', exportedCount: 0, skippedDates: ['2024-03-05', '2024-03-06'] }
-  expect(await runExport()).toMatchObject(nothing)
+  const emptyResult = { canceled: false, archivePath: '', exportedCount: 0, skippedDates: ['2024-03-05', '2024-03-06'] }
+  expect(await runExport()).toMatchObject(emptyResult)
   expect(saveFile).not.toHaveBeenCalled()
 
-  addDay('2024-03-07', text('Readable'))
+  addDay('2024-03-07', paragraph('Readable'))
   addDay('2024-03-08', { type: 'heading' })
-  expect(await runExport()).toMatchObject({ exportedCount: 2, skippedDates: nothing.skippedDates })
-  expect(members()).toEqual(['2024-03-07.md', '2024-03-08.md'])
+  expect(await runExport()).toMatchObject({ exportedCount: 2, skippedDates: emptyResult.skippedDates })
+  expect(getExportedFileNames()).toEqual(['2024-03-07.md', '2024-03-08.md'])
 })
 
-test('an image that is deleted while the user chooses a place is exported all the same', async () => {
-  addImage(PHOTO, addDay('2024-03-05', image(createAttachmentUrl(PHOTO), 'sea')))
+test('exports an image even if it is deleted while the user chooses where to save the archive', async () => {
+  addImage(IMAGE_ID, addDay('2024-03-05', image(createAttachmentUrl(IMAGE_ID), 'sea')))
   saveFile.mockImplementation(async () => {
     getDatabase().exec("update entry_attachments set deleted_at = 'now'")
-    return archive
+    return archivePath
   })
   await runExport()
-  expect(read(`attachments/${PHOTO}.jpg`)).toBe('photo')
+  expect(readExportedFile(`attachments/${IMAGE_ID}.jpg`)).toBe('photo')
 })
 
 test.each([
-  ['an image is gone by then', () => rmSync(getAttachmentPath(PHOTO)), 'could not be opened'],
-  ['the journal is locked by then', clearDEK, 'not unlocked'],
-])('an earlier archive stays when %s', async (_case, happen, error) => {
-  addImage(PHOTO, addDay('2024-03-05', image(createAttachmentUrl(PHOTO), 'sea')))
-  writeFileSync(archive, 'earlier')
+  ['the file of an image disappears', () => rmSync(getAttachmentPath(IMAGE_ID)), 'could not be opened'],
+  ['the journal is locked', clearDEK, 'not unlocked'],
+])('keeps the previous archive if %s before the new one is written', async (_case, causeFailure, error) => {
+  addImage(IMAGE_ID, addDay('2024-03-05', image(createAttachmentUrl(IMAGE_ID), 'sea')))
+  writeFileSync(archivePath, 'previous archive')
   saveFile.mockImplementation(async () => {
-    happen()
-    return archive
+    causeFailure()
+    return archivePath
   })
   await expect(runExport()).rejects.toThrow(error)
   expect(readdirSync(folder)).toEqual(['journal.zip'])
-  expect(readFileSync(archive, 'utf8')).toBe('earlier')
+  expect(readFileSync(archivePath, 'utf8')).toBe('previous archive')
 })
 
-test('a journal that is locked while it is converted is not exported without its images', async () => {
-  addImage(PHOTO, addDay('2024-03-05', image(createAttachmentUrl(PHOTO), 'sea')))
-  const exporting = runExport()
+test('fails if the journal is locked during the conversion, instead of leaving out its images', async () => {
+  addImage(IMAGE_ID, addDay('2024-03-05', image(createAttachmentUrl(IMAGE_ID), 'sea')))
+  const exported = runExport()
   clearDEK()
-  await expect(exporting).rejects.toThrow('Not authenticated')
+  await expect(exported).rejects.toThrow('Not authenticated')
 })
 
-test('cancelling writes nothing', async () => {
-  addDay('2024-03-05', text('Words'))
+test('writes nothing if the user cancels the dialog', async () => {
+  addDay('2024-03-05', paragraph('Words'))
   saveFile.mockResolvedValue(null)
   expect(await runExport()).toEqual({ canceled: true })
   expect(saveFile.mock.calls[0]?.[1].path).toMatch(/orvale-export-\d{4}-\d\d-\d\d\.zip$/)
   expect(readdirSync(folder)).toEqual([])
 })
 
-test('a program that quits meanwhile leaves no half of the journal behind', async () => {
+test('deletes an incomplete archive if the program quits during the export', async () => {
   const program = `
     import { readdirSync } from 'node:fs'
     import { writeArchiveAtomically } from '${join(import.meta.dirname, 'write-archive.ts')}'
     function* days() {
       for (let day = 0; ; day++) yield { name: day + '.md', open: async () => Buffer.alloc(100_000) }
     }
-    void writeArchiveAtomically('${archive}', days())
+    void writeArchiveAtomically('${archivePath}', days())
     setInterval(() => readdirSync('${folder}').length > 0 && process.exit(7), 5)`
-  const exporting = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
+  const exportingProcess = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', program], {
     stdio: 'inherit',
   })
-  expect(await once(exporting, 'exit')).toEqual([7, null])
+  expect(await once(exportingProcess, 'exit')).toEqual([7, null])
   expect(readdirSync(folder)).toEqual([])
 })

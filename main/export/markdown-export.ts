@@ -1,4 +1,7 @@
-/** The whole journal as one archive of plain files that need no Orvale: a text a day, and the images beside them. */
+/**
+ * Exports the journal as a ZIP archive that can be used without Orvale. It has a Markdown file for each day, and a
+ * folder with the images.
+ */
 
 import { basename, join } from 'node:path'
 import { createLogger } from '#services/logging/logger.ts'
@@ -7,7 +10,7 @@ import type { MarkdownExportResult } from '#shared/markdown-export.ts'
 import { getDownloadsFolder } from '#shell/save-dialog.ts'
 import type { ShellWindow } from '#shell/shell.ts'
 import { desktop } from '../desktop.ts'
-import { convertJournal, openExportedImage, type ReadableJournal } from './readable-journal.ts'
+import { type ConvertedJournal, convertJournal, readExportedImage } from './readable-journal.ts'
 import { type ArchiveMember, writeArchiveAtomically } from './write-archive.ts'
 
 const log = createLogger('MarkdownExport')
@@ -16,19 +19,19 @@ export async function exportJournalMarkdownArchive(
   userId: string,
   window: ShellWindow | null,
 ): Promise<MarkdownExportResult> {
-  const proposedName = `orvale-export-${toDayKey(new Date())}.zip`
+  const defaultFileName = `orvale-export-${toDayKey(new Date())}.zip`
   const journal = await convertJournal(userId)
   const { skippedDates } = journal
   const exportedCount = journal.days.length
   if (exportedCount === 0) {
     log.debug('Skipped archive creation because no exportable entries were found', { skippedDates })
-    return { canceled: false, archivePath: '', fileName: proposedName, exportedCount, skippedDates }
+    return { canceled: false, archivePath: '', fileName: defaultFileName, exportedCount, skippedDates }
   }
 
   const archivePath = await desktop().dialogs.saveFile(window, {
     title: 'Export Markdown ZIP',
     button: 'Export',
-    path: join(await getDownloadsFolder(), proposedName),
+    path: join(await getDownloadsFolder(), defaultFileName),
     filter: { name: 'ZIP Archive', extension: 'zip' },
   })
   if (!archivePath) {
@@ -49,8 +52,8 @@ export async function exportJournalMarkdownArchive(
   }
 }
 
-/** The texts, then the images. */
-export function* archiveMembers({ days, images }: ReadableJournal): Generator<ArchiveMember> {
+/** Lists the files of the archive: first the texts, then the images. */
+export function* archiveMembers({ days, images }: ConvertedJournal): Generator<ArchiveMember> {
   for (const { date, markdown } of days) yield { name: `${date}.md`, open: async () => markdown }
-  for (const [name, image] of images) yield { name, open: () => openExportedImage(image) }
+  for (const [name, image] of images) yield { name, open: () => readExportedImage(image) }
 }

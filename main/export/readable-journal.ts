@@ -1,4 +1,6 @@
-/** Turns the days of the journal into Markdown whose images are files beside it. */
+/**
+ * Converts the entries of the journal to Markdown for the export. The Markdown refers to the images as separate files.
+ */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AttachmentMetadata } from '#services/attachments/metadata.ts'
@@ -16,55 +18,61 @@ import { getEntriesForMarkdownExport } from '../db-ops/entries.ts'
 
 const log = createLogger('MarkdownExport')
 
-export interface ReadableJournal {
+export interface ConvertedJournal {
   days: { date: DayKey; markdown: Buffer }[]
   skippedDates: DayKey[]
-  /** By their place in the archive, in the order in which the days show them. */
+  /** By their path in the archive, in the order in which they first appear in the journal. */
   images: Map<string, ExportedImage>
   missingAttachmentIds: Set<string>
 }
 
-/** What it takes to open an image again, even if it is deleted from the journal meanwhile. */
+/** Has the metadata as well, so that the image can still be exported if the user deletes it in the meantime. */
 interface ExportedImage {
   id: string
   metadata: AttachmentMetadata
 }
 
-export async function convertJournal(userId: string): Promise<ReadableJournal> {
-  const journal: ReadableJournal = { days: [], skippedDates: [], images: new Map(), missingAttachmentIds: new Set() }
+export async function convertJournal(userId: string): Promise<ConvertedJournal> {
+  const journal: ConvertedJournal = { days: [], skippedDates: [], images: new Map(), missingAttachmentIds: new Set() }
   for (const { entry_date: date, content } of getEntriesForMarkdownExport()) {
     try {
-      const blocks = await withImageFiles(parseEntryContent(content), journal)
+      const blocks = await prepareBlocksAndAttachments(parseEntryContent(content), journal)
       journal.days.push({ date, markdown: Buffer.from(`${writeMarkdown(blocks)}\n`) })
     } catch {
-      // The error stays here: the parser's own quotes the text.
+      // Don't log the error, because the parser's message quotes the text.
       log.warn('Skipped entry during markdown conversion', { entryDate: date })
       journal.skippedDates.push(date)
     }
     await nextTurn()
-    // The images of a journal that was locked meanwhile are not missing.
+    // If the journal was locked in the meantime, its images can't be decrypted. Stop then, instead of exporting the
+    // journal as if its images were missing.
     if (getActiveUserId() !== userId) throw new Error('Not authenticated')
   }
   return journal
 }
 
-/** The blocks with each image named by its place in the archive, or replaced by a note that it is unavailable. */
-async function withImageFiles(blocks: EntryBlock[], journal: ReadableJournal): Promise<EntryBlock[]> {
-  const prepared: EntryBlock[] = []
+/**
+ * Returns the blocks with each image URL replaced by the image's path in the archive, and adds the images to `journal`.
+ * Images that can't be read are replaced by a text.
+ */
+async function prepareBlocksAndAttachments(blocks: EntryBlock[], journal: ConvertedJournal): Promise<EntryBlock[]> {
+  const preparedBlocks: EntryBlock[] = []
   for (const block of blocks) {
-    const readable = block.type === 'image' ? await withImageFile(block, journal) : block
-    // Words and further images can be indented under an image, too.
+    const prepared = block.type === 'image' ? await prepareImageBlock(block, journal) : block
+    // Images can have indented blocks below them, too.
     const { children } = block
-    prepared.push(
-      Array.isArray(children) ? { ...readable, children: await withImageFiles(children, journal) } : readable,
+    preparedBlocks.push(
+      Array.isArray(children)
+        ? { ...prepared, children: await prepareBlocksAndAttachments(children, journal) }
+        : prepared,
     )
   }
-  return prepared
+  return preparedBlocks
 }
 
-async function withImageFile(block: EntryBlock, journal: ReadableJournal): Promise<EntryBlock> {
-  const url = await findImageFile(block.props?.url, journal)
-  return url ? { ...block, props: { ...block.props, url } } : unavailableImageBlock(block)
+async function prepareImageBlock(block: EntryBlock, journal: ConvertedJournal): Promise<EntryBlock> {
+  const path = await addImageToExport(block.props?.url, journal)
+  return path ? { ...block, props: { ...block.props, url: path } } : unavailableImageBlock(block)
 }
 
 function unavailableImageBlock({ id, props }: EntryBlock): EntryBlock {
@@ -74,15 +82,18 @@ function unavailableImageBlock({ id, props }: EntryBlock): EntryBlock {
   return { id, type: 'paragraph', props: {}, content: [{ type: 'text', text, styles: {} }] }
 }
 
-async function findImageFile(url: unknown, { images, missingAttachmentIds }: ReadableJournal): Promise<string | null> {
+async function addImageToExport(
+  url: unknown,
+  { images, missingAttachmentIds }: ConvertedJournal,
+): Promise<string | null> {
   const id = parseAttachmentUrl(url)
   if (!id || missingAttachmentIds.has(id)) return null
   try {
     const metadata = getImageMetadata(id)
-    const place = metadata && `attachments/${id}.${extensionForImageMimeType(metadata.mimeType)}`
-    if (place && (images.has(place) || (await canBeOpened(id, metadata)))) {
-      images.set(place, { id, metadata })
-      return place
+    const path = metadata && `attachments/${id}.${extensionForImageMimeType(metadata.mimeType)}`
+    if (path && (images.has(path) || (await isImageReadable(id, metadata)))) {
+      images.set(path, { id, metadata })
+      return path
     }
   } catch (error) {
     const details = { attachmentId: id.slice(0, 8), error: errorText(error) }
@@ -92,15 +103,18 @@ async function findImageFile(url: unknown, { images, missingAttachmentIds }: Rea
   return null
 }
 
-/** All images together would not fit into memory, so each is opened only to see, and again when its turn comes. */
-async function canBeOpened(id: string, metadata: AttachmentMetadata): Promise<boolean> {
+/**
+ * Decrypts an image only to find out whether that works. It is decrypted again when it is written to the archive,
+ * because all images together don't fit into memory.
+ */
+async function isImageReadable(id: string, metadata: AttachmentMetadata): Promise<boolean> {
   const image = await openImageFile(id, metadata)
   if (image) wipe(image)
   return image !== null
 }
 
-/** The texts already name this image, so an archive without it would be broken. */
-export async function openExportedImage({ id, metadata }: ExportedImage): Promise<Buffer> {
+/** Decrypts an image. Throws an error if it can't be read any more: its path is already in the exported text. */
+export async function readExportedImage({ id, metadata }: ExportedImage): Promise<Buffer> {
   const image = await openImageFile(id, metadata)
   if (!image) throw new Error('An image could not be opened any more')
   return image

@@ -5,23 +5,27 @@ import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
 import { wipe } from '#services/crypto/sodium.ts'
 
+/** A file in the archive. */
 export interface ArchiveMember {
   name: string
-  /** Called when it is the member's turn. The bytes are wiped once they are in the archive. */
+  /** Returns the contents. Called right before they are written. Afterwards, they are wiped from memory. */
   open: () => Promise<Buffer>
 }
 
-/** Writes a ZIP file beside the path and then moves it there, so that an earlier one stays until this one is whole. */
+/**
+ * Writes a ZIP archive. It gets a temporary name until it is complete, so that an existing file is only replaced if
+ * everything works.
+ */
 export async function writeArchiveAtomically(path: string, members: Iterable<ArchiveMember>): Promise<void> {
-  const unfinished = `${path}.${process.pid}.${Date.now()}.partial`
-  // Whoever quits meanwhile must not leave half of their journal behind in plain text, under a name that nobody knows.
-  const removeAtExit = () => rmSync(unfinished, { force: true })
+  const temporaryPath = `${path}.${process.pid}.${Date.now()}.partial`
+  // Delete the temporary file if the user quits during the export. It contains parts of the journal without encryption.
+  const removeAtExit = () => rmSync(temporaryPath, { force: true })
   process.once('exit', removeAtExit)
   try {
-    await pipeline(zipOf(members), (chunks) => writeThrough(unfinished, chunks))
-    await rename(unfinished, path)
+    await pipeline(createZipStream(members), (chunks) => writeInSyncedSteps(temporaryPath, chunks))
+    await rename(temporaryPath, path)
   } catch (error) {
-    await rm(unfinished, { force: true }).catch(() => {})
+    await rm(temporaryPath, { force: true }).catch(() => {})
     throw error
   } finally {
     process.off('exit', removeAtExit)
@@ -29,19 +33,19 @@ export async function writeArchiveAtomically(path: string, members: Iterable<Arc
 }
 
 /**
- * Has the disk store every few megabytes at once. Gigabytes that the system still holds back in the end would keep each
- * save of the journal waiting behind them.
+ * Writes a file, and waits every few megabytes until they are on the disk. Otherwise the system would collect gigabytes
+ * in memory and write them at the end, and saving the journal would have to wait for that.
  */
-async function writeThrough(path: string, chunks: AsyncIterable<Buffer>): Promise<void> {
-  const file = await open(path, 'wx', 0o600) // the journal in plain text, for nobody else on this machine
+async function writeInSyncedSteps(path: string, chunks: AsyncIterable<Buffer>): Promise<void> {
+  const file = await open(path, 'wx', 0o600) // other users of this computer must not read the journal
   try {
-    let unstored = 0
+    let unsyncedBytes = 0
     for await (const chunk of chunks) {
       await file.appendFile(chunk)
-      unstored += chunk.length
-      if (unstored < STORED_AT_ONCE) continue
+      unsyncedBytes += chunk.length
+      if (unsyncedBytes < SYNC_INTERVAL_BYTES) continue
       await file.datasync()
-      unstored = 0
+      unsyncedBytes = 0
     }
     await file.sync()
   } finally {
@@ -49,34 +53,34 @@ async function writeThrough(path: string, chunks: AsyncIterable<Buffer>): Promis
   }
 }
 
-const STORED_AT_ONCE = 8 * 1024 * 1024
+const SYNC_INTERVAL_BYTES = 8 * 1024 * 1024
 
-/** Holds one member in memory at a time. */
-function zipOf(members: Iterable<ArchiveMember>): Readable {
+/** Returns the archive as a stream. Only one of its files is in memory at a time. */
+function createZipStream(members: Iterable<ArchiveMember>): Readable {
   const zip = new ZipFile()
   const output = zip.outputStream as PassThrough
-  let current: Buffer | null = null
+  let currentBytes: Buffer | null = null
   const wipeCurrent = () => {
-    if (current) wipe(current)
-    current = null
+    if (currentBytes) wipe(currentBytes)
+    currentBytes = null
   }
   const openNext = async (member: ArchiveMember) => {
-    // Only now is the one before surely compressed.
+    // The library asks for the next file when the previous one is compressed. So the previous one can be wiped now.
     wipeCurrent()
     const bytes = await member.open()
     if (output.destroyed) wipe(bytes)
-    current = bytes
-    return Readable.from(slicesOf(bytes))
+    currentBytes = bytes
+    return Readable.from(splitIntoSlices(bytes))
   }
-  const waiting = members[Symbol.iterator]()
+  const remainingMembers = members[Symbol.iterator]()
   const addNext = () => {
-    const { value: member, done } = waiting.next()
+    const { value: member, done } = remainingMembers.next()
     if (done) return zip.end()
-    zip.addReadStreamLazy(member.name, { compressionLevel: 6 }, (answer) => {
+    zip.addReadStreamLazy(member.name, { compressionLevel: 6 }, (provideStream) => {
       openNext(member)
         .then((stream) => {
           addNext()
-          answer(null, stream)
+          provideStream(null, stream)
         })
         .catch((error) => output.destroy(error))
     })
@@ -85,9 +89,9 @@ function zipOf(members: Iterable<ArchiveMember>): Readable {
   return output.on('close', wipeCurrent)
 }
 
-/** The checksum of a whole photo at once would hold up the window. */
-function* slicesOf(bytes: Buffer): Generator<Buffer> {
-  for (let start = 0; start < bytes.length; start += SLICE) yield bytes.subarray(start, start + SLICE)
+/** Splits a file into slices. Calculating the checksum of a whole image in one go would block the main process. */
+function* splitIntoSlices(bytes: Buffer): Generator<Buffer> {
+  for (let start = 0; start < bytes.length; start += SLICE_BYTES) yield bytes.subarray(start, start + SLICE_BYTES)
 }
 
-const SLICE = 256 * 1024
+const SLICE_BYTES = 256 * 1024

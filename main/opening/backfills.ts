@@ -1,4 +1,7 @@
-/** Repairs of a journal's data that need program code. Each runs once for a file, at the first unlock that finds it undone. */
+/**
+ * Upgrades of the journal's data that need more than SQL. Each one runs once per journal file, when the journal is
+ * unlocked.
+ */
 
 import type { LocalBackfillRow } from '#db/records/local-state.ts'
 import { createLogger } from '#services/logging/logger.ts'
@@ -11,36 +14,39 @@ import { nextWriteTime } from '../db-ops/records.ts'
 const log = createLogger('LocalBackfills')
 
 interface LocalBackfill {
-  /** Stored in every journal that has it done. */
+  /** Stored in the journal when the backfill is done. Never change it, or the backfill runs again. */
   id: string
-  /** Below it, the columns that it works on are not there yet. */
+  /** The oldest schema version that has the columns which the backfill needs. */
   minimumSchemaVersion: number
   run: () => unknown
 }
 
 const LOCAL_BACKFILLS: LocalBackfill[] = [
-  { id: 'moment-analysis-progress-v1', minimumSchemaVersion: 35, run: resumeBrokenOffAnalyses },
+  { id: 'moment-analysis-progress-v1', minimumSchemaVersion: 35, run: resumeInterruptedAnalyses },
   { id: 'moment-significance-v1', minimumSchemaVersion: 17, run: backfillMomentSignificance },
   { id: 'moment-significance-score-v1', minimumSchemaVersion: 33, run: backfillMomentSignificanceScores },
   { id: 'moment-content-markdown-v1', minimumSchemaVersion: 17, run: migrateMomentContentBeforeUnlock },
 ]
 
-const attempted = new Set<string>()
+const attemptedBackfills = new Set<string>()
 
-/** Never fails the unlock. One that fails leaves its journal as it was, and is tried again in the next run of the program. */
+/**
+ * Runs all backfills that aren't done yet. One that fails is logged, and tried again after the next start of the
+ * program.
+ */
 export async function runPendingLocalBackfills(userId: string, backfills = LOCAL_BACKFILLS): Promise<void> {
-  const journal = getDatabase() // another one may be open by the time that a backfill ends
+  const journal = getDatabase() // keep this connection, because another journal may be open when a backfill ends
   const schemaVersion = Number(journal.pragma('user_version', { simple: true }))
   const isDone = journal.prepare<[string]>('select 1 from local_backfills where id = ?')
-  const setDone = journal.prepare<LocalBackfillRow>('insert into local_backfills values (@id, @completed_at)')
+  const markAsDone = journal.prepare<LocalBackfillRow>('insert into local_backfills values (@id, @completed_at)')
   for (const { id, minimumSchemaVersion, run } of backfills) {
     const attempt = `${userId}:${id}`
-    if (schemaVersion < minimumSchemaVersion || attempted.has(attempt)) continue
-    attempted.add(attempt)
+    if (schemaVersion < minimumSchemaVersion || attemptedBackfills.has(attempt)) continue
+    attemptedBackfills.add(attempt)
     try {
       if (isDone.get(id)) continue
       await run()
-      setDone.run({ id, completed_at: new Date().toISOString() })
+      markAsDone.run({ id, completed_at: new Date().toISOString() })
       log.info('Local backfill completed', { backfillId: id })
       notifyChangeLogsWritten()
     } catch (error) {
@@ -49,8 +55,11 @@ export async function runPendingLocalBackfills(userId: string, backfills = LOCAL
   }
 }
 
-/** Moments of analyses that were broken off before their later stages had a status of their own. */
-function resumeBrokenOffAnalyses() {
+/**
+ * Marks moments whose analysis was interrupted, so that their analysis is completed. Older versions of the program
+ * didn't store the status of the later stages.
+ */
+function resumeInterruptedAnalyses() {
   getDatabase()
     .prepare(`
       update moments set discovery_status = iif(discovery_done, 'done', 'pending'), linking_status = 'pending',

@@ -1,6 +1,6 @@
 /**
- * What was typed here and lies nowhere else: words for the dictionary, and messages to the AI that were not sent yet. A
- * journal that is pulled anew gets them back.
+ * Keeps texts that exist only on this device when the journal is replaced by the backend's copy: the user's words for
+ * the spellchecker, and messages to the AI that aren't sent yet.
  */
 
 import { LOCAL_TABLE_NAMES } from '#db/migrations/local-tables.ts'
@@ -14,26 +14,28 @@ const log = createLogger('DatabaseRecovery')
 
 const TABLES = [...LOCAL_TABLE_NAMES, 'reflection_rewind_state']
 
-/** Answers how to put them into the next file. */
-export function takeLocalTexts(): () => void {
-  const taken: { table: string; row: object }[] = []
-  // After a restart this is what a broken off pull has left, or still the file that can't be migrated.
-  if (!isDatabaseOpen()) attempt(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
-  attempt(() => {
+/** Reads the local texts into memory. Returns a function that writes them into the new journal when it is open. */
+export function backUpLocalTexts(): () => void {
+  const rows: { table: string; row: object }[] = []
+  // After a restart of the program, the journal isn't open yet. It may be only partly restored, or the old one whose
+  // migration has failed.
+  if (!isDatabaseOpen()) runAndLogFailure(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
+  runAndLogFailure(() => {
     for (const table of TABLES.filter((table) => tableExists(getDatabase(), table))) {
-      for (const row of getDatabase().prepare<[], object>(`select * from ${table}`).all()) taken.push({ table, row })
+      for (const row of getDatabase().prepare<[], object>(`select * from ${table}`).all()) rows.push({ table, row })
     }
   })
   return () => {
-    // At once, so that they outlast a pull that is broken off again. Their reflections come with it.
+    // Write the texts before the pull, so that they aren't lost if it is interrupted. The reflections that they refer
+    // to are only pulled afterwards, so foreign keys can't be checked yet.
     getDatabase().pragma('foreign_keys = off')
-    for (const { table, row } of taken) attempt(() => insertStoredRow(table, row))
+    for (const { table, row } of rows) runAndLogFailure(() => insertStoredRow(table, row))
     getDatabase().pragma('foreign_keys = on')
   }
 }
 
-/** Whatever can't be kept, nobody is left without a journal for it. */
-function attempt(action: () => void) {
+/** Only logs an error, because the journal must be restored even if its local texts are lost. */
+function runAndLogFailure(action: () => void) {
   try {
     action()
   } catch (error) {

@@ -1,7 +1,8 @@
 /**
- * "database-recovery.json", beside the journal's folder: the local journal is being replaced by the backend's copy. It is
- * written before anything is deleted and goes only after a complete restore, so that no start takes half a journal for a
- * whole one.
+ * The recovery marker: a file that exists while the journal on this device is being replaced by the backend's copy. If
+ * this is interrupted, the marker tells the next start that the journal is incomplete.
+ *
+ * The marker is written before the old journal is deleted, and deleted when everything is restored.
  */
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
@@ -14,7 +15,7 @@ export interface DatabaseRecoveryMarker {
   createdAt: string
 }
 
-/** Null without a marker. One that can't be read is an error: nobody can tell what it guards. */
+/** Returns null if there is no marker. Throws an error if it is damaged, because the journal may then be incomplete. */
 export function readDatabaseRecoveryMarker(): DatabaseRecoveryMarker | null {
   const path = getDatabaseRecoveryMarkerPath()
   return existsSync(path) ? validateMarker(JSON.parse(readFileSync(path, 'utf8'))) : null
@@ -32,7 +33,7 @@ function validateMarker(value: unknown): DatabaseRecoveryMarker {
   return value as DatabaseRecoveryMarker
 }
 
-/** Answers the marker that lies there afterwards: one of the same user stays as it is. */
+/** Writes the marker and returns it. An existing marker of the same user stays as it is. */
 export function writeDatabaseRecoveryMarker(userId: string): DatabaseRecoveryMarker {
   if (!userId) throw new Error('Recovery marker requires a user ID')
   const existing = readDatabaseRecoveryMarker()

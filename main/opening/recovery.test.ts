@@ -17,19 +17,20 @@ import { getSessionTokenService } from '../session/session-tokens.ts'
 import { prepareDatabaseForUnlock } from './recovery.ts'
 import { writeDatabaseRecoveryMarker } from './recovery-marker.ts'
 
-const outside = vi.hoisted(() => ({
+/** What the mocks below return. */
+const mocked = vi.hoisted(() => ({
   isDiskFull: false,
   syncManager: null as null | { hasActiveSyncWorker: () => boolean; restoreBeforeUnlock: () => Promise<SyncResult> },
   preflight: async () => {},
 }))
-vi.mock('../sync/sync-manager.ts', () => ({ getSyncManager: () => outside.syncManager }))
-vi.mock('#services/sync/preflight.ts', () => ({ preflightPullSchema: () => outside.preflight() }))
+vi.mock('../sync/sync-manager.ts', () => ({ getSyncManager: () => mocked.syncManager }))
+vi.mock('#services/sync/preflight.ts', () => ({ preflightPullSchema: () => mocked.preflight() }))
 vi.mock('../db/open-encrypted-database.ts', async (original) => {
   const { openEncryptedDatabase } = await original<typeof import('../db/open-encrypted-database.ts')>()
   return {
     openEncryptedDatabase: (path: string, key: string) => {
       const connection = openEncryptedDatabase(path, key)
-      if (outside.isDiskFull) connection.pragma('max_page_count = 1') // no more than it has
+      if (mocked.isDiskFull) connection.pragma('max_page_count = 1') // now SQLite can't make the file larger
       return connection
     },
   }
@@ -39,9 +40,9 @@ let leaveHome: () => void
 
 beforeEach(() => {
   leaveHome = moveIntoTestHome()
-  outside.syncManager = null
-  outside.isDiskFull = false
-  outside.preflight = async () => {}
+  mocked.syncManager = null
+  mocked.isDiskFull = false
+  mocked.preflight = async () => {}
 })
 
 afterEach(() => {
@@ -59,16 +60,16 @@ function openJournalOfVersion(version: number) {
   return journal
 }
 
-/** A file of version 18 that can't be migrated any further. */
-function leaveBrokenJournal({ unsynced = false, typedHere = false } = {}) {
+/** Creates a journal with schema version 18, whose next migration fails. */
+function createUnmigratableJournal({ hasUnsyncedEntry = false, hasLocalTexts = false } = {}) {
   mkdirSync(getAttachmentsDir(), { recursive: true })
   writeFileSync(join(getAttachmentsDir(), 'image.ovat'), 'bytes')
   const journal = openJournalOfVersion(18)
   journal.exec(`
     drop trigger trg_settings_change_logs_au;
     insert into entries (id, entry_date, updated_at, sync_status)
-      values ('day', '2024-01-01', '2024', '${unsynced ? 'dirty' : 'synced'}')`)
-  if (typedHere) {
+      values ('day', '2024-01-01', '2024', '${hasUnsyncedEntry ? 'dirty' : 'synced'}')`)
+  if (hasLocalTexts) {
     for (const table of LOCAL_TABLES) journal.exec(table)
     journal.exec(`
       insert into chats (id, model, updated_at, sync_status) values ('chat', 'model', '2024', 'synced');
@@ -83,101 +84,106 @@ function signIn() {
   getSessionTokenService().setSession(`header.${claims}.signature`)
 }
 
-function syncManagerThatPulls(answer: SyncResult, active = false) {
-  outside.syncManager = {
-    hasActiveSyncWorker: () => active,
+/** Provides a sync manager that pulls one entry and then returns the given result. */
+function mockSyncManager(result: SyncResult, isWorkerActive = false) {
+  mocked.syncManager = {
+    hasActiveSyncWorker: () => isWorkerActive,
     restoreBeforeUnlock: vi.fn(async () => {
       expect([isDatabaseOpen(), isDatabaseInitialized()]).toEqual([true, false])
       getDatabase().exec("insert into entries (id, entry_date, updated_at) values ('pulled', '2024-01-01', '2024')")
-      return answer
+      return result
     }),
   }
 }
 
-const PULLED = { success: true, outcome: 'success' } as const
-const keptEntries = () => getDatabase().prepare('select id from entries').pluck().all()
+const PULL_SUCCEEDED = { success: true, outcome: 'success' } as const
+const getEntryIds = () => getDatabase().prepare('select id from entries').pluck().all()
 
-test('a device without a journal gets one; those who ask meanwhile share the answer, other users are refused', async () => {
-  const [first, second, stranger] = await Promise.all([prepare(), prepare(), prepareDatabaseForUnlock('stranger')])
-  expect(first).toEqual({ success: true, restored: false })
-  expect(second).toBe(first)
-  expect(stranger).toMatchObject({ reason: 'recovery_user_mismatch', recoveryStarted: false })
+test('creates a journal once if it is requested twice, and rejects another user in the meantime', async () => {
+  const [firstResult, secondResult, otherUsersResult] = await Promise.all([
+    prepare(),
+    prepare(),
+    prepareDatabaseForUnlock('other user'),
+  ])
+  expect(firstResult).toEqual({ success: true, restored: false })
+  expect(secondResult).toBe(firstResult)
+  expect(otherUsersResult).toMatchObject({ reason: 'recovery_user_mismatch', recoveryStarted: false })
   expect(await prepare()).toEqual({ success: true, restored: false })
 })
 
 test.each([
-  ['no sync manager could restore it', () => {}, 'recovery_sync_active'],
-  ['a sync worker is still busy', () => syncManagerThatPulls(PULLED, true), 'recovery_sync_active'],
-  ['it holds unsynced rows', () => syncManagerThatPulls(PULLED), 'migration_failed_with_unsynced_data'],
-])('a journal that can’t be migrated is kept when %s', async (_case, arrange, reason) => {
-  leaveBrokenJournal({ unsynced: true })
+  ['there is no sync manager', () => {}, 'recovery_sync_active'],
+  ['a sync worker is running', () => mockSyncManager(PULL_SUCCEEDED, true), 'recovery_sync_active'],
+  ['it has unsynced changes', () => mockSyncManager(PULL_SUCCEEDED), 'migration_failed_with_unsynced_data'],
+])('keeps a journal whose migration fails if %s', async (_case, arrange, reason) => {
+  createUnmigratableJournal({ hasUnsyncedEntry: true })
   signIn()
   arrange()
   expect(await prepare()).toMatchObject({ success: false, reason, recoveryStarted: false })
-  expect(keptEntries()).toEqual(['day'])
+  expect(getEntryIds()).toEqual(['day'])
   expect(existsSync(getDatabaseRecoveryMarkerPath())).toBe(false)
-  // The next try meets the same file again.
+  // The journal is unchanged, so the second attempt gives the same result.
   expect(await prepare()).toMatchObject({ reason })
 })
 
 test.each([
   ['nobody is signed in', () => {}, 'recovery_auth_unavailable'],
   [
-    'the backend can’t answer',
+    'the backend can not be reached',
     () => {
       signIn()
-      outside.preflight = () => Promise.reject(new Error('Full-resync preflight failed for entries: offline'))
+      mocked.preflight = () => Promise.reject(new Error('Full-resync preflight failed for entries: offline'))
     },
     'recovery_preflight_failed',
   ],
   [
-    'the journal is locked while the backend is asked',
+    'the journal is locked during the request to the backend',
     () => {
       signIn()
-      outside.preflight = async () => clearDEK()
+      mocked.preflight = async () => clearDEK()
     },
     'database_open_failed',
   ],
   [
-    'this device is signed out while the backend is asked',
+    'the user signs out during the request to the backend',
     () => {
       signIn()
-      outside.preflight = async () => clearAllAppData()
+      mocked.preflight = async () => clearAllAppData()
     },
     'recovery_user_mismatch',
   ],
-])('a synced journal that can’t be migrated is kept when %s', async (_case, arrange, reason) => {
-  leaveBrokenJournal()
-  syncManagerThatPulls(PULLED)
+])('keeps a synced journal whose migration fails if %s', async (_case, arrange, reason) => {
+  createUnmigratableJournal()
+  mockSyncManager(PULL_SUCCEEDED)
   arrange()
   expect(await prepare()).toMatchObject({ success: false, reason, recoveryStarted: false })
-  expect(keptEntries()).toEqual(['day'])
-  expect(existsSync(getDatabaseRecoveryMarkerPath()), 'it would keep the next account out').toBe(false)
+  expect(getEntryIds()).toEqual(['day'])
+  expect(existsSync(getDatabaseRecoveryMarkerPath()), 'a marker would lock out the next user').toBe(false)
 })
 
-test('a full disk is no reason to replace a journal', async () => {
+test('keeps a journal if its migration fails because the disk is full', async () => {
   const journal = openJournalOfVersion(18)
   journal.exec(
     "insert into entries (id, entry_date, updated_at, sync_status) values ('day', '2024-01-01', '2024', 'synced')",
   )
   journal.close()
   signIn()
-  syncManagerThatPulls(PULLED)
-  outside.isDiskFull = true
+  mockSyncManager(PULL_SUCCEEDED)
+  mocked.isDiskFull = true
   expect(await prepare()).toMatchObject({ reason: 'database_open_failed', recoveryStarted: false })
-  outside.isDiskFull = false
+  mocked.isDiskFull = false
   expect(await prepare()).toEqual({ success: true, restored: false })
-  expect(keptEntries()).toEqual(['day'])
+  expect(getEntryIds()).toEqual(['day'])
 })
 
 test.each([
-  ['that can’t be migrated', () => {}],
-  ['that could not even be deleted', () => void writeDatabaseRecoveryMarker(TEST_USER_ID)],
-])('a synced journal %s is pulled anew, however many tries that takes', async (_case, arrange) => {
-  leaveBrokenJournal({ typedHere: true })
+  ['whose migration fails', () => {}],
+  ['that an interrupted restore has not deleted', () => void writeDatabaseRecoveryMarker(TEST_USER_ID)],
+])('restores a synced journal %s from the backend, even if the first attempt fails', async (_case, arrange) => {
+  createUnmigratableJournal({ hasLocalTexts: true })
   arrange()
   signIn()
-  syncManagerThatPulls({ success: false, outcome: 'partial' })
+  mockSyncManager({ success: false, outcome: 'partial' })
   expect(await prepare()).toEqual({
     success: false,
     reason: 'recovery_pull_failed',
@@ -185,35 +191,35 @@ test.each([
     recoveryStarted: true,
   })
   expect(JSON.parse(readFileSync(getDatabaseRecoveryMarkerPath(), 'utf8'))).toMatchObject({ userId: TEST_USER_ID })
-  closeDatabase() // with the program
+  closeDatabase() // as if the program were closed
 
-  syncManagerThatPulls(PULLED)
+  mockSyncManager(PULL_SUCCEEDED)
   expect(await prepare()).toEqual({ success: true, restored: true })
-  expect(keptEntries()).toEqual(['pulled'])
+  expect(getEntryIds()).toEqual(['pulled'])
   expect([readOwnWords(), readUnsentMessage('chat')]).toEqual([['Ada'], 'Not sent yet'])
   expect(getDatabase().prepare('select text from unsent_questions').pluck().all()).toEqual(['Why'])
   expect([existsSync(getDatabaseRecoveryMarkerPath()), existsSync(getAttachmentsDir())]).toEqual([false, false])
 })
 
 test.each([
-  ['of another user', { version: 1, userId: 'stranger', createdAt: '2026-01-01' }, 'recovery_user_mismatch'],
-  ['from a later version', { version: 2, userId: TEST_USER_ID, createdAt: '2026-01-01' }, 'recovery_marker_invalid'],
-  ['without a date', { version: 1, userId: TEST_USER_ID, createdAt: 'soon' }, 'recovery_marker_invalid'],
-])('a recovery marker %s stops everything', async (_case, marker, reason) => {
-  leaveBrokenJournal()
+  ['of another user', { version: 1, userId: 'other user', createdAt: '2026-01-01' }, 'recovery_user_mismatch'],
+  ['in a newer format', { version: 2, userId: TEST_USER_ID, createdAt: '2026-01-01' }, 'recovery_marker_invalid'],
+  ['with an invalid date', { version: 1, userId: TEST_USER_ID, createdAt: 'soon' }, 'recovery_marker_invalid'],
+])('changes nothing if there is a recovery marker %s', async (_case, marker, reason) => {
+  createUnmigratableJournal()
   signIn()
-  syncManagerThatPulls(PULLED)
+  mockSyncManager(PULL_SUCCEEDED)
   writeFileSync(getDatabaseRecoveryMarkerPath(), JSON.stringify(marker))
   expect(await prepare()).toMatchObject({ reason, recoveryStarted: true })
   expect([existsSync(getDbPath()), existsSync(getDatabaseRecoveryMarkerPath())]).toEqual([true, true])
 })
 
-test('a journal of a newer build is closed and left alone', async () => {
+test('does not open or delete a journal of a newer version of the program', async () => {
   initDatabase()
   getDatabase().pragma('user_version = 38')
   closeDatabase()
   signIn()
-  syncManagerThatPulls(PULLED)
+  mockSyncManager(PULL_SUCCEEDED)
   expect(await prepare()).toEqual({
     success: false,
     reason: 'database_open_failed',
@@ -223,11 +229,11 @@ test('a journal of a newer build is closed and left alone', async () => {
   expect([isDatabaseOpen(), existsSync(getDbPath())]).toEqual([false, true])
 })
 
-test('without a key nothing is deleted, whatever is open or begun', async () => {
-  leaveBrokenJournal()
+test('deletes nothing while the journal is locked, even if a restore was interrupted', async () => {
+  createUnmigratableJournal()
   await prepare()
   signIn()
-  syncManagerThatPulls(PULLED)
+  mockSyncManager(PULL_SUCCEEDED)
   clearDEK()
   expect(await prepare()).toMatchObject({ reason: 'database_open_failed', recoveryStarted: false })
   writeFileSync(

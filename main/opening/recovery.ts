@@ -1,7 +1,7 @@
 /**
- * Makes the local journal usable after an unlock. That is: open the file and migrate it. When a migration fails, the
- * backend's copy can take the place of the file, but only once it is certain that the file holds nothing which the
- * backend lacks. A file that doesn't open at all, or that comes from a newer build, is left alone.
+ * Opens the journal's database after an unlock, and migrates it. If a migration fails, the database is deleted and
+ * restored from the backend, but only if the backend has all its data. A database that can't be opened, or that comes
+ * from a newer version of the program, is never replaced.
  */
 
 import { rmSync } from 'node:fs'
@@ -19,7 +19,7 @@ import { getAppDataPath, getDbDir } from '../paths.ts'
 import { getSessionTokenService } from '../session/session-tokens.ts'
 import { getSyncManager } from '../sync/sync-manager.ts'
 import { countUnsyncedByTableRaw } from '../sync/sync-store.ts'
-import { takeLocalTexts } from './local-texts.ts'
+import { backUpLocalTexts } from './local-texts.ts'
 import {
   type DatabaseRecoveryMarker,
   readDatabaseRecoveryMarker,
@@ -27,137 +27,151 @@ import {
   writeDatabaseRecoveryMarker,
 } from './recovery-marker.ts'
 
-const LOCKED = 'Cannot initialize database - encryption not unlocked'
-const ANOTHER_USER = 'Database recovery belongs to another cached user'
+const JOURNAL_LOCKED_MESSAGE = 'Cannot initialize database - encryption not unlocked'
+const OTHER_USER_MESSAGE = 'Database recovery belongs to another cached user'
 
 const log = createLogger('DatabaseRecovery')
 
-let running: { userId: string; result: Promise<DatabasePreparationResult> } | null = null
+let runningPreparation: { userId: string; result: Promise<DatabasePreparationResult> } | null = null
 
-/** All who ask for the same user while a preparation runs share it. */
+/** Opens the journal of this user. If that is already in progress, returns the same promise. */
 export function prepareDatabaseForUnlock(userId: string): Promise<DatabasePreparationResult> {
-  if (running?.userId === userId) return running.result
-  if (running) {
-    const busy = 'Database preparation is already active for another user'
-    return Promise.resolve(failure('recovery_user_mismatch', busy, false))
+  if (runningPreparation?.userId === userId) return runningPreparation.result
+  if (runningPreparation) {
+    const message = 'Database preparation is already active for another user'
+    return Promise.resolve(logFailure('recovery_user_mismatch', message, false))
   }
-  const result = prepare(userId).finally(() => {
-    running = null
+  const result = prepareDatabaseForUnlockInternal(userId).finally(() => {
+    runningPreparation = null
   })
-  running = { userId, result }
+  runningPreparation = { userId, result }
   return result
 }
 
-async function prepare(userId: string): Promise<DatabasePreparationResult> {
+async function prepareDatabaseForUnlockInternal(userId: string): Promise<DatabasePreparationResult> {
   let marker: DatabaseRecoveryMarker | null
   try {
     marker = readDatabaseRecoveryMarker()
   } catch (error) {
-    return failure('recovery_marker_invalid', error, true)
+    return logFailure('recovery_marker_invalid', error, true)
   }
-  if (!isUnlocked()) return failure('database_open_failed', LOCKED, marker !== null)
-  if (marker) return continueRestore(userId, marker)
+  if (!isUnlocked()) return logFailure('database_open_failed', JOURNAL_LOCKED_MESSAGE, marker !== null)
+  if (marker) return continueInterruptedRestore(userId, marker)
 
   try {
     initDatabase({ preserveConnectionOnMigrationFailure: true })
     return { success: true, restored: false }
   } catch (error) {
-    if (!isDatabaseOpen()) return failure('database_open_failed', error, false)
-    return replaceUnmigratable(userId)
+    if (!isDatabaseOpen()) return logFailure('database_open_failed', error, false)
+    return replaceUnmigratableJournal(userId)
   }
 }
 
-/** The file on disk is what an earlier restore left: worth nothing but for its local texts. */
-async function continueRestore(userId: string, marker: DatabaseRecoveryMarker): Promise<DatabasePreparationResult> {
+/** Restores the journal again, because an earlier restore was interrupted. */
+async function continueInterruptedRestore(
+  userId: string,
+  marker: DatabaseRecoveryMarker,
+): Promise<DatabasePreparationResult> {
   if (marker.userId !== userId) {
-    return failure('recovery_user_mismatch', ANOTHER_USER, true)
+    return logFailure('recovery_user_mismatch', OTHER_USER_MESSAGE, true)
   }
-  const token = await tokenOrFailure(userId, true)
+  const token = await getTokenAndPreflight(userId, true)
   return typeof token === 'string' ? restoreFromRemote(userId, token) : token
 }
 
-/** The half-migrated journal is open. It stays as it is unless every check passes. */
-async function replaceUnmigratable(userId: string): Promise<DatabasePreparationResult> {
+/**
+ * Replaces a journal whose migration has failed. It is still open. If a single check fails, nothing is deleted and the
+ * function returns the reason.
+ */
+async function replaceUnmigratableJournal(userId: string): Promise<DatabasePreparationResult> {
   if (getSyncManager()?.hasActiveSyncWorker() !== false) {
-    return failure('recovery_sync_active', 'Cannot restore while a sync worker is active', false)
+    return logFailure('recovery_sync_active', 'Cannot restore while a sync worker is active', false)
   }
   try {
-    const unsynced = Object.values(countUnsyncedByTableRaw()).some((count) => count > 0)
-    if (unsynced) {
-      return failure('migration_failed_with_unsynced_data', 'Local changes have not been fully synced', false)
+    const hasUnsyncedRows = Object.values(countUnsyncedByTableRaw()).some((count) => count > 0)
+    if (hasUnsyncedRows) {
+      return logFailure('migration_failed_with_unsynced_data', 'Local changes have not been fully synced', false)
     }
   } catch (error) {
-    return failure('migration_safety_check_failed', error, false)
+    return logFailure('migration_safety_check_failed', error, false)
   }
-  const token = await tokenOrFailure(userId, false)
+  const token = await getTokenAndPreflight(userId, false)
   if (typeof token !== 'string') return token
   try {
     writeDatabaseRecoveryMarker(userId)
   } catch (error) {
-    return failure('recovery_marker_write_failed', error, false)
+    return logFailure('recovery_marker_write_failed', error, false)
   }
   return restoreFromRemote(userId, token)
 }
 
-/** A token with which the user's whole journal can be pulled right now. */
-async function tokenOrFailure(userId: string, recoveryStarted: boolean): Promise<string | DatabasePreparationResult> {
+/**
+ * Returns an access token after checking that the whole journal can be pulled with it. Otherwise returns the failure.
+ */
+async function getTokenAndPreflight(
+  userId: string,
+  recoveryStarted: boolean,
+): Promise<string | DatabasePreparationResult> {
   const session = getSessionTokenService()
   const token = await session.getFreshAccessToken()
   if (!token || session.getUserId() !== userId) {
-    const signedOut = 'A fresh authenticated session is required for restoration'
-    return failure('recovery_auth_unavailable', signedOut, recoveryStarted)
+    const message = 'A fresh authenticated session is required for restoration'
+    return logFailure('recovery_auth_unavailable', message, recoveryStarted)
   }
   try {
     await preflightPullSchema(createBackendClient({ ...getSupabaseConfig(), accessToken: token }), userId)
   } catch (error) {
-    return failure('recovery_preflight_failed', error, recoveryStarted)
+    return logFailure('recovery_preflight_failed', error, recoveryStarted)
   }
-  // Meanwhile the journal may have been locked, or the device have changed hands. Then not even the marker may be written:
-  // it would keep the next owner out.
-  if (!isUnlocked()) return failure('database_open_failed', LOCKED, recoveryStarted)
+  // In the meantime, the journal may have been locked, or another user has signed in. The caller must then not even
+  // write the recovery marker, because the other user couldn't open their journal with it.
+  if (!isUnlocked()) return logFailure('database_open_failed', JOURNAL_LOCKED_MESSAGE, recoveryStarted)
   if (loadUserCache()?.user_id !== userId) {
-    return failure('recovery_user_mismatch', ANOTHER_USER, recoveryStarted)
+    return logFailure('recovery_user_mismatch', OTHER_USER_MESSAGE, recoveryStarted)
   }
   return token
 }
 
-/** Deletes the local journal and pulls it anew. Whatever fails, the marker stays and the next unlock tries again. */
+/**
+ * Deletes the journal on this device and pulls it from the backend. If anything fails, the recovery marker stays, and
+ * the next unlock tries again.
+ */
 async function restoreFromRemote(userId: string, accessToken: string): Promise<DatabasePreparationResult> {
   const syncManager = getSyncManager()
-  if (!syncManager) return failure('recovery_pull_failed', 'Sync manager is unavailable', true)
+  if (!syncManager) return logFailure('recovery_pull_failed', 'Sync manager is unavailable', true)
   if (syncManager.hasActiveSyncWorker()) {
-    return failure('recovery_sync_active', 'Cannot restore while a sync worker is active', true)
+    return logFailure('recovery_sync_active', 'Cannot restore while a sync worker is active', true)
   }
-  const putLocalTextsBack = takeLocalTexts()
+  const restoreLocalTexts = backUpLocalTexts()
   try {
     closeDatabase()
     rmSync(requireSafeDatabaseDirectory(), { recursive: true, force: true })
   } catch (error) {
-    return failure('recovery_delete_failed', error, true)
+    return logFailure('recovery_delete_failed', error, true)
   }
   try {
     initDatabase()
-    putLocalTextsBack()
+    restoreLocalTexts()
   } catch (error) {
-    return failure('recovery_migration_failed', error, true)
+    return logFailure('recovery_migration_failed', error, true)
   }
   try {
-    const pulled = await syncManager.restoreBeforeUnlock(userId, accessToken)
-    if (!pulled.success || pulled.outcome !== 'success') {
-      throw new Error(pulled.error ?? 'Remote restoration did not complete for every table')
+    const result = await syncManager.restoreBeforeUnlock(userId, accessToken)
+    if (!result.success || result.outcome !== 'success') {
+      throw new Error(result.error ?? 'Remote restoration did not complete for every table')
     }
   } catch (error) {
-    return failure('recovery_pull_failed', error, true)
+    return logFailure('recovery_pull_failed', error, true)
   }
   try {
     removeDatabaseRecoveryMarker()
   } catch (error) {
-    return failure('recovery_marker_cleanup_failed', error, true)
+    return logFailure('recovery_marker_cleanup_failed', error, true)
   }
   return { success: true, restored: true }
 }
 
-/** What is about to be deleted whole must be exactly the folder "data" of this program. */
+/** Returns the folder to delete. Throws an error if it isn't the folder "data" of this program. */
 function requireSafeDatabaseDirectory(): string {
   const directory = resolve(getDbDir())
   if (dirname(directory) !== resolve(getAppDataPath()) || basename(directory) !== 'data') {
@@ -166,7 +180,8 @@ function requireSafeDatabaseDirectory(): string {
   return directory
 }
 
-function failure(
+/** Logs why the journal can't be used, and returns it as the result for the window. */
+function logFailure(
   reason: DatabasePreparationFailure,
   cause: unknown,
   recoveryStarted: boolean,

@@ -1,4 +1,7 @@
-/** The form in which the model answers. Lengths, and what depends on the month, are checked when a chapter is made of it. */
+/**
+ * The format of the model's answer when it writes a chapter. The length of texts and the references to the month are
+ * checked later, in `finalize-chapter.ts`.
+ */
 
 import { z } from 'zod'
 import { CHAPTER_DATE_PATTERN, CHAPTER_SOURCE_KEY_PATTERN } from '#shared/chapter-document.ts'

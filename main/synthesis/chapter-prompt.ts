@@ -1,6 +1,8 @@
 /**
- * What the model is told about writing a chapter. These are requests: whatever must hold is checked when the answer comes.
- * Whoever changes what they ask for raises the version, and every older chapter is written anew.
+ * The prompt for writing a chapter. The model may ignore parts of it, so its answer is checked afterwards.
+ *
+ * When you change what the prompt asks for, increase `SYNTHESIS_PROMPT_VERSION`. All older chapters are then written
+ * again.
  */
 
 import type { ChatMessage } from '#services/ai/chat-types.ts'
@@ -13,7 +15,7 @@ export const SYNTHESIS_PROMPT_VERSION = 16
 
 export function buildSynthesisMessages(request: {
   period: SynthesisPeriod
-  /** The month's sources. */
+  /** The moments, threads and images of the month, as JSON. */
   sourcesJson: string
   minimumSceneCount: number
 }): ChatMessage[] {
@@ -37,7 +39,7 @@ export function buildSynthesisMessages(request: {
     CITATION_LINKS,
     OUTPUT_CONTENT,
   ]
-  // Whatever the journal says, it can't end its own quotation.
+  // Escape "</", so that text from the journal can't contain the closing tag of the sources.
   const user = `Write the structured chapter of ${target}.
 
 <synthesis_sources>

@@ -1,10 +1,13 @@
-/** What the model may say of a month, and what is left of it when the month does not bear it out. */
+/**
+ * Tests which parts of the model's answer are kept in a chapter. Parts that the month's moments don't support are
+ * removed.
+ */
 
 import { expect, test } from 'vitest'
 import type { SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 import type { ChapterGenerationOutput, ChapterGenerationScene } from './chapter-answer.ts'
-import { finalizeChapter } from './finalize-chapter.ts'
-import { getMinimumSynthesisSceneCount, type MonthSources, monthSourcesOf } from './month-sources.ts'
+import { finalizeSynthesisDocumentCitations } from './finalize-chapter.ts'
+import { buildMonthSources, getMinimumSynthesisSceneCount, type MonthSources } from './month-sources.ts'
 
 const period = { kind: 'month', key: '2026-05' } as const
 const piano = { id: 'piano', name: 'Piano', summary: null, updatedAt: '' }
@@ -31,11 +34,14 @@ const moment = (day: number, content: string, more: Partial<SynthesisMomentSourc
   ...more,
 })
 
-const BREATHS = ' On …'.repeat(97)
+/**
+ * After normalisation this text is longer than a figure's evidence may be, because each "…" becomes three characters.
+ */
+const TEXT_WITH_DOTS = ' On …'.repeat(97)
 
-/** Their keys are S1 to S4, and "Piano" is S5. */
-const month = (): MonthSources =>
-  monthSourcesOf(period, [
+/** A month with four moments, whose citation keys are S1 to S4. The thread "Piano" has the key S5. */
+const createMonth = (): MonthSources =>
+  buildMonthSources(period, [
     moment(1, 'First lesson. It took **12 hours** to get there, and I was *so* happy.', {
       threads: [piano],
       images: [image('a', 'm1')],
@@ -44,7 +50,7 @@ const month = (): MonthSources =>
       threads: [piano],
       images: [image('a', 'm2'), image('b', 'm2')],
     }),
-    moment(3, `Ran 12 km.${BREATHS}`, { threads: [piano] }),
+    moment(3, `Ran 12 km.${TEXT_WITH_DOTS}`, { threads: [piano] }),
     moment(4, 'Rain at - 3 °C.'),
   ])
 
@@ -60,10 +66,11 @@ const scene = (changes: Partial<ChapterGenerationScene> = {}): ChapterGeneration
   ...changes,
 })
 
-function tell(scenes: Partial<ChapterGenerationScene>[], output: Partial<ChapterGenerationOutput> = {}) {
-  const told = { version: 1 as const, title: 'May', summary: 'Music.', scenes: scenes.map(scene), ...output }
-  const chapter = finalizeChapter(told, period, month())
-  if (!chapter) throw new Error('Nothing was left')
+/** Returns the chapter that is made from an answer with these scenes. */
+function finalize(scenes: Partial<ChapterGenerationScene>[], output: Partial<ChapterGenerationOutput> = {}) {
+  const answer = { version: 1 as const, title: 'May', summary: 'Music.', scenes: scenes.map(scene), ...output }
+  const chapter = finalizeSynthesisDocumentCitations(answer, period, createMonth())
+  if (!chapter) throw new Error('The chapter is invalid')
   return { ...chapter.document, citations: chapter.citations }
 }
 
@@ -73,49 +80,67 @@ const figure = (value: string, evidence: string | null, sourceKey: string) => {
 }
 
 test.each([
-  ['days are counted here', figure('9', null, 'S5'), [{ value: '3', label: 'Piano', evidence: null }]],
-  ['days of a moment', figure('9', null, 'S1'), undefined],
-  ['a number with its words', figure('12 km', 'Ran 12 km.', 'S3'), [{ value: '12 km', label: 'Piano days' }]],
-  ['the same in bold', figure('12 hours', 'It took **12 hours** to get there', 'S1'), [{ value: '12 hours' }]],
+  ['corrects a wrong number of days', figure('9', null, 'S5'), [{ value: '3', label: 'Piano', evidence: null }]],
+  ['removes a number of days for a moment instead of a thread', figure('9', null, 'S1'), undefined],
+  ['keeps a number from the journal', figure('12 km', 'Ran 12 km.', 'S3'), [{ value: '12 km', label: 'Piano days' }]],
   [
-    'a number with signs of Markdown',
+    'keeps a number that is bold in the journal',
+    figure('12 hours', 'It took **12 hours** to get there', 'S1'),
+    [{ value: '12 hours' }],
+  ],
+  [
+    'keeps a number that has escaped characters in the journal',
     figure('3*10 and 4*12', 'Then 3*10 and 4*12 chords.', 'S2'),
     [{ value: '3*10 and 4*12', evidence: 'Then 3*10 and 4*12 chords.' }],
   ],
-  ['a number below zero', figure('- 3 °C', 'Rain at - 3 °C.', 'S4'), [{ value: '- 3 °C' }]],
-  ['part of a number', figure('2', 'It took 12 hours', 'S1'), undefined],
-  ['part of a decimal', figure('1', '1.5 km of scales', 'S2'), undefined],
-  ['a sentence that nobody wrote', figure('12 km', 'Ran 12 km in the rain.', 'S3'), undefined],
-  ['a sentence that is too long once its dots stand apart', figure('12 km', `Ran 12 km.${BREATHS}`, 'S3'), undefined],
-  ['a sentence of another day', figure('12 km', 'Ran 12 km.', 'S1'), undefined],
-])('figures: %s', (_case, figures, kept) => {
-  const { scenes } = tell([figures])
-  if (kept) expect(scenes[0]?.figures?.items).toMatchObject(kept)
+  ['keeps the minus sign of a number', figure('- 3 °C', 'Rain at - 3 °C.', 'S4'), [{ value: '- 3 °C' }]],
+  ['removes a part of a number', figure('2', 'It took 12 hours', 'S1'), undefined],
+  ['removes a part of a decimal number', figure('1', '1.5 km of scales', 'S2'), undefined],
+  [
+    'removes a number with a sentence that is not in the journal',
+    figure('12 km', 'Ran 12 km in the rain.', 'S3'),
+    undefined,
+  ],
+  [
+    'removes a number with a sentence that is too long after normalisation',
+    figure('12 km', `Ran 12 km.${TEXT_WITH_DOTS}`, 'S3'),
+    undefined,
+  ],
+  ['removes a number with a sentence from another day', figure('12 km', 'Ran 12 km.', 'S1'), undefined],
+])('figures: %s', (_case, figures, expectedItems) => {
+  const { scenes } = finalize([figures])
+  if (expectedItems) expect(scenes[0]?.figures?.items).toMatchObject(expectedItems)
   else expect(scenes[0]?.figures).toBeNull()
 })
 
 test.each([
-  ['as it stands there', 'I was *so* happy', 'I was so happy'],
-  ['with other marks', '“I was so happy.”', 'I was so happy.'],
-  ['with its own signs', 'Then 3*10 and 4*12 chords.', 'Then 3*10 and 4*12 chords.'],
-  ['smoothed', 'I was very happy', null],
-  ['from a day that the scene does not tell', 'Ran 12 km.', null],
-])('a quotation %s', (_case, pullQuote, shown) => {
-  expect(tell([{ pullQuote }]).scenes[0]?.pullQuote).toBe(shown)
+  ['keeps a literal quote', 'I was *so* happy', 'I was so happy'],
+  ['keeps a quote in quotation marks', '“I was so happy.”', 'I was so happy.'],
+  ['keeps the asterisks of a calculation', 'Then 3*10 and 4*12 chords.', 'Then 3*10 and 4*12 chords.'],
+  ['removes a quote with changed words', 'I was very happy', null],
+  ['removes a quote from a day that is not a source of the scene', 'Ran 12 km.', null],
+])('quotes: %s', (_case, pullQuote, expectedQuote) => {
+  expect(finalize([{ pullQuote }]).scenes[0]?.pullQuote).toBe(expectedQuote)
 })
 
-const item = (day: number, sourceKey = `S${day}`) => ({ date: `2026-05-0${day}`, title: 'T', text: 'X', sourceKey })
-const timeline = (...items: ReturnType<typeof item>[]) => ({ timeline: { items } })
+const timelineItem = (day: number, sourceKey = `S${day}`) => ({
+  date: `2026-05-0${day}`,
+  title: 'T',
+  text: 'X',
+  sourceKey,
+})
+const timeline = (...items: ReturnType<typeof timelineItem>[]) => ({ timeline: { items } })
 
-test('only the first timeline that its days bear out stays, and a scene shows one thing', () => {
+test('keeps only the first valid timeline, and only one of timeline, figures and quote in each scene', () => {
   const pullQuote = 'I was so happy'
-  const { scenes } = tell([
-    { ...timeline(item(1), item(2), item(3, 'S4')), pullQuote },
-    { ...timeline(item(3), item(1), item(2)), ...figure('9', null, 'S5'), pullQuote },
-    { ...timeline(item(1), item(2), item(3)), ...figure('9', null, 'S5') },
+  const { scenes } = finalize([
+    { ...timeline(timelineItem(1), timelineItem(2), timelineItem(3, 'S4')), pullQuote },
+    { ...timeline(timelineItem(3), timelineItem(1), timelineItem(2)), ...figure('9', null, 'S5'), pullQuote },
+    { ...timeline(timelineItem(1), timelineItem(2), timelineItem(3)), ...figure('9', null, 'S5') },
     figure('9', null, 'S5'),
   ])
-  expect(scenes.map((told) => [told.pullQuote, told.timeline?.items.length, told.figures?.items.length])).toEqual([
+  const shownParts = scenes.map((scene) => [scene.pullQuote, scene.timeline?.items.length, scene.figures?.items.length])
+  expect(shownParts).toEqual([
     [pullQuote, undefined, undefined],
     [null, 3, undefined],
     [null, undefined, 1],
@@ -124,8 +149,8 @@ test('only the first timeline that its days bear out stays, and a scene shows on
   expect(scenes[1]?.timeline?.items.map(({ date }) => date.at(-1))).toEqual(['1', '2', '3'])
 })
 
-test('an image stands once, with a moment that its scene tells', () => {
-  const { scenes } = tell([
+test('shows each image once, in a scene that has its moment as a source', () => {
+  const { scenes } = finalize([
     { sourceKeys: ['S2'], imageKeys: ['I1', 'I1', 'I3'] },
     { sourceKeys: ['S1'], imageKeys: ['I1', 'I2'] },
     { sourceKeys: ['S1', 'S2'], imageKeys: ['I2'] },
@@ -137,14 +162,14 @@ test('an image stands once, with a moment that its scene tells', () => {
   ])
 })
 
-test('prose leads to its days and threads, each once in a scene, and nowhere else', () => {
+test('links each moment and thread once in a scene, and removes invalid links', () => {
   const paragraphs = [
     'The [first lesson](citation:S1) at the Piano. [Again](citation:S1), and [more](citation:S8).',
     '  ',
     `[Long](citation:S2) ${'word '.repeat(300)}`,
     '... and [rain](citation:S4)',
   ]
-  const { scenes, citations } = tell([{ paragraphs }, timeline(item(1), item(2), item(3))])
+  const { scenes, citations } = finalize([{ paragraphs }, timeline(timelineItem(1), timelineItem(2), timelineItem(3))])
   const [first, second = '', third] = scenes[0]?.paragraphs ?? []
   expect(first).toBe('The [first lesson](citation:S1) at the [Piano](citation:S5). Again, and more.')
   expect([second.length <= 1200, second.startsWith('Long word')]).toEqual([true, true])
@@ -159,20 +184,20 @@ test('prose leads to its days and threads, each once in a scene, and nowhere els
   ])
 })
 
-test('a sentence leads to its day, also where it is the first to name a thread', () => {
-  const { scenes } = tell([{ paragraphs: ['I played the Piano [S2].', 'The Piano again.'] }])
+test('links a sentence to its moment, even if it has the first mention of a thread', () => {
+  const { scenes } = finalize([{ paragraphs: ['I played the Piano [S2].', 'The Piano again.'] }])
   expect(scenes[0]?.paragraphs).toEqual(['[I played the Piano](citation:S2).', 'The [Piano](citation:S5) again.'])
 })
 
-test('a chapter never lacks words', () => {
-  const long = 'word '.repeat(230).trim()
-  const nameless = tell([{ title: ' ', paragraphs: [long] }], { title: ' ', summary: '' })
-  expect([nameless.title, nameless.scenes[0]?.title, nameless.summary]).toEqual([
+test('replaces empty titles, summaries and paragraphs', () => {
+  const longText = 'word '.repeat(230).trim()
+  const chapter = finalize([{ title: ' ', paragraphs: [longText] }], { title: ' ', summary: '' })
+  expect([chapter.title, chapter.scenes[0]?.title, chapter.summary]).toEqual([
     'Chapter',
     'Chapter',
-    long.slice(0, 899),
+    longText.slice(0, 899),
   ])
-  expect(tell([{ paragraphs: [' '] }], { summary: 'Music,\0and rain.' }).scenes[0]?.paragraphs).toEqual([
+  expect(finalize([{ paragraphs: [' '] }], { summary: 'Music,\0and rain.' }).scenes[0]?.paragraphs).toEqual([
     'Music, and rain.',
   ])
 })
@@ -182,7 +207,7 @@ test.each([
   [8, 1, 1, 3],
   [2, 2, 2, 2],
   [2, 2, 1, 1],
-])('%i moments on %i days with %i threads are told in %i scenes at least', (moments, days, threads, scenes) => {
+])('requires for %i moments on %i days with %i threads at least %i scenes', (moments, days, threads, scenes) => {
   const statistics = { totalMoments: moments, activeDays: days, distinctRelatedThreads: threads }
-  expect(getMinimumSynthesisSceneCount({ ...month().data, statistics })).toBe(scenes)
+  expect(getMinimumSynthesisSceneCount({ ...createMonth().data, statistics })).toBe(scenes)
 })

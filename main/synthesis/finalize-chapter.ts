@@ -1,6 +1,7 @@
 /**
- * Makes a chapter of the model's answer. Whatever the month does not bear out goes: a source that it has not, a quotation that
- * nobody wrote, a number that stands nowhere. What is left is within the bounds of a stored chapter.
+ * Turns the model's answer into a chapter that can be stored. Removes everything that the month's sources don't
+ * support: unknown sources, quotes that the user never wrote, and numbers that aren't in the journal. Texts that are
+ * too long are cut.
  */
 
 import { randomUUID } from 'node:crypto'
@@ -35,7 +36,10 @@ const MAX_PARAGRAPH = 1200
 const MAX_ITEM_TEXT = 500
 const MAX_PULL_QUOTE = 320
 
-/** Between paragraphs while they are one text. No text holds the character in its middle. */
+/**
+ * Separates paragraphs while they are processed as one text. Paragraphs never contain "\0" themselves, because it is
+ * removed first.
+ */
 const CHAPTER_PARAGRAPH_SEPARATOR = '\n\0\n'
 
 export interface FinalizedChapter {
@@ -43,22 +47,25 @@ export interface FinalizedChapter {
   citations: ReflectionCitation[]
 }
 
-/** Null when nothing that can be stored is left. */
-export function finalizeChapter(
+/** Turns the model's answer into a chapter with its citations. Returns null if the result isn't a valid chapter. */
+export function finalizeSynthesisDocumentCitations(
   output: ChapterGenerationOutput,
   period: SynthesisPeriod,
   month: MonthSources,
 ): FinalizedChapter | null {
-  const title = plain(output.title, MAX_TITLE) || 'Chapter'
-  const writtenSummary = plain(output.summary, MAX_SUMMARY)
-  const scenes = new SceneWriter(month, { title, summary: writtenSummary }).write(output.scenes)
-  const summary = writtenSummary || plain(scenes[0]?.paragraphs[0] ?? '', MAX_SUMMARY) || title
+  const title = toPlainText(output.title, MAX_TITLE) || 'Chapter'
+  const modelSummary = toPlainText(output.summary, MAX_SUMMARY)
+  const scenes = new SceneBuilder(month, { title, summary: modelSummary }).createScenes(output.scenes)
+  const summary = modelSummary || toPlainText(scenes[0]?.paragraphs[0] ?? '', MAX_SUMMARY) || title
   const document = validateChapterDocumentForPeriod({ version: 1, title, summary, scenes }, period)
-  return document && { document, citations: month.registry.finalize(textThatCites(document)) }
+  return document && { document, citations: month.registry.finalize(collectCitingText(document)) }
 }
 
-/** The prose, and what timelines and figures name as their sources. */
-function textThatCites({ scenes }: ChapterDocument): string {
+/**
+ * Returns a text with all citations of the chapter: its paragraphs, and a marker for each source of a timeline or
+ * figure.
+ */
+function collectCitingText({ scenes }: ChapterDocument): string {
   return scenes
     .flatMap(({ paragraphs, timeline, figures }) => [
       ...paragraphs,
@@ -67,16 +74,22 @@ function textThatCites({ scenes }: ChapterDocument): string {
     .join('\n')
 }
 
-/** Shown as it is, while a model may have copied backslashes from the journal's Markdown. */
-const plain = (text: string, length: number) => bounded(removeEscapes(text), length)
+/**
+ * Prepares a text that is shown without Markdown formatting. The model may have copied backslashes from the journal's
+ * Markdown, which would be visible.
+ */
+const toPlainText = (text: string, length: number) => limitPlainText(removeEscapes(text), length)
 
-/** Without places that cite, and no longer than that. */
-function bounded(text: string, length: number): string {
+/** Removes citation links but keeps their words, and cuts the text to the given length. */
+function limitPlainText(text: string, length: number): string {
   return cutText(citationContentToPlainText(text.replaceAll('\0', ' ')).trim(), length).trim()
 }
 
-/** Writes one scene after another, since each image, each figure and the timeline stand only once in a chapter. */
-class SceneWriter {
+/**
+ * Creates the scenes of one chapter. It remembers what earlier scenes show, because a chapter can have only one
+ * timeline, and each image and figure only once.
+ */
+class SceneBuilder {
   readonly #month: MonthSources
   readonly #chapter: { title: string; summary: string }
   readonly #citations: Map<string, ReflectionCitation>
@@ -94,33 +107,34 @@ class SceneWriter {
     this.#entryCounts = countThreadEntries(month.moments)
   }
 
-  write = (scenes: ChapterGenerationScene[]): ChapterNarrativeScene[] => scenes.map((scene) => this.#writeScene(scene))
+  createScenes = (scenes: ChapterGenerationScene[]): ChapterNarrativeScene[] =>
+    scenes.map((scene) => this.#createScene(scene))
 
-  #writeScene(scene: ChapterGenerationScene): ChapterNarrativeScene {
-    const sourceMomentIds = [...new Set(scene.sourceKeys.flatMap((key) => this.#momentOf(key)?.id ?? []))]
-    const timeline = this.#timelineOf(scene)
-    const figures = timeline ? [] : this.#figuresOf(scene)
+  #createScene(scene: ChapterGenerationScene): ChapterNarrativeScene {
+    const sourceMomentIds = [...new Set(scene.sourceKeys.flatMap((key) => this.#getMoment(key)?.id ?? []))]
+    const timeline = this.#createTimeline(scene)
+    const figures = timeline ? [] : this.#createFigures(scene)
     return {
       id: randomUUID(),
       sourceMomentIds,
-      gallery: { layout: 'auto', images: this.#imagesOf(scene, sourceMomentIds) },
+      gallery: { layout: 'auto', images: this.#chooseImages(scene, sourceMomentIds) },
       type: 'narrative',
-      title: plain(scene.title, MAX_TITLE) || this.#chapter.title,
-      paragraphs: this.#paragraphsOf(scene),
-      pullQuote: timeline || figures.length > 0 ? null : this.#pullQuoteOf(scene, sourceMomentIds),
+      title: toPlainText(scene.title, MAX_TITLE) || this.#chapter.title,
+      paragraphs: this.#createParagraphs(scene),
+      pullQuote: timeline || figures.length > 0 ? null : this.#findPullQuote(scene, sourceMomentIds),
       timeline,
       figures: figures.length > 0 ? { items: figures } : null,
     }
   }
 
-  #momentOf(key: string): SynthesisMomentSource | undefined {
+  #getMoment(key: string): SynthesisMomentSource | undefined {
     const citation = this.#citations.get(key)
     return citation?.type === 'moment' ? this.#sources.get(citation.id) : undefined
   }
 
-  #imagesOf({ imageKeys }: ChapterGenerationScene, sourceMomentIds: string[]): ChapterImage[] {
-    return imageKeys.flatMap((wanted) => {
-      const image = this.#month.images.find(({ key }) => key === wanted)
+  #chooseImages({ imageKeys }: ChapterGenerationScene, sourceMomentIds: string[]): ChapterImage[] {
+    return imageKeys.flatMap((imageKey) => {
+      const image = this.#month.images.find(({ key }) => key === imageKey)
       const momentId = image?.momentIds.find((id) => sourceMomentIds.includes(id))
       if (!image || !momentId || this.#shownImages.has(image.attachmentId)) return []
       this.#shownImages.add(image.attachmentId)
@@ -128,31 +142,39 @@ class SceneWriter {
     })
   }
 
-  #paragraphsOf({ paragraphs }: ChapterGenerationScene): string[] {
+  #createParagraphs({ paragraphs }: ChapterGenerationScene): string[] {
     const { registry } = this.#month
     const citations = [...this.#citations.values()]
-    const text = this.#sound(paragraphs).join(CHAPTER_PARAGRAPH_SEPARATOR)
-    // Names come last: words that hold a link already can't lead to the day that they tell of.
-    const linked = registry.ensureFirstThreadNameLinks(repairBareCitationReferences(text, citations))
-    const resolved = stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(linked), citations)
-    // Putting the citations in order may have taken blanks from around a separator.
-    return this.#sound(resolved.split('\0'))
+    const text = this.#cleanParagraphs(paragraphs).join(CHAPTER_PARAGRAPH_SEPARATOR)
+    // Repair citations before linking the names of threads. A repaired citation turns the words before it into a link,
+    // and that is impossible if they already contain one.
+    const linkedText = registry.ensureFirstThreadNameLinks(repairBareCitationReferences(text, citations))
+    const validText = stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(linkedText), citations)
+    // Split at "\0" alone, because the functions above may have removed a line break next to it.
+    return this.#cleanParagraphs(validText.split('\0'))
   }
 
-  /** A paragraph that is too long loses its links, which may not be cut. */
-  #sound(paragraphs: string[]): string[] {
-    const sound = paragraphs
+  /**
+   * Removes empty paragraphs and cuts long ones. A paragraph that is cut loses its links, or one could be cut in half.
+   * Returns the summary or the title if there are no paragraphs left.
+   */
+  #cleanParagraphs(paragraphs: string[]): string[] {
+    const cleanParagraphs = paragraphs
       .map((paragraph) => paragraph.replaceAll('\0', '\n\n').trim())
-      .map((paragraph) => (paragraph.length > MAX_PARAGRAPH ? bounded(paragraph, MAX_PARAGRAPH) : paragraph))
+      .map((paragraph) => (paragraph.length > MAX_PARAGRAPH ? limitPlainText(paragraph, MAX_PARAGRAPH) : paragraph))
       .filter(Boolean)
-    return sound.length > 0 ? sound : [this.#chapter.summary || this.#chapter.title]
+    return cleanParagraphs.length > 0 ? cleanParagraphs : [this.#chapter.summary || this.#chapter.title]
   }
 
-  #timelineOf({ timeline }: ChapterGenerationScene): ChapterTimeline | null {
+  #createTimeline({ timeline }: ChapterGenerationScene): ChapterTimeline | null {
     if (this.#hasTimeline || !timeline) return null
     const items = timeline.items
-      .filter(({ sourceKey, date }) => this.#momentOf(sourceKey)?.date === date)
-      .map((item) => ({ ...item, title: plain(item.title, MAX_TITLE), text: plain(item.text, MAX_ITEM_TEXT) }))
+      .filter(({ sourceKey, date }) => this.#getMoment(sourceKey)?.date === date)
+      .map((item) => ({
+        ...item,
+        title: toPlainText(item.title, MAX_TITLE),
+        text: toPlainText(item.text, MAX_ITEM_TEXT),
+      }))
       .filter(({ title, text }) => title && text)
       .sort((a, b) => (a.date < b.date ? -1 : Number(a.date > b.date)))
     if (items.length < 3) return null
@@ -160,7 +182,7 @@ class SceneWriter {
     return { items }
   }
 
-  #figuresOf({ figures }: ChapterGenerationScene): ChapterFigure[] {
+  #createFigures({ figures }: ChapterGenerationScene): ChapterFigure[] {
     return (figures?.items ?? []).flatMap((item) => {
       const citation = this.#citations.get(item.sourceKey)
       const figure = citation ? resolveChapterFigure(item, citation, this.#sources, this.#entryCounts) : null
@@ -171,16 +193,17 @@ class SceneWriter {
     })
   }
 
-  /** It is shown as the user's own words, so they have to be. */
-  #pullQuoteOf({ pullQuote }: ChapterGenerationScene, sourceMomentIds: string[]): string | null {
-    const candidate = citationContentToPlainText(pullQuote ?? '').trim()
-    const texts = sourceMomentIds.map((id) => this.#sources.get(id)?.content ?? '')
+  /** Returns the quote as it is written in the journal, or null if the user has never written it. */
+  #findPullQuote({ pullQuote }: ChapterGenerationScene, sourceMomentIds: string[]): string | null {
+    const proposedQuote = citationContentToPlainText(pullQuote ?? '').trim()
+    const momentTexts = sourceMomentIds.map((id) => this.#sources.get(id)?.content ?? '')
     const { excerpt } = buildReference(
-      candidate,
-      texts.map((text) => ({ origin: 'moment_description', text })),
+      proposedQuote,
+      momentTexts.map((text) => ({ origin: 'moment_description', text })),
     )
-    const written = excerpt && texts.map((text) => findInMarkdown(text, excerpt)).find((found) => found !== null)
-    const quote = momentMarkdownToPlainText(written || excerpt)
+    const markdownQuote =
+      excerpt && momentTexts.map((text) => findInMarkdown(text, excerpt)).find((found) => found !== null)
+    const quote = momentMarkdownToPlainText(markdownQuote || excerpt)
     return quote && quote.length <= MAX_PULL_QUOTE ? quote : null
   }
 }

@@ -1,4 +1,4 @@
-/** Asks the model for the chapter of one month, and stores what holds up against the month. */
+/** Lets the model write the chapter of a month, checks the answer and stores it. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AccessToken } from '#services/ai/chat-types.ts'
@@ -9,7 +9,7 @@ import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getSynthesis, upsertSynthesis } from '../db-ops/chapters.ts'
 import { createChapterDocumentGenerationSchema } from './chapter-answer.ts'
 import { buildSynthesisMessages, SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
-import { type FinalizedChapter, finalizeChapter } from './finalize-chapter.ts'
+import { type FinalizedChapter, finalizeSynthesisDocumentCitations } from './finalize-chapter.ts'
 import { getMinimumSynthesisSceneCount, readMonthSources } from './month-sources.ts'
 
 interface GenerationOptions {
@@ -21,12 +21,13 @@ interface GenerationOptions {
 }
 
 /**
- * Rejects when no usable answer came, or when it was called off; then nothing is stored. False when another device was quicker.
+ * Writes and stores a chapter. Throws an error if the model gives no usable answer or the signal is aborted. Returns
+ * false if another device has written the chapter in the meantime. In all these cases, nothing is stored.
  */
 export async function generateSynthesis({ userId, period, signal, ...service }: GenerationOptions): Promise<boolean> {
-  const begun = { at: new Date(), former: getSynthesis(period) }
+  const start = { at: new Date(), former: getSynthesis(period) }
   const month = readMonthSources(period)
-  await nextTurn() // the window is served between the steps
+  await nextTurn() // let the main process handle requests of the window before the next step
   const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
   const sourcesJson = JSON.stringify(month.payload)
   const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
@@ -34,18 +35,18 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
   const llm = { ...service, model: MODEL_FOR.chapters, reasoning_effort: 'high', signal } as const
   let chapter = null as FinalizedChapter | null
   await generateObject(messages, schema, 'chapter_document_v1', llm, (answer) => {
-    chapter = finalizeChapter(answer, period, month)
+    chapter = finalizeSynthesisDocumentCitations(answer, period, month)
     if (!chapter) throw new Error('Synthesis returned an invalid chapter document')
   })
   await nextTurn()
   signal.throwIfAborted()
   const { document, citations } = chapter as FinalizedChapter
-  const written = {
+  const writtenChapter = {
     document,
     sourceData: month.data,
     citations: serializeReflectionCitations(citations),
     promptVersion: SYNTHESIS_PROMPT_VERSION,
     model: MODEL_FOR.chapters,
   }
-  return upsertSynthesis(userId, period, written, begun)
+  return upsertSynthesis(userId, period, writtenChapter, start)
 }

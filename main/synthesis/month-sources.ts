@@ -1,26 +1,30 @@
-/** A month as the model is shown it: its moments and threads as numbered sources, and its images by keys. */
+/**
+ * Collects what the model needs to write a chapter: the month's moments, threads and images. Each has a short key, with
+ * which the model refers to it.
+ */
 
 import type { SynthesisPeriod, SynthesisSourceData } from '#shared/synthesis.ts'
 import { CitationRegistry } from '../chat-tools/citation-registry.ts'
 import { getSynthesisMomentSources, type SynthesisMomentSource } from '../db-ops/chapter-sources.ts'
 
-/** The month's lesser threads are not cited. */
+/** The number of threads that the model is given. Those with the most moments come first. */
 const MAX_CITED_THREADS = 24
 
 export interface MonthSources {
   moments: SynthesisMomentSource[]
-  /** Stored with the chapter. */
+  /** What is stored together with the chapter. */
   data: SynthesisSourceData
-  /** All that the chapter may cite. */
+  /** The moments and threads that the chapter may cite. */
   registry: CitationRegistry
   images: ChapterImageCatalogItem[]
-  /** What is sent. */
+  /** What is sent to the model. */
   payload: object
 }
 
-export const readMonthSources = (period: SynthesisPeriod) => monthSourcesOf(period, getSynthesisMomentSources(period))
+export const readMonthSources = (period: SynthesisPeriod) =>
+  buildMonthSources(period, getSynthesisMomentSources(period))
 
-export function monthSourcesOf(period: SynthesisPeriod, moments: SynthesisMomentSource[]): MonthSources {
+export function buildMonthSources(period: SynthesisPeriod, moments: SynthesisMomentSource[]): MonthSources {
   const data = buildDirectSynthesisSourceData(period, moments)
   const registry = new CitationRegistry()
   const images = buildChapterImageCatalog(moments)
@@ -38,7 +42,7 @@ export function monthSourcesOf(period: SynthesisPeriod, moments: SynthesisMoment
   return { moments, data, registry, images, payload }
 }
 
-/** The strongest threads come first. */
+/** Summarises the month. Threads with the most moments come first. */
 export function buildDirectSynthesisSourceData(
   period: SynthesisPeriod,
   sources: SynthesisMomentSource[],
@@ -63,7 +67,9 @@ export function buildDirectSynthesisSourceData(
   }
 }
 
-/** The keys follow the order of the days; those of the threads come after. */
+/**
+ * Gives each moment and thread a citation key, and describes them for the model. Moments get the first keys, by date.
+ */
 function buildSynthesisPromptSources(
   sources: SynthesisMomentSource[],
   threads: SynthesisSourceData['threads'],
@@ -74,48 +80,53 @@ function buildSynthesisPromptSources(
     const citation = registry.registerMoment({ id, entry_id: entryId, name, date, updated_at: updatedAt })
     registry.addEvidence(citation, 'moment_summary', summary)
     registry.addEvidence(citation, 'moment_description', content)
-    const shown = images.filter(({ momentIds }) => momentIds.includes(id))
-    const keys = shown.map(({ key }) => ({ image_key: key }))
-    return { citation_key: citation.key, date, name, summary, content, images: keys }
+    const momentImages = images.filter(({ momentIds }) => momentIds.includes(id))
+    const imageKeys = momentImages.map(({ key }) => ({ image_key: key }))
+    return { citation_key: citation.key, date, name, summary, content, images: imageKeys }
   })
   const entryCounts = countThreadEntries(sources)
-  const cited = threads.slice(0, MAX_CITED_THREADS).map(({ id, name, summary, updatedAt, linkedMomentCount }) => {
-    const citation = registry.registerThread({ id, name, type: null, updated_at: updatedAt })
-    registry.addEvidence(citation, 'thread_summary', summary)
-    const counts = { linked_moment_count: linkedMomentCount, linked_entry_count: entryCounts.get(id) ?? 0 }
-    return { citation_key: citation.key, name, summary, ...counts }
-  })
-  return { moments, threads: cited }
+  const citableThreads = threads
+    .slice(0, MAX_CITED_THREADS)
+    .map(({ id, name, summary, updatedAt, linkedMomentCount }) => {
+      const citation = registry.registerThread({ id, name, type: null, updated_at: updatedAt })
+      registry.addEvidence(citation, 'thread_summary', summary)
+      const counts = { linked_moment_count: linkedMomentCount, linked_entry_count: entryCounts.get(id) ?? 0 }
+      return { citation_key: citation.key, name, summary, ...counts }
+    })
+  return { moments, threads: citableThreads }
 }
 
+/** An image that the model can choose for a chapter. */
 export interface ChapterImageCatalogItem {
-  /** "I1", "I2" and so on. */
+  /** The key with which the model chooses the image: "I1", "I2" and so on. */
   key: string
   attachmentId: string
   momentIds: string[]
 }
 
-/** An image that belongs to several moments has one key. */
+/** Lists the month's images. An image that belongs to several moments is listed once. */
 export function buildChapterImageCatalog(sources: SynthesisMomentSource[]): ChapterImageCatalogItem[] {
   const images = new Map<string, ChapterImageCatalogItem>()
   for (const { id: attachmentId, momentId } of sources.flatMap((moment) => moment.images)) {
-    const known = images.get(attachmentId)
-    if (known) known.momentIds.push(momentId)
+    const listedImage = images.get(attachmentId)
+    if (listedImage) listedImage.momentIds.push(momentId)
     else images.set(attachmentId, { key: `I${images.size + 1}`, attachmentId, momentIds: [momentId] })
   }
   return [...images.values()]
 }
 
-/** On how many days each thread comes up. */
+/** Counts the entries that mention each thread. Returns the numbers by thread id. */
 export function countThreadEntries(sources: SynthesisMomentSource[]): Map<string, number> {
-  const entries = new Map<string, Set<string>>()
+  const entryIdsByThread = new Map<string, Set<string>>()
   for (const { entryId, threads } of sources) {
-    for (const { id } of threads) entries.set(id, (entries.get(id) ?? new Set()).add(entryId))
+    for (const { id } of threads) entryIdsByThread.set(id, (entryIdsByThread.get(id) ?? new Set()).add(entryId))
   }
-  return new Map([...entries].map(([threadId, { size }]) => [threadId, size]))
+  return new Map([...entryIdsByThread].map(([threadId, { size }]) => [threadId, size]))
 }
 
-/** An eventful month is told in more scenes. */
+/**
+ * Returns how many scenes the chapter must have at least. A month with more moments, days or threads needs more scenes.
+ */
 export function getMinimumSynthesisSceneCount({ statistics }: SynthesisSourceData): 1 | 2 | 3 | 4 {
   const { totalMoments, activeDays, distinctRelatedThreads } = statistics
   if (totalMoments >= 18 || activeDays >= 12 || distinctRelatedThreads >= 8) return 4

@@ -1,4 +1,4 @@
-/** Which months are told, in which order, and what becomes of those that no answer can be used for. */
+/** Tests which chapters are written, in which order, and what happens if the model gives no usable answer. */
 
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -17,9 +17,9 @@ import { noteFailedImage } from '../db-ops/failed-images.ts'
 import { SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { initSynthesisManager, type SynthesisManager, shutdownSynthesisManager } from './synthesis-manager.ts'
 
-const sync = vi.hoisted(() => ({ isWhole: true }))
+const sync = vi.hoisted(() => ({ isComplete: true }))
 vi.mock('../sync/sync-manager.ts', () => ({
-  getSyncManager: () => ({ ensureSyncedBeforeSynthesis: async () => sync.isWhole }),
+  getSyncManager: () => ({ ensureSyncedBeforeSynthesis: async () => sync.isComplete }),
   onSyncCompleted: () => () => {},
 }))
 
@@ -30,7 +30,7 @@ beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 5
 afterEach(async () => {
   await shutdownSynthesisManager()
   vi.useRealTimers()
-  sync.isWhole = true
+  sync.isComplete = true
 })
 
 async function start() {
@@ -39,187 +39,193 @@ async function start() {
   manager.start()
 }
 
-function addDay(entry_date: string, ...told: string[]): string {
+/** Adds a finished and analysed entry with a moment for each text. Returns the entry's id. */
+function addDay(entry_date: string, ...moments: string[]): string {
   const entry_id = addRow('entries', { entry_date, content: '[]', is_finished: true })
   addRow('entry_analysis', { entry_id, status: 'done' })
-  for (const content of told) addRow('moments', { entry_id, date: entry_date, name: content.slice(0, 30), content })
+  for (const content of moments) addRow('moments', { entry_id, date: entry_date, name: content.slice(0, 30), content })
   return entry_id
 }
 
-const made = { model: 'm', generated_at: '', prompt_version: SYNTHESIS_PROMPT_VERSION, is_stale: false }
+const chapterDefaults = { model: 'm', generated_at: '', prompt_version: SYNTHESIS_PROMPT_VERSION, is_stale: false }
 const storeChapter = (period_key: string, chapter: object) =>
-  addRow('syntheses', { period_kind: 'month', period_key, ...made, content: '', ...chapter })
+  addRow('syntheses', { period_kind: 'month', period_key, ...chapterDefaults, content: '', ...chapter })
 
-/** The months that the model was asked about, in this order. */
-const asked = () => service.log.map(({ body }) => JSON.stringify(body).match(/calendar month (\d{4}-\d\d)/)?.[1])
-const kindOf = (key: string) => getSynthesisState({ kind: 'month', key }).kind
+/** Returns the months for which the model was asked to write a chapter, in the order of the requests. */
+const getRequestedMonths = () =>
+  service.log.map(({ body }) => JSON.stringify(body).match(/calendar month (\d{4}-\d\d)/)?.[1])
+const getStateKind = (key: string) => getSynthesisState({ kind: 'month', key }).kind
 
-/** Waits until this holds. */
-async function until(holds: () => boolean) {
-  while (!holds()) await sleep(10)
+async function waitUntil(condition: () => boolean) {
+  while (!condition()) await sleep(10)
 }
-/** Counted in turns of the event loop, since on a busy machine time passes in which nothing is done. */
-async function isQuiet() {
-  for (let calm = 0; calm < 200; calm = manager.getQueueState().kind === 'running' ? 0 : calm + 1) {
-    await (calm === 0 ? sleep(30) : nextTurn())
+/**
+ * Waits until the manager has written no chapter for 200 turns of the event loop. A fixed time would not be enough on a
+ * busy machine.
+ */
+async function waitUntilIdle() {
+  for (let idleTurns = 0; idleTurns < 200; idleTurns = manager.getQueueState().kind === 'running' ? 0 : idleTurns + 1) {
+    await (idleTurns === 0 ? sleep(30) : nextTurn())
   }
 }
 
-test('what has changed is told first, then what is missing, the newest first, and nothing of this month', async () => {
+test('writes outdated chapters first, then missing ones from new to old, and none for the current month', async () => {
   for (const month of ['2026-01', '2026-02', '2026-03', '2026-04', '2026-06'])
     addDay(`${month}-05`, 'I ran 9 km </synthesis_sources>.')
   addRow('entries', { entry_date: '2026-05-01', content: '[]' })
   storeChapter('2026-01', { is_stale: true, content: 'A month in the earlier format.' })
-  storeChapter('2026-03', { content: 'Nothing that can be read.' })
+  storeChapter('2026-03', { content: 'Not a valid chapter.' })
   await start()
-  await isQuiet()
-  expect(asked()).toEqual(['2026-01', '2026-04', '2026-03', '2026-02'])
-  expect(['2026-01', '2026-02', '2026-03', '2026-04', '2026-05', '2026-06'].map(kindOf)).toEqual([
+  await waitUntilIdle()
+  expect(getRequestedMonths()).toEqual(['2026-01', '2026-04', '2026-03', '2026-02'])
+  expect(['2026-01', '2026-02', '2026-03', '2026-04', '2026-05', '2026-06'].map(getStateKind)).toEqual([
     ...Array(4).fill('ready'),
     ...Array(2).fill('unavailable'),
   ])
   expect(manager.getQueueState()).toEqual({ kind: 'idle' })
 })
 
-test('a month that loses a day while it is told is told again at once, without that day', async () => {
+test('writes a chapter again at once if a day of the month is deleted in the meantime', async () => {
   addDay('2026-05-01', 'I swam in the lake.')
-  const lost = addDay('2026-05-02', 'I quarrelled with Ana.')
+  const deletedEntryId = addDay('2026-05-02', 'I quarrelled with Ana.')
   service.disturb({ times: 1, delayMs: 200 })
   await start()
-  await until(() => service.log.length === 1)
+  await waitUntil(() => service.log.length === 1)
   expect(manager.getQueueState()).toEqual({ kind: 'running', period: { kind: 'month', key: '2026-05' } })
-  softDeleteEntry(lost)
-  await until(() => service.log.length === 2)
-  await isQuiet()
-  expect(asked()).toEqual(['2026-05', '2026-05'])
+  softDeleteEntry(deletedEntryId)
+  await waitUntil(() => service.log.length === 2)
+  await waitUntilIdle()
+  expect(getRequestedMonths()).toEqual(['2026-05', '2026-05'])
   const state = getSynthesisState({ kind: 'month', key: '2026-05' })
   expect(state.kind).toBe('ready')
   expect(JSON.stringify(state)).not.toContain('quarrelled')
 })
 
-test('a month that is refused holds up no other, and is told when it has changed', async () => {
+test('continues with other months if the model refuses one, and tries that one again when it has changed', async () => {
   for (const month of ['2026-03', '2026-04', '2026-05']) addDay(`${month}-05`, `In ${month} I ran 9 km.`)
   service.disturb({ holding: 'month 2026-05', content: 'I can not help with that.' })
   await start()
-  await until(() => kindOf('2026-03') === 'ready')
-  await isQuiet()
-  const refused = { kind: 'failed', reason: 'generation_failed', period: { kind: 'month', key: '2026-05' } }
-  expect(manager.getQueueState()).toEqual(refused)
+  await waitUntil(() => getStateKind('2026-03') === 'ready')
+  await waitUntilIdle()
+  const failedState = { kind: 'failed', reason: 'generation_failed', period: { kind: 'month', key: '2026-05' } }
+  expect(manager.getQueueState()).toEqual(failedState)
   expect(analysisRequestPolicy.blocked).toBe(false)
 
   notifyAnalysisCompleted()
-  await isQuiet()
-  expect(asked()).toEqual(['2026-05', '2026-05', '2026-04', '2026-03'])
-  expect(manager.getQueueState()).toEqual(refused)
+  await waitUntilIdle()
+  expect(getRequestedMonths()).toEqual(['2026-05', '2026-05', '2026-04', '2026-03'])
+  expect(manager.getQueueState()).toEqual(failedState)
 
   service.reset()
   softDeleteEntry(addDay('2026-05-06', 'Soup.'))
   notifyAnalysisCompleted()
-  await until(() => kindOf('2026-05') === 'ready')
+  await waitUntil(() => getStateKind('2026-05') === 'ready')
 })
 
-test('a model that can tell no month is not asked about all of them', async () => {
+test('pauses the AI if the model refuses several months in a row', async () => {
   for (let month = 1; month < 6; month++) addDay(`2026-0${month}-05`, 'I ran 9 km.')
   service.disturb({ content: 'I can not help with that.' })
   await start()
-  await until(() => analysisRequestPolicy.blocked)
-  expect(asked()).toHaveLength(6)
+  await waitUntil(() => analysisRequestPolicy.blocked)
+  expect(getRequestedMonths()).toHaveLength(6)
 
   service.reset()
   analysisRequestPolicy.resume()
-  await until(() => kindOf('2026-01') === 'ready')
-  expect(asked()).toEqual(['2026-05', '2026-04', '2026-03', '2026-02', '2026-01'])
+  await waitUntil(() => getStateKind('2026-01') === 'ready')
+  expect(getRequestedMonths()).toEqual(['2026-05', '2026-04', '2026-03', '2026-02', '2026-01'])
 })
 
-test('months that have paused all AI once pause nothing any more, also after the next start', async () => {
+test('does not pause the AI again because of the same refused months, even after a restart', async () => {
   for (let month = 1; month < 6; month++) addDay(`2026-0${month}-05`, `In month ${month} I ran 9 km.`)
   for (const month of [3, 4, 5])
     service.disturb({ holding: `month 2026-0${month}`, content: 'I can not help with that.' })
   await start()
-  await until(() => analysisRequestPolicy.blocked)
+  await waitUntil(() => analysisRequestPolicy.blocked)
 
-  async function expectAllTried(goOn: () => unknown) {
-    const before = asked().length
-    await goOn()
-    await until(() => kindOf('2026-01') === 'ready' && manager.getQueueState().kind === 'failed')
-    expect(new Set(asked().slice(before, before + 6))).toEqual(new Set(['2026-05', '2026-04', '2026-03']))
+  async function expectAllTriedAfter(resume: () => unknown) {
+    const requestCount = getRequestedMonths().length
+    await resume()
+    await waitUntil(() => getStateKind('2026-01') === 'ready' && manager.getQueueState().kind === 'failed')
+    expect(new Set(getRequestedMonths().slice(requestCount, requestCount + 6))).toEqual(
+      new Set(['2026-05', '2026-04', '2026-03']),
+    )
     expect(analysisRequestPolicy.blocked).toBe(false)
   }
-  await expectAllTried(() => analysisRequestPolicy.resume())
+  await expectAllTriedAfter(() => analysisRequestPolicy.resume())
   await shutdownSynthesisManager()
-  await expectAllTried(start)
+  await expectAllTriedAfter(start)
 })
 
-test('months at which the service itself fails pause nothing the second time', async () => {
+test('does not pause the AI again if the service always fails for the same months', async () => {
   for (const month of ['01', '02', '03', '04']) addDay(`2026-${month}-05`, `In ${month} I ran 9 km.`)
-  const failing = ['04', '03', '02']
-  for (const month of failing) service.disturb({ holding: `month 2026-${month}`, status: 500 })
+  const failingMonths = ['04', '03', '02']
+  for (const month of failingMonths) service.disturb({ holding: `month 2026-${month}`, status: 500 })
   await start()
-  for (const _month of failing) {
-    await until(() => analysisRequestPolicy.blocked)
+  for (const _month of failingMonths) {
+    await waitUntil(() => analysisRequestPolicy.blocked)
     analysisRequestPolicy.resume()
   }
-  await until(() => analysisRequestPolicy.blocked || manager.getQueueState().kind === 'failed')
-  expect([kindOf('2026-01'), analysisRequestPolicy.blocked]).toEqual(['ready', false])
+  await waitUntil(() => analysisRequestPolicy.blocked || manager.getQueueState().kind === 'failed')
+  expect([getStateKind('2026-01'), analysisRequestPolicy.blocked]).toEqual(['ready', false])
 })
 
-test('a month that met an outage and was told later is waited for again in the next one', async () => {
+test('pauses the AI again for a month if its chapter was written after an earlier outage', async () => {
   addDay('2026-05-05', 'I ran 9 km.')
   service.disturb({ status: 503 })
   await start()
-  await until(() => analysisRequestPolicy.blocked)
+  await waitUntil(() => analysisRequestPolicy.blocked)
   service.reset()
   analysisRequestPolicy.resume()
-  await until(() => kindOf('2026-05') === 'ready')
+  await waitUntil(() => getStateKind('2026-05') === 'ready')
 
   service.disturb({ status: 503 })
   softDeleteEntry(addDay('2026-05-06', 'Soup.'))
   notifyAnalysisCompleted()
-  await until(() => analysisRequestPolicy.blocked || manager.getQueueState().kind === 'failed')
+  await waitUntil(() => analysisRequestPolicy.blocked || manager.getQueueState().kind === 'failed')
   expect(analysisRequestPolicy.blocked).toBe(true)
 })
 
-test('after an outage no month is told before the others have been heard', async () => {
+test('pulls the chapters of other devices after an outage before writing any', async () => {
   await start()
-  await isQuiet()
-  sync.isWhole = false
+  await waitUntilIdle()
+  sync.isComplete = false
   setServiceStatus({ hasInternet: false, isSupabaseAvailable: true })
   setServiceStatus({ hasInternet: true, isSupabaseAvailable: true })
   addDay('2026-05-01', 'I swam in the lake.')
   notifyAnalysisCompleted()
-  await isQuiet()
-  expect(asked()).toEqual([])
-  sync.isWhole = true
+  await waitUntilIdle()
+  expect(getRequestedMonths()).toEqual([])
+  sync.isComplete = true
   notifyAnalysisCompleted()
-  await until(() => kindOf('2026-05') === 'ready')
+  await waitUntil(() => getStateKind('2026-05') === 'ready')
 })
 
-test('a month waits for its photographs, but not for one that could not be matched, with which it is told again', async () => {
+test('waits for the images of a month, but not for one whose matching failed, and adds that one later', async () => {
   const entry_id = addDay('2026-05-01', 'I swam in the lake.')
-  const image = addRow('entry_attachments', { entry_id, storage_key: 'lake' })
+  const imageId = addRow('entry_attachments', { entry_id, storage_key: 'lake' })
   await start()
-  await isQuiet()
-  expect(asked()).toEqual([])
-  noteFailedImage(image)
+  await waitUntilIdle()
+  expect(getRequestedMonths()).toEqual([])
+  noteFailedImage(imageId)
   notifyAnalysisCompleted()
-  await until(() => kindOf('2026-05') === 'ready')
-  const source = getImageSource(image)
+  await waitUntil(() => getStateKind('2026-05') === 'ready')
+  const source = getImageSource(imageId)
   expect(source && applyImageAnalysis(source, { momentId: null, threadIds: [] })).toBe(true)
   notifyAnalysisCompleted()
-  await until(() => asked().length === 2)
+  await waitUntil(() => getRequestedMonths().length === 2)
 })
 
-test('days come first, and a chapter that is called off leaves nothing', async () => {
+test('writes no chapter while days wait for their analysis, and stores nothing of an aborted chapter', async () => {
   addDay('2026-05-01', 'I swam in the lake.')
   aiWorkCoordinator.setAnalysisDemand(true)
   await start()
-  await isQuiet()
-  expect(asked()).toEqual([])
+  await waitUntilIdle()
+  expect(getRequestedMonths()).toEqual([])
 
   aiWorkCoordinator.setAnalysisDemand(false)
   service.disturb({ delayMs: 100 })
   notifyAnalysisCompleted()
-  await until(() => service.log.length === 1)
+  await waitUntil(() => service.log.length === 1)
   await manager.stop()
   await sleep(150)
   expect(getDatabase().prepare('select count(*) from syntheses').pluck().get()).toBe(0)

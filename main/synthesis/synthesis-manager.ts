@@ -1,8 +1,9 @@
 /**
- * Writes a chapter for each month that is over, one at a time: first those whose month has changed since, then those that are
- * missing, the newest first. It begins once all that other devices wrote has arrived, and never while days are analysed.
+ * Writes a chapter for each month that is over, one at a time. Outdated chapters come first, then missing ones, and the
+ * newest month comes first in both groups. It begins when everything from other devices is pulled, and no days are
+ * being analysed.
  *
- *     analysis done, AI within reach ──▶ idle ──▶ running(month) ──▶ … ──▶ idle, or failed
+ * The queue state is "idle", then "running" with the month, and at the end "idle" again or "failed".
  */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -33,8 +34,8 @@ import { generateSynthesis } from './generate-chapter.ts'
 
 const log = createLogger('SynthesisManager')
 
-/** When so many months in a row are refused, the fault is not theirs. */
-const MAX_REFUSALS_IN_A_ROW = 3
+/** If the model gives no usable chapter for this many months in a row, something is wrong with the AI service. */
+const MAX_CONSECUTIVE_REFUSALS = 3
 
 const IDLE: SynthesisQueueState = { kind: 'idle' }
 
@@ -43,16 +44,19 @@ export class SynthesisManager {
   #userId: string | null = null
   #isRunning = false
   #subscriptions: (() => void)[] = []
-  /** Everything of the other devices is here, and the stored chapters are made ready. */
+  /** Whether everything from other devices is pulled, and outdated chapters are marked. */
   #isPrepared = false
-  /** Of the chapter that is being written. */
+  /** Aborts the chapter that is being written. */
   #controller: AbortController | null = null
-  #writing: Promise<unknown> | null = null
-  /** How often the sources of each month have changed since the start. */
+  #currentChapter: Promise<unknown> | null = null
+  /** How often the moments of each month have changed since the start. */
   readonly #revisions = new Map<MonthKey, number>()
-  /** Months that no usable chapter came for. They wait until their sources change, or somebody asks to go on. */
-  readonly #refused = new Map<MonthKey, SynthesisPeriod>()
-  #refusalsInARow = 0
+  /**
+   * Months for which the model has given no usable chapter. They are tried again when their moments change, or when the
+   * user resumes the background work after a pause.
+   */
+  readonly #refusedMonths = new Map<MonthKey, SynthesisPeriod>()
+  #consecutiveRefusals = 0
   #isPolicyBlocked = false
   #queueState = IDLE
 
@@ -64,7 +68,7 @@ export class SynthesisManager {
   async initialize(userId: string): Promise<void> {
     if (this.#userId !== null && this.#userId !== userId) {
       this.#controller?.abort()
-      this.#forget()
+      this.#resetProgress()
     }
     this.#userId = userId
   }
@@ -81,68 +85,68 @@ export class SynthesisManager {
     return this.#queueState
   }
 
-  // ---- what wakes it
+  // ---- starting and stopping
 
   start(): void {
     if (this.#isRunning) return
     this.#isRunning = true
     this.#subscriptions = [
-      analysisRequestPolicy.onChanged(() => this.#followPolicy()),
-      onAppStateChanged(() => (this.#canUseAI() ? this.#schedule() : this.#pause())),
-      onAnalysisCompleted(() => this.#schedule()),
-      onSyncCompleted(() => this.#isPrepared || this.#schedule()),
-      onSynthesisWorkAvailable((periods) => periods.forEach(this.#noteChange)),
+      analysisRequestPolicy.onChanged(() => this.#handlePolicyChange()),
+      onAppStateChanged(() => (this.#canUseAI() ? this.#scheduleImmediate() : this.#pause())),
+      onAnalysisCompleted(() => this.#scheduleImmediate()),
+      onSyncCompleted(() => this.#isPrepared || this.#scheduleImmediate()),
+      onSynthesisWorkAvailable((periods) => periods.forEach(this.#handleWorkAvailable)),
     ]
-    this.#schedule()
+    this.#scheduleImmediate()
     log.info('Started')
   }
 
-  /** Nothing of a chapter that is being written is kept. */
+  /** Stops writing chapters. The unfinished chapter is discarded. */
   async stop(): Promise<void> {
     if (!this.#isRunning) return
     this.#isRunning = false
     for (const unsubscribe of this.#subscriptions) unsubscribe()
     this.#subscriptions = []
     this.#controller?.abort()
-    // Only for the chapter. What else is under way may wait for a sync, and finds by itself that it is over.
-    await this.#writing
+    // Wait only for the chapter. `#run` may also be waiting for a sync, and then ends by itself.
+    await this.#currentChapter
     this.#userId = null
-    this.#forget()
+    this.#resetProgress()
     log.info('Stopped')
   }
 
-  #forget() {
+  #resetProgress() {
     this.#isPrepared = false
     this.#revisions.clear()
-    this.#refused.clear()
-    this.#refusalsInARow = 0
+    this.#refusedMonths.clear()
+    this.#consecutiveRefusals = 0
     this.#setQueueState(IDLE)
   }
 
   #pause() {
-    this.#isPrepared = false // other devices may write chapters meanwhile
+    this.#isPrepared = false // other devices may write chapters during the pause
     this.#controller?.abort()
     this.#setQueueState(IDLE)
   }
 
-  /** Whoever ends a pause of all background work wants what was refused to be tried again, too. */
-  #followPolicy() {
+  /** Called when all background work is paused or resumed. When the user resumes it, refused months are tried again. */
+  #handlePolicyChange() {
     const wasBlocked = this.#isPolicyBlocked
     this.#isPolicyBlocked = analysisRequestPolicy.blocked
     if (this.#isPolicyBlocked) return this.#controller?.abort()
-    if (wasBlocked) this.#refused.clear()
-    this.#schedule()
+    if (wasBlocked) this.#refusedMonths.clear()
+    this.#scheduleImmediate()
   }
 
-  readonly #noteChange = ({ key }: SynthesisPeriod) => {
-    this.#refused.delete(key)
+  readonly #handleWorkAvailable = ({ key }: SynthesisPeriod) => {
+    this.#refusedMonths.delete(key)
     this.#revisions.set(key, (this.#revisions.get(key) ?? 0) + 1)
   }
 
-  /** However often it is asked for while chapters are written, the journal is looked through once more afterwards. */
-  #schedule() {
+  /** Looks for chapters to write. If chapters are being written already, it looks once more when they are done. */
+  #scheduleImmediate() {
     if (!this.#isRunning) return
-    if (this.#queueState.kind === 'failed') this.#rest()
+    if (this.#queueState.kind === 'failed') this.#finishQueue()
     void this.#run()
   }
 
@@ -153,28 +157,31 @@ export class SynthesisManager {
       await this.#writeChapters()
     } catch (error) {
       log.error('Synthesis queue failed unexpectedly', getAiErrorDiagnostics(error))
-      this.#fail('generation_failed')
+      this.#failQueue('generation_failed')
     }
   })
 
-  // ---- what is written
+  // ---- writing chapters
 
   async #writeChapters(): Promise<void> {
-    if (!this.#canUseAI()) return this.#rest()
-    if (!(await this.#prepare())) return this.#fail(this.#canUseAI() ? 'generation_failed' : 'offline')
+    if (!this.#canUseAI()) return this.#finishQueue()
+    if (!(await this.#prepare())) return this.#failQueue(this.#canUseAI() ? 'generation_failed' : 'offline')
     while (this.#isPrepared && this.#canUseAI()) {
       const unreadable = await findUnreadableChapters()
-      const period = this.#canUseAI() && findMonthToWrite([...this.#refused.keys()], unreadable)
+      const period = this.#canUseAI() && findMonthToWrite([...this.#refusedMonths.keys()], unreadable)
       if (!period || !aiWorkCoordinator.tryAcquireSynthesis()) break
-      this.#writing = this.#write(period)
-      await this.#writing
-      // A real turn of the event loop: whatever becomes of the months, the window is served.
+      this.#currentChapter = this.#writeChapter(period)
+      await this.#currentChapter
+      // Let the main process handle requests of the window before the next month.
       await nextTurn()
     }
-    this.#rest()
+    this.#finishQueue()
   }
 
-  /** What is done before the first chapter, and only when nothing newer can still arrive from another device. */
+  /**
+   * Waits until everything from other devices is pulled, and marks outdated chapters. Returns false if no chapter can
+   * be written now.
+   */
   async #prepare(): Promise<boolean> {
     if (this.#isPrepared) return true
     const isSynced = (await getSyncManager()?.ensureSyncedBeforeSynthesis()) ?? false
@@ -183,12 +190,14 @@ export class SynthesisManager {
     if ((await markSynthesesStaleForPromptVersion(SYNTHESIS_PROMPT_VERSION)) > 0) {
       log.info('Marked syntheses stale for a newer prompt version', { version: SYNTHESIS_PROMPT_VERSION })
     }
-    this.#isPrepared = this.#canUseAI() // it may have been stopped meanwhile
+    this.#isPrepared = this.#canUseAI() // the manager may have been stopped in the meantime
     return this.#isPrepared
   }
 
-  /** Has the turn of the AI work, and gives it back. Never rejects. */
-  async #write(period: SynthesisPeriod): Promise<void> {
+  /**
+   * Writes one chapter. The caller must have acquired `aiWorkCoordinator`. This releases it at the end. Never rejects.
+   */
+  async #writeChapter(period: SynthesisPeriod): Promise<void> {
     const controller = new AbortController()
     this.#controller = controller
     const revision = this.#revisions.get(period.key)
@@ -202,18 +211,18 @@ export class SynthesisManager {
         (signal) => generateSynthesis({ userId, period, accessToken: aiAccessToken, proxyUrl, signal }),
         { failsAlone: hasPausedBefore(period.key) },
       )
-      this.#refusalsInARow = 0
+      this.#consecutiveRefusals = 0
       if (isStored) forgetRefusedMonth(period.key)
-      // The month changed while the model read it, so the chapter is written again at once.
+      // If the month has changed in the meantime, the chapter is outdated already and is written again next.
       if (isStored && this.#revisions.get(period.key) !== revision) markSynthesisStaleIfExists(period)
     } catch (error) {
       if (analysisRequestPolicy.blocked) rememberRefusedMonths([period.key])
       if (controller.signal.aborted) return
       log.error('Synthesis generation failed', { period: period.key, ...getAiErrorDiagnostics(error) })
-      this.#refused.set(period.key, period)
-      if (hasPausedBefore(period.key) || ++this.#refusalsInARow < MAX_REFUSALS_IN_A_ROW) return
-      this.#refusalsInARow = 0
-      rememberRefusedMonths([...this.#refused.keys()])
+      this.#refusedMonths.set(period.key, period)
+      if (hasPausedBefore(period.key) || ++this.#consecutiveRefusals < MAX_CONSECUTIVE_REFUSALS) return
+      this.#consecutiveRefusals = 0
+      rememberRefusedMonths([...this.#refusedMonths.keys()])
       analysisRequestPolicy.pause('service_unavailable')
     } finally {
       this.#controller = null
@@ -225,16 +234,18 @@ export class SynthesisManager {
     return this.#isRunning && mayAskAI(this.#userId)
   }
 
-  // ---- what the windows show
+  // ---- the queue state, which the window shows
 
-  /** Months that were refused show as failures, whatever else was written. */
-  #rest() {
-    const refused = [...this.#refused.values()].sort((a, b) => (a.key < b.key ? 1 : -1))
-    if (refused.length > 0) this.#fail('generation_failed', ...refused)
+  /**
+   * Called when there is nothing to write. The state becomes "failed" if there are refused months, otherwise "idle".
+   */
+  #finishQueue() {
+    const refusedMonths = [...this.#refusedMonths.values()].sort((a, b) => (a.key < b.key ? 1 : -1))
+    if (refusedMonths.length > 0) this.#failQueue('generation_failed', ...refusedMonths)
     else this.#setQueueState(IDLE)
   }
 
-  #fail(reason: 'generation_failed' | 'offline', ...months: SynthesisPeriod[]) {
+  #failQueue(reason: 'generation_failed' | 'offline', ...months: SynthesisPeriod[]) {
     const [period = null, ...others] = months
     this.#setQueueState({ kind: 'failed', reason, period, ...(others.length > 0 && { others }) })
   }

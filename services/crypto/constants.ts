@@ -1,14 +1,14 @@
 /**
- * Values that are sealed into what people have written. Changing one of them makes stored journals, key rows or
- * synced fields unreadable for good, so none may ever change, whatever the program is called by then.
+ * Constants of the encryption. They must never change, even if the program gets another name: stored journals, keys and
+ * synced fields could no longer be decrypted.
  */
 
-/** Opens the associated data of every record envelope. */
+/** The first element of the associated data, which binds each encrypted text to its user and its purpose. */
 export const PRODUCT_LABEL = 'orvale'
 
 /**
- * What a record envelope was made for. A wrapped key never opens as one of another purpose. The label of synced
- * fields is exactly four ASCII characters long, as every device expects it.
+ * What an encrypted text is for. It can only be decrypted for the same purpose. All devices use these labels, and the
+ * label of synced fields must have exactly four ASCII characters.
  */
 export const PURPOSE_LABELS = {
   password: 'password-key',
@@ -16,15 +16,18 @@ export const PURPOSE_LABELS = {
   syncField: 'sync',
 } as const
 
-/** Name the subkeys that are derived from the data-encryption key. libsodium wants exactly eight bytes. */
+/** Names of the keys that are derived from the data-encryption key. libsodium requires exactly eight bytes. */
 export const DATABASE_KEY_CONTEXT = 'ovdbfile'
 export const ATTACHMENT_KEY_CONTEXT = 'ovimages'
 export const DATABASE_SUBKEY_ID = 1
 export const ATTACHMENT_SUBKEY_ID = 1
 
-/** What a password costs to try. Changing it locks everyone out, since wrapped keys don't tell their cost. */
+/**
+ * The work (in passes) and the memory (in bytes) that it takes to derive a key from a password. With other values, the
+ * same password would give another key, and all users would be locked out.
+ */
 export const OPSLIMIT_MODERATE = 3
 export const MEMLIMIT_MODERATE = 256 * 1024 * 1024
 
-/** Chapter ids are name-based in this namespace, so that all devices give a month's chapter the same id. */
+/** The namespace of chapter ids. With it, all devices calculate the same id for a month's chapter. */
 export const SYNTHESIS_NAMESPACE = '4469f1ac-9fca-47c1-84b9-c7d062fa632d'

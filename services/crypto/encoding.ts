@@ -1,13 +1,13 @@
 /**
- * Texts for bytes and back. `Buffer` silently skips what it can't read, so each text is accepted only if its bytes
- * give the same text again.
+ * Converts bytes to text and back. `Buffer` silently skips invalid characters, so the functions that read a text
+ * convert the result back, and throw an error if that gives another text.
  */
 
 export function toBase64(bytes: Buffer): string {
   return bytes.toString('base64')
 }
 
-/** Standard alphabet with padding, and nothing else: no white space, no URL-safe letters. */
+/** Accepts only the standard alphabet with padding. Spaces, line breaks and URL-safe base64 are errors. */
 export function fromBase64(text: string): Buffer {
   const bytes = Buffer.from(text, 'base64')
   if (bytes.toString('base64') !== text) throw new Error('[Crypto] Malformed base64 text')
@@ -20,7 +20,10 @@ export function hexToBytes(hex: string): Buffer {
   return bytes
 }
 
-/** The backend may answer a text column as PostgreSQL writes bytes: backslashes, "x", two digits a character. */
+/**
+ * Decodes a text that the backend has sent in PostgreSQL's format for bytes, such as "\x4f56" for "OV". There can be
+ * several backslashes. Returns any other text unchanged.
+ */
 export function decodeByteaHex(text: string): string {
   const prefix = /^\\+x/.exec(text)
   if (!prefix) return text

@@ -11,8 +11,8 @@ import {
 } from './envelope.ts'
 import { randomBytes } from './sodium.ts'
 
-// These texts were sealed by another implementation. They stand for what people have stored: if one of them no longer
-// opens, stored journals don't either.
+// Another implementation has encrypted these texts. If one of them can't be decrypted any more, the stored journals of
+// users can't be decrypted either.
 const dek = Buffer.from(Array.from({ length: 32 }, (_, i) => i + 1))
 const field = {
   userId: '6f1c2a52-0e0b-4c3e-9a43-0d6f1c2a520e',
@@ -20,20 +20,20 @@ const field = {
   recordId: 'entry-1',
   fieldName: 'content',
 }
-const sealedField = 'OV2:QEFCQ0RFRkdISUpLTE1OT1BRUlNUVVZXR2hBh7LMoF7nFKDviVPeoHl0afgv3J3z22cXm9CXc2Y='
+const encryptedField = 'OV2:QEFCQ0RFRkdISUpLTE1OT1BRUlNUVVZXR2hBh7LMoF7nFKDviVPeoHl0afgv3J3z22cXm9CXc2Y='
 const legacyField = 'QEFCQ0RFRkdISUpLTE1OT1BRUlNUVVZXwjzVDt3xCt9EE/6l1ZaEMFU+3YWh0hJSZV1/FDNgwZc='
 const asBytea = (text: string, prefix = '\\x') => prefix + Buffer.from(text).toString('hex')
 
 test.each([
-  ['an envelope', sealedField],
-  ['an envelope as PostgreSQL writes bytes', asBytea(sealedField)],
+  ['an envelope', encryptedField],
+  ["an envelope in PostgreSQL's format for bytes", asBytea(encryptedField)],
   [
-    'the same with its backslash escaped and in capitals',
-    asBytea(sealedField, '\\\\x').replace(/[a-f]/g, (c) => c.toUpperCase()),
+    "an envelope in PostgreSQL's format, with two backslashes and capital letters",
+    asBytea(encryptedField, '\\\\x').replace(/[a-f]/g, (digit) => digit.toUpperCase()),
   ],
   ['a legacy envelope', legacyField],
-  ['a legacy envelope as PostgreSQL writes bytes', asBytea(legacyField)],
-])('opens %s', (_case, stored) => {
+  ["a legacy envelope in PostgreSQL's format for bytes", asBytea(legacyField)],
+])('decrypts %s', (_case, stored) => {
   expect(decryptWithDEK(stored, dek, field)).toBe('Heute: Regen ☔')
 })
 
@@ -42,55 +42,57 @@ test.each([
   ['another table', { tableName: 'quotes' }],
   ['another record', { recordId: 'entry-2' }],
   ['another field', { fieldName: 'title' }],
-])('a field that was moved to %s does not open', (_case, place) => {
-  expect(() => decryptWithDEK(sealedField, dek, { ...field, ...place })).toThrow()
+])('does not decrypt a field that was copied to %s', (_case, newContext) => {
+  expect(() => decryptWithDEK(encryptedField, dek, { ...field, ...newContext })).toThrow()
 })
 
-test('a single changed bit anywhere is noticed', () => {
-  const body = fromBase64(sealedField.slice(4))
+test('does not decrypt an envelope in which a single bit was changed', () => {
+  const body = fromBase64(encryptedField.slice(4))
   for (let i = 0; i < body.length; i++) {
-    const changed = Buffer.from(body)
-    changed[i] = (changed[i] ?? 0) ^ 1
-    expect(() => decryptWithDEK(`OV2:${toBase64(changed)}`, dek, field)).toThrow()
+    const changedBody = Buffer.from(body)
+    changedBody[i] = (changedBody[i] ?? 0) ^ 1
+    expect(() => decryptWithDEK(`OV2:${toBase64(changedBody)}`, dek, field)).toThrow()
   }
 })
 
-test('what was sealed opens again, and no two envelopes of a text are alike', () => {
+test('decrypts what it has encrypted, and gives the same text another envelope each time', () => {
   for (const text of ['', 'A day.\n', '☔'.repeat(100_000)]) {
-    const sealed = encryptWithDEK(text, dek, field)
-    expect(decryptWithDEK(sealed, dek, field)).toBe(text)
-    expect(encryptWithDEK(text, dek, field)).not.toBe(sealed)
+    const encrypted = encryptWithDEK(text, dek, field)
+    expect(decryptWithDEK(encrypted, dek, field)).toBe(text)
+    expect(encryptWithDEK(text, dek, field)).not.toBe(encrypted)
   }
 })
 
 test.each([
-  ['a newer or foreign format', 'OV3:AAAA', 'Unsupported format'],
-  ['a missing padding', sealedField.replace('=', ''), 'Malformed ciphertext'],
-  ['a line break', `${sealedField}\n`, 'Malformed ciphertext'],
-  ['URL-safe letters', `OV2:${'-_'.repeat(40)}`, 'Malformed ciphertext'],
-  ['a cut envelope', `OV2:${toBase64(Buffer.alloc(39))}`, 'Truncated ciphertext'],
-  ['a bare prefix', 'OV2:', 'Truncated ciphertext'],
+  ['another version of the format', 'OV3:AAAA', 'Unsupported format'],
+  ['base64 without its padding', encryptedField.replace('=', ''), 'Malformed ciphertext'],
+  ['an envelope with a line break', `${encryptedField}\n`, 'Malformed ciphertext'],
+  ['URL-safe base64', `OV2:${'-_'.repeat(40)}`, 'Malformed ciphertext'],
+  ['an envelope that is too short', `OV2:${toBase64(Buffer.alloc(39))}`, 'Truncated ciphertext'],
+  ['a prefix without an envelope', 'OV2:', 'Truncated ciphertext'],
   ['an empty text', '', 'Truncated ciphertext'],
-  ['an odd number of digits', '\\x4f5', 'Malformed bytea value'],
-  ['letters that only look like digits', '\\xİİ', 'Malformed bytea value'],
-])('refuses %s', (_case, stored, message) => {
+  ['an odd number of hexadecimal digits', '\\x4f5', 'Malformed bytea value'],
+  ['letters that are not hexadecimal digits', '\\xİİ', 'Malformed bytea value'],
+])('rejects %s', (_case, stored, message) => {
   expect(() => decryptEnvelope(stored, dek, Buffer.from('any'))).toThrow(`[Crypto] ${message}`)
 })
 
-test('keys of any other length are refused', () => {
+test('rejects keys that do not have 32 bytes', () => {
   for (const length of [0, 31, 33]) {
     expect(() => encryptBytesV2(dek, randomBytes(length), aad(['any']))).toThrow('[Crypto] Invalid key length')
-    expect(() => decryptEnvelope(sealedField, randomBytes(length), aad(['any']))).toThrow('[Crypto] Invalid key length')
+    expect(() => decryptEnvelope(encryptedField, randomBytes(length), aad(['any']))).toThrow(
+      '[Crypto] Invalid key length',
+    )
   }
 })
 
-test('nothing is sealed without saying whose it is', () => {
+test('encrypts nothing without a user, a record and a purpose', () => {
   expect(() => encryptWithDEK('text', dek, { ...field, recordId: '' })).toThrow('[Crypto] Missing encryption context')
   expect(() => wrappingAAD('', 'password')).toThrow('[Crypto] Missing wrapping context')
   expect(() => wrappingAAD('someone', 'sync' as 'password')).toThrow('[Crypto] Invalid wrapping purpose')
   expect(aad(['2'])).not.toEqual(aad([2]))
 })
 
-test('tells envelopes that are due for rewriting', () => {
-  expect([sealedField, asBytea(sealedField), legacyField].map(isV2Envelope)).toEqual([true, true, false])
+test('distinguishes current envelopes from legacy ones, which are encrypted again', () => {
+  expect([encryptedField, asBytea(encryptedField), legacyField].map(isV2Envelope)).toEqual([true, true, false])
 })

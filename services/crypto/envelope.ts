@@ -1,22 +1,23 @@
 /**
- * The record envelope: the one text in which wrapped keys and synced fields are stored.
+ * The envelope: the text format of encrypted keys and synced fields.
  *
- *     "OV2:" + base64( 24 bytes nonce | ciphertext | 16 bytes tag )
+ *     "OV2:" + base64( nonce of 24 bytes | ciphertext | tag of 16 bytes )
  *
- * Its associated data says what it holds and whose it is, and is not stored: the reader has to know it. So a sealed
- * field can't be moved to another record, and a wrapped key can't be passed off as another account's.
+ * Each envelope belongs to one user and one purpose. The envelope of a field also belongs to one record. These facts
+ * are the "associated data" (AAD) of the encryption. They aren't stored in the envelope, but decryption fails without
+ * them. So nobody can copy an encrypted field into another record, or an encrypted key into another account.
  */
 
 import { PRODUCT_LABEL, PURPOSE_LABELS } from './constants.ts'
 import { decodeByteaHex, fromBase64, toBase64 } from './encoding.ts'
-import { KEY_BYTES, NONCE_BYTES, open, openSecretbox, randomBytes, seal, TAG_BYTES } from './sodium.ts'
+import { decryptSecretbox, KEY_BYTES, NONCE_BYTES, open, randomBytes, seal, TAG_BYTES } from './sodium.ts'
 
 const V2_PREFIX = 'OV2:'
 const FORMAT_VERSION = 2
 
 export type WrappingPurpose = 'password' | 'recovery'
 
-/** The place of a synced field. */
+/** Says which field of which record is encrypted. */
 export interface FieldEncryptionContext {
   userId: string
   tableName: string
@@ -24,15 +25,16 @@ export interface FieldEncryptionContext {
   fieldName: string
 }
 
+/** Encodes associated data, which must be the same when the envelope is decrypted. */
 export function aad(parts: (string | number)[]): Buffer {
-  if (!parts.every((part) => typeof part === 'number' || isText(part))) {
+  if (!parts.every((part) => typeof part === 'number' || isNonEmptyText(part))) {
     throw new Error('[Crypto] Missing encryption context')
   }
   return Buffer.from(JSON.stringify(parts), 'utf8')
 }
 
 export function wrappingAAD(userId: string, purpose: WrappingPurpose): Buffer {
-  if (!isText(userId)) throw new Error('[Crypto] Missing wrapping context')
+  if (!isNonEmptyText(userId)) throw new Error('[Crypto] Missing wrapping context')
   if (purpose !== 'password' && purpose !== 'recovery') throw new Error('[Crypto] Invalid wrapping purpose')
   return aad([PRODUCT_LABEL, FORMAT_VERSION, PURPOSE_LABELS[purpose], userId])
 }
@@ -43,36 +45,37 @@ function fieldAAD(context: FieldEncryptionContext): Buffer {
 }
 
 export function encryptBytesV2(plaintext: Buffer, key: Buffer, additionalData: Buffer): string {
-  requireKey(key)
+  assertKeyLength(key)
   const nonce = randomBytes(NONCE_BYTES)
   return V2_PREFIX + toBase64(Buffer.concat([nonce, seal(plaintext, key, nonce, additionalData)]))
 }
 
-/** Reads the present envelope and the legacy one, which has neither prefix nor associated data. */
+/** Decrypts an envelope. Also accepts the legacy format, which has no prefix and no associated data. */
 export function decryptEnvelope(value: string, key: Buffer, additionalData: Buffer): Buffer {
-  requireKey(key)
-  const body = readBody(value)
-  const [nonce, sealed] = [body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES)]
-  return isV2Envelope(value) ? open(sealed, key, nonce, additionalData) : openSecretbox(sealed, key, nonce)
+  assertKeyLength(key)
+  const body = decodeEnvelopeBody(value)
+  const [nonce, ciphertext] = [body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES)]
+  return isV2Envelope(value) ? open(ciphertext, key, nonce, additionalData) : decryptSecretbox(ciphertext, key, nonce)
 }
 
-/** Fails for what no key could open. */
-function readBody(value: string): Buffer {
+/** Returns the nonce and the ciphertext of an envelope. Throws an error if the text isn't an envelope. */
+function decodeEnvelopeBody(value: string): Buffer {
   const text = decodeByteaHex(value)
-  if (text.startsWith(V2_PREFIX)) return decodeBody(text.slice(V2_PREFIX.length))
+  if (text.startsWith(V2_PREFIX)) return decodeBase64Body(text.slice(V2_PREFIX.length))
   if (text.includes(':')) throw new Error('[Crypto] Unsupported format')
-  return decodeBody(text)
+  return decodeBase64Body(text)
 }
 
-/** Whether a text could be a key in its envelope. Whether it opens, only the right password tells. */
-export function looksLikeWrappedKey(value: string): boolean {
+/** Returns whether the text has the format and length of an encrypted key. It may still be the wrong key. */
+export function hasWrappedKeyFormat(value: string): boolean {
   try {
-    return readBody(value).length === NONCE_BYTES + KEY_BYTES + TAG_BYTES
+    return decodeEnvelopeBody(value).length === NONCE_BYTES + KEY_BYTES + TAG_BYTES
   } catch {
     return false
   }
 }
 
+/** Returns false for the legacy format. */
 export function isV2Envelope(value: string): boolean {
   return decodeByteaHex(value).startsWith(V2_PREFIX)
 }
@@ -85,7 +88,7 @@ export function decryptWithDEK(value: string, dek: Buffer, context: FieldEncrypt
   return decryptEnvelope(value, dek, fieldAAD(context)).toString('utf8')
 }
 
-function decodeBody(encoded: string): Buffer {
+function decodeBase64Body(encoded: string): Buffer {
   let body: Buffer
   try {
     body = fromBase64(encoded)
@@ -96,10 +99,10 @@ function decodeBody(encoded: string): Buffer {
   return body
 }
 
-function requireKey(key: Buffer) {
+function assertKeyLength(key: Buffer) {
   if (key.length !== KEY_BYTES) throw new Error('[Crypto] Invalid key length')
 }
 
-function isText(value: unknown): value is string {
+function isNonEmptyText(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
 }

@@ -8,7 +8,8 @@ import {
 } from './recovery-phrase.ts'
 import { randomBytes } from './sodium.ts'
 
-// Computed by another implementation. These values are what opens the journals that people have.
+// Another implementation has calculated these values. If the program calculated other ones, users could no longer
+// unlock their journals.
 const userId = '6f1c2a52-0e0b-4c3e-9a43-0d6f1c2a520e'
 const dek = Buffer.from(Array.from({ length: 32 }, (_, i) => i + 1))
 const salt = Buffer.from(Array.from({ length: 16 }, (_, i) => i + 0xa0))
@@ -18,72 +19,75 @@ const legacyWrapped = 'QEFCQ0RFRkdISUpLTE1OT1BRUlNUVVZXsc6THspjfk+PZgHjVsJDGZVku
 const phrase =
   'absurd avoid scissors anxiety gather lottery category door army half long cage bachelor another expect people ' +
   'blade school educate curtain scrub monitor lady beyond'
-// Wrapped under the phrase, whose key happens to be the same bytes as this DEK.
+// The DEK, encrypted with the phrase. The phrase consists of the same 32 bytes as the DEK.
 const recoveryWrapped =
   'OV2:QEFCQ0RFRkdISUpLTE1OT1BRUlNUVVZXDg8399LwhwSLec6NpL9JJEguLt049ys8RbTYnkMvAC+eUhMju7H1A5y/pukW9kh6'
 
-test('the password key stays what it is, and the program goes on while it is made', async () => {
-  let turns = 0
-  const ticking = setInterval(() => turns++, 5)
-  const derived = await deriveKEK('Grüße, 日記 ', salt)
-  clearInterval(ticking)
-  expect(derived).toEqual(kek)
-  expect(turns).toBeGreaterThan(10)
+test('derives the same key from a password as older versions, without blocking the program', async () => {
+  let timerCalls = 0
+  const timer = setInterval(() => timerCalls++, 5)
+  const derivedKey = await deriveKEK('Grüße, 日記 ', salt)
+  clearInterval(timer)
+  expect(derivedKey).toEqual(kek)
+  expect(timerCalls).toBeGreaterThan(10)
 })
 
-test('the keys of the database and of the images stay what they are', () => {
+test('derives the same keys for the database and the images as older versions', () => {
   expect(deriveDatabaseKeyHex(dek)).toBe('66c31ff50f13f5db8d3403d0d5c64455c74fe7f522c5247e667f3c39226c7616')
   expect(deriveAttachmentKey(dek).toString('hex')).toBe(
     '39833e663c4fef1cb0aedfd0dbe7bfa55528f1fb34a89fc39ffff1f56dcbedf4',
   )
 })
 
-test('a wrapped key opens for its account and purpose only', () => {
+test('unwraps a key only for its own account and purpose', () => {
   expect(unwrapDEK(kek, wrapped, userId, 'password')).toEqual(dek)
   expect(() => unwrapDEK(kek, wrapped, userId, 'recovery')).toThrow()
   expect(() => unwrapDEK(kek, wrapped, 'someone', 'password')).toThrow()
   expect(() => unwrapDEK(randomBytes(32), wrapped, userId, 'password')).toThrow()
   expect(unwrapDEK(kek, legacyWrapped, userId, 'password')).toEqual(dek)
 
-  const fresh = wrapDEK(kek, dek, userId, 'password')
-  expect(fresh).toMatch(/^OV2:[A-Za-z0-9+/]{96}$/)
-  expect(unwrapDEK(kek, fresh, userId, 'password')).toEqual(dek)
+  const newWrapped = wrapDEK(kek, dek, userId, 'password')
+  expect(newWrapped).toMatch(/^OV2:[A-Za-z0-9+/]{96}$/)
+  expect(unwrapDEK(kek, newWrapped, userId, 'password')).toEqual(dek)
 })
 
-test('only a whole key is ever wrapped or accepted', () => {
+test('does not wrap a key that is too short', () => {
   expect(() => wrapDEK(kek, randomBytes(16), userId, 'password')).toThrow('[Crypto] Invalid DEK length')
 })
 
 test.each([
-  ['as it was written down', phrase],
-  ['in capitals, over several lines', `\n  ${phrase.toUpperCase().replaceAll(' lottery ', '\r\n\tlottery   ')} \n`],
+  ['on one line', phrase],
   [
-    'with the numbers beside it',
-    phrase.replace(/\w+ ?/g, (word, at) => `${phrase.slice(0, at).split(' ').length}. ${word}\n`),
+    'in capital letters and on several lines',
+    `\n  ${phrase.toUpperCase().replaceAll(' lottery ', '\r\n\tlottery   ')} \n`,
   ],
-])('the recovery phrase opens the journal %s', (_case, typed) => {
-  expect(unwrapDEKWithRecoveryKey(typed, recoveryWrapped, userId)).toEqual(dek)
+  [
+    'with a number before each word',
+    phrase.replace(/\w+ ?/g, (word, index) => `${phrase.slice(0, index).split(' ').length}. ${word}\n`),
+  ],
+])('accepts the recovery phrase %s', (_case, typedPhrase) => {
+  expect(unwrapDEKWithRecoveryKey(typedPhrase, recoveryWrapped, userId)).toEqual(dek)
 })
 
 test.each([
-  ['a wrong last word', phrase.replace('beyond', 'absurd')],
-  ['a word that is no such word', phrase.replace('beyond', 'notebook')],
-  ['nothing', '  '],
-])('a phrase with %s is refused as such', (_case, typed) => {
-  expect(() => parseRecoveryKey(typed)).toThrow('Invalid recovery key - mnemonic validation failed')
+  ['with a wrong last word', phrase.replace('beyond', 'absurd')],
+  ['with a word that is not in the word list', phrase.replace('beyond', 'notebook')],
+  ['without any words', '  '],
+])('rejects a recovery phrase %s', (_case, typedPhrase) => {
+  expect(() => parseRecoveryKey(typedPhrase)).toThrow('Invalid recovery key - mnemonic validation failed')
 })
 
 test.each([
   ['of another journal', generateRecoveryKey()],
   ['of twelve words', `${'abandon '.repeat(11)}about`],
-])('a sound phrase %s opens nothing', (_case, typed) => {
-  expect(() => unwrapDEKWithRecoveryKey(typed, recoveryWrapped, userId)).toThrow(
+])('unwraps nothing with a valid phrase %s', (_case, typedPhrase) => {
+  expect(() => unwrapDEKWithRecoveryKey(typedPhrase, recoveryWrapped, userId)).toThrow(
     '[Crypto] Failed to unwrap DEK - invalid recovery key',
   )
 })
 
-test('a new phrase has 24 words and opens what was wrapped under it', () => {
-  const fresh = generateRecoveryKey()
-  expect(fresh.split(' ')).toHaveLength(24)
-  expect(unwrapDEKWithRecoveryKey(fresh, wrapDEKWithRecoveryKey(fresh, dek, userId), userId)).toEqual(dek)
+test('creates a phrase of 24 words, which unwraps the key that was wrapped with it', () => {
+  const newPhrase = generateRecoveryKey()
+  expect(newPhrase.split(' ')).toHaveLength(24)
+  expect(unwrapDEKWithRecoveryKey(newPhrase, wrapDEKWithRecoveryKey(newPhrase, dek, userId), userId)).toEqual(dek)
 })

@@ -1,14 +1,19 @@
 /**
- * The keys of a journal. One random data-encryption key, the DEK, protects everything. It is stored only wrapped:
- * under a key made from the password, and under the recovery phrase if there is one. The keys of the database and of
- * the images are derived from it.
+ * Creates and derives the keys of a journal:
  *
- * Whoever gets a key from here wipes it after use.
+ * - The data-encryption key (DEK) is random and encrypts everything. The keys of the database and the images are
+ *   derived from it.
+ * - The key-encryption key (KEK) is derived from the password.
+ *
+ * The DEK is only stored "wrapped", which means encrypted: once with the KEK, and once more with the recovery phrase if
+ * there is one.
+ *
+ * Callers must wipe the keys that these functions return as soon as they don't need them any more.
  */
 
 import { ATTACHMENT_KEY_CONTEXT, ATTACHMENT_SUBKEY_ID, DATABASE_KEY_CONTEXT, DATABASE_SUBKEY_ID } from './constants.ts'
 import { decryptEnvelope, encryptBytesV2, type WrappingPurpose, wrappingAAD } from './envelope.ts'
-import { deriveSubkey, hashPassword, KEY_BYTES, randomBytes, SALT_BYTES, wipe } from './sodium.ts'
+import { deriveKeyFromPassword, deriveSubkey, KEY_BYTES, randomBytes, SALT_BYTES, wipe } from './sodium.ts'
 
 export function generateSalt(): Buffer {
   return randomBytes(SALT_BYTES)
@@ -18,9 +23,12 @@ export function generateDEK(): Buffer {
   return randomBytes(KEY_BYTES)
 }
 
-/** The password counts exactly as typed: trimming or normalising it would lock out whoever used such a password. */
+/**
+ * Derives the key-encryption key from the password, exactly as it was typed. Never trim or normalise the password, or
+ * users whose password has such characters are locked out.
+ */
 export function deriveKEK(password: string, salt: Buffer): Promise<Buffer> {
-  return hashPassword(password, salt)
+  return deriveKeyFromPassword(password, salt)
 }
 
 export function wrapDEK(kek: Buffer, dek: Buffer, userId: string, purpose: WrappingPurpose): string {
@@ -37,7 +45,7 @@ export function unwrapDEK(kek: Buffer, wrapped: string, userId: string, purpose:
   return dek
 }
 
-/** The passphrase of the database file, as text: 64 lower-case hexadecimal characters. */
+/** Returns the key of the database file as 64 hexadecimal characters in lower case. */
 export function deriveDatabaseKeyHex(dek: Buffer): string {
   const key = deriveSubkey(dek, DATABASE_SUBKEY_ID, DATABASE_KEY_CONTEXT)
   try {

@@ -1,6 +1,7 @@
 /**
- * The recovery phrase: 24 English words that are 32 random bytes in a form one can write on paper. Those bytes are
- * the key that wraps the DEK once more, so the phrase opens the journal when the password is forgotten.
+ * The recovery phrase unlocks the journal if the user has forgotten the password. It is a random key of 32 bytes,
+ * written as 24 English words so that the user can copy it to paper. The data-encryption key (DEK) is stored encrypted
+ * with it.
  */
 
 import { entropyToMnemonic, mnemonicToEntropy } from '@scure/bip39'

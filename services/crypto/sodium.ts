@@ -1,6 +1,6 @@
 /**
- * The one owner of libsodium. Everything here works on buffers of the caller, so keys can really be wiped: copies
- * that JavaScript makes behind the scenes would stay in memory.
+ * All use of libsodium. These functions take and return buffers, because callers can wipe a buffer. JavaScript copies
+ * strings as it likes, so a key in a string could stay in memory.
  */
 
 import sodium from 'sodium-native'
@@ -21,24 +21,24 @@ export function wipe(bytes: Buffer): void {
   sodium.sodium_memzero(bytes)
 }
 
-/** XChaCha20-Poly1305: the ciphertext followed by its tag. */
+/** Encrypts with XChaCha20-Poly1305. Returns the ciphertext, followed by its authentication tag. */
 export function seal(plaintext: Buffer, key: Buffer, nonce: Buffer, additionalData: Buffer): Buffer {
-  const sealed = Buffer.alloc(plaintext.length + TAG_BYTES)
-  sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(sealed, plaintext, additionalData, null, nonce, key)
-  return sealed
+  const ciphertext = Buffer.alloc(plaintext.length + TAG_BYTES)
+  sodium.crypto_aead_xchacha20poly1305_ietf_encrypt(ciphertext, plaintext, additionalData, null, nonce, key)
+  return ciphertext
 }
 
-/** The inverse of `seal`; throws when the key, the associated data or a single bit is another one. */
-export function open(sealed: Buffer, key: Buffer, nonce: Buffer, additionalData: Buffer): Buffer {
-  const plaintext = Buffer.alloc(sealed.length - TAG_BYTES)
-  sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(plaintext, null, sealed, additionalData, nonce, key)
+/** Decrypts XChaCha20-Poly1305. Throws an error if the key or the associated data is wrong, or any bit has changed. */
+export function open(ciphertext: Buffer, key: Buffer, nonce: Buffer, additionalData: Buffer): Buffer {
+  const plaintext = Buffer.alloc(ciphertext.length - TAG_BYTES)
+  sodium.crypto_aead_xchacha20poly1305_ietf_decrypt(plaintext, null, ciphertext, additionalData, nonce, key)
   return plaintext
 }
 
-/** Opens XSalsa20-Poly1305 with the tag in front, the form of data from before the present envelope. */
-export function openSecretbox(box: Buffer, key: Buffer, nonce: Buffer): Buffer {
-  const plaintext = Buffer.alloc(box.length - TAG_BYTES)
-  if (!sodium.crypto_secretbox_open_easy(plaintext, box, nonce, key)) throw new Error('could not verify data')
+/** Decrypts XSalsa20-Poly1305, with which old versions of the program have encrypted. The tag comes first. */
+export function decryptSecretbox(ciphertext: Buffer, key: Buffer, nonce: Buffer): Buffer {
+  const plaintext = Buffer.alloc(ciphertext.length - TAG_BYTES)
+  if (!sodium.crypto_secretbox_open_easy(plaintext, ciphertext, nonce, key)) throw new Error('could not verify data')
   return plaintext
 }
 
@@ -48,8 +48,8 @@ export function deriveSubkey(key: Buffer, id: number, context: string): Buffer {
   return subkey
 }
 
-/** Argon2id takes about half a second and 256 MiB, so it runs on a thread of its own. */
-export async function hashPassword(password: string, salt: Buffer): Promise<Buffer> {
+/** Derives a key with Argon2id. This takes half a second and 256 MiB, so libsodium does it in another thread. */
+export async function deriveKeyFromPassword(password: string, salt: Buffer): Promise<Buffer> {
   const key = Buffer.alloc(KEY_BYTES)
   const passwordBytes = Buffer.from(password, 'utf8')
   try {

@@ -1,4 +1,4 @@
-// Answers one key request and dies the moment the backend has written the key row, before it hears of it.
+// Handles one request about keys. Kills itself when the backend has stored the keys, before it gets the response.
 import { SUPABASE_URL } from '#config/environment.ts'
 import { answerRequest } from '../ipc/requests.ts'
 import { registerCryptoHandlers } from '../ipc-handlers/crypto.ts'
@@ -6,11 +6,11 @@ import { getSessionTokenService } from '../session/session-tokens.ts'
 
 const [backendUrl = '', accessToken = '', channel = '', payload = ''] = process.argv.slice(2)
 
-const reach = globalThis.fetch
+const originalFetch = globalThis.fetch
 globalThis.fetch = async (input, init) => {
-  const answer = await reach(String(input).replace(SUPABASE_URL, backendUrl), init)
+  const response = await originalFetch(String(input).replace(SUPABASE_URL, backendUrl), init)
   if (String(input).includes('/user_keys') && init?.method !== 'GET') process.kill(process.pid, 'SIGKILL')
-  return answer
+  return response
 }
 
 registerCryptoHandlers()
