@@ -9,7 +9,10 @@ import { SaveFailureToast } from './journal/save-failure-toast.tsx'
 import { openSettingsSection } from './settings/open-settings.ts'
 import { WindowTheme } from './window-theme.tsx'
 
-/** What stands beside the gate runs in every app state, also while nobody is signed in or the journal is locked. */
+/**
+ * The root of the page. Everything beside `AppStateGate` is active in every app state, even while nobody is signed in
+ * or the journal is locked.
+ */
 export function AppRoot() {
   const [queryClient] = useState(createQueryClient)
   useEffect(() => globalThis.shellAPI?.onOpenSettingsRequested?.(() => openSettingsSection()), [])

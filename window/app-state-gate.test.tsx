@@ -18,7 +18,7 @@ import { useAppStore } from './state/app-store.ts'
 import { installFakeBackend } from './testing/fake-backend.ts'
 import { appStateSnapshot, type FakeAnswers, installFakeBridge } from './testing/fake-bridge.ts'
 
-// Which screen is chosen, whatever it looks like.
+// These tests only check which screen is shown, so each screen is replaced by a short text.
 vi.mock('./account/sign-in-screen.tsx', () => ({ SignInScreen: () => 'sign in' }))
 vi.mock('./account/sign-up-screen.tsx', () => ({ SignUpScreen: () => 'sign up' }))
 vi.mock('./account/onboarding-flow.tsx', () => ({ OnboardingFlow: () => 'onboarding' }))
@@ -30,26 +30,26 @@ vi.mock('./frame/journal-update-screen.tsx', () => ({ JournalUpdateScreen: () =>
 vi.mock('./frame/mandatory-update-screen.tsx', () => ({ MandatoryUpdateScreen: () => 'app update' }))
 vi.mock('./frame/app-layout.tsx', () => ({ AppLayout: () => 'open journal' }))
 
-const firstState = useAppStore.getInitialState()
-let close: () => void = () => {}
+const initialState = useAppStore.getInitialState()
+let closeWindow: () => void = () => {}
 
 beforeEach(() => {
-  useAppStore.setState(firstState, true)
+  useAppStore.setState(initialState, true)
   installFakeBackend()
   vi.stubGlobal('requestIdleCallback', () => 0)
 })
-afterEach(() => close())
+afterEach(() => closeWindow())
 
-/** The whole window, from its root, at one address. */
-async function openWindow(address: string, answers: FakeAnswers, routes: AnyRoute = routeTree) {
+/** Renders the whole page at a URL. */
+async function openWindow(url: string, answers: FakeAnswers, routes: AnyRoute = routeTree) {
   const bridge = installFakeBridge(answers)
   const router = createRouter({
     routeTree: routes,
-    history: createMemoryHistory({ initialEntries: ['/reflect', address] }),
+    history: createMemoryHistory({ initialEntries: ['/reflect', url] }),
   })
   const container = document.body.appendChild(document.createElement('div'))
   const root = createRoot(container)
-  close = () => {
+  closeWindow = () => {
     root.unmount()
     container.remove()
   }
@@ -68,13 +68,13 @@ test.each<[AppStateKind, string, string]>([
   ['APP_UPDATING', '/home', 'journal update'],
   ['APP_UNLOCKED', '/threads', 'open journal'],
   ['APP_UNLOCKED_NEEDS_REAUTH', '/threads', 'open journal'],
-])('%s at %s shows "%s"', async (appState, address, text) => {
-  const { shows, router } = await openWindow(address, { 'app-state:get': () => appStateSnapshot(appState) })
+])('in the state %s, the URL %s shows "%s"', async (appState, url, text) => {
+  const { shows, router } = await openWindow(url, { 'app-state:get': () => appStateSnapshot(appState) })
   await shows(text)
-  expect(router.state.location.pathname).toBe(address)
+  expect(router.state.location.pathname).toBe(url)
 })
 
-test('an open journal leaves the sign-in path, which is gone from the history', async () => {
+test('replaces the sign-in path by the home page while the journal is open, even in the history', async () => {
   const { router, shows } = await openWindow('/sign-in', {})
   await shows('open journal')
   expect(router.state.location.pathname).toBe('/home')
@@ -82,17 +82,17 @@ test('an open journal leaves the sign-in path, which is gone from the history', 
   await vi.waitFor(() => expect(router.state.location.pathname).toBe('/reflect'))
 })
 
-test('nothing is asked before the update state is known, and a mandatory update takes the window', async () => {
-  let tell: (state: AppUpdateState) => void = () => {}
+test('sends no other request before the update state is known, and shows only a mandatory update', async () => {
+  let sendUpdateState: (state: AppUpdateState) => void = () => {}
   const { bridge, shows } = await openWindow('/home', {
     'app-update:get-state': () =>
       new Promise((resolve) => {
-        tell = resolve
+        sendUpdateState = resolve
       }),
   })
   await vi.waitFor(() => expect(bridge.callsOf('app-update:get-state')).toHaveLength(1))
   expect(bridge.callsOf('app-state:get')).toEqual([])
-  tell({ status: 'idle', version: null, mandatory: false })
+  sendUpdateState({ status: 'idle', version: null, mandatory: false })
   await shows('open journal')
 
   const mandatory: AppUpdateState = { status: 'available', version: '2.0.0', mandatory: true }
@@ -103,11 +103,11 @@ test('nothing is asked before the update state is known, and a mandatory update 
   expect(useAppStore.getState().appState).toBe('APP_UNLOCKED')
 })
 
-test('what was read while the journal was being locked is forgotten before it opens again', async () => {
+test('never shows the empty results of requests that were sent while the journal was being locked', async () => {
   const queryClient = createQueryClient()
-  const day = { queryKey: ['day'], queryFn: () => database.entries.getByDate('2024-05-01') }
+  const dayQuery = { queryKey: ['day'], queryFn: () => database.entries.getByDate('2024-05-01') }
   const Day = () => {
-    const { data } = useQuery(day)
+    const { data } = useQuery(dayQuery)
     return <p>{data === undefined ? 'reading' : (data?.content ?? 'an empty day')}</p>
   }
   const routes = createRootRoute({
@@ -125,18 +125,18 @@ test('what was read while the journal was being locked is forgotten before it op
   await shows('locked')
   await vi.waitFor(() => expect(queryClient.getQueryCache().getAll()).toEqual([]))
 
-  const written = await bridge.page.database.entries.upsert({
+  const savedEntry = await bridge.page.database.entries.upsert({
     entry_date: '2024-05-01',
     content: 'It rained.',
     updated_at: null,
   })
-  bridge.answer({ 'db:entries:getByDate': () => written })
+  bridge.answer({ 'db:entries:getByDate': () => savedEntry })
   bridge.notify('app-state:changed', appStateSnapshot('APP_UNLOCKED'))
   await shows('It rained.')
 })
 
-test('a window whose first question fails is put right by the next notice', async () => {
-  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+test('shows the right screen after the next notice if the first request for the app state fails', async () => {
+  const consoleError = vi.spyOn(console, 'error').mockImplementation(() => {})
   const { bridge, shows } = await openWindow('/home', {
     'app-state:get': () => {
       throw new Error('not yet')
@@ -145,5 +145,5 @@ test('a window whose first question fails is put right by the next notice', asyn
   await shows('no internet')
   bridge.notify('app-state:changed', appStateSnapshot('APP_LOCKED'))
   await shows('locked')
-  logged.mockRestore()
+  consoleError.mockRestore()
 })

@@ -1,4 +1,6 @@
-/** Decides what fills the window: the open journal, or the screen that has to come before it. */
+/**
+ * Shows the open journal, or the screen that is needed before it, such as the sign-in, the lock screen or an update.
+ */
 
 import { useQueryClient } from '@tanstack/react-query'
 import { Outlet, useLocation, useNavigate } from '@tanstack/react-router'
@@ -28,19 +30,19 @@ const ReleaseNotesDialog = lazyView(
 )
 const ReauthDialog = lazyView(() => import('./account/reauth-dialog.tsx'), 'ReauthDialog')
 
-/** `children` is what the open journal shows: the matched route, unless told otherwise. */
+/** `children` is shown while the journal is open. By default, this is the page of the current route. */
 export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }) {
   const update = useAppUpdateState()
   const isInstallingAtLaunch = update.state.status === 'installing' && update.state.atLaunch === true
-  const isHeldByUpdate = update.state.mandatory || isInstallingAtLaunch
+  const isBlockedByUpdate = update.state.mandatory || isInstallingAtLaunch
   const appState = useAppStore((store) => store.appState)
   const isInitialized = useAppStore((store) => store.isInitialized)
   const isOnAuthPath = isAuthRoute(useLocation({ select: (location) => location.pathname }))
   const isUnlocked = appState === 'APP_UNLOCKED' || appState === 'APP_UNLOCKED_NEEDS_REAUTH'
 
-  useServices(update.isInitialized && !isHeldByUpdate)
-  useEmptyCacheAfterLock()
-  useForgetfulness(isUnlocked)
+  useAppStateAndSessionSync(update.isInitialized && !isBlockedByUpdate)
+  useClearCacheOnUnlockOrUserChange()
+  useClearInactiveQueriesOnLock(isUnlocked)
   useEffect(() => {
     if (isInitialized) preloadViews()
   }, [isInitialized])
@@ -50,7 +52,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
     if (isInitialized && isUnlocked && isOnAuthPath) void navigate({ to: '/home', replace: true })
   }, [isInitialized, isUnlocked, isOnAuthPath, navigate])
 
-  if (!update.isInitialized) return <Waiting />
+  if (!update.isInitialized) return <LoadingScreen />
   if (update.state.status !== 'idle' && update.state.mandatory) {
     return (
       <FullScreenFrame>
@@ -58,8 +60,8 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
       </FullScreenFrame>
     )
   }
-  if (isInstallingAtLaunch) return <Waiting text="Updating Orvale…" />
-  if (!isInitialized) return <Waiting />
+  if (isInstallingAtLaunch) return <LoadingScreen text="Updating Orvale…" />
+  if (!isInitialized) return <LoadingScreen />
 
   switch (appState) {
     case 'APP_UPDATING':
@@ -70,23 +72,23 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
       )
     case 'NO_USER':
       return (
-        <FullBleed>
+        <FullWindow>
           <AuthScreenSwitch />
-        </FullBleed>
+        </FullWindow>
       )
     case 'ONBOARDING_IN_PROGRESS':
       return (
-        <FullBleed>
+        <FullWindow>
           <OnboardingFlow />
           <ReauthDialog />
-        </FullBleed>
+        </FullWindow>
       )
     case 'APP_LOCKED':
       return (
-        <FullBleed>
+        <FullWindow>
           <LockedScreen />
           <ReauthDialog />
-        </FullBleed>
+        </FullWindow>
       )
     case 'BLOCKED_REQUIRES_INTERNET':
     case 'BLOCKED_REQUIRES_SERVER':
@@ -97,7 +99,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
       )
     case 'APP_UNLOCKED':
     case 'APP_UNLOCKED_NEEDS_REAUTH':
-      if (isOnAuthPath) return <Waiting />
+      if (isOnAuthPath) return <LoadingScreen />
       return (
         <StaleDraftsToastProvider>
           {children}
@@ -106,25 +108,27 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
         </StaleDraftsToastProvider>
       )
     default:
-      return <Waiting />
+      return <LoadingScreen />
   }
 }
 
-/** Nobody is signed in on these paths, so an open journal leaves them. */
+/**
+ * Returns whether a path belongs to the sign-in screens. While the journal is open, these paths lead to the home page.
+ */
 export function isAuthRoute(path: string): boolean {
   return path === '/' || path.includes('/sign-in') || path.includes('/signup')
 }
 
 function AuthScreenSwitch() {
-  const wantsSignIn = useLocation({ select: (location) => location.pathname.includes('/sign-in') })
-  return wantsSignIn ? <SignInScreen /> : <SignUpScreen />
+  const isSignInPath = useLocation({ select: (location) => location.pathname.includes('/sign-in') })
+  return isSignInPath ? <SignInScreen /> : <SignUpScreen />
 }
 
-function FullBleed({ children }: { children: ReactNode }) {
+function FullWindow({ children }: { children: ReactNode }) {
   return <FullScreenFrame fullBleed>{children}</FullScreenFrame>
 }
 
-function Waiting({ text }: { text?: string }) {
+function LoadingScreen({ text }: { text?: string }) {
   return (
     <div className="appear-late">
       <FullScreenFrame>
@@ -140,39 +144,45 @@ function Waiting({ text }: { text?: string }) {
   )
 }
 
-/** An update that holds the window back also holds back everything that could start work in the main process. */
-function useServices(mayRun: boolean): void {
+/**
+ * Exchanges the app state and the session with the main process. This must wait while an update blocks the window,
+ * because it could start work in the main process.
+ */
+function useAppStateAndSessionSync(isEnabled: boolean): void {
   useEffect(() => {
-    if (!mayRun) return
+    if (!isEnabled) return
     const stopAppStateSync = startAppStateSync()
     const stopSessionBridge = startAuthSessionBridge()
     return () => {
       stopAppStateSync()
       stopSessionBridge()
     }
-  }, [mayRun])
+  }, [isEnabled])
 }
 
 /**
- * What a screen reads while the journal is being locked is answered with nothing. Kept as fresh, it would open today's page
- * empty after the next unlock, and the next save would overwrite the day. Nor may anyone see what another account read.
- * The store tells its listeners before React draws, so no journal opens over an old cache.
+ * Clears the query cache when the journal is unlocked or the user changes.
+ *
+ * While the journal is being locked, queries return empty results. If they stayed in the cache, the unlocked journal
+ * would look empty. Data of another account must not stay there either.
+ *
+ * The store notifies its listeners before React renders, so the journal never opens with the old cache.
  */
-function useEmptyCacheAfterLock(): void {
+function useClearCacheOnUnlockOrUserChange(): void {
   const queryClient = useQueryClient()
   useEffect(
     () =>
-      useAppStore.subscribe((now, before) => {
-        const wasLocked = before.appState === 'APP_LOCKED' && now.appState !== 'APP_LOCKED'
-        const isAnotherUser = before.user !== null && before.user.id !== now.user?.id
-        if (wasLocked || isAnotherUser) queryClient.getQueryCache().clear()
+      useAppStore.subscribe((state, previousState) => {
+        const hasLeftLockScreen = previousState.appState === 'APP_LOCKED' && state.appState !== 'APP_LOCKED'
+        const hasUserChanged = previousState.user !== null && previousState.user.id !== state.user?.id
+        if (hasLeftLockScreen || hasUserChanged) queryClient.getQueryCache().clear()
       }),
     [queryClient],
   )
 }
 
-/** Once the journal's screens are gone, the page's memory needs nothing any more of what they showed. */
-function useForgetfulness(isUnlocked: boolean): void {
+/** Removes the journal's data from the page's memory when the journal is closed. */
+function useClearInactiveQueriesOnLock(isUnlocked: boolean): void {
   const queryClient = useQueryClient()
   useEffect(() => {
     if (!isUnlocked) queryClient.removeQueries({ type: 'inactive' })

@@ -1,6 +1,7 @@
 import type { BridgeGlobals } from '#shared/bridge/apis.ts'
 
-// The bridge publishes these before any script of the page runs. `var` makes them known on `window` as well.
+// The bridge defines these objects before any script of the page runs. `var` also declares them as properties of
+// `window` and `globalThis`.
 declare global {
   var database: BridgeGlobals['database']
   var shellAPI: BridgeGlobals['shellAPI']

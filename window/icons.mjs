@@ -2,9 +2,9 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp from 'sharp'
 
-const sizes = [16, 24, 32, 48, 64, 128, 256, 512, 1024]
+const iconSizes = [16, 24, 32, 48, 64, 128, 256, 512, 1024]
 
-/** The picture types of an .icns file that hold a PNG of each size. */
+/** The types of the images in an .icns file, by their size in pixels. Some sizes are listed for two kinds of screens. */
 const icnsTypes = {
   32: ['ic11'],
   64: ['ic12'],
@@ -14,17 +14,17 @@ const icnsTypes = {
   1024: ['ic10'],
 }
 
-/** Makes each platform's application icons from the vector files: PNGs, an .ico and an .icns. */
+/** Creates the program's icons from the SVG files: PNGs, an .ico file for Windows and an .icns file for macOS. */
 export async function buildIcons(folder) {
-  const logo = new URL('art/logo/', import.meta.url)
-  const full = await readFile(new URL('app-icon.svg', logo))
-  // Four narrow bands run together in a few pixels, so the small sizes have a mark with fewer and wider cuts.
-  const small = await readFile(new URL('app-icon-small.svg', logo))
+  const logoFolder = new URL('art/logo/', import.meta.url)
+  const largeLogo = await readFile(new URL('app-icon.svg', logoFolder))
+  // The logo has four narrow bands, which would blur in a small icon. Small sizes have a simpler logo with wider gaps.
+  const smallLogo = await readFile(new URL('app-icon-small.svg', logoFolder))
 
-  const pictures = await Promise.all(
-    sizes.map(async (size) => {
-      const [source, drawnAt] = size <= 32 ? [small, 32] : [full, 1024]
-      const png = await sharp(source, { density: (72 * size) / drawnAt })
+  const images = await Promise.all(
+    iconSizes.map(async (size) => {
+      const [svg, svgSize] = size <= 32 ? [smallLogo, 32] : [largeLogo, 1024]
+      const png = await sharp(svg, { density: (72 * size) / svgSize })
         .resize(size, size)
         .png()
         .toBuffer()
@@ -34,18 +34,18 @@ export async function buildIcons(folder) {
 
   await mkdir(folder, { recursive: true })
   await Promise.all([
-    ...pictures.map(({ size, png }) => writeFile(join(folder, `${size}.png`), png)),
-    writeFile(join(folder, 'orvale.ico'), ico(pictures.filter(({ size }) => size <= 256))),
-    writeFile(join(folder, 'orvale.icns'), icns(pictures)),
+    ...images.map(({ size, png }) => writeFile(join(folder, `${size}.png`), png)),
+    writeFile(join(folder, 'orvale.ico'), encodeIco(images.filter(({ size }) => size <= 256))),
+    writeFile(join(folder, 'orvale.icns'), encodeIcns(images)),
   ])
 }
 
-function ico(pictures) {
-  const header = Buffer.alloc(6 + 16 * pictures.length)
+function encodeIco(images) {
+  const header = Buffer.alloc(6 + 16 * images.length)
   header.writeUInt16LE(1, 2)
-  header.writeUInt16LE(pictures.length, 4)
+  header.writeUInt16LE(images.length, 4)
   let offset = header.length
-  pictures.forEach(({ size, png }, index) => {
+  images.forEach(({ size, png }, index) => {
     const entry = 6 + 16 * index
     header.writeUInt8(size % 256, entry)
     header.writeUInt8(size % 256, entry + 1)
@@ -55,15 +55,15 @@ function ico(pictures) {
     header.writeUInt32LE(offset, entry + 12)
     offset += png.length
   })
-  return Buffer.concat([header, ...pictures.map(({ png }) => png)])
+  return Buffer.concat([header, ...images.map(({ png }) => png)])
 }
 
-function icns(pictures) {
-  const blocks = pictures.flatMap(({ size, png }) => (icnsTypes[size] ?? []).map((type) => block(type, png)))
-  return block('icns', Buffer.concat(blocks))
+function encodeIcns(images) {
+  const blocks = images.flatMap(({ size, png }) => (icnsTypes[size] ?? []).map((type) => encodeIcnsBlock(type, png)))
+  return encodeIcnsBlock('icns', Buffer.concat(blocks))
 }
 
-function block(type, content) {
+function encodeIcnsBlock(type, content) {
   const header = Buffer.alloc(8)
   header.write(type, 'latin1')
   header.writeUInt32BE(content.length + 8, 4)

@@ -1,11 +1,13 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 
-const preloads: (() => Promise<void>)[] = []
+const pendingPreloads: (() => Promise<void>)[] = []
 
 /**
- * A view whose script is loaded when it is first drawn; until then its place is empty. Neither the router's nor React's own
- * lazy components serve here: the router draws nothing, not even the lock screen, before it has fetched the page behind
- * it, and React shows a view that was waited for only after 300 ms.
+ * Returns a component that loads its code when it is first rendered, and shows nothing until then. The lazy components
+ * of our libraries would delay screens:
+ *
+ * - TanStack Router shows nothing at all, not even the lock screen, until the page of the current route is loaded.
+ * - React can wait 300 ms before it shows a component that has just been loaded.
  */
 export function lazyView<Name extends string, Props extends object>(
   load: () => Promise<Record<Name, ComponentType<Props>>>,
@@ -15,7 +17,7 @@ export function lazyView<Name extends string, Props extends object>(
   const preload = async () => {
     View ??= (await load())[name]
   }
-  preloads.push(preload)
+  pendingPreloads.push(preload)
 
   return function LazyView(props: Props) {
     const [, setLoaded] = useState(View !== undefined)
@@ -24,7 +26,7 @@ export function lazyView<Name extends string, Props extends object>(
       const settle = (next: () => boolean) => isAwaited && setLoaded(next)
       const fail = (error: unknown) =>
         settle(() => {
-          throw error // while drawing, where the error screen catches it
+          throw error // thrown while rendering, so that the error screen appears
         })
       preload().then(() => settle(() => true), fail)
       return () => {
@@ -35,9 +37,9 @@ export function lazyView<Name extends string, Props extends object>(
   }
 }
 
-/** Fetches all views in quiet moments, so that none is waited for later. */
+/** Loads all lazy views while the page is idle, so that they open without a delay later. */
 export function preloadViews(): void {
-  const preload = preloads.shift()
+  const preload = pendingPreloads.shift()
   if (!preload) return
   requestIdleCallback(() => void preload().finally(preloadViews))
 }

@@ -2,7 +2,10 @@ import { createHashHistory, createRouter } from '@tanstack/react-router'
 import { PageNotFound, PageProblem } from './frame/page-problem.tsx'
 import { routeTree } from './routes.tsx'
 
-/** Keeps its path behind "#": the page has one address, and a reload finds the same screen. */
+/**
+ * The router of the page. It keeps the route behind "#" in the URL, so the page always has the same address, and a
+ * reload shows the same screen again.
+ */
 export const appRouter = createRouter({
   routeTree,
   history: createHashHistory(),

@@ -20,8 +20,8 @@ test.each([
   ['/settings?section=development', '/settings', { section: 'development' }],
   ['/settings?section=secrets', '/settings', {}],
   ['/reflect?id=c&messageId=[1]', '/reflect', { id: 'c' }],
-])('%s opens %s with %j', async (address, path, search) => {
-  const router = createRouter({ routeTree, history: createMemoryHistory({ initialEntries: [address] }) })
+])('the URL %s opens %s with the search parameters %j', async (url, path, search) => {
+  const router = createRouter({ routeTree, history: createMemoryHistory({ initialEntries: [url] }) })
   await router.load()
   expect(router.state.location.pathname).toBe(path)
   expect(JSON.parse(JSON.stringify(router.state.matches.at(-1)?.search))).toEqual(search)

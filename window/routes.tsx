@@ -1,7 +1,13 @@
 import { createRootRoute, createRoute, redirect } from '@tanstack/react-router'
 import { AppRoot } from './app-root.tsx'
 import { lazyView } from './lazy-view.tsx'
-import { chaptersSearch, journalSearch, peekSearch, reflectSearch, settingsSearch } from './search-params.ts'
+import {
+  parseChaptersSearch,
+  parseJournalSearch,
+  parseReflectSearch,
+  parseSettingsSearch,
+  peekSearch,
+} from './search-params.ts'
 
 const rootRoute = createRootRoute({ component: AppRoot })
 
@@ -13,7 +19,7 @@ const indexRoute = createRoute({
   },
 })
 
-// The gate draws these two screens itself, while nobody is signed in. The routes only make their paths known.
+// `AppStateGate` shows the sign-in and sign-up screens itself. These routes only make their paths valid.
 const authRoute = createRoute({ getParentRoute: () => rootRoute, id: '_auth' })
 const authSignInRoute = createRoute({ getParentRoute: () => authRoute, path: 'sign-in' })
 const authSignupRoute = createRoute({ getParentRoute: () => authRoute, path: 'signup' })
@@ -34,7 +40,7 @@ const appHomeRoute = createRoute({
 const appJournalRoute = createRoute({
   getParentRoute: () => appRoute,
   path: 'journal',
-  validateSearch: journalSearch,
+  validateSearch: parseJournalSearch,
   component: lazyView(() => import('./journal/journal-page.tsx'), 'JournalPage'),
 })
 
@@ -83,21 +89,21 @@ const appMomentMomentIdRoute = createRoute({
 const appSynthesisRoute = createRoute({
   getParentRoute: () => appRoute,
   path: 'synthesis',
-  validateSearch: chaptersSearch,
+  validateSearch: parseChaptersSearch,
   component: lazyView(() => import('./chapters/chapters-page.tsx'), 'ChaptersPage'),
 })
 
 const appSettingsRoute = createRoute({
   getParentRoute: () => appRoute,
   path: 'settings',
-  validateSearch: settingsSearch,
+  validateSearch: parseSettingsSearch,
   component: lazyView(() => import('./settings/settings-route-page.tsx'), 'SettingsRoutePage'),
 })
 
 const appReflectRoute = createRoute({
   getParentRoute: () => appRoute,
   path: 'reflect',
-  validateSearch: reflectSearch,
+  validateSearch: parseReflectSearch,
   component: lazyView(() => import('./chat/reflect-page.tsx'), 'ReflectPage'),
 })
 

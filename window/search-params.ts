@@ -1,15 +1,16 @@
 /**
- * What the routes accept behind "?". The address can come from outside, so each parameter is checked, and one that fails
- * is answered as undefined: a parameter that is merely left out would reach the screen unchecked.
+ * Checks the search parameters of each route. A link from outside the program can contain any value. An invalid
+ * parameter is set to undefined instead of left out, because the router passes parameters that are missing in the
+ * result to the screen unchecked.
  */
 
 import type { DayKey, MonthKey } from '#shared/day-key.ts'
 import { isMonthKey } from '#shared/month-key.ts'
 
-type Raw = Record<string, unknown>
+type RawSearch = Record<string, unknown>
 
-const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
-const written = (value: unknown) => text(value) || undefined
+const stringOrUndefined = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const nonEmptyString = (value: unknown) => stringOrUndefined(value) || undefined
 
 export interface PeekSearch {
   peekEntryDate?: DayKey
@@ -19,22 +20,22 @@ export interface PeekSearch {
   peekThreadId?: string
 }
 
-export const peekSearch = (raw: Raw): PeekSearch => ({
-  peekEntryDate: text(raw.peekEntryDate),
-  peekMomentId: text(raw.peekMomentId),
-  peekReflectionId: text(raw.peekReflectionId),
-  peekReflectionMessageId: text(raw.peekReflectionMessageId),
-  peekThreadId: text(raw.peekThreadId),
+export const peekSearch = (raw: RawSearch): PeekSearch => ({
+  peekEntryDate: stringOrUndefined(raw.peekEntryDate),
+  peekMomentId: stringOrUndefined(raw.peekMomentId),
+  peekReflectionId: stringOrUndefined(raw.peekReflectionId),
+  peekReflectionMessageId: stringOrUndefined(raw.peekReflectionMessageId),
+  peekThreadId: stringOrUndefined(raw.peekThreadId),
 })
 
 interface JournalSearch {
   date?: DayKey
-  /** Whether the chats of the day are open. */
+  /** Set if the chats of the day are open. */
   reflect?: 'open'
 }
 
-export const journalSearch = (raw: Raw): JournalSearch => ({
-  date: written(raw.date),
+export const parseJournalSearch = (raw: RawSearch): JournalSearch => ({
+  date: nonEmptyString(raw.date),
   reflect: raw.reflect === 'open' ? 'open' : undefined,
 })
 
@@ -51,10 +52,10 @@ const CHAPTER_FILTERS = new Map<unknown, ChaptersSearch['filter']>([
   ['thread', 'thread'],
 ])
 
-export const chaptersSearch = (raw: Raw): ChaptersSearch => ({
+export const parseChaptersSearch = (raw: RawSearch): ChaptersSearch => ({
   period: isMonthKey(raw.period) ? raw.period : undefined,
   filter: CHAPTER_FILTERS.get(raw.filter),
-  q: written(raw.q)?.slice(0, MAX_QUERY_LENGTH),
+  q: nonEmptyString(raw.q)?.slice(0, MAX_QUERY_LENGTH),
 })
 
 const SETTINGS_SECTIONS = ['general', 'analysis', 'development', 'data', 'security', 'account'] as const
@@ -64,7 +65,7 @@ interface SettingsSearch {
   section?: SettingsSection
 }
 
-export const settingsSearch = (raw: Raw): SettingsSearch => ({
+export const parseSettingsSearch = (raw: RawSearch): SettingsSearch => ({
   section: SETTINGS_SECTIONS.find((section) => section === raw.section),
 })
 
@@ -73,4 +74,7 @@ interface ReflectSearch {
   messageId?: string
 }
 
-export const reflectSearch = (raw: Raw): ReflectSearch => ({ id: text(raw.id), messageId: text(raw.messageId) })
+export const parseReflectSearch = (raw: RawSearch): ReflectSearch => ({
+  id: stringOrUndefined(raw.id),
+  messageId: stringOrUndefined(raw.messageId),
+})

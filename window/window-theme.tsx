@@ -11,7 +11,8 @@ export function WindowTheme({ children }: { children: ReactNode }) {
       defaultTheme="system"
       enableSystem
       disableTransitionOnChange
-      // The provider's script is for servers. It never runs here, and React warns of one that looks as if it should.
+      // `ThemeProvider` renders a script that only works with server-side rendering. React would log a warning that the
+      // script doesn't run. It doesn't do this for the type JSON.
       scriptProps={{ type: 'application/json' }}
     >
       {children}
@@ -19,9 +20,12 @@ export function WindowTheme({ children }: { children: ReactNode }) {
   )
 }
 
-/** The provider marks the theme only after the first picture, which at night would be a flash. */
+/**
+ * Applies the stored theme before anything is rendered. `ThemeProvider` only does this later, and until then the window
+ * would be white even in dark mode.
+ */
 export function showStoredTheme(): void {
   const theme = localStorage.getItem(STORAGE_KEY) ?? 'system'
-  const isNight = matchMedia('(prefers-color-scheme: dark)').matches
-  document.documentElement.classList.toggle('dark', theme === 'dark' || (theme === 'system' && isNight))
+  const prefersDark = matchMedia('(prefers-color-scheme: dark)').matches
+  document.documentElement.classList.toggle('dark', theme === 'dark' || (theme === 'system' && prefersDark))
 }

@@ -1,4 +1,4 @@
-/** What the account forms accept. Nothing typed is trimmed: a password may begin or end with a blank. */
+/** Validates the account forms. The input is never trimmed, because a password may begin or end with a space. */
 
 import { z } from 'zod'
 

@@ -1,42 +1,42 @@
-/** The frame of the screens before the journal: a form on the page, and a picture beside it where there is room. */
+/** The layout of the sign-in and lock screens: a form, and in wide windows an animated panel with a quote beside it. */
 
 import { useTheme } from 'next-themes'
 import { type ReactNode, useState } from 'react'
 import { Grainient } from '../ui/grainient/grainient.tsx'
 import { Mark } from '../ui/mark.tsx'
-import { authQuotes, pickOne } from './quotes.ts'
+import { authQuotes, pickRandomQuote } from './quotes.ts'
 
 export function AuthLayout({ children }: { children: ReactNode }) {
-  return <AuthColumns lines={authQuotes}>{children}</AuthColumns>
+  return <AuthColumns quotes={authQuotes}>{children}</AuthColumns>
 }
 
 interface AuthColumnsProps {
   children: ReactNode
-  /** One of them is shown, the same for as long as the screen stays. */
-  lines: readonly string[]
-  /** Stands at the right end above the form. */
+  /** One of these quotes is chosen when the screen opens. */
+  quotes: readonly string[]
+  /** A button in the upper right corner above the form. */
   action?: ReactNode
 }
 
-export function AuthColumns({ children, lines, action }: AuthColumnsProps) {
-  const [line] = useState(() => pickOne(lines))
+export function AuthColumns({ children, quotes, action }: AuthColumnsProps) {
+  const [quote] = useState(() => pickRandomQuote(quotes))
   return (
     <div className="grid h-full grid-rows-[minmax(0,1fr)] bg-page min-[900px]:grid-cols-[minmax(28rem,1.14fr)_0.86fr]">
       <div className="flex min-h-0 flex-col">
         <div className="flex h-14 shrink-0 items-center justify-end px-5">{action}</div>
         <main className="flex min-h-0 flex-1 overflow-y-auto px-6 pb-14 [scrollbar-gutter:stable_both-edges]">
           <div className="m-auto w-full max-w-form">
-            {/* What went wrong takes no part in the centring, so that the fields keep their place. */}
+            {/* An error message doesn't change the vertical centring, so the fields stay in place. */}
             <div className="has-[[data-slot=alert][data-variant=destructive]]:-mb-16">{children}</div>
           </div>
         </main>
       </div>
-      <AuthArtPanel advice={line} />
+      <AuthArtPanel advice={quote} />
     </div>
   )
 }
 
-const motion = {
+const motionSettings = {
   timeSpeed: 0.065,
   colorBalance: 0.02,
   warpStrength: 0.82,
@@ -53,7 +53,7 @@ const motion = {
   zoom: 0.76,
 }
 
-const day = {
+const lightColors = {
   color1: '#c5f3ff',
   color2: '#62a5ff',
   color3: '#2949f2',
@@ -63,7 +63,7 @@ const day = {
   saturation: 1.02,
 }
 
-const night = {
+const darkColors = {
   color1: '#8fdcff',
   color2: '#4388f5',
   color3: '#17319c',
@@ -74,11 +74,11 @@ const night = {
 }
 
 export function AuthArtPanel({ advice }: { advice: string }) {
-  const isNight = useTheme().resolvedTheme === 'dark'
+  const isDark = useTheme().resolvedTheme === 'dark'
   return (
     <aside className="pointer-events-none relative m-3 ml-0 select-none overflow-hidden rounded-sheet bg-[#5d9cff] max-[899px]:hidden dark:bg-[#173c9a]">
-      <Grainient {...motion} {...(isNight ? night : day)} className="absolute inset-0" />
-      {/* Shades under the white mark and the white line. */}
+      <Grainient {...motionSettings} {...(isDark ? darkColors : lightColors)} className="absolute inset-0" />
+      {/* Dark gradients that make the white logo and the white text readable. */}
       <div className="absolute inset-0 bg-[linear-gradient(to_top,rgb(10_22_90/62%),rgb(10_22_90/52%)_13rem,rgb(10_22_90/26%)_19rem,transparent_30rem)]" />
       <div className="absolute inset-0 bg-[radial-gradient(circle_at_0_0,rgb(23_72_200/42%),transparent_40%)]" />
       <Mark aria-label="Orvale" className="absolute top-9 left-9 size-[34px] text-white/90" />

@@ -2,7 +2,7 @@ import { Mail } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { ScreenHeading, ScreenIcon } from './form-parts.tsx'
 
-/** Shown until the link in the confirmation mail was followed. `children` is the way on. */
+/** Asks the user to open the link in the confirmation email. `children` is the button that leads to the next screen. */
 export function CheckEmailPanel({ email, children }: { email: string; children: ReactNode }) {
   return (
     <>

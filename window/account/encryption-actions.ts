@@ -1,4 +1,4 @@
-/** The window's way to the key operations, each followed by opening the journal where it needs that. None of them throws. */
+/** Unlocks the journal, and changes its password, recovery phrase and unlock mode. These functions never throw. */
 
 import type { AutoUnlockResult, RecoveryKeyOutcome, UnlockPreferences } from '#shared/bridge/crypto.ts'
 import type { Failure, Outcome } from '#shared/bridge/outcome.ts'
@@ -9,7 +9,7 @@ import { requestDatabaseInit } from '../data/database-api.ts'
 import { useAppStore } from '../state/app-store.ts'
 
 interface UnlockFailure extends Failure {
-  /** The journal was being restored from the backend; otherwise this device's data was left as it is. */
+  /** Whether a restore from the backend has begun. Otherwise, the data on this device was not changed. */
   databaseRecoveryStarted?: boolean
   databaseFailureReason?: DatabasePreparationFailure
 }
@@ -18,17 +18,17 @@ type UnlockOutcome = { success: true; error?: undefined } | UnlockFailure
 
 export type AutoUnlockOutcome = AutoUnlockResult & { databaseRecoveryStarted?: boolean }
 
-/** The actions are always the same ones, so effects may depend on them. */
+/** Returns the same functions each time, so effects can depend on them. */
 export const useEncryptionActions = () => actions
 
 const actions = {
   unlockEncryption: (userId: string, email: string, password: string) =>
-    orFailure('Unlock failed', () => unlockEncryption(userId, email, password)),
+    runWithOutcome('Unlock failed', () => unlockEncryption(userId, email, password)),
 
-  /** With the password that this device remembers, if it does. */
+  /** Unlocks the journal with the password that this device remembers, if there is one. */
   async autoUnlock(): Promise<AutoUnlockOutcome> {
     try {
-      const unlocked = await appCrypto.autoUnlock({ refreshFromRemote: isBackendAtHand() })
+      const unlocked = await appCrypto.autoUnlock({ refreshFromRemote: isBackendAvailable() })
       if (!unlocked.success) return unlocked
       const opened = await openJournal()
       if (opened.success) return unlocked
@@ -40,14 +40,14 @@ const actions = {
   },
 
   changeEncryptionPassword: (oldPassword: string, newPassword: string): Promise<Outcome> =>
-    orFailure('Password change failed', async () =>
-      withText(await appCrypto.changePassword({ oldPassword, newPassword }), 'Incorrect current password'),
+    runWithOutcome('Password change failed', async () =>
+      withErrorText(await appCrypto.changePassword({ oldPassword, newPassword }), 'Incorrect current password'),
     ),
 
   resetPasswordWithRecoveryKey: (recoveryKey: string, newPassword: string): Promise<UnlockOutcome> =>
-    orFailure('Password reset failed', async () => {
+    runWithOutcome('Password reset failed', async () => {
       const reset = await appCrypto.resetPasswordWithRecoveryKey({ recoveryKey, newPassword })
-      return reset.success ? openJournal() : withText(reset, 'Invalid recovery key')
+      return reset.success ? openJournal() : withErrorText(reset, 'Invalid recovery key')
     }),
 
   async hasRecoveryKey(): Promise<boolean> {
@@ -58,13 +58,14 @@ const actions = {
     }
   },
 
-  generateRecoveryKey: () => newRecoveryKey(() => appCrypto.generateRecoveryKey(), 'Failed to generate recovery key'),
+  generateRecoveryKey: () =>
+    createRecoveryKey(() => appCrypto.generateRecoveryKey(), 'Failed to generate recovery key'),
   regenerateRecoveryKey: () =>
-    newRecoveryKey(() => appCrypto.regenerateRecoveryKey(), 'Failed to regenerate recovery key'),
+    createRecoveryKey(() => appCrypto.regenerateRecoveryKey(), 'Failed to regenerate recovery key'),
 
   revokeRecoveryKey: (): Promise<Outcome> =>
-    orFailure('Failed to revoke recovery key', async () =>
-      withText(await appCrypto.revokeRecoveryKey(), 'Failed to revoke recovery key'),
+    runWithOutcome('Failed to revoke recovery key', async () =>
+      withErrorText(await appCrypto.revokeRecoveryKey(), 'Failed to revoke recovery key'),
     ),
 
   async getUnlockPreferences(): Promise<UnlockPreferences | null> {
@@ -76,39 +77,45 @@ const actions = {
     }
   },
 
-  /** The password is needed only to remember it. */
+  /** `password` is only needed for modes in which this device remembers it. */
   setUnlockModePreference: (mode: UnlockMode, password?: string): Promise<Outcome> =>
-    orFailure('Failed to update unlock mode', async () => {
-      if (password !== undefined) await fetchKeys()
-      return withText(
+    runWithOutcome('Failed to update unlock mode', async () => {
+      if (password !== undefined) await refreshKeysFromBackend()
+      return withErrorText(
         await appCrypto.setUnlockMode(password === undefined ? { mode } : { mode, password }),
         'Failed to update unlock mode',
       )
     }),
 }
 
-/** Then the keys are fetched anew first, so that a password changed on another device works here. */
-const isBackendAtHand = () => useAppStore.getState().capabilities.canUseAuth
+/**
+ * Returns whether the backend can be reached. The keys are then downloaded before they are used, because the password
+ * may have been changed on another device.
+ */
+const isBackendAvailable = () => useAppStore.getState().capabilities.canUseAuth
 
-/** A password that was changed on another device is the right one from then on. Without a connection the old one is. */
-async function fetchKeys(): Promise<void> {
+/**
+ * Downloads the keys, so that a password that was changed on another device is accepted. Without a connection, the old
+ * password stays valid on this device.
+ */
+async function refreshKeysFromBackend(): Promise<void> {
   const { user } = useAppStore.getState()
-  if (user && isBackendAtHand()) await appCrypto.restoreCacheFromRemote({ userId: user.id, email: user.email })
+  if (user && isBackendAvailable()) await appCrypto.restoreCacheFromRemote({ userId: user.id, email: user.email })
 }
 
 async function unlockEncryption(userId: string, email: string, password: string): Promise<UnlockOutcome> {
-  const unlocked = await appCrypto.unlock({ password, refreshFromRemote: isBackendAtHand() })
+  const unlocked = await appCrypto.unlock({ password, refreshFromRemote: isBackendAvailable() })
   if (!unlocked.success) {
-    if (await appState.hasUserCache()) return withText(unlocked, 'Incorrect password')
-    const unlockedWithFetchedKeys = await fetchKeysAndUnlock(userId, email, password)
-    if (!unlockedWithFetchedKeys.success) return unlockedWithFetchedKeys
+    if (await appState.hasUserCache()) return withErrorText(unlocked, 'Incorrect password')
+    const firstUnlock = await fetchKeysAndUnlock(userId, email, password)
+    if (!firstUnlock.success) return firstUnlock
   }
   return openJournal()
 }
 
-/** The first unlock of an account on this device. */
+/** Unlocks an account for the first time on this device. */
 async function fetchKeysAndUnlock(userId: string, email: string, password: string): Promise<Outcome> {
-  if (!isBackendAtHand()) {
+  if (!isBackendAvailable()) {
     return {
       success: false,
       error:
@@ -117,7 +124,7 @@ async function fetchKeysAndUnlock(userId: string, email: string, password: strin
   }
   const restored = await appCrypto.restoreCacheFromRemote({ userId, email })
   if (!restored.success) return { success: false, error: restored.error || 'No encryption keys found' }
-  return withText(await appCrypto.unlock({ password }), 'Incorrect password')
+  return withErrorText(await appCrypto.unlock({ password }), 'Incorrect password')
 }
 
 async function openJournal(): Promise<UnlockOutcome> {
@@ -131,23 +138,23 @@ async function openJournal(): Promise<UnlockOutcome> {
   }
 }
 
-function newRecoveryKey(create: () => Promise<RecoveryKeyOutcome>, failure: string): Promise<RecoveryKeyOutcome> {
-  return orFailure(failure, async () => {
+function createRecoveryKey(create: () => Promise<RecoveryKeyOutcome>, failure: string): Promise<RecoveryKeyOutcome> {
+  return runWithOutcome(failure, async () => {
     const created = await create()
     if (created.success && !created.recoveryKey) return { success: false, error: failure }
-    return withText(created, failure)
+    return withErrorText(created, failure)
   })
 }
 
-/** A failure always has something to say. */
-function withText<Result extends { success: boolean; error?: string | undefined }>(
+/** Adds an error text to a failure that has none. */
+function withErrorText<Result extends { success: boolean; error?: string | undefined }>(
   outcome: Result,
   fallback: string,
 ): Result {
   return outcome.success || outcome.error ? outcome : { ...outcome, error: fallback }
 }
 
-async function orFailure<Result>(fallback: string, action: () => Promise<Result>): Promise<Result | Failure> {
+async function runWithOutcome<Result>(fallback: string, action: () => Promise<Result>): Promise<Result | Failure> {
   try {
     return await action()
   } catch (error) {

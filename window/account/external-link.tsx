@@ -2,10 +2,10 @@ import type { ReactNode } from 'react'
 import { Button } from '../ui/button.tsx'
 import { backendConfig } from './session/backend-client.ts'
 
-/** Where the product's website explains things. */
-export const websitePage = (path: `/${string}`) => backendConfig.website.url + path
+/** Returns the URL of a page on Orvale's website. */
+export const websiteUrl = (path: `/${string}`) => backendConfig.website.url + path
 
-/** A link in running text that opens in the system's browser. */
+/** A link within a text. It opens in the system's browser. */
 export function ExternalLink({ url, children }: { url: string; children: ReactNode }) {
   return (
     <Button variant="link" onClick={() => openInBrowser(url)}>
@@ -15,6 +15,6 @@ export function ExternalLink({ url, children }: { url: string; children: ReactNo
 }
 
 export function openInBrowser(url: string): void {
-  // The main process logs an address that it refuses; there is nothing that the user could do about it.
+  // The main process logs URLs that it refuses to open. The user couldn't do anything about the error.
   globalThis.shellAPI?.openExternal?.(url).catch(() => {})
 }

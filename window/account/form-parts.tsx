@@ -1,4 +1,4 @@
-/** What the screens before the journal are built from: a heading, large fields, and what went wrong. */
+/** Parts of the sign-in, onboarding and lock screens: headings, fields, buttons and error messages. */
 
 import { CircleAlert } from 'lucide-react'
 import { type ComponentProps, cloneElement, type ReactElement, type ReactNode, useEffect, useId, useRef } from 'react'
@@ -10,16 +10,17 @@ import { Label } from '../ui/label.tsx'
 import { PasswordInput } from '../ui/password-input.tsx'
 
 /**
- * Takes the focus where no field wants it: a screen reader then tells what has come, and the Tab key begins here. A button
- * must not have it, or an Enter pressed too long would go on before anyone has read a word.
+ * The heading of a screen. It takes the focus if no field has it, so that a screen reader reads the heading aloud and
+ * the Tab key starts there. The focus must not be on a button, because a user who still holds Enter from the last
+ * screen would press it unread.
  */
 export function ScreenTitle({ children }: { children: string }) {
-  const title = useRef<HTMLHeadingElement>(null)
+  const heading = useRef<HTMLHeadingElement>(null)
   useEffect(() => {
-    if (document.activeElement === document.body) title.current?.focus()
+    if (document.activeElement === document.body) heading.current?.focus()
   }, [])
   return (
-    <h1 ref={title} tabIndex={-1} className="font-book text-h1 text-ink outline-none">
+    <h1 ref={heading} tabIndex={-1} className="font-book text-h1 text-ink outline-none">
       {children}
     </h1>
   )
@@ -42,7 +43,7 @@ export function ScreenHeading({
   )
 }
 
-/** Stands above the heading of a screen that needs no form. */
+/** The round icon above the heading of a screen. */
 export function ScreenIcon({ children }: { children: ReactNode }) {
   return (
     <div className="mb-5 grid size-12 place-items-center rounded-full bg-hover text-ink-soft [&>svg]:size-5">
@@ -51,15 +52,15 @@ export function ScreenIcon({ children }: { children: ReactNode }) {
   )
 }
 
-/** The one thing to do next. */
+/** The large button for the main action of a screen. */
 export function SubmitButton({ className, ...props }: ButtonProps) {
   return <Button type="submit" size="xl" className={cn('w-full', className)} {...props} />
 }
 
-export const largeField = 'h-11'
+export const largeFieldClass = 'h-11'
 
-/** A field whose value and message belong to the form around it. */
-export function FormEntry({
+/** A labelled input for `Form`, which stores its value and shows its validation errors. */
+export function LabeledField({
   name,
   label,
   children,
@@ -74,7 +75,7 @@ export function FormEntry({
       render={({ field }) => (
         <FormItem>
           <FormLabel>{label}</FormLabel>
-          <FormControl>{cloneElement(children, { className: largeField, ...field })}</FormControl>
+          <FormControl>{cloneElement(children, { className: largeFieldClass, ...field })}</FormControl>
           <FormMessage />
         </FormItem>
       )}
@@ -91,7 +92,7 @@ export function PasswordField({ label, className, ...props }: PasswordFieldProps
   return (
     <div className="grid gap-1.5">
       <Label htmlFor={id}>{label}</Label>
-      <PasswordInput id={id} required className={cn(largeField, className)} {...props} />
+      <PasswordInput id={id} required className={cn(largeFieldClass, className)} {...props} />
     </div>
   )
 }

@@ -4,15 +4,17 @@ import { GOOGLE_RETURN_URL, getBackendClient } from './session/backend-client.ts
 
 interface GoogleButtonProps {
   disabled: boolean
-  /** The screen's own error is then out of date. */
+  /** Called when the sign-in starts, so that the screen can hide an old error. */
   onStart: () => void
 }
 
-/** Opens the sign-in in the system's browser, which comes back with a link. A failed start leaves everything as it was. */
+/**
+ * Opens Google's sign-in page in the system's browser. The browser returns the result to the program with a deep link.
+ */
 export function GoogleButton({ disabled, onStart }: GoogleButtonProps) {
   const [isOpening, setOpening] = useState(false)
 
-  async function open() {
+  async function openGoogleSignIn() {
     onStart()
     setOpening(true)
     try {
@@ -22,14 +24,14 @@ export function GoogleButton({ disabled, onStart }: GoogleButtonProps) {
       })
       if (data.url) await globalThis.shellAPI?.openExternal?.(data.url)
     } catch {
-      // The button is there for another try.
+      // Ignore the error. The user can press the button again.
     } finally {
       setOpening(false)
     }
   }
 
   return (
-    <Button variant="outline" size="xl" className="w-full" disabled={disabled || isOpening} onClick={open}>
+    <Button variant="outline" size="xl" className="w-full" disabled={disabled || isOpening} onClick={openGoogleSignIn}>
       <GoogleMark />
       {isOpening ? 'Opening Google...' : 'Continue with Google'}
     </Button>

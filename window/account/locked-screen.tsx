@@ -3,14 +3,17 @@ import type { AppStateSnapshot } from '#shared/app-state.ts'
 import { useAppStore } from '../state/app-store.ts'
 import { ScreenHeading, ScreenIcon } from './form-parts.tsx'
 import { AuthShell } from './unlock/auth-shell.tsx'
-import { SignOutDialog, useSignOutQuestion } from './unlock/sign-out.tsx'
+import { SignOutDialog, useSignOutConfirmation } from './unlock/sign-out.tsx'
 import { UnlockForm } from './unlock/unlock-form.tsx'
 
-/** The way into a journal that this device knows. Once it is open, the app state replaces this screen. */
+/**
+ * The screen that unlocks the journal. When the journal is open, the app state changes and `AppStateGate` shows the
+ * journal instead.
+ */
 export function LockedScreen() {
   const user = useAppStore((store) => store.user)
   const availabilityReason = useAppStore((store) => store.availabilityReason)
-  const signOut = useSignOutQuestion()
+  const signOut = useSignOutConfirmation()
 
   return (
     <AuthShell signOut={signOut}>
@@ -31,7 +34,7 @@ export function LockedScreen() {
           </ScreenHeading>
         </>
       )}
-      <SignOutDialog question={signOut} />
+      <SignOutDialog confirmation={signOut} />
     </AuthShell>
   )
 }

@@ -1,6 +1,6 @@
 /**
- * The first steps of a new account. The main process keeps the step, so a restart goes on where the last one stopped; every
- * step stores its successor before it reports that it is done.
+ * The onboarding of a new account. The main process stores the current step, so the user continues there after a
+ * restart. Each step stores the next one before it calls `onComplete`.
  */
 
 import { useNavigate } from '@tanstack/react-router'
@@ -15,35 +15,35 @@ import { designPreviewUser } from './onboarding/preview-samples.ts'
 import { RecoveryKeyStep } from './onboarding/recovery-key-step.tsx'
 import { OnboardingFrame } from './onboarding/step-layout.tsx'
 import { nextOnboardingStep, type StepProps } from './onboarding/steps.ts'
-import { SignOutButton, SignOutDialog, useSignOutQuestion } from './unlock/sign-out.tsx'
+import { SignOutButton, SignOutDialog, useSignOutConfirmation } from './unlock/sign-out.tsx'
 import { UnlockForm } from './unlock/unlock-form.tsx'
 
 interface Progress {
   step: string
   user: { user_id: string; email: string }
-  /** The steps after the first write to the journal. After a restart it has to be opened again. */
+  /** Every step after the first one writes to the journal. After a restart, the user must therefore unlock it first. */
   isJournalOpen: boolean
-  /** Made before a restart, or on another device. */
+  /** True if a recovery phrase was created before a restart or on another device. */
   hasRecoveryKey: boolean
 }
 
 const FIRST_STEP = 'ENCRYPTION_SETUP'
-const previewStart: Progress = {
+const previewProgress: Progress = {
   step: FIRST_STEP,
   user: designPreviewUser,
   isJournalOpen: true,
   hasRecoveryKey: false,
 }
 
-/** `preview` walks through the same steps without asking or storing anything. */
+/** With `preview`, the same steps are shown, but no step sends a request or stores anything. */
 export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
-  const [progress, setProgress] = useState<Progress | null>(preview ? previewStart : null)
+  const [progress, setProgress] = useState<Progress | null>(preview ? previewProgress : null)
   const [isLoading, setLoading] = useState(!preview)
   const [loadError, setLoadError] = useState<string>()
-  // For whoever signed in with the wrong account, or has forgotten the password since the last start.
-  const signOut = useSignOutQuestion()
+  // The user can sign out, for example after signing in with the wrong account or forgetting the password.
+  const signOut = useSignOutConfirmation()
 
-  const load = useCallback(async () => {
+  const loadProgress = useCallback(async () => {
     try {
       setProgress(await readProgress())
       setLoadError(undefined)
@@ -55,29 +55,29 @@ export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
   }, [])
 
   useEffect(() => {
-    if (!preview) void load()
-  }, [preview, load])
+    if (!preview) void loadProgress()
+  }, [preview, loadProgress])
 
-  const goOn = async () => {
+  const showNextStep = async () => {
     if (preview) setProgress((now) => now && { ...now, step: nextOnboardingStep(now.step) })
-    else await load()
+    else await loadProgress()
   }
 
   return (
-    <OnboardingFrame action={!preview && <SignOutButton question={signOut} />}>
+    <OnboardingFrame action={!preview && <SignOutButton confirmation={signOut} />}>
       {isLoading ? (
         <div className="grid min-h-72 place-items-center">
           <Spinner className="appear-late" />
         </div>
       ) : progress && !loadError ? (
-        <CurrentStep progress={progress} preview={preview} onComplete={goOn} />
+        <CurrentStep progress={progress} preview={preview} onComplete={showNextStep} />
       ) : (
         <div role="alert" className="text-center">
           <p className="font-book text-h2 text-ink">Unable to load onboarding</p>
           <p className="mt-1.5 text-lead text-ink-soft">{loadError ?? 'Please restart Orvale and try again.'}</p>
         </div>
       )}
-      <SignOutDialog question={signOut} />
+      <SignOutDialog confirmation={signOut} />
     </OnboardingFrame>
   )
 }
@@ -103,27 +103,27 @@ function CurrentStep({ progress, preview, onComplete }: StepProps & { progress: 
     case 'ENCRYPTION_SETUP':
       return <EncryptionSetupStep userId={user.user_id} email={user.email} onComplete={onComplete} preview={preview} />
     case 'RECOVERY_KEY_SETUP':
-      return <RecoveryKeyStep replacesOne={hasRecoveryKey} onComplete={onComplete} preview={preview} />
+      return <RecoveryKeyStep hasRecoveryKey={hasRecoveryKey} onComplete={onComplete} preview={preview} />
     case 'DISPLAY_NAME_SETUP':
       return <DisplayNameStep onComplete={onComplete} preview={preview} />
     case 'EMAIL_MARKETING_CONSENT':
       return <EmailUpdatesStep email={user.email} onComplete={onComplete} preview={preview} />
     case 'ONBOARDING_COMPLETE':
-      return <ReadyToWrite onComplete={onComplete} preview={preview} />
+      return <CompleteStep onComplete={onComplete} preview={preview} />
     default:
       return <p className="text-center text-lead text-ink-soft">Unknown onboarding step.</p>
   }
 }
 
-/** In the preview the walk begins anew. */
-function ReadyToWrite({ onComplete, preview }: StepProps) {
+/** The last step, with the button that opens the journal. In the preview, the button shows the first step again. */
+function CompleteStep({ onComplete, preview }: StepProps) {
   const navigate = useNavigate()
   const { isRunning, error, run } = useTask()
 
   const openJournal = () =>
     run(async () => {
       try {
-        // First, so that the journal is what the open application begins with.
+        // Navigate first, so that the journal page is the first thing the user sees when the onboarding ends.
         await navigate({ to: '/journal', replace: true })
         const completed = await appState.completeOnboarding()
         if (!completed.success) throw new Error(completed.error)

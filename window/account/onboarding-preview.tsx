@@ -5,7 +5,7 @@ import { appRouter } from '../router.ts'
 import { WindowTheme } from '../window-theme.tsx'
 import { OnboardingFlow } from './onboarding-flow.tsx'
 
-/** For looking at the onboarding screens during their design, whatever state the program is in. Development only. */
+/** Shows the onboarding screens without an account, for work on their design. Only used in development. */
 export function OnboardingPreview() {
   const [queryClient] = useState(() => new QueryClient())
   return (

@@ -12,8 +12,8 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue()
 })
 
-/** The main process keeps the step, as it does for a real account. */
-function resumeAt(step: string | null, answers: FakeAnswers = {}) {
+/** Opens the onboarding at a step. Like the real main process, the fake one stores each new step. */
+function openOnboardingAt(step: string | null, answers: FakeAnswers = {}) {
   const bridge = installFakeBridge({
     'onboarding:get-step': () => step,
     'onboarding:get-user-info': () => ({ user_id: 'ada', email: 'ada@example.com' }),
@@ -26,9 +26,9 @@ function resumeAt(step: string | null, answers: FakeAnswers = {}) {
   return { bridge, screen: showScreen(<OnboardingFlow />) }
 }
 
-test('a set-up that failed halfway goes on with the same password', async () => {
+test('continues a setup that has failed halfway, with the same password', async () => {
   let isDiskFull = true
-  const { bridge, screen } = resumeAt('ENCRYPTION_SETUP', {
+  const { bridge, screen } = openOnboardingAt('ENCRYPTION_SETUP', {
     'db:init': () =>
       isDiskFull
         ? { success: false, reason: 'database_open_failed', error: 'The disk is full.', recoveryStarted: false }
@@ -44,9 +44,9 @@ test('a set-up that failed halfway goes on with the same password', async () => 
   expect(bridge.callsOf('crypto:setup')).toHaveLength(2)
 })
 
-test('after a restart the journal is opened first, and a phrase that nobody may have kept is replaced', async () => {
+test('asks for the password after a restart, and replaces a phrase that may not have been saved', async () => {
   let isOpen = false
-  const { bridge, screen } = resumeAt('RECOVERY_KEY_SETUP', {
+  const { bridge, screen } = openOnboardingAt('RECOVERY_KEY_SETUP', {
     'db:isInitialized': () => isOpen,
     'db:init': () => {
       isOpen = true
@@ -62,9 +62,9 @@ test('after a restart the journal is opened first, and a phrase that nobody may 
   expect(bridge.callsOf('crypto:regenerateRecoveryKey')).toHaveLength(1)
 })
 
-test('a phrase that another device made meanwhile is replaced only by whoever has read so', async () => {
+test('warns the user before replacing a recovery phrase that another device has created in the meantime', async () => {
   let isKnown = false
-  const { bridge, screen } = resumeAt('RECOVERY_KEY_SETUP', {
+  const { bridge, screen } = openOnboardingAt('RECOVERY_KEY_SETUP', {
     'crypto:hasRecoveryKey': () => isKnown,
     'crypto:generateRecoveryKey': () => {
       isKnown = true
@@ -76,8 +76,8 @@ test('a phrase that another device made meanwhile is replaced only by whoever ha
   expect(bridge.callsOf('crypto:regenerateRecoveryKey')).toEqual([])
 })
 
-test('neither an empty name nor a lost session keeps anyone from the journal', async () => {
-  const { bridge, screen } = resumeAt('DISPLAY_NAME_SETUP', {
+test('continues without a name and without a session, and reports if the journal can not be opened', async () => {
+  const { bridge, screen } = openOnboardingAt('DISPLAY_NAME_SETUP', {
     'onboarding:complete': () => ({ success: false, error: 'The disk is full.' }),
   })
   await screen.type('Name or nickname (optional)', '   ')
@@ -89,14 +89,19 @@ test('neither an empty name nor a lost session keeps anyone from the journal', a
   expect(bridge.callsOf('db:settings:update')).toEqual([])
 })
 
-test('a pasted name has no line breaks', () => {
+test('removes line breaks from a pasted name', () => {
   expect(collapseLineBreaks(' Ada\r\n\nLovelace\n')).toBe('Ada Lovelace')
 })
 
 test.each<[string, string, FakeAnswers, string]>([
-  ['took the wrong account', 'ENCRYPTION_SETUP', { 'user-cache:exists': () => false }, 'No local changes are waiting'],
   [
-    'forgot the password since the last start',
+    'has signed in with the wrong account',
+    'ENCRYPTION_SETUP',
+    { 'user-cache:exists': () => false },
+    'No local changes are waiting',
+  ],
+  [
+    'has forgotten the password after a restart',
     'RECOVERY_KEY_SETUP',
     {
       'db:isInitialized': () => false,
@@ -104,8 +109,8 @@ test.each<[string, string, FakeAnswers, string]>([
     },
     'Because the journal is locked',
   ],
-])('whoever %s can leave', async (_case, step, answers, warning) => {
-  const { bridge, screen } = resumeAt(step, answers)
+])('lets a user sign out who %s', async (_case, step, answers, warning) => {
+  const { bridge, screen } = openOnboardingAt(step, answers)
   await screen.press('Sign out')
   await screen.reads(warning)
   const [confirm] = [...document.querySelectorAll<HTMLButtonElement>('[role=alertdialog] button')].slice(-1)
@@ -113,6 +118,6 @@ test.each<[string, string, FakeAnswers, string]>([
   await vi.waitFor(() => expect(bridge.callsOf('app-state:clear-all-data')).toHaveLength(1))
 })
 
-test('without a stored step the way out is told', async () => {
-  await resumeAt(null).screen.reads('Please restart Orvale and try again.')
+test('asks the user to restart if no step is stored', async () => {
+  await openOnboardingAt(null).screen.reads('Please restart Orvale and try again.')
 })

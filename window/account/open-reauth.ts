@@ -1,4 +1,4 @@
-/** Heard by the dialog in which a user whose session has ended signs in again. */
+/** The event that opens `ReauthDialog`, where a user signs in again after the session has ended. */
 export const REAUTH_OPEN_EVENT = 'reauth:open'
 
 export function openReauthDialog(): void {

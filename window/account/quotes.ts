@@ -1,4 +1,4 @@
-/** The lines beside the account screens. Each visit shows one of them. */
+/** The quotes beside the forms of the account screens. Each visit shows one of them. */
 
 export const authQuotes = [
   'Some days only matter once you have written them down.',
@@ -13,4 +13,4 @@ export const onboardingAdvice = [
   ...authQuotes.slice(0, 2),
 ]
 
-export const pickOne = (lines: readonly string[]) => lines[Math.floor(Math.random() * lines.length)] ?? ''
+export const pickRandomQuote = (quotes: readonly string[]) => quotes[Math.floor(Math.random() * quotes.length)] ?? ''

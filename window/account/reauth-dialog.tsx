@@ -9,14 +9,17 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { Form } from '../ui/form.tsx'
 import { PasswordInput } from '../ui/password-input.tsx'
 import { reauthSchema } from './account-schemas.ts'
-import { FormEntry, FormError } from './form-parts.tsx'
+import { FormError, LabeledField } from './form-parts.tsx'
 import { GoogleButton } from './google-button.tsx'
 import { REAUTH_OPEN_EVENT } from './open-reauth.ts'
-import { dropSession, getBackendClient } from './session/backend-client.ts'
+import { endSession, getBackendClient } from './session/backend-client.ts'
 
-const ANOTHER_ACCOUNT = 'This account does not match the journal on this device. Sign in with the original account.'
+const WRONG_ACCOUNT_MESSAGE =
+  'This account does not match the journal on this device. Sign in with the original account.'
 
-/** Lets a user whose session has ended sign in again beside the journal, open or locked. */
+/**
+ * The dialog in which a user signs in again after the session has ended. It opens over the journal or the lock screen.
+ */
 export function ReauthDialog() {
   const user = useAppStore((store) => store.user)
   const isLocked = useAppStore((store) => store.appState === 'APP_LOCKED')
@@ -26,21 +29,21 @@ export function ReauthDialog() {
 
   const { reset } = form
   useEffect(() => {
-    const open = () => {
+    const openDialog = () => {
       setError(undefined)
       reset()
       setOpen(true)
     }
-    window.addEventListener(REAUTH_OPEN_EVENT, open)
-    return () => window.removeEventListener(REAUTH_OPEN_EVENT, open)
+    window.addEventListener(REAUTH_OPEN_EVENT, openDialog)
+    return () => window.removeEventListener(REAUTH_OPEN_EVENT, openDialog)
   }, [reset, setError])
 
-  // Whoever signs in with Google comes back by a link.
+  // A sign-in with Google doesn't end in this dialog, but with a deep link. The dialog notices it by the new session.
   useEffect(() => {
     const { subscription } = getBackendClient().onAuthStateChange((event, session) => {
       if (event !== 'SIGNED_IN' || !session) return
       if (session.user.id === user?.id) setOpen(false)
-      else setError(ANOTHER_ACCOUNT)
+      else setError(WRONG_ACCOUNT_MESSAGE)
     }).data
     return () => subscription.unsubscribe()
   }, [user?.id, setError])
@@ -50,8 +53,8 @@ export function ReauthDialog() {
       if (!user) return 'No user info available. Please restart the app.'
       try {
         return await signInAgain(user, password)
-      } catch (thrown) {
-        return errorText(thrown, 'Sign in failed')
+      } catch (failure) {
+        return errorText(failure, 'Sign in failed')
       }
     })
 
@@ -74,14 +77,14 @@ export function ReauthDialog() {
               </p>
             )}
             <GoogleButton disabled={isRunning} onStart={() => setError(undefined)} />
-            <FormEntry name="password" label="Password">
+            <LabeledField name="password" label="Password">
               <PasswordInput
                 autoComplete="current-password"
                 placeholder="Enter your password"
                 tabToToggle={false}
                 autoFocus
               />
-            </FormEntry>
+            </LabeledField>
             <FormError>{error}</FormError>
             <DialogFooter>
               <Button variant="ghost" disabled={isRunning} onClick={() => setOpen(false)}>
@@ -98,13 +101,13 @@ export function ReauthDialog() {
   )
 }
 
-/** The session bridge hands the new session on. Answers why it did not work. */
+/** Signs the user in again. Returns an error message if this fails. */
 async function signInAgain(owner: { id: string; email: string }, password: string): Promise<string | undefined> {
   const backend = getBackendClient()
   const { data, error } = await backend.signInWithPassword({ email: owner.email, password })
   if (error) return errorText(error, 'Sign in failed')
   if (data.user.id === owner.id) return
-  // The address now belongs to another account, which must never be given this journal.
-  await dropSession()
-  return ANOTHER_ACCOUNT
+  // The email address now belongs to another account, which must not get access to this journal.
+  await endSession()
+  return WRONG_ACCOUNT_MESSAGE
 }

@@ -1,11 +1,13 @@
-/** The 24 words that open a journal without its password, as they are shown once. */
+/**
+ * Shows the recovery phrase: 24 words that unlock the journal if the password is lost. Each phrase is shown only once.
+ */
 
 import { Check, Copy } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
 
-/** Read downwards, as one writes them on paper. */
+/** The numbered words in columns. They are read from top to bottom, as on a list on paper. */
 export function RecoveryWords({
   phrase,
   afterNumber,
@@ -44,33 +46,33 @@ const COPIED_MS = 1800
 interface CopyWordsButtonProps {
   phrase: string
   label: string
-  /** Undefined once it worked. */
+  /** Called after each attempt to copy, with undefined if it has succeeded. */
   onError: (error: Error | undefined) => void
 }
 
 export function CopyWordsButton({ phrase, label, onError }: CopyWordsButtonProps) {
-  const [copies, setCopies] = useState(0)
+  const [copyCount, setCopyCount] = useState(0)
   const [isCopied, setCopied] = useState(false)
 
-  // Each copy starts the time anew.
+  // Show "Copied" for a while. The time starts again with each copy.
   useEffect(() => {
     const timer = setTimeout(() => setCopied(false), COPIED_MS)
     return () => clearTimeout(timer)
-  }, [copies])
+  }, [copyCount])
 
-  async function copy() {
+  async function copyPhrase() {
     try {
       await navigator.clipboard.writeText(phrase)
       onError(undefined)
       setCopied(true)
-      setCopies(copies + 1)
+      setCopyCount(copyCount + 1)
     } catch (error) {
       onError(error as Error)
     }
   }
 
   return (
-    <Button variant="ghost" onClick={copy}>
+    <Button variant="ghost" onClick={copyPhrase}>
       {isCopied ? <Check /> : <Copy />}
       <span aria-live="polite">{isCopied ? 'Copied' : label}</span>
     </Button>

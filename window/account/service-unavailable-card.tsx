@@ -21,12 +21,15 @@ const reasons = {
   },
 }
 
-/** Fills the window while a journal is set up and the network or the backend is missing; the app state takes it away. */
+/**
+ * Says that the internet or the backend can't be reached, which a new journal needs for its setup. When the connection
+ * is back, the app state changes and `AppStateGate` shows another screen.
+ */
 export function ServiceUnavailableCard({ reason }: { reason: 'internet' | 'server' }) {
   const { Icon, title, description, explanation, outlook } = reasons[reason]
   const { isRunning: isChecking, run } = useTask()
 
-  const check = () =>
+  const checkAgain = () =>
     run(async () => {
       await requestServiceStatusRefresh().catch(() => {})
       return undefined
@@ -43,7 +46,7 @@ export function ServiceUnavailableCard({ reason }: { reason: 'internet' | 'serve
         <p>{explanation}</p>
         <p>{outlook}</p>
       </div>
-      <SubmitButton type="button" className="mt-8" disabled={isChecking} onClick={check}>
+      <SubmitButton type="button" className="mt-8" disabled={isChecking} onClick={checkAgain}>
         <RefreshCw className={cn(isChecking && 'animate-spin')} />
         {isChecking ? 'Checking availability...' : 'Retry'}
       </SubmitButton>

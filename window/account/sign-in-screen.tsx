@@ -13,7 +13,7 @@ import { signInSchema } from './account-schemas.ts'
 import { AuthLayout } from './auth-layout.tsx'
 import { CheckEmailPanel } from './check-email-panel.tsx'
 import { ExternalLink } from './external-link.tsx'
-import { FormEntry, FormError, ScreenHeading, SubmitButton } from './form-parts.tsx'
+import { FormError, LabeledField, ScreenHeading, SubmitButton } from './form-parts.tsx'
 import { GoogleButton } from './google-button.tsx'
 import { type Credentials, useSignIn } from './session/account-mutations.ts'
 import { CONFIRMED_EMAIL_URL, getBackendClient } from './session/backend-client.ts'
@@ -56,12 +56,12 @@ export function SignInScreen() {
       </div>
       <Form {...form}>
         <form noValidate onSubmit={form.handleSubmit(submit)} className="mt-6 grid gap-4">
-          <FormEntry name="email" label="Email">
+          <LabeledField name="email" label="Email">
             <Input type="email" autoComplete="username" placeholder="Enter your email" />
-          </FormEntry>
-          <FormEntry name="password" label="Password">
+          </LabeledField>
+          <LabeledField name="password" label="Password">
             <PasswordInput autoComplete="current-password" placeholder="Enter your password" />
-          </FormEntry>
+          </LabeledField>
           <p className="-mt-1 text-right text-label">
             <ExternalLink url={FORGOT_PASSWORD_URL}>Forgot password?</ExternalLink>
           </p>

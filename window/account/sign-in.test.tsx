@@ -16,11 +16,11 @@ beforeEach(() => {
   installFakeBridge({ 'app-state:get': () => appStateSnapshot('NO_USER') })
 })
 
-/** The backend refuses everything on a path, in these words. */
-function refuse(path: string, status: number, msg: string) {
-  const answer = globalThis.fetch
-  vi.stubGlobal('fetch', (address: string, init?: RequestInit) =>
-    address.includes(path) ? Promise.resolve(Response.json({ msg }, { status })) : answer(address, init),
+/** Makes the backend reject all requests to a path with this message. */
+function rejectRequests(path: string, status: number, msg: string) {
+  const originalFetch = globalThis.fetch
+  vi.stubGlobal('fetch', (url: string, init?: RequestInit) =>
+    url.includes(path) ? Promise.resolve(Response.json({ msg }, { status })) : originalFetch(url, init),
   )
 }
 
@@ -38,21 +38,21 @@ test.each([
   [{ confirmPassword: 'another one' }, { confirmPassword: "Passwords don't match" }],
   [{ confirmPassword: '' }, { confirmPassword: 'Please confirm your password' }],
   [{ password: ' 123456 ', confirmPassword: ' 123456 ' }, {}],
-])('signing up with %o answers %o', (change, messages) => {
+])('signing up with %o shows the errors %o', (change, messages) => {
   const form = { email: 'ada@example.com', password: 'long enough', confirmPassword: 'long enough', ...change }
   const issues = signUpSchema.safeParse(form).error?.issues ?? []
-  const first = Object.fromEntries(issues.map(({ path, message }) => [path[0], message]).reverse())
-  expect(first).toEqual(messages)
+  const firstMessages = Object.fromEntries(issues.map(({ path, message }) => [path[0], message]).reverse())
+  expect(firstMessages).toEqual(messages)
 })
 
-test('two quick presses sign in once, and a wrong password is told', async () => {
+test('signs in only once if the button is pressed twice, and reports a wrong password', async () => {
   const screen = await signIn('wrong')
   await screen.reads('Invalid login credentials')
   expect(backend.requests).toEqual(['POST /auth/v1/token?grant_type=password'])
 })
 
-test('too many tries are told in the words of the backend', async () => {
-  refuse('/signup', 429, 'For security purposes, you can only request this after 45 seconds.')
+test('shows the message of the backend after too many attempts', async () => {
+  rejectRequests('/signup', 429, 'For security purposes, you can only request this after 45 seconds.')
   const screen = showScreen(<SignUpScreen />)
   await screen.type('Email', 'ada@example.com')
   await screen.type('Password', 'long enough')
@@ -61,8 +61,8 @@ test('too many tries are told in the words of the backend', async () => {
   await screen.reads('you can only request this after 45 seconds')
 })
 
-test('an address that was never confirmed gets its mail again, and the form keeps what was typed', async () => {
-  refuse('grant_type=password', 400, 'Sign-in failed: EMAIL NOT CONFIRMED')
+test('sends the confirmation email again if the address was never confirmed, and keeps the typed text', async () => {
+  rejectRequests('grant_type=password', 400, 'Sign-in failed: EMAIL NOT CONFIRMED')
   const screen = await signIn('right password')
   await screen.reads('Check your email')
   await vi.waitFor(() => expect(backend.requests.join()).toContain('POST /auth/v1/resend'))

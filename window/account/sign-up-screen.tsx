@@ -11,8 +11,8 @@ import { PasswordInput } from '../ui/password-input.tsx'
 import { signUpSchema } from './account-schemas.ts'
 import { AuthLayout } from './auth-layout.tsx'
 import { CheckEmailPanel } from './check-email-panel.tsx'
-import { ExternalLink, websitePage } from './external-link.tsx'
-import { FormEntry, FormError, ScreenHeading, SubmitButton } from './form-parts.tsx'
+import { ExternalLink, websiteUrl } from './external-link.tsx'
+import { FormError, LabeledField, ScreenHeading, SubmitButton } from './form-parts.tsx'
 import { GoogleButton } from './google-button.tsx'
 import { type Credentials, useSignUp } from './session/account-mutations.ts'
 
@@ -54,15 +54,15 @@ export function SignUpScreen() {
       </div>
       <Form {...form}>
         <form noValidate onSubmit={form.handleSubmit(submit)} className="mt-6 grid gap-4">
-          <FormEntry name="email" label="Email">
+          <LabeledField name="email" label="Email">
             <Input type="email" autoComplete="username" placeholder="Enter your email" />
-          </FormEntry>
-          <FormEntry name="password" label="Password">
+          </LabeledField>
+          <LabeledField name="password" label="Password">
             <PasswordInput autoComplete="new-password" placeholder="Enter password (min 8 characters)" />
-          </FormEntry>
-          <FormEntry name="confirmPassword" label="Confirm Password">
+          </LabeledField>
+          <LabeledField name="confirmPassword" label="Confirm Password">
             <PasswordInput noun="confirmed password" autoComplete="new-password" placeholder="Confirm your password" />
-          </FormEntry>
+          </LabeledField>
           <FormError>{error}</FormError>
           <SubmitButton className="mt-2" disabled={isRunning}>
             {isRunning ? 'Creating account...' : 'Create account'}
@@ -70,9 +70,8 @@ export function SignUpScreen() {
         </form>
       </Form>
       <p className="mt-5 text-label text-ink-faint">
-        By continuing, you agree to Orvale's{' '}
-        <ExternalLink url={websitePage('/terms-of-use')}>Terms of Use</ExternalLink> and{' '}
-        <ExternalLink url={websitePage('/privacy-policy')}>Privacy Policy</ExternalLink>.
+        By continuing, you agree to Orvale's <ExternalLink url={websiteUrl('/terms-of-use')}>Terms of Use</ExternalLink>{' '}
+        and <ExternalLink url={websiteUrl('/privacy-policy')}>Privacy Policy</ExternalLink>.
       </p>
       <p className="mt-8 text-ui text-ink-soft">
         Already have an account?{' '}

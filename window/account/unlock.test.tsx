@@ -11,18 +11,18 @@ import { getBackendClient } from './session/backend-client.ts'
 
 vi.mock('../ui/grainient/grainient.tsx', () => ({ Grainient: () => null }))
 
-const refused = (error: string) => () => ({ success: false, error }) as const
-const brokenDatabase = (recoveryStarted: boolean): FakeAnswers => ({
+const failWith = (error: string) => () => ({ success: false, error }) as const
+const failToOpenDatabase = (recoveryStarted: boolean): FakeAnswers => ({
   'crypto:autoUnlock': () => ({ success: true, tried: true }),
   'db:init': () => ({ success: false, reason: 'recovery_pull_failed', error: 'The disk is full.', recoveryStarted }),
 })
 
-function lock(answers: FakeAnswers = {}, reachable = true, screen = <LockedScreen />) {
+function openLockScreen(answers: FakeAnswers = {}, isBackendAvailable = true, screen = <LockedScreen />) {
   const bridge = installFakeBridge(answers)
   const snapshot = appStateSnapshot('APP_LOCKED')
   useAppStore
     .getState()
-    .updateFromMainProcess({ ...snapshot, capabilities: { ...snapshot.capabilities, canUseAuth: reachable } })
+    .updateFromMainProcess({ ...snapshot, capabilities: { ...snapshot.capabilities, canUseAuth: isBackendAvailable } })
   return { bridge, screen: showScreen(screen) }
 }
 
@@ -32,33 +32,37 @@ beforeEach(async () => {
   await getBackendClient().signInWithPassword({ email: FAKE_USER.email, password: 'right password' })
 })
 
-const automatic = (reason: AutoUnlockResult['reason']): FakeAnswers => ({
+const failAutoUnlock = (reason: AutoUnlockResult['reason']): FakeAnswers => ({
   'crypto:autoUnlock': () => ({ success: false, tried: true, reason }) as AutoUnlockResult,
 })
 
 test.each<[string, FakeAnswers, string | null]>([
-  ['wants the password typed', automatic('prompt_required'), null],
-  ['remembers an old password', automatic('password_rejected'), 'Your saved password no longer works.'],
-  ['can not read the password', automatic('provider_unavailable'), "Auto-unlock couldn't run on this device."],
+  ['always asks for the password', failAutoUnlock('prompt_required'), null],
+  ['remembers an outdated password', failAutoUnlock('password_rejected'), 'Your saved password no longer works.'],
   [
-    'could not restore the journal',
-    brokenDatabase(true),
+    'can not read the remembered password',
+    failAutoUnlock('provider_unavailable'),
+    "Auto-unlock couldn't run on this device.",
+  ],
+  [
+    'can not restore the journal',
+    failToOpenDatabase(true),
     'Your journal could not be restored completely, so it remains locked. The disk is full.',
   ],
   [
-    'could not open the journal',
-    brokenDatabase(false),
+    'can not open the journal',
+    failToOpenDatabase(false),
     'Your journal could not be opened. Your local data was left unchanged. The disk is full.',
   ],
-])('a device that %s asks for the password', async (_case, answers, notice) => {
-  const { screen } = lock(answers)
+])('asks for the password on a device that %s', async (_case, answers, message) => {
+  const { screen } = openLockScreen(answers)
   await screen.reads('Welcome back')
-  if (notice) await screen.reads(notice)
+  if (message) await screen.reads(message)
   else expect(document.querySelector('[role=alert]')).toBeNull()
 })
 
-test('two quick presses try a password once, and a wrong one is told', async () => {
-  const { bridge, screen } = lock({ 'crypto:unlock': refused('Incorrect password') })
+test('tries a password only once if the button is pressed twice, and reports a wrong password', async () => {
+  const { bridge, screen } = openLockScreen({ 'crypto:unlock': failWith('Incorrect password') })
   await screen.type('Encryption password', 'wrong')
   await screen.press('Unlock journal', 2)
   await screen.reads('Incorrect password')
@@ -66,12 +70,12 @@ test('two quick presses try a password once, and a wrong one is told', async () 
   expect(bridge.callsOf('db:init')).toEqual([])
 })
 
-test('a recovery phrase from another device can be used once a password was refused', async () => {
+test('offers a recovery phrase from another device after a wrong password', async () => {
   let hasPhrase = false
-  const { screen } = lock({
+  const { screen } = openLockScreen({
     'crypto:hasRecoveryKey': () => hasPhrase,
     'crypto:unlock': () => {
-      hasPhrase = true // with the keys that were fetched for it
+      hasPhrase = true // unlocking downloads the newest keys
       return { success: false, error: 'Incorrect password' }
     },
   })
@@ -82,7 +86,7 @@ test('a recovery phrase from another device can be used once a password was refu
   await screen.reads('Recover your journal')
 })
 
-test('the first unlock on a device brings the keys there, and needs the backend for it', async () => {
+test('downloads the keys at the first unlock on a device, which needs the backend', async () => {
   let hasKeys = false
   const answers: FakeAnswers = {
     'user-cache:exists': () => hasKeys,
@@ -92,13 +96,13 @@ test('the first unlock on a device brings the keys there, and needs the backend 
       return { success: true }
     },
   }
-  const offline = lock(answers, false)
+  const offline = openLockScreen(answers, false)
   await offline.screen.type('Encryption password', 'right')
   await offline.screen.press('Unlock journal')
   await offline.screen.reads('A connection to Orvale services is required for first-time unlock on this device.')
   expect(offline.bridge.callsOf('crypto:restoreCacheFromRemote')).toEqual([])
 
-  const online = lock(answers)
+  const online = openLockScreen(answers)
   await online.screen.type('Encryption password', 'right')
   await online.screen.press('Unlock journal')
   await vi.waitFor(() => expect(online.bridge.callsOf('db:init')).toHaveLength(1))
@@ -107,15 +111,15 @@ test('the first unlock on a device brings the keys there, and needs the backend 
   ])
 })
 
-test('a phrase is judged by its number of words, and stays when the keys refuse it', async () => {
-  const { bridge, screen } = lock({ 'crypto:resetPasswordWithRecoveryKey': refused('Invalid recovery key') })
+test('accepts only 24 words as a recovery phrase, and keeps the typed text if the phrase is wrong', async () => {
+  const { bridge, screen } = openLockScreen({ 'crypto:resetPasswordWithRecoveryKey': failWith('Invalid recovery key') })
   const words = Array<string>(24).fill('Lantern')
   await screen.press('Use your recovery key')
   await screen.type('Recovery key', words.slice(1).join(' '))
   await screen.press('Continue')
   await screen.reads('Your recovery key must contain all 24 words.')
 
-  const phrase = words.map((word, index) => `${index + 1}.\n${word}\n`).join('') // as it is shown and copied
+  const phrase = words.map((word, index) => `${index + 1}.\n${word}\n`).join('') // numbered, like the words on the screen
   await screen.type('Recovery key', phrase)
   await screen.press('Continue')
   await screen.type('New password', 'new password')
@@ -128,7 +132,7 @@ test('a phrase is judged by its number of words, and stays when the keys refuse 
   ])
 })
 
-test('whoever forgot the password after the session has ended signs in again, and the journal stays', async () => {
+test('lets a user sign in again to recover a forgotten password, and keeps the journal', async () => {
   await getBackendClient().signOut({ scope: 'local' })
   const screens = (
     <>
@@ -136,7 +140,7 @@ test('whoever forgot the password after the session has ended signs in again, an
       <ReauthDialog />
     </>
   )
-  const { bridge, screen } = lock({ 'crypto:unlock': refused('Incorrect password') }, true, screens)
+  const { bridge, screen } = openLockScreen({ 'crypto:unlock': failWith('Incorrect password') }, true, screens)
   useAppStore.setState({ user: { ...FAKE_USER, id: accountId(FAKE_USER.email) } })
   await screen.type('Encryption password', 'forgotten')
   await screen.press('Unlock journal')
@@ -144,7 +148,7 @@ test('whoever forgot the password after the session has ended signs in again, an
   await screen.press('Use your recovery key')
   await screen.press('Sign in again')
   await screen.reads(`Signing in as ${FAKE_USER.email}`)
-  // As a sign-in with Google comes back, which may have been another one's.
+  // The user may choose another account when signing in with Google.
   await getBackendClient().signInWithPassword({ email: 'eve@example.com', password: 'right password' })
   await screen.reads('This account does not match the journal on this device.')
   await screen.type('Password', 'right password')
@@ -156,7 +160,7 @@ test('whoever forgot the password after the session has ended signs in again, an
 
 test.each<[string, FakeAnswers, string]>([
   [
-    'what would be lost',
+    'which changes would be lost',
     { 'sync:countUnsynced': () => ({ success: true, counts: { entries: 2, settings: 1 } as never }) },
     '2 journal entries1 other local change',
   ],
@@ -166,12 +170,12 @@ test.each<[string, FakeAnswers, string]>([
     'No local changes are waiting to sync.',
   ],
   [
-    'that it can not tell',
-    { 'sync:countUnsynced': refused('closed') },
+    'that this is unknown',
+    { 'sync:countUnsynced': failWith('closed') },
     'could not verify whether everything has synced',
   ],
-])('signing out first says %s', async (_case, answers, text) => {
-  const { bridge, screen } = lock(answers)
+])('says before signing out %s', async (_case, answers, text) => {
+  const { bridge, screen } = openLockScreen(answers)
   await screen.press('Sign out')
   await screen.reads(text)
   expect(bridge.callsOf('app-state:clear-all-data')).toEqual([])

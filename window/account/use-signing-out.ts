@@ -2,7 +2,7 @@ import { errorText } from '#shared/error-text.ts'
 import { useTask } from '../state/use-task.ts'
 import { useSignOut } from './session/account-mutations.ts'
 
-/** Signing out behind a button. */
+/** Signs the user out. Also returns whether this is running, and the error message if it has failed. */
 export function useSigningOut() {
   const { mutateAsync: signOut } = useSignOut()
   const { run, ...task } = useTask()

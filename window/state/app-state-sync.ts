@@ -1,32 +1,38 @@
-/** Keeps the store on what the main process says. */
+/** Keeps the app store up to date with the app state of the main process. */
 
 import type { ServiceStatus } from '#shared/app-state.ts'
 import { useAppStore } from './app-store.ts'
 
-const store = useAppStore.getState
+const getStore = useAppStore.getState
 
-/** Answers a function that ends it. */
+/** Loads the app state and listens for its changes. Returns a function that stops listening. */
 export function startAppStateSync(): () => void {
   void loadInitialAppState()
-  return globalThis.appState?.onStateChanged((snapshot) => store().updateFromMainProcess(snapshot)) ?? (() => {})
+  return globalThis.appState?.onStateChanged((snapshot) => getStore().updateFromMainProcess(snapshot)) ?? (() => {})
 }
 
-/** Ends with an initialised store in any case, so that the window never waits for ever. */
+/**
+ * Loads the app state into the store. If this fails, the store is marked as initialized nevertheless, because the
+ * window shows only a spinner until then.
+ */
 async function loadInitialAppState(): Promise<void> {
   if (!globalThis.appState) {
     console.warn("[AppState] The bridge's app-state object is missing")
-    store().setInitialized()
+    getStore().setInitialized()
     return
   }
   try {
-    store().updateFromMainProcess(await appState.getState())
+    getStore().updateFromMainProcess(await appState.getState())
   } catch (error) {
     console.error('[AppState] Failed to get initial state', error)
-    store().setInitialized()
+    getStore().setInitialized()
   }
 }
 
-/** Asks for one check now; a change also arrives as a new snapshot. */
+/**
+ * Checks now whether the internet and the backend can be reached. The main process also sends a changed status to the
+ * store.
+ */
 export async function requestServiceStatusRefresh(): Promise<ServiceStatus> {
   return globalThis.appState?.refreshServiceStatus() ?? { hasInternet: false, isSupabaseAvailable: false }
 }

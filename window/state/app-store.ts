@@ -2,13 +2,13 @@ import { create } from 'zustand'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 import type { DayKey } from '#shared/day-key.ts'
 
-/** The window's mirror of the main process's app state, and the two choices that several screens share. */
+/** The page's copy of the app state, which belongs to the main process, and two dates that several screens share. */
 interface AppStore extends AppStateSnapshot {
-  /** False until the first snapshot has arrived, or turned out not to come. */
+  /** False until the first app state has arrived or its request has failed. */
   isInitialized: boolean
-  /** The day that the journal page opens when its address names none. */
+  /** The day that the journal page opens if the URL contains no date. */
   selectedJournalDate: DayKey | null
-  /** The month that the calendar showed last, as it counts them. Null for the current one, which another follows. */
+  /** The month that the calendar showed last, counted from its first month. Null means the current month. */
   journalCalendarMonth: number | null
 
   updateFromMainProcess(snapshot: AppStateSnapshot): void

@@ -5,9 +5,9 @@ const NO_UPDATE: AppUpdateState = { status: 'idle', version: null, mandatory: fa
 
 interface AppUpdate {
   state: AppUpdateState
-  /** False until the main process has answered, or turned out not to. */
+  /** False until the main process has responded or the request has failed. */
   isInitialized: boolean
-  /** Answers whether a download or an installation was started. */
+  /** Returns whether a download or an installation was started. */
   retry(): Promise<boolean>
 }
 
@@ -18,13 +18,13 @@ export function useAppUpdateState(): AppUpdate {
   useEffect(() => {
     if (!globalThis.appUpdate) return
     let isMounted = true
-    const apply = (next: AppUpdateState) => {
+    const updateState = (next: AppUpdateState) => {
       if (isMounted) setState(next)
     }
-    const unsubscribe = appUpdate.onStateChanged(apply)
+    const unsubscribe = appUpdate.onStateChanged(updateState)
     appUpdate
       .getState()
-      .then(apply, () => {})
+      .then(updateState, () => {})
       .finally(() => {
         if (isMounted) setInitialized(true)
       })
@@ -39,7 +39,7 @@ export function useAppUpdateState(): AppUpdate {
 
 const retry = () => appUpdate.retryMandatoryUpdate().catch(() => false)
 
-/** Whether an optional update is downloaded, and how to ask for its installation. */
+/** Returns whether an optional update has been downloaded, and a function that asks the user whether to install it. */
 export function useAppUpdateReady() {
   const [isReady, setReady] = useState(false)
   useEffect(() => {

@@ -1,22 +1,25 @@
 import { startOfDay } from 'date-fns'
 import { useMemo, useSyncExternalStore } from 'react'
 
-const MINUTE = 60_000
+const MINUTE_MS = 60_000
 
-/** What is read from the clock, and again as the time goes on or a traveller's zone changes. */
-export function useClock<Reading extends string | number>(read: (now: Date) => Reading): Reading {
-  return useSyncExternalStore(onTick, () => read(new Date()))
+/**
+ * Returns a value that is calculated from the current time. The component renders again when the value changes, for
+ * example at midnight or in another time zone.
+ */
+export function useClock<Value extends string | number>(calculate: (now: Date) => Value): Value {
+  return useSyncExternalStore(subscribeToClock, () => calculate(new Date()))
 }
 
-/** When today began. */
+/** Returns the beginning of the current day. */
 export function useToday(): Date {
-  const start = useClock((now) => startOfDay(now).getTime())
-  return useMemo(() => new Date(start), [start])
+  const startTime = useClock((now) => startOfDay(now).getTime())
+  return useMemo(() => new Date(startTime), [startTime])
 }
 
-/** Each minute, and when somebody comes back to the window, whose timers may have slept. */
-function onTick(listener: () => void): () => void {
-  const timer = setInterval(listener, MINUTE)
+/** Calls the listener every minute, and when the user returns to the window, because timers may have been paused. */
+function subscribeToClock(listener: () => void): () => void {
+  const timer = setInterval(listener, MINUTE_MS)
   window.addEventListener('focus', listener)
   return () => {
     clearInterval(timer)

@@ -2,22 +2,22 @@ import { expect, test, vi } from 'vitest'
 import { toast } from '../ui/toast.tsx'
 import { addPendingEditsSaver } from './pending-edits.ts'
 
-test('whoever closes while many photos are on their way is told why the window stays', async () => {
+test('tells the user why the window stays open if saving the images takes too long', async () => {
   vi.useFakeTimers()
-  let close = async () => {}
+  let closeWindow = async () => {}
   vi.stubGlobal('shellAPI', {
-    onSavePendingEdits(save: typeof close) {
-      close = save
+    onSavePendingEdits(save: typeof closeWindow) {
+      closeWindow = save
       return () => {}
     },
   })
-  const told = vi.spyOn(toast, 'info')
-  const photos = [4000, 8000]
-  addPendingEditsSaver(() => new Promise((resolve) => setTimeout(resolve, photos.shift())))
-  for (const times of [0, 1]) {
-    const closed = close()
+  const showInfo = vi.spyOn(toast, 'info')
+  const saveDurationsMs = [4000, 8000]
+  addPendingEditsSaver(() => new Promise((resolve) => setTimeout(resolve, saveDurationsMs.shift())))
+  for (const expectedMessages of [0, 1]) {
+    const closing = closeWindow()
     await vi.runAllTimersAsync()
-    await closed
-    expect(told).toHaveBeenCalledTimes(times)
+    await closing
+    expect(showInfo).toHaveBeenCalledTimes(expectedMessages)
   }
 })

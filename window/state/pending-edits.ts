@@ -1,6 +1,6 @@
 /**
- * The window's one list of what may still have to be saved. The main process asks for it before the journal closes or
- * locks, and so does whoever acts on whole entries.
+ * Saves what the user is still editing. Each editor registers a function that saves its changes. They are all called
+ * before the journal closes or locks, and before an action that changes whole entries.
  */
 
 import { create } from 'zustand'
@@ -10,34 +10,37 @@ import { toast } from '../ui/toast.tsx'
 type Saver = () => Promise<unknown>
 
 const savers = new Set<Saver>()
-/** Whether the last attempt to close failed. A standing notice of what could not be saved hides all later ones. */
+/**
+ * Whether the window could not be closed because saving has failed. `SaveFailureToast` also says so, because it hides
+ * all other toasts.
+ */
 export const useRefusedClose = create<{ isRefused: boolean }>(() => ({ isRefused: false }))
 
-const REFUSAL_ID = 'close-refused'
+const CLOSE_TOAST_ID = 'close-refused'
 export const CLOSE_REFUSED = 'Couldn’t save your entry. Please try closing again.'
 
-/** What could not be saved is saved now. */
+/** Removes the message that the window could not be closed. Call this when everything is saved. */
 export function forgetRefusedClose(): void {
   if (!useRefusedClose.getState().isRefused) return
   useRefusedClose.setState({ isRefused: false })
-  toast.dismiss(REFUSAL_ID) // it may have waited behind the standing notice
+  toast.dismiss(CLOSE_TOAST_ID) // `SaveFailureToast` may have hidden it until now
 }
 
-let stopAnswering: (() => void) | undefined
+let stopListening: (() => void) | undefined
 
-/** Answers a function that takes the saver out again. */
+/** Registers a function that saves pending edits. Returns a function that removes it. */
 export function addPendingEditsSaver(save: Saver): () => void {
   savers.add(save)
-  stopAnswering ??= globalThis.shellAPI?.onSavePendingEdits?.(saveBeforeClosing)
+  stopListening ??= globalThis.shellAPI?.onSavePendingEdits?.(saveBeforeClosing)
   return () => {
     savers.delete(save)
     if (savers.size > 0) return
-    stopAnswering?.()
-    stopAnswering = undefined
+    stopListening?.()
+    stopListening = undefined
   }
 }
 
-/** Fails when something could not be saved, but only after everything else was. */
+/** Calls all savers. Throws if one of them has failed, but only after all others have finished. */
 export async function savePendingEdits(): Promise<void> {
   const saves = await Promise.allSettled([...savers].map(async (save) => save()))
   const failure = saves.find((save) => save.status === 'rejected')
@@ -45,18 +48,22 @@ export async function savePendingEdits(): Promise<void> {
 }
 
 async function saveBeforeClosing(): Promise<void> {
-  // Many photos on their way into the journal take longer than the program waits.
-  const late = setTimeout(() => {
-    toast.info('Your entry is still being saved. Please close again in a moment.', { id: REFUSAL_ID, duration: 4000 })
+  // Saving many images can take longer than the main process waits. The window then stays open, and this toast tells
+  // the user why.
+  const slowSaveTimer = setTimeout(() => {
+    toast.info('Your entry is still being saved. Please close again in a moment.', {
+      id: CLOSE_TOAST_ID,
+      duration: 4000,
+    })
   }, CLOSING_TIMEOUT_MS)
   try {
     await savePendingEdits()
     forgetRefusedClose()
   } catch (error) {
     useRefusedClose.setState({ isRefused: true })
-    toast.error(CLOSE_REFUSED, { id: REFUSAL_ID, duration: 4000 })
+    toast.error(CLOSE_REFUSED, { id: CLOSE_TOAST_ID, duration: 4000 })
     throw error
   } finally {
-    clearTimeout(late)
+    clearTimeout(slowSaveTimer)
   }
 }

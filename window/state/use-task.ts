@@ -1,22 +1,23 @@
 import { useRef, useState } from 'react'
 
-/** Answers what to tell the user when it failed. */
-type Work = () => Promise<string | undefined>
+/** Returns an error message for the user if the task has failed. */
+type Task = () => Promise<string | undefined>
 
-/** The work behind a form's button: one piece at a time, and what went wrong with the last. */
+/** Runs the task behind a form's button, one at a time, and keeps the error message of the last one. */
 export function useTask() {
   const [isRunning, setRunning] = useState(false)
   const [error, setError] = useState<string>()
-  // Two quick presses of Enter both come before the button is drawn disabled.
+  // Unlike `isRunning`, this changes immediately. A second press of Enter can come before React renders the disabled
+  // button.
   const isBusy = useRef(false)
 
-  async function run(work: Work): Promise<void> {
+  async function run(task: Task): Promise<void> {
     if (isBusy.current) return
     isBusy.current = true
     setRunning(true)
     setError(undefined)
     try {
-      setError(await work())
+      setError(await task())
     } finally {
       isBusy.current = false
       setRunning(false)

@@ -4,26 +4,26 @@ import { useSettings } from '../../data/settings.ts'
 import { useTask } from '../../state/use-task.ts'
 import { Input } from '../../ui/input.tsx'
 import { Label } from '../../ui/label.tsx'
-import { FormError, largeField, SubmitButton } from '../form-parts.tsx'
+import { FormError, largeFieldClass, SubmitButton } from '../form-parts.tsx'
 import { OnboardingStepLayout } from './step-layout.tsx'
-import { advanceTo, type StepProps } from './steps.ts'
+import { type StepProps, saveOnboardingStep } from './steps.ts'
 
 export function DisplayNameStep({ onComplete, preview }: StepProps) {
   const fieldId = useId()
-  const [typed, setTyped] = useState('')
+  const [typedName, setTyped] = useState('')
   const { updateSettings } = useSettings({ enabled: !preview })
   const { isRunning, error, setError, run } = useTask()
-  const name = collapseLineBreaks(typed)
-  const isAcceptable = name.length <= DISPLAY_NAME_MAX_LENGTH
+  const name = collapseLineBreaks(typedName)
+  const isShortEnough = name.length <= DISPLAY_NAME_MAX_LENGTH
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (!isAcceptable) return
+    if (!isShortEnough) return
     void run(async () => {
       try {
         if (!preview) {
           if (name) await updateSettings({ display_name: name })
-          await advanceTo('EMAIL_MARKETING_CONSENT')
+          await saveOnboardingStep('EMAIL_MARKETING_CONSENT')
         }
         await onComplete()
       } catch (failure) {
@@ -44,13 +44,13 @@ export function DisplayNameStep({ onComplete, preview }: StepProps) {
           <Label htmlFor={fieldId}>Name or nickname (optional)</Label>
           <Input
             id={fieldId}
-            className={largeField}
+            className={largeFieldClass}
             placeholder="Your name"
             autoComplete="name"
             maxLength={DISPLAY_NAME_MAX_LENGTH}
             autoFocus
             disabled={isRunning}
-            value={typed}
+            value={typedName}
             onChange={(event) => {
               setTyped(event.target.value)
               setError(undefined)
@@ -58,7 +58,7 @@ export function DisplayNameStep({ onComplete, preview }: StepProps) {
           />
         </div>
         <FormError>{error}</FormError>
-        <SubmitButton className="mt-2" disabled={!isAcceptable || isRunning}>
+        <SubmitButton className="mt-2" disabled={!isShortEnough || isRunning}>
           {isRunning ? 'Saving…' : 'Continue'}
         </SubmitButton>
       </form>

@@ -4,19 +4,19 @@ import { Button } from '../../ui/button.tsx'
 import { FormError, SubmitButton } from '../form-parts.tsx'
 import { backendConfig, fetchWithin, getBackendAuthHeaders } from '../session/backend-client.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
-import { advanceTo, type StepProps } from './steps.ts'
+import { type StepProps, saveOnboardingStep } from './steps.ts'
 
 export function EmailUpdatesStep({ email, onComplete, preview }: StepProps & { email: string }) {
   const { isRunning, error, run } = useTask()
   const [wantsUpdates, setWantsUpdates] = useState(false)
 
-  const goOn = (subscribes: boolean) =>
+  const continueOnboarding = (subscribes: boolean) =>
     run(async () => {
       setWantsUpdates(subscribes)
       try {
         if (!preview) {
-          if (subscribes) await subscribe(email)
-          await advanceTo('ONBOARDING_COMPLETE')
+          if (subscribes) await subscribeToUpdates(email)
+          await saveOnboardingStep('ONBOARDING_COMPLETE')
         }
         await onComplete()
       } catch {
@@ -32,10 +32,10 @@ export function EmailUpdatesStep({ email, onComplete, preview }: StepProps & { e
     >
       <div className="mt-8 grid gap-2">
         <FormError className="mb-2">{error}</FormError>
-        <SubmitButton type="button" disabled={isRunning} onClick={() => goOn(true)}>
+        <SubmitButton type="button" disabled={isRunning} onClick={() => continueOnboarding(true)}>
           {isRunning && wantsUpdates ? 'Continuing…' : 'Yes, send me updates'}
         </SubmitButton>
-        <Button variant="ghost" size="xl" disabled={isRunning} onClick={() => goOn(false)}>
+        <Button variant="ghost" size="xl" disabled={isRunning} onClick={() => continueOnboarding(false)}>
           No thanks
         </Button>
       </div>
@@ -43,12 +43,15 @@ export function EmailUpdatesStep({ email, onComplete, preview }: StepProps & { e
   )
 }
 
-const SUBSCRIBE_PATIENCE_MS = 10_000
+const SUBSCRIBE_TIMEOUT_MS = 10_000
 
-/** News are no reason to keep anyone from their journal, so a failure is only logged. */
-async function subscribe(email: string): Promise<void> {
+/**
+ * Subscribes the user to product updates. A failure is only logged, because it is no reason to interrupt the
+ * onboarding.
+ */
+async function subscribeToUpdates(email: string): Promise<void> {
   try {
-    await fetchWithin(SUBSCRIBE_PATIENCE_MS, `${backendConfig.supabase.url}/functions/v1/resend-create-contact`, {
+    await fetchWithin(SUBSCRIBE_TIMEOUT_MS, `${backendConfig.supabase.url}/functions/v1/resend-create-contact`, {
       method: 'POST',
       headers: await getBackendAuthHeaders(),
       body: JSON.stringify({ email }),

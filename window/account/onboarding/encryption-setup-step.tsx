@@ -5,9 +5,9 @@ import { requestDatabaseInit } from '../../data/database-api.ts'
 import { useTask } from '../../state/use-task.ts'
 import { PASSWORD_MIN_LENGTH } from '../account-schemas.ts'
 import { FormError, PasswordField, SubmitButton } from '../form-parts.tsx'
-import { throwFailure } from '../session/restore-user.ts'
+import { throwIfFailed } from '../session/restore-user.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
-import { advanceTo, type StepProps } from './steps.ts'
+import { type StepProps, saveOnboardingStep } from './steps.ts'
 
 interface EncryptionSetupStepProps extends StepProps {
   userId: string
@@ -74,13 +74,16 @@ export function EncryptionSetupStep({ userId, email, onComplete, preview }: Encr
   )
 }
 
-/** After a failure the same password can simply be sent again: what was done already is taken up. */
+/**
+ * Sets up the encryption and creates the journal. After a failure, call it again with the same password: it continues
+ * where it stopped.
+ */
 export function useEncryptionSetup() {
   return useMutation({
     mutationFn: async (account: { userId: string; email: string; password: string }) => {
-      throwFailure(await appCrypto.setup(account), 'Failed to setup encryption')
-      throwFailure(await requestDatabaseInit(), 'Failed to initialize local database')
-      await advanceTo('RECOVERY_KEY_SETUP')
+      throwIfFailed(await appCrypto.setup(account), 'Failed to setup encryption')
+      throwIfFailed(await requestDatabaseInit(), 'Failed to initialize local database')
+      await saveOnboardingStep('RECOVERY_KEY_SETUP')
     },
   })
 }

@@ -1,8 +1,8 @@
-/** What the design preview shows in place of a real account. */
+/** Sample data for the design preview of the onboarding, which has no real account. */
 
 export const designPreviewUser = { user_id: 'onboarding-design-preview', email: 'mira@example.com' }
 
-/** Never a key: these are just words. */
-export const samplePhrase =
+/** These are just words, and never were the recovery phrase of a journal. */
+export const sampleRecoveryPhrase =
   'orchard lantern velvet minute harbor copper walnut gentle ribbon season planet silver ' +
   'meadow anchor simple butter window travel cousin pepper island marble thunder almost'

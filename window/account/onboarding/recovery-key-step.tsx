@@ -5,31 +5,31 @@ import { Checkbox } from '../../ui/checkbox.tsx'
 import { useEncryptionActions } from '../encryption-actions.ts'
 import { FormError, SubmitButton } from '../form-parts.tsx'
 import { CopyWordsButton, RecoveryWords } from '../recovery-words.tsx'
-import { SignInAgain } from '../unlock/sign-in-again.tsx'
-import { samplePhrase } from './preview-samples.ts'
+import { SignInAgainAlert } from '../unlock/sign-in-again.tsx'
+import { sampleRecoveryPhrase } from './preview-samples.ts'
 import { OnboardingStepLayout } from './step-layout.tsx'
-import { advanceTo, type StepProps } from './steps.ts'
+import { type StepProps, saveOnboardingStep } from './steps.ts'
 
-export function RecoveryKeyStep({ replacesOne, onComplete, preview }: StepProps & { replacesOne: boolean }) {
+export function RecoveryKeyStep({ hasRecoveryKey, onComplete, preview }: StepProps & { hasRecoveryKey: boolean }) {
   const { generateRecoveryKey, regenerateRecoveryKey } = useEncryptionActions()
   const [phrase, setPhrase] = useState<string>()
   const creating = useTask()
   const continuing = useTask()
 
-  const create = () =>
+  const createPhrase = () =>
     creating.run(async () => {
-      if (preview) return void setPhrase(samplePhrase)
-      const created = await (replacesOne ? regenerateRecoveryKey() : generateRecoveryKey())
-      if (created.success) return void setPhrase(created.recoveryKey)
-      await onComplete() // there may be one by now, and then this step says what becomes of it
-      return created.error || 'Could not create a recovery key.'
+      if (preview) return void setPhrase(sampleRecoveryPhrase)
+      const result = await (hasRecoveryKey ? regenerateRecoveryKey() : generateRecoveryKey())
+      if (result.success) return void setPhrase(result.recoveryKey)
+      await onComplete() // if another device has just created a phrase, this step then asks whether to replace it
+      return result.error || 'Could not create a recovery key.'
     })
 
-  const goOn = () =>
+  const continueOnboarding = () =>
     continuing.run(async () => {
       creating.setError(undefined)
       try {
-        if (!preview) await advanceTo('DISPLAY_NAME_SETUP')
+        if (!preview) await saveOnboardingStep('DISPLAY_NAME_SETUP')
         await onComplete()
       } catch {
         return 'Could not continue. Please try again.'
@@ -37,7 +37,14 @@ export function RecoveryKeyStep({ replacesOne, onComplete, preview }: StepProps 
     })
 
   if (phrase)
-    return <SaveRecoveryKey phrase={phrase} isBusy={continuing.isRunning} error={continuing.error} onContinue={goOn} />
+    return (
+      <SaveRecoveryKey
+        phrase={phrase}
+        isBusy={continuing.isRunning}
+        error={continuing.error}
+        onContinue={continueOnboarding}
+      />
+    )
 
   const isBusy = creating.isRunning || continuing.isRunning
   return (
@@ -45,7 +52,7 @@ export function RecoveryKeyStep({ replacesOne, onComplete, preview }: StepProps 
       step="RECOVERY_KEY_SETUP"
       title="Create a recovery key"
       description={
-        replacesOne
+        hasRecoveryKey
           ? 'This account already has a recovery key. If you create a new one, the old one will stop working immediately.'
           : 'Use a recovery key to restore access if you forget your encryption password. You can also do this later in Settings.'
       }
@@ -53,13 +60,15 @@ export function RecoveryKeyStep({ replacesOne, onComplete, preview }: StepProps 
       <div className="mt-8 grid gap-2">
         <FormError className="mb-2">{creating.error ?? continuing.error}</FormError>
         {creating.error && (
-          <SignInAgain>A recovery key can only be created while you are signed in to your account.</SignInAgain>
+          <SignInAgainAlert>
+            A recovery key can only be created while you are signed in to your account.
+          </SignInAgainAlert>
         )}
-        <SubmitButton type="button" disabled={isBusy} onClick={create}>
+        <SubmitButton type="button" disabled={isBusy} onClick={createPhrase}>
           {creating.isRunning ? 'Creating recovery key…' : 'Create recovery key'}
         </SubmitButton>
-        <Button variant="ghost" size="xl" disabled={isBusy} onClick={goOn}>
-          {replacesOne ? 'Keep the old one' : 'I’ll do this later'}
+        <Button variant="ghost" size="xl" disabled={isBusy} onClick={continueOnboarding}>
+          {hasRecoveryKey ? 'Keep the old one' : 'I’ll do this later'}
         </Button>
       </div>
     </OnboardingStepLayout>

@@ -4,12 +4,14 @@ import { cn } from '../../ui/cn.ts'
 import { ScreenHeading } from '../form-parts.tsx'
 import { onboardingStepPosition, onboardingSteps } from './steps.ts'
 
-/** As high as the highest of the short steps, so that the row of numbers stays in its place from one to the next. */
+/**
+ * The minimum height of a step. It keeps the step numbers at the same place when the next step is shorter or longer.
+ */
 const stepHeight = 'min-h-104'
 
 interface OnboardingFrameProps {
   children: ReactNode
-  /** Stands in the upper right corner. */
+  /** A button in the upper right corner. */
   action?: ReactNode
 }
 
@@ -74,7 +76,9 @@ export function OnboardingProgress({ step, complete = false }: { step?: string; 
   )
 }
 
-/** The one after the current step grows to its half when the step appears. */
+/**
+ * The line between two step numbers. The line after the current step grows to half its length when the step appears.
+ */
 function Connector({ state }: { state: 'done' | 'current' | 'ahead' }) {
   return (
     <span aria-hidden className="mx-2 h-0.5 w-12 overflow-hidden rounded-full bg-line">

@@ -1,27 +1,27 @@
 import { ONBOARDING_STEPS } from '#shared/onboarding.ts'
 
-/** The numbered steps; the closing screen follows them. */
+/** The steps that have a number. The final screen has none. */
 export const onboardingSteps: readonly string[] = ONBOARDING_STEPS.slice(0, -1)
 
 export function nextOnboardingStep(step: string): string {
   return ONBOARDING_STEPS[onboardingSteps.indexOf(step) + 1] ?? 'ONBOARDING_COMPLETE'
 }
 
-/** Counted from 1; 0 for what is no numbered step. */
+/** Returns the number of a step, starting with 1. Returns 0 for a step without a number. */
 export function onboardingStepPosition(step: string): { current: number; total: number } {
   return { current: onboardingSteps.indexOf(step) + 1, total: onboardingSteps.length }
 }
 
-/** What every step is given. */
+/** The props that all steps have in common. */
 export interface StepProps {
-  /** The step's successor stands in the main process by then; ends when the next screen is there. */
+  /** Shows the next step, which must already be stored in the main process. Resolves when that step is shown. */
   onComplete: () => Promise<void>
-  /** Asks and stores nothing. */
+  /** If true, the step sends no requests and stores nothing. */
   preview: boolean
 }
 
-/** Without its successor in the main process, a restart would repeat the step. */
-export async function advanceTo(step: string): Promise<void> {
+/** Stores the next step in the main process. Without this, a restart would repeat the current step. */
+export async function saveOnboardingStep(step: string): Promise<void> {
   const { success, error } = await appState.updateOnboardingStep(step)
   if (!success) throw new Error(error || 'Failed to continue onboarding')
 }

@@ -17,17 +17,17 @@ beforeEach(() => {
   backend = installFakeBackend()
 })
 
-async function draw<Result>(useIt: () => Result) {
+async function renderHook<Result>(useHook: () => Result) {
   const queryClient = createQueryClient()
   queryClient.setQueryData(['day'], 'It rained.')
   let result: Result | undefined
-  const User = () => {
-    result = useIt()
+  const HookUser = () => {
+    result = useHook()
     return null
   }
   createRoot(document.createElement('div')).render(
     <QueryClientProvider client={queryClient}>
-      <User />
+      <HookUser />
     </QueryClientProvider>,
   )
   await vi.waitFor(() => expect(result).toBeDefined())
@@ -38,7 +38,7 @@ test.each<[string, FakeAnswers, boolean, string | null, number]>([
   ['succeeds', {}, false, null, 1],
   ['fails without the backend, and deletes nothing', {}, true, NO_CONNECTION_MESSAGE, 0],
   [
-    'fails when the data stays',
+    'fails if the data can not be deleted',
     { 'app-state:clear-all-data': () => ({ success: false, error: 'Disk is read-only' }) },
     false,
     'Disk is read-only',
@@ -47,7 +47,7 @@ test.each<[string, FakeAnswers, boolean, string | null, number]>([
 ])('signing out %s', async (_case, answers, isDown, error, deletions) => {
   await getBackendClient().signInWithPassword(ada)
   const bridge = installFakeBridge(answers)
-  const { queryClient, result } = await draw(useSignOut)
+  const { queryClient, result } = await renderHook(useSignOut)
   backend.isDown = isDown
 
   const failure = await result.mutateAsync().then(
@@ -62,23 +62,23 @@ test.each<[string, FakeAnswers, boolean, string | null, number]>([
   )
 })
 
-test('a new account signs in to its onboarding, and a wrong password says so', async () => {
+test('starts the onboarding when a new account signs in, and reports a wrong password', async () => {
   const bridge = installFakeBridge({
     'user-cache:exists': () => false,
     'app-state:get': () => appStateSnapshot('NO_USER'),
     'crypto:restoreCacheFromRemote': () => ({ success: false, noKeys: true }),
   })
-  const { result } = await draw(useSignIn)
+  const { result } = await renderHook(useSignIn)
   await expect(result.mutateAsync({ ...ada, password: 'wrong' })).rejects.toThrow('Invalid login credentials')
   await result.mutateAsync(ada)
   expect(bridge.callsOf('onboarding:start')).toEqual([[accountId(ada.email), ada.email]])
 })
 
 test.each([
-  ['in trouble', '{}', 503, 'application/json'],
-  ['behind the page of a firewall', '<h1>Blocked</h1>', 403, 'text/html'],
-])('a backend %s is told in our own words', async (_case, body, status, type) => {
-  const { result } = await draw(useSignIn)
+  ['with an internal error', '{}', 503, 'application/json'],
+  ['that is blocked by a firewall', '<h1>Blocked</h1>', 403, 'text/html'],
+])('shows our own error message for a backend %s', async (_case, body, status, type) => {
+  const { result } = await renderHook(useSignIn)
   vi.stubGlobal('fetch', async () => new Response(body, { status, headers: { 'content-type': type } }))
   await expect(result.mutateAsync(ada)).rejects.toThrow(NO_CONNECTION_MESSAGE)
 })

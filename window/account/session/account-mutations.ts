@@ -1,8 +1,11 @@
-/** Signing up, in and out. No screen navigates afterwards: the app state changes, and with it what the window shows. */
+/**
+ * Hooks for signing up, in and out. No screen needs to navigate afterwards: the app state changes, and `AppStateGate`
+ * shows the next screen.
+ */
 
 import { useMutation, useQueryClient } from '@tanstack/react-query'
 import { CONFIRMED_EMAIL_URL, getBackendClient } from './backend-client.ts'
-import { restoreUserAfterSignIn, throwFailure } from './restore-user.ts'
+import { restoreUserAfterSignIn, throwIfFailed } from './restore-user.ts'
 
 export interface Credentials {
   email: string
@@ -19,7 +22,7 @@ export function useSignIn() {
   })
 }
 
-/** Nobody is signed in afterwards, unless the backend asks nobody to confirm an address. */
+/** Creates an account. The new user is only signed in if the backend doesn't ask to confirm the email address first. */
 export function useSignUp() {
   return useMutation({
     mutationFn: async ({ email, password }: Credentials) => {
@@ -35,14 +38,14 @@ export function useSignUp() {
   })
 }
 
-/** Leaves this device without the journal. The account's other devices stay signed in. */
+/** Signs out and deletes the journal from this device. The account's other devices stay signed in. */
 export function useSignOut() {
   const queryClient = useQueryClient()
   return useMutation({
     mutationFn: async () => {
       const { error } = await getBackendClient().signOut({ scope: 'local' })
       if (error) throw error
-      throwFailure(await appState.clearAllAppData(), 'Failed to clear app data')
+      throwIfFailed(await appState.clearAllAppData(), 'Failed to clear app data')
       queryClient.clear()
     },
   })

@@ -1,29 +1,30 @@
 /**
- * The window's one owner of the hosted backend's client. Only here do people sign in and out, and only here are sessions
- * renewed; the main process is handed each access token.
+ * The client of the backend's sign-in service. Only the page signs users in and out and refreshes their session. It
+ * sends each new access token to the main process.
  */
 
 import { AuthClient } from '@supabase/auth-js'
 import { getSupabaseConfig, WEBSITE_URL } from '#config/environment.ts'
 import { NO_CONNECTION_MESSAGE, rejectHtmlResponse } from '#shared/no-connection.ts'
 
-/** For so long the library leaves a refresh alone that has just failed. */
-const REFRESH_PAUSE_MS = 60_000
+/** Milliseconds for which the library doesn't try again after a session refresh has failed. */
+const REFRESH_COOLDOWN_MS = 60_000
 
 class BackendClient extends AuthClient {
   /**
-   * A computer often gets the right time together with its line. Where that sets the clock back, the pause would last for
-   * hours.
+   * Ends the library's cooldown after a failed refresh if it would last too long. The library stores the time at which
+   * the cooldown ends. If the computer's clock is then set back, which often happens when it goes online, the cooldown
+   * would last for hours.
    */
-  endOverlongPause(): void {
-    const until = this.lastRefreshFailure?.expiresAt ?? 0
-    if (until - Date.now() > REFRESH_PAUSE_MS) this.lastRefreshFailure = null
+  endOverlongCooldown(): void {
+    const endsAt = this.lastRefreshFailure?.expiresAt ?? 0
+    if (endsAt - Date.now() > REFRESH_COOLDOWN_MS) this.lastRefreshFailure = null
   }
 }
 
 export const backendConfig = { supabase: getSupabaseConfig(), website: { url: WEBSITE_URL } }
 
-/** Where the links in the backend's mails, and a sign-in with Google, lead back to. */
+/** The pages of our website that open after the user has confirmed an email address or signed in with Google. */
 export const CONFIRMED_EMAIL_URL = `${WEBSITE_URL}/auth/confirm-email-success`
 export const GOOGLE_RETURN_URL = `${WEBSITE_URL}/auth/callback?next=/home`
 
@@ -32,23 +33,26 @@ const SESSION_KEY = 'orvale:backend-session'
 
 let client: BackendClient | undefined
 
-/** Its session outlasts a restart, in the page's storage. */
+/**
+ * Returns the client, which is created on first use. It keeps the session in the page's local storage, so the user
+ * stays signed in after a restart.
+ */
 export function getBackendClient(): BackendClient {
   client ??= new BackendClient({
     url: `${backendConfig.supabase.url}/auth/v1`,
     headers: { apikey: backendConfig.supabase.publishableKey },
     storageKey: SESSION_KEY,
-    // A code in a link is then worth something only to the window that began the sign-in.
+    // With PKCE, the code in a sign-in link only works in the program that started the sign-in.
     flowType: 'pkce',
     detectSessionInUrl: false,
-    // The session bridge starts and stops it.
+    // `startAuthSessionBridge` starts and stops the refresh instead.
     autoRefreshToken: false,
-    fetch: fetchAnswer,
+    fetch: fetchForAuthClient,
   })
   return client
 }
 
-/** Its failure is told as it is, and the browser's own words for a missing or silent connection are not for the user. */
+/** Works like `fetch`, but with a timeout, and with an error message that can be shown to the user. */
 export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameters<typeof fetch>): Promise<Response> {
   try {
     return rejectHtmlResponse(await fetch(input, { ...init, signal: AbortSignal.timeout(timeoutMs) }))
@@ -57,32 +61,39 @@ export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameter
   }
 }
 
-/** The library tells of a backend in trouble as "{}", and otherwise treats it like a missing connection. */
-async function fetchAnswer(...request: Parameters<typeof fetch>): Promise<Response> {
-  const answer = await fetchWithin(REQUEST_TIMEOUT_MS, ...request)
-  if (answer.status >= 500) throw new Error(NO_CONNECTION_MESSAGE)
-  return answer
+/**
+ * Sends the requests of the auth library. Throws if the backend has an internal error. The library then handles it like
+ * a missing connection. Otherwise, it would show "{}" as the error message.
+ */
+async function fetchForAuthClient(...request: Parameters<typeof fetch>): Promise<Response> {
+  const response = await fetchWithin(REQUEST_TIMEOUT_MS, ...request)
+  if (response.status >= 500) throw new Error(NO_CONNECTION_MESSAGE)
+  return response
 }
 
-/** Whether somebody is signed in, also while the token can't be renewed. Once the backend refuses that, nobody is. */
+/**
+ * Returns whether the user is signed in, even if the session can't be refreshed at the moment. Sessions that the
+ * backend refuses to refresh are deleted.
+ */
 export const hasStoredSession = () => localStorage.getItem(SESSION_KEY) !== null
 
 /**
- * For a session that has ended, or is not that of this device's account. It must be gone from here even when the backend
- * can't be told: at the next start it would be in the owner's place.
+ * Signs out on this device, because the session has ended or belongs to another account than the journal. The session
+ * is deleted even if the backend can't be reached. Otherwise, the next start would use it again.
  */
-export async function dropSession(): Promise<void> {
+export async function endSession(): Promise<void> {
   const backend = getBackendClient()
   const { error } = await backend.signOut({ scope: 'local' })
   if (!error) return
   localStorage.removeItem(SESSION_KEY)
-  await backend.signOut({ scope: 'local' }) // without a session it asks nobody, and only tells the window
+  // Without a stored session, this sends no request. It only notifies the page that the user is signed out.
+  await backend.signOut({ scope: 'local' })
 }
 
-/** For the backend's edge functions, which act for the user who calls them. */
+/** Returns the headers for requests to the backend's edge functions, with the access token of the user. */
 export async function getBackendAuthHeaders(): Promise<Record<string, string>> {
   const backend = getBackendClient()
-  // Whether it has expired is for the backend to say, whose clock may be another.
+  // Accept an expired token, because the clock of this device may be wrong. The backend checks the time itself.
   const { data: claims } = await backend.getClaims(undefined, { allowExpired: true })
   const { data } = await backend.getSession()
   if (!claims || !data.session?.access_token) throw new Error('No active session')

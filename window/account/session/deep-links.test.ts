@@ -15,7 +15,7 @@ beforeEach(() => {
   installFakeBackend()
 })
 
-/** A device with Ada's journal, or nobody's, on which Ada is signed in all the same. */
+/** Opens a device on which Ada is signed in and has a journal. In the state 'NO_USER', it has neither. */
 async function openDevice(appState: AppStateKind) {
   const owner = appState === 'NO_USER' ? null : { id: ada, email: 'ada@example.com' }
   const bridge = installFakeBridge({
@@ -27,50 +27,53 @@ async function openDevice(appState: AppStateKind) {
   return { bridge, follow: (link: string) => handleAuthDeepLink(link, router), router }
 }
 
-const signedIn = async () => (await getBackendClient().getSession()).data.session?.user.id ?? null
-const changesOf = (bridge: FakeBridge) =>
+const signedInUserId = async () => (await getBackendClient().getSession()).data.session?.user.id ?? null
+const changingRequests = (bridge: FakeBridge) =>
   bridge.calls.map(([channel]) => channel).filter((channel) => /clear|restore|onboarding:start/.test(channel))
 
-const linkWith = (access_token: string, refresh_token: string, mark = '?') =>
-  `orvale://auth${mark}${new URLSearchParams({ access_token, refresh_token })}`
+const linkWith = (access_token: string, refresh_token: string, separator = '?') =>
+  `orvale://auth${separator}${new URLSearchParams({ access_token, refresh_token })}`
 
 test.each([
   ["another account's tokens", linkWith(accessTokenOf(eve), refreshTokenOf(eve))],
-  ['them in the fragment', linkWith(accessTokenOf(eve), refreshTokenOf(eve), '#')],
+  ["another account's tokens in the fragment", linkWith(accessTokenOf(eve), refreshTokenOf(eve), '#')],
   [
-    "an expired token in the owner's name beside another's refresh token",
+    "an expired token of the owner and another account's refresh token",
     linkWith(accessTokenOf(ada, { lifetime: -9, genuine: false }), refreshTokenOf(eve)),
   ],
-  ["a forged token in the owner's name", linkWith(accessTokenOf(ada, { genuine: false }), refreshTokenOf(eve))],
-  ['a token that is none', linkWith('x', 'y')],
-  ['a code that nobody here asked for', `orvale://auth?code=${encodeURIComponent(`code ${eve}`)}`],
-  ['no address at all', 'orvale'],
-])('a link with %s changes nothing on a device with a journal', async (_case, link) => {
+  ['a forged token of the owner', linkWith(accessTokenOf(ada, { genuine: false }), refreshTokenOf(eve))],
+  ['invalid tokens', linkWith('x', 'y')],
+  [
+    'the code of a sign-in that was not started on this device',
+    `orvale://auth?code=${encodeURIComponent(`code ${eve}`)}`,
+  ],
+  ['no valid URL', 'orvale'],
+])('ignores a link with %s if the device has a journal', async (_case, link) => {
   for (const appState of ['APP_UNLOCKED', 'APP_LOCKED'] as const) {
     const { bridge, follow } = await openDevice(appState)
     await follow(link)
-    expect([await signedIn(), changesOf(bridge)]).toEqual([ada, []])
+    expect([await signedInUserId(), changingRequests(bridge)]).toEqual([ada, []])
   }
 })
 
-test('a device without a journal takes the session of a link, and gets its keys', async () => {
+test('signs in with the tokens of a link and downloads the keys if the device has no journal', async () => {
   const { bridge, follow } = await openDevice('NO_USER')
   await follow(linkWith(accessTokenOf(eve), refreshTokenOf(eve), '#'))
-  expect([await signedIn(), changesOf(bridge)]).toEqual([eve, ['crypto:restoreCacheFromRemote']])
+  expect([await signedInUserId(), changingRequests(bridge)]).toEqual([eve, ['crypto:restoreCacheFromRemote']])
 })
 
-test('a link replaces nobody who has signed in but has no journal yet', async () => {
+test('keeps a signed-in user who has no journal yet, whatever account the link has', async () => {
   const { bridge, follow } = await openDevice('NO_USER')
   await getBackendClient().signInWithPassword({ email: 'ada@example.com', password: 'right password' })
   await follow(linkWith(accessTokenOf(eve), refreshTokenOf(eve)))
-  expect([await signedIn(), changesOf(bridge)]).toEqual([ada, []])
+  expect([await signedInUserId(), changingRequests(bridge)]).toEqual([ada, []])
 })
 
-test('a sign-in begun here that ends with another account is undone, with the journal untouched', async () => {
+test('signs out an account that does not own the journal, and keeps the journal', async () => {
   const { bridge, follow } = await openDevice('APP_LOCKED')
   await getBackendClient().signInWithOAuth({ provider: 'google', options: { skipBrowserRedirect: true } })
   await follow(`orvale://auth?code=${encodeURIComponent(`code ${eve}`)}`)
-  expect([await signedIn(), changesOf(bridge)]).toEqual([null, []])
+  expect([await signedInUserId(), changingRequests(bridge)]).toEqual([null, []])
 })
 
 test.each([
@@ -79,8 +82,8 @@ test.each([
   ['orvale://a?next=https://evil.example/', '/home'],
   ['orvale://a?next=//evil.example/', '/home'],
   ['orvale://a?next=javascript:alert(1)', '/home'],
-])('%s opens %s', async (link, address) => {
+])('the link %s opens %s', async (link, path) => {
   const { follow, router } = await openDevice('APP_UNLOCKED')
   await follow(link)
-  expect(router.history.location.href).toBe(address)
+  expect(router.history.location.href).toBe(path)
 })

@@ -1,11 +1,12 @@
 /**
- * Links that the system browser sends back to the program. Any web page can send one, so a link neither deletes a journal
- * nor signs anyone out: while this device holds the keys of an account, or someone is signed in, no link brings another.
+ * Handles links such as "orvale://…", with which the system's browser returns to the program after a sign-in. Any web
+ * page can open such a link. Therefore, a link never deletes a journal, signs the user out or replaces the account of
+ * this device.
  */
 
 import { type AnyRouter, useRouter } from '@tanstack/react-router'
 import { useEffect } from 'react'
-import { dropSession, getBackendClient } from './backend-client.ts'
+import { endSession, getBackendClient } from './backend-client.ts'
 import { restoreUserAfterSignIn } from './restore-user.ts'
 
 export function DeepLinkListener() {
@@ -17,18 +18,21 @@ export function DeepLinkListener() {
   return null
 }
 
-/** The notice only says that a link waits. The main process hands each link out once, so a reload repeats no sign-in. */
+/**
+ * Handles the link that waits in the main process, if there is one. The main process returns each link only once, so a
+ * reload of the page doesn't repeat a sign-in.
+ */
 async function handleWaitingDeepLink(router: AnyRouter): Promise<void> {
   const url = await globalThis.shellAPI?.getPendingDeepLink?.().catch(() => null)
   if (url) await handleAuthDeepLink(url, router)
 }
 
-/** Completes a sign-in, or opens the page that the link names. A link that fails leaves everything as it is. */
+/** Completes a sign-in, or opens the page that the link names. An invalid link changes nothing. */
 export async function handleAuthDeepLink(url: string, router: AnyRouter): Promise<void> {
   try {
     const link = parseAuthLink(url)
-    if (link.code || link.tokens) await signInByLink(link)
-    else router.history.push(isPath(link.next) ? link.next : '/home')
+    if (link.code || link.tokens) await signInWithLink(link)
+    else router.history.push(isPathInApp(link.next) ? link.next : '/home')
   } catch {
     // The user stays on the current screen.
   }
@@ -60,39 +64,43 @@ function readTokens(parameters: URLSearchParams): Tokens | null {
   return access_token && refresh_token ? { access_token, refresh_token } : null
 }
 
-const isPath = (text: string) => /^\/(?![/\\])/.test(text)
+const isPathInApp = (text: string) => /^\/(?![/\\])/.test(text)
 
-async function signInByLink({ code, tokens }: AuthLink): Promise<void> {
+async function signInWithLink({ code, tokens }: AuthLink): Promise<void> {
   const backend = getBackendClient()
-  const holdsKeys = await appState.hasUserCache()
+  const hasKeys = await appState.hasUserCache()
   const { appState: stateBefore, user: owner } = await appState.getState()
-  // Someone who has signed in and is about to begin a journal must not go on in another's account without noticing.
-  const account = holdsKeys ? owner?.id : (await backend.getSession()).data.session?.user.id
-  if (!code && tokens && (holdsKeys || account) && !isTokenOf(account, tokens.access_token)) return
+  // The link must belong to this user. Without a journal on this device, it is the user who is signed in. Otherwise,
+  // they could create a journal in another account without noticing.
+  const expectedUserId = hasKeys ? owner?.id : (await backend.getSession()).data.session?.user.id
+  if (!code && tokens && (hasKeys || expectedUserId) && !isValidTokenOf(expectedUserId, tokens.access_token)) return
 
   const { data, error } = code ? await backend.exchangeCodeForSession(code) : await backend.setSession(tokens as Tokens)
   if (error || !data.user) return
 
-  // Only the sign-in screens may bring another account to a device that has one.
-  if (holdsKeys && stateBefore !== 'NO_USER' && data.user.id !== owner?.id) {
-    await dropSession()
+  // The user has signed in with another account than the journal's. Undo this, because only the sign-in screens may
+  // change the account of this device.
+  if (hasKeys && stateBefore !== 'NO_USER' && data.user.id !== owner?.id) {
+    await endSession()
     return
   }
   await restoreUserAfterSignIn(data.user)
 }
 
-const LEAST_LIFETIME_S = 60
+const MIN_TOKEN_LIFETIME_S = 60
 
 /**
- * An expired token would not be checked by the backend but exchanged for a new one, by the refresh token beside it, which
- * may be anybody's.
+ * Returns whether an access token belongs to the user and is still valid for a while. The library exchanges an expired
+ * token for a new one with the refresh token of the link, which may belong to another account.
  */
-function isTokenOf(userId: string | undefined, accessToken: string): boolean {
-  const { sub, exp } = readClaims(accessToken)
-  return userId !== undefined && sub === userId && typeof exp === 'number' && exp > Date.now() / 1000 + LEAST_LIFETIME_S
+function isValidTokenOf(userId: string | undefined, accessToken: string): boolean {
+  const { sub, exp } = parseTokenClaims(accessToken)
+  return (
+    userId !== undefined && sub === userId && typeof exp === 'number' && exp > Date.now() / 1000 + MIN_TOKEN_LIFETIME_S
+  )
 }
 
-function readClaims(accessToken: string): { sub?: unknown; exp?: unknown } {
+function parseTokenClaims(accessToken: string): { sub?: unknown; exp?: unknown } {
   const payload = accessToken.split('.')[1] ?? ''
   return JSON.parse(atob(payload.replaceAll('-', '+').replaceAll('_', '/'))) ?? {}
 }

@@ -4,34 +4,40 @@ import { getBackendClient } from './backend-client.ts'
 type SignedInUser = Pick<User, 'id' | 'email'>
 
 /**
- * Brings the keys of the account that has just signed in to this device, or starts onboarding when it has none yet. What
- * another account left on the device is deleted first.
+ * Prepares this device for the user who has just signed in. Downloads the keys of the account, or starts the onboarding
+ * if it has none. Data of another account is deleted first.
  */
 export async function restoreUserAfterSignIn(user: SignedInUser): Promise<void> {
   if (await appState.hasUserCache()) {
     const { user: owner } = await appState.getState()
     if (owner?.id === user.id) return
-    // Nobody knows whose a damaged cache was. The journal stays: it opens for its owner and for nobody else.
-    if (owner) throwFailure(await appState.clearAllAppData(), 'Failed to clear app data')
+    // If the owner is unknown, the file with the keys is damaged. Keep the journal then, because only its owner can
+    // open it.
+    if (owner) throwIfFailed(await appState.clearAllAppData(), 'Failed to clear app data')
   } else {
-    // First steps that were begun here and left, perhaps by somebody else. Until they are gone the device is theirs.
-    throwFailure(await appState.completeOnboarding(), 'Failed to clear app data')
+    // Delete an unfinished onboarding, which may belong to another user. As long as it exists, the main process treats
+    // that user as the owner of this device.
+    throwIfFailed(await appState.completeOnboarding(), 'Failed to clear app data')
   }
 
   const account = { userId: user.id, email: user.email ?? '' }
   const { data } = await getBackendClient().getSession()
-  // The keys are fetched with this token, and the event that also brings it may come later.
+  // The main process needs this access token to download the keys. The session bridge sends it as well, but perhaps too
+  // late.
   if (data.session?.access_token) await appState.setSessionValid(true, data.session.access_token)
 
   const restored = await appCrypto.restoreCacheFromRemote(account)
   if ('noKeys' in restored) {
-    throwFailure(await appState.startOnboarding(account.userId, account.email), 'Failed to start onboarding')
+    throwIfFailed(await appState.startOnboarding(account.userId, account.email), 'Failed to start onboarding')
   } else {
-    throwFailure(restored, 'Failed to restore encryption keys')
+    throwIfFailed(restored, 'Failed to restore encryption keys')
   }
 }
 
-/** For answers of the main process that report their failure instead of rejecting. */
-export function throwFailure(outcome: { success: boolean; error?: string }, fallback: string): void {
+/**
+ * Throws an error if a request to the main process has failed. Use this for requests that return their failure instead
+ * of rejecting.
+ */
+export function throwIfFailed(outcome: { success: boolean; error?: string }, fallback: string): void {
   if (!outcome.success) throw new Error(outcome.error || fallback)
 }

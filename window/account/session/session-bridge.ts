@@ -1,4 +1,4 @@
-/** Keeps the main process on the backend session that the window holds. */
+/** Tells the main process whether the user is signed in, and sends it each new access token. */
 
 import {
   type AuthChangeEvent,
@@ -9,7 +9,7 @@ import {
 } from '@supabase/auth-js'
 import type { SessionRefreshRequest } from '#shared/bridge/session.ts'
 import { errorText } from '#shared/error-text.ts'
-import { dropSession, getBackendClient, hasStoredSession } from './backend-client.ts'
+import { endSession, getBackendClient, hasStoredSession } from './backend-client.ts'
 
 export function startAuthSessionBridge(): () => void {
   const backend = getBackendClient()
@@ -17,18 +17,18 @@ export function startAuthSessionBridge(): () => void {
     reportSession(event, session).catch((error) => console.error('[sessionBridge] Failed to report', event, error))
   }).data
   void backend.startAutoRefresh()
-  const timer = setInterval(() => backend.endOverlongPause(), 30_000)
-  const stopAnswering = globalThis.session?.onRefreshRequested(answerRefreshRequest)
+  const timer = setInterval(() => backend.endOverlongCooldown(), 30_000)
+  const stopListening = globalThis.session?.onRefreshRequested(respondToRefreshRequest)
 
   return () => {
     subscription.unsubscribe()
     void backend.stopAutoRefresh()
     clearInterval(timer)
-    stopAnswering?.()
+    stopListening?.()
   }
 }
 
-/** Whether the session is that of the journal's owner is for the main process to judge. */
+/** Reports a changed session to the main process, which checks whether it belongs to the journal's owner. */
 async function reportSession(event: AuthChangeEvent, session: Session | null): Promise<void> {
   const accessToken = session?.access_token
   switch (event) {
@@ -49,22 +49,26 @@ async function reportSession(event: AuthChangeEvent, session: Session | null): P
   }
 }
 
-/** It may be a wrong account's, when the program ended before that could be signed out again. */
+/**
+ * Reports a stored session, and ends it if the main process refuses it. This happens if the program was closed before
+ * it could sign out a user who doesn't own the journal.
+ */
 async function reportStoredSession(accessToken: string): Promise<void> {
   const { success } = await appState.setSessionValid(true, accessToken)
-  if (!success) await dropSession()
+  if (!success) await endSession()
 }
 
-/** The main process waits for exactly one answer to each request. */
-async function answerRefreshRequest({ requestId }: SessionRefreshRequest): Promise<void> {
+/** Refreshes the session for the main process, which waits for exactly one response to each request. */
+async function respondToRefreshRequest({ requestId }: SessionRefreshRequest): Promise<void> {
   session.sendRefreshResponse({ requestId, ...(await refreshSession()) })
 }
 
 async function refreshSession(): Promise<{ accessToken: string; userId: string } | { error: string }> {
   try {
     const { data, error } = await getBackendClient().refreshSession()
-    // By a clock that is behind, the client would keep for hours what the backend has ended, and nobody could sign in again.
-    if (error && isRefusal(error)) await dropSession()
+    // The library keeps a refused session until its access token expires. If the clock of this device is slow, that can
+    // take hours, and the user could not sign in again until then.
+    if (error && isSessionRefused(error)) await endSession()
     if (error) return { error: error.message }
     if (!data.session?.access_token) return { error: 'No Supabase session available to refresh' }
     return { accessToken: data.session.access_token, userId: data.session.user.id }
@@ -75,5 +79,5 @@ async function refreshSession(): Promise<{ accessToken: string; userId: string }
 
 const TOO_MANY_REQUESTS = 429
 
-const isRefusal = (error: AuthError) =>
+const isSessionRefused = (error: AuthError) =>
   isAuthSessionMissingError(error) || (isAuthApiError(error) && error.status !== TOO_MANY_REQUESTS)

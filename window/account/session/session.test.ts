@@ -11,50 +11,50 @@ const ada = { id: accountId('ada@example.com'), email: 'ada@example.com' }
 const eve = { id: accountId('eve@example.com'), email: 'eve@example.com' }
 
 let backend: FakeBackend
-let stop: () => void = () => {}
+let stopBridge: () => void = () => {}
 beforeEach(() => {
   localStorage.clear()
   backend = installFakeBackend()
 })
 afterEach(() => {
-  stop()
-  stop = () => {}
+  stopBridge()
+  stopBridge = () => {}
   vi.useRealTimers()
 })
 
 const signIn = (email: string) => getBackendClient().signInWithPassword({ email, password: 'right password' })
 
-test('every request for a fresh token gets one answer, also while signed out or without a network', async () => {
+test('responds once to every request for a new token, even if signed out or if the refresh fails', async () => {
   const bridge = installFakeBridge()
-  const answers = () => bridge.callsOf('session:refresh-response').map(([answer]) => answer)
-  stop = startAuthSessionBridge()
+  const responses = () => bridge.callsOf('session:refresh-response').map(([response]) => response)
+  stopBridge = startAuthSessionBridge()
 
   bridge.notify('session:request-refresh', { requestId: 'signed out' })
-  await vi.waitFor(() => expect(answers()).toEqual([{ requestId: 'signed out', error: 'Auth session missing!' }]))
+  await vi.waitFor(() => expect(responses()).toEqual([{ requestId: 'signed out', error: 'Auth session missing!' }]))
 
   await signIn(ada.email)
   bridge.notify('session:request-refresh', { requestId: '1' })
   bridge.notify('session:request-refresh', { requestId: '2' })
-  const fresh = { accessToken: expect.stringContaining('.'), userId: ada.id }
+  const newToken = { accessToken: expect.stringContaining('.'), userId: ada.id }
   await vi.waitFor(() =>
-    expect(answers().slice(1)).toEqual([
-      { requestId: '1', ...fresh },
-      { requestId: '2', ...fresh },
+    expect(responses().slice(1)).toEqual([
+      { requestId: '1', ...newToken },
+      { requestId: '2', ...newToken },
     ]),
   )
 
   vi.spyOn(getBackendClient(), 'refreshSession').mockRejectedValueOnce(new Error('broken'))
   bridge.notify('session:request-refresh', { requestId: '3' })
-  await vi.waitFor(() => expect(answers().slice(3)).toEqual([{ requestId: '3', error: 'broken' }]))
+  await vi.waitFor(() => expect(responses().slice(3)).toEqual([{ requestId: '3', error: 'broken' }]))
 })
 
-test('a session that can not be renewed without a connection has not ended', async () => {
+test('keeps a session that can not be refreshed without a connection', async () => {
   await signIn(ada.email)
   vi.useFakeTimers({ now: Date.now() + 2 * 3600_000 })
   backend.isDown = true
   const bridge = installFakeBridge()
   const reports = () => bridge.callsOf('app-state:set-session-valid').map(([isValid]) => isValid)
-  stop = startAuthSessionBridge()
+  stopBridge = startAuthSessionBridge()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(reports()).toEqual([])
 
@@ -64,12 +64,12 @@ test('a session that can not be renewed without a connection has not ended', asy
   expect(bridge.callsOf('app-state:update-access-token')).toHaveLength(1)
 })
 
-test('a session is renewed soon after the line is back, also where the clock was set back by hours with it', async () => {
+test('refreshes the session soon after reconnecting, even if the clock was set back by hours', async () => {
   await signIn(ada.email)
   vi.useFakeTimers({ now: Date.now() + 12 * 3600_000 })
   backend.isDown = true
   const bridge = installFakeBridge()
-  stop = startAuthSessionBridge()
+  stopBridge = startAuthSessionBridge()
   await vi.advanceTimersByTimeAsync(50_000)
   backend.isDown = false
   vi.setSystemTime(Date.now() - 2 * 3600_000)
@@ -80,40 +80,37 @@ test('a session is renewed soon after the line is back, also where the clock was
 test.each([
   [400, true],
   [429, false],
-])(
-  'what the backend refuses to renew with %i has ended, also by a clock that is behind: %s',
-  async (status, hasEnded) => {
-    await signIn(ada.email)
-    const bridge = installFakeBridge()
-    stop = startAuthSessionBridge()
-    const error = new AuthApiError('Invalid Refresh Token: Already Used', status, undefined)
-    vi.spyOn(getBackendClient(), 'refreshSession').mockResolvedValueOnce({ data: { session: null, user: null }, error })
-    bridge.notify('session:request-refresh', { requestId: '1' })
-    await vi.waitFor(() => expect(bridge.callsOf('session:refresh-response')).toHaveLength(1))
-    expect(bridge.callsOf('app-state:set-session-valid').some(([isValid]) => !isValid)).toBe(hasEnded)
-    expect((await getBackendClient().getSession()).data.session === null).toBe(hasEnded)
-  },
-)
+])('if the backend refuses to refresh a session with status %i, the session ends: %s', async (status, hasEnded) => {
+  await signIn(ada.email)
+  const bridge = installFakeBridge()
+  stopBridge = startAuthSessionBridge()
+  const error = new AuthApiError('Invalid Refresh Token: Already Used', status, undefined)
+  vi.spyOn(getBackendClient(), 'refreshSession').mockResolvedValueOnce({ data: { session: null, user: null }, error })
+  bridge.notify('session:request-refresh', { requestId: '1' })
+  await vi.waitFor(() => expect(bridge.callsOf('session:refresh-response')).toHaveLength(1))
+  expect(bridge.callsOf('app-state:set-session-valid').some(([isValid]) => !isValid)).toBe(hasEnded)
+  expect((await getBackendClient().getSession()).data.session === null).toBe(hasEnded)
+})
 
-test("another account's session that an earlier start left here is dropped, also when the backend can't be told", async () => {
+test('deletes a stored session of another account, even without a connection', async () => {
   await signIn(eve.email)
   backend.isDown = true
   const bridge = installFakeBridge({ 'app-state:set-session-valid': (isValid) => ({ success: !isValid }) })
-  stop = startAuthSessionBridge()
+  stopBridge = startAuthSessionBridge()
   await vi.waitFor(() => expect(bridge.callsOf('app-state:set-session-valid').at(-1)).toEqual([false]))
   expect((await getBackendClient().getSession()).data.session).toBeNull()
 })
 
 test.each([
-  ['the same account keeps its journal', ada, {}, []],
+  ['keeps the journal of the same account', ada, {}, []],
   [
-    "another account's data goes first",
+    'deletes the data of another account first',
     eve,
     {},
     ['app-state:clear-all-data', 'app-state:set-session-valid', 'crypto:restoreCacheFromRemote'],
   ],
   [
-    'first steps that were begun here and left go first',
+    'deletes an unfinished onboarding first',
     eve,
     { 'user-cache:exists': () => false },
     ['onboarding:complete', 'app-state:set-session-valid', 'crypto:restoreCacheFromRemote'],
@@ -138,12 +135,12 @@ test.each([
   ],
   ['Request timed out', { 'crypto:restoreCacheFromRemote': failure('Request timed out') }],
   ['Failed to restore encryption keys', { 'crypto:restoreCacheFromRemote': failure('') }],
-])('a sign-in fails with "%s"', async (text, answers) => {
+])('signing in fails with the error "%s"', async (text, answers) => {
   installFakeBridge({ 'app-state:get': () => appStateSnapshot('NO_USER', { user: ada }), ...answers })
   await expect(restoreUserAfterSignIn(eve)).rejects.toThrow(text)
 })
 
-test("the backend's functions are called in the name of the signed-in user", async () => {
+test("sends the user's access token to the backend's edge functions", async () => {
   await expect(getBackendAuthHeaders()).rejects.toThrow('No active session')
   const { data } = await signIn(ada.email)
   expect(await getBackendAuthHeaders()).toMatchObject({ Authorization: `Bearer ${data.session?.access_token}` })

@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react'
 import { AuthColumns } from '../auth-layout.tsx'
 import { onboardingAdvice } from '../quotes.ts'
-import { SignOutButton, type SignOutQuestion } from './sign-out.tsx'
+import { SignOutButton, type SignOutConfirmation } from './sign-out.tsx'
 
-/** The frame of the locked journal, with a way out for whoever can't open it. */
-export function AuthShell({ children, signOut }: { children: ReactNode; signOut: SignOutQuestion }) {
+/** The layout of the lock screen. It has a button to sign out, for users who can't unlock the journal. */
+export function AuthShell({ children, signOut }: { children: ReactNode; signOut: SignOutConfirmation }) {
   return (
-    <AuthColumns lines={onboardingAdvice} action={<SignOutButton question={signOut} />}>
+    <AuthColumns quotes={onboardingAdvice} action={<SignOutButton confirmation={signOut} />}>
       {children}
     </AuthColumns>
   )

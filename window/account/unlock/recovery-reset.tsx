@@ -9,11 +9,11 @@ import { Label } from '../../ui/label.tsx'
 import { PASSWORD_MIN_LENGTH } from '../account-schemas.ts'
 import { useEncryptionActions } from '../encryption-actions.ts'
 import { FormError, PasswordField, ScreenHeading, ScreenIcon, SubmitButton } from '../form-parts.tsx'
-import { SignInAgain, useSessionHasEnded } from './sign-in-again.tsx'
+import { SignInAgainAlert, useSessionHasEnded } from './sign-in-again.tsx'
 
-const PHRASE_WORDS = 24
+const PHRASE_WORD_COUNT = 24
 
-/** A new password by means of the recovery phrase. Leaving it forgets everything typed. */
+/** Lets the user set a new password with the recovery phrase. Everything typed is forgotten when the user goes back. */
 export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuccess: () => unknown }) {
   const { resetPasswordWithRecoveryKey } = useEncryptionActions()
   const fieldId = useId()
@@ -28,7 +28,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
     event.preventDefault()
     const words = readPhraseWords(phrase)
     if (words.length === 0) return setError('Enter your recovery key to continue.')
-    if (words.length !== PHRASE_WORDS) return setError('Your recovery key must contain all 24 words.')
+    if (words.length !== PHRASE_WORD_COUNT) return setError('Your recovery key must contain all 24 words.')
     setError(undefined)
     setView('password')
   }
@@ -47,13 +47,15 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
     })
   }
 
-  const typeInto = (set: (text: string) => void) => (event: { target: { value: string } }) => {
+  const updateOnInput = (set: (text: string) => void) => (event: { target: { value: string } }) => {
     set(event.target.value)
     setError(undefined)
   }
 
-  const signInAgain = (
-    <SignInAgain>Your session has expired, and a new password can only be set while you are signed in.</SignInAgain>
+  const signInAgainAlert = (
+    <SignInAgainAlert>
+      Your session has expired, and a new password can only be set while you are signed in.
+    </SignInAgainAlert>
   )
 
   const backButton = (
@@ -88,11 +90,11 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
               required
               aria-invalid={error !== undefined}
               value={phrase}
-              onChange={typeInto(setPhrase)}
+              onChange={updateOnInput(setPhrase)}
             />
           </div>
           <FormError>{error}</FormError>
-          {signInAgain}
+          {signInAgainAlert}
           <div className="grid gap-2">
             <SubmitButton>Continue</SubmitButton>
             {backButton}
@@ -117,7 +119,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
           minLength={PASSWORD_MIN_LENGTH}
           autoFocus
           value={password}
-          onChange={typeInto(setPassword)}
+          onChange={updateOnInput(setPassword)}
         />
         <PasswordField
           label="Confirm new password"
@@ -125,10 +127,10 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
           placeholder="Enter it again"
           autoComplete="new-password"
           value={confirmation}
-          onChange={typeInto(setConfirmation)}
+          onChange={updateOnInput(setConfirmation)}
         />
         <FormError>{error}</FormError>
-        {signInAgain}
+        {signInAgainAlert}
         <div className="mt-2 grid gap-2">
           <SubmitButton disabled={isRunning || hasSessionEnded}>
             {isRunning ? 'Resetting…' : 'Reset password and unlock'}

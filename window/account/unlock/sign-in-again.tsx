@@ -7,10 +7,10 @@ import { openReauthDialog } from '../open-reauth.ts'
 import { getBackendClient, hasStoredSession } from '../session/backend-client.ts'
 
 /**
- * Shown only when the session has ended. Until it is renewed, this device neither hears of new keys nor can set a new
- * password, and to sign out for that would delete the journal here.
+ * Asks the user to sign in again if the session has ended. Without a session, this device can't download new keys or
+ * set a new password. Signing out instead would delete the journal from this device.
  */
-export function SignInAgain({ children }: { children: string }) {
+export function SignInAgainAlert({ children }: { children: string }) {
   if (!useSessionHasEnded()) return null
   return (
     <Alert>
@@ -25,9 +25,12 @@ export function SignInAgain({ children }: { children: string }) {
   )
 }
 
-/** Without a connection nobody can tell. */
+/**
+ * Returns whether the session has ended. Returns false while the backend can't be reached, because the session can't be
+ * checked then.
+ */
 export function useSessionHasEnded(): boolean {
-  const isBackendAtHand = useAppStore((store) => store.capabilities.canUseAuth)
+  const isBackendAvailable = useAppStore((store) => store.capabilities.canUseAuth)
   const [hasSession, setHasSession] = useState(true)
   useEffect(() => {
     const { subscription } = getBackendClient().onAuthStateChange((_event, session) => {
@@ -35,5 +38,5 @@ export function useSessionHasEnded(): boolean {
     }).data
     return () => subscription.unsubscribe()
   }, [])
-  return isBackendAtHand && !hasSession
+  return isBackendAvailable && !hasSession
 }

@@ -1,4 +1,7 @@
-/** Signing out where the journal is not open. It deletes this device's data, so it first says what would be lost for ever. */
+/**
+ * Signing out while the journal is not open. This deletes the data on this device, so the user first sees which changes
+ * would be lost permanently.
+ */
 
 import { ShieldCheck, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
@@ -23,12 +26,12 @@ interface UnsyncedSummary {
   otherChanges: number
 }
 
-/** The counts are kept in the locked journal, so mostly they can't be told. */
+/** Usually 'unknown', because the changes can't be counted while the journal is locked. */
 type Unsynced = UnsyncedSummary | 'unknown'
 
-export type SignOutQuestion = ReturnType<typeof useSignOutQuestion>
+export type SignOutConfirmation = ReturnType<typeof useSignOutConfirmation>
 
-export function useSignOutQuestion() {
+export function useSignOutConfirmation() {
   const counting = useTask()
   const signingOut = useSigningOut()
   const [unsynced, setUnsynced] = useState<Unsynced | null>(null)
@@ -37,9 +40,9 @@ export function useSignOutQuestion() {
     isCounting: counting.isRunning,
     isSigningOut: signingOut.isRunning,
     error: signingOut.error,
-    /** Null while nothing is asked. */
+    /** The changes that the dialog shows, or null while it is closed. */
     unsynced,
-    ask: () =>
+    openDialog: () =>
       counting.run(async () => {
         signingOut.setError(undefined)
         setUnsynced(await countUnsynced())
@@ -51,11 +54,11 @@ export function useSignOutQuestion() {
 
 async function countUnsynced(): Promise<Unsynced> {
   try {
-    // Before the first step there is no journal yet.
+    // Before the first step of the onboarding, there is no journal that could lose changes.
     if (!(await appState.hasUserCache())) return { entries: 0, reflectionMessages: 0, otherChanges: 0 }
-    const answer = await sync.countUnsynced()
-    if (!answer.success) return 'unknown'
-    const { entries = 0, chat_messages: reflectionMessages = 0, ...others } = answer.counts
+    const result = await sync.countUnsynced()
+    if (!result.success) return 'unknown'
+    const { entries = 0, chat_messages: reflectionMessages = 0, ...others } = result.counts
     const otherChanges = Object.values(others).reduce((sum, count) => sum + count, 0)
     return { entries, reflectionMessages, otherChanges }
   } catch (error) {
@@ -64,18 +67,18 @@ async function countUnsynced(): Promise<Unsynced> {
   }
 }
 
-/** The quiet way out of a screen that someone may not get past. */
-export function SignOutButton({ question }: { question: SignOutQuestion }) {
-  const { isCounting, isSigningOut, ask } = question
+/** A small button that lets users leave a screen on which they can't continue. */
+export function SignOutButton({ confirmation }: { confirmation: SignOutConfirmation }) {
+  const { isCounting, isSigningOut, openDialog } = confirmation
   return (
-    <Button variant="ghost" size="sm" style={noDragStyle} disabled={isCounting || isSigningOut} onClick={ask}>
+    <Button variant="ghost" size="sm" style={noDragStyle} disabled={isCounting || isSigningOut} onClick={openDialog}>
       {isCounting ? 'Checking…' : isSigningOut ? 'Signing out…' : 'Sign out'}
     </Button>
   )
 }
 
-export function SignOutDialog({ question }: { question: SignOutQuestion }) {
-  const { unsynced, isSigningOut, error, cancel, confirm } = question
+export function SignOutDialog({ confirmation }: { confirmation: SignOutConfirmation }) {
+  const { unsynced, isSigningOut, error, cancel, confirm } = confirmation
   return (
     <AlertDialog open={unsynced !== null} onOpenChange={(open) => !open && !isSigningOut && cancel()}>
       <AlertDialogContent className="max-w-md">
@@ -85,7 +88,7 @@ export function SignOutDialog({ question }: { question: SignOutQuestion }) {
           permanently lost.
         </AlertDialogDescription>
         <div className="mt-4 grid gap-3">
-          {unsynced && <Loss unsynced={unsynced} />}
+          {unsynced && <UnsyncedChangesAlert unsynced={unsynced} />}
           <FormError>{error}</FormError>
         </div>
         <AlertDialogFooter>
@@ -101,7 +104,7 @@ export function SignOutDialog({ question }: { question: SignOutQuestion }) {
   )
 }
 
-function Loss({ unsynced }: { unsynced: Unsynced }) {
+function UnsyncedChangesAlert({ unsynced }: { unsynced: Unsynced }) {
   if (unsynced === 'unknown') {
     return (
       <Alert>
@@ -114,9 +117,9 @@ function Loss({ unsynced }: { unsynced: Unsynced }) {
     )
   }
   const losses = [
-    counted(unsynced.entries, 'journal entry', 'journal entries'),
-    counted(unsynced.reflectionMessages, 'chat message', 'chat messages'),
-    counted(unsynced.otherChanges, 'other local change', 'other local changes'),
+    describeCount(unsynced.entries, 'journal entry', 'journal entries'),
+    describeCount(unsynced.reflectionMessages, 'chat message', 'chat messages'),
+    describeCount(unsynced.otherChanges, 'other local change', 'other local changes'),
   ].filter((loss) => loss !== null)
   if (losses.length === 0) {
     return (
@@ -141,6 +144,6 @@ function Loss({ unsynced }: { unsynced: Unsynced }) {
   )
 }
 
-function counted(count: number, one: string, many: string): string | null {
-  return count === 0 ? null : `${count} ${pluralize(count, one, many)}`
+function describeCount(count: number, singular: string, plural: string): string | null {
+  return count === 0 ? null : `${count} ${pluralize(count, singular, plural)}`
 }

@@ -5,30 +5,33 @@ import { Alert, AlertDescription } from '../../ui/alert.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { type AutoUnlockOutcome, useEncryptionActions } from '../encryption-actions.ts'
-import { ExternalLink, websitePage } from '../external-link.tsx'
+import { ExternalLink, websiteUrl } from '../external-link.tsx'
 import { FormError, PasswordField, ScreenHeading, SubmitButton } from '../form-parts.tsx'
 import { RecoveryReset } from './recovery-reset.tsx'
-import { SignInAgain } from './sign-in-again.tsx'
+import { SignInAgainAlert } from './sign-in-again.tsx'
 
 interface UnlockFormProps {
   userId: string
   email: string
-  /** Follows every way in, also one without a password. */
+  /** Called when the journal is unlocked, even if no password was needed. */
   onSuccess: () => unknown
-  /** What is missing while the journal itself can be opened. */
+  /** Which connection is missing, if any. The journal can be unlocked nevertheless. */
   availabilityMode?: 'offline' | 'server_unavailable' | undefined
 }
 
-/** Opens the journal: without a word if this device may, then with the password, or with the recovery phrase. */
+/**
+ * Unlocks the journal with the password that this device remembers. If there is none, the user enters the password or
+ * the recovery phrase.
+ */
 export function UnlockForm({ userId, email, onSuccess, availabilityMode }: UnlockFormProps) {
   const { autoUnlock, hasRecoveryKey } = useEncryptionActions()
   const [view, setView] = useState<'preparing' | 'password' | 'recovery'>('preparing')
-  const [notice, setNotice] = useState<string>()
+  const [message, setMessage] = useState<string>()
   const [canRecover, setCanRecover] = useState(false)
 
-  const reportSuccess = useRef(onSuccess)
+  const latestOnSuccess = useRef(onSuccess)
   useEffect(() => {
-    reportSuccess.current = onSuccess
+    latestOnSuccess.current = onSuccess
   })
 
   useEffect(() => {
@@ -36,11 +39,11 @@ export function UnlockForm({ userId, email, onSuccess, availabilityMode }: Unloc
     async function prepare() {
       const unlocked = await autoUnlock()
       if (!isMounted) return
-      if (unlocked.success) return void reportSuccess.current()
-      const recoverable = await hasRecoveryKey()
+      if (unlocked.success) return void latestOnSuccess.current()
+      const hasPhrase = await hasRecoveryKey()
       if (!isMounted) return
-      setCanRecover(recoverable)
-      setNotice(noticeAfter(unlocked))
+      setCanRecover(hasPhrase)
+      setMessage(getAutoUnlockMessage(unlocked))
       setView('password')
     }
     void prepare()
@@ -56,31 +59,31 @@ export function UnlockForm({ userId, email, onSuccess, availabilityMode }: Unloc
       <ScreenHeading title="Welcome back">Unlock your journal with your encryption password to continue.</ScreenHeading>
       <div className="mt-7 grid gap-3 empty:hidden">
         {availabilityMode === 'offline' && (
-          <Notice icon={<WifiOff />}>
+          <IconAlert icon={<WifiOff />}>
             You're offline. You can still unlock your journal, but sync and AI analysis are unavailable.
-          </Notice>
+          </IconAlert>
         )}
         {availabilityMode === 'server_unavailable' && (
-          <Notice icon={<TriangleAlert />}>
+          <IconAlert icon={<TriangleAlert />}>
             Online features such as sync and AI analysis are temporarily unavailable.
-          </Notice>
+          </IconAlert>
         )}
-        {notice && <Notice icon={<TriangleAlert />}>{notice}</Notice>}
+        {message && <IconAlert icon={<TriangleAlert />}>{message}</IconAlert>}
       </div>
       <PasswordUnlock
         userId={userId}
         email={email}
         onSuccess={onSuccess}
         onRecover={canRecover ? () => setView('recovery') : undefined}
-        // The attempt has brought the keys anew, and with them perhaps a phrase that another device has made.
+        // The attempt has refreshed the keys. Another device may have created a recovery phrase in the meantime.
         onRefused={async () => setCanRecover(await hasRecoveryKey())}
       />
     </>
   )
 }
 
-/** Why the device did not open the journal by itself, where that is not how it should be. */
-function noticeAfter({ error, reason, databaseRecoveryStarted }: AutoUnlockOutcome): string | undefined {
+/** Returns a message if unlocking without a password has failed. Returns undefined if it was not even tried. */
+function getAutoUnlockMessage({ error, reason, databaseRecoveryStarted }: AutoUnlockOutcome): string | undefined {
   if (error) {
     return databaseRecoveryStarted
       ? `Your journal could not be restored completely, so it remains locked. ${error}`
@@ -94,7 +97,7 @@ function noticeAfter({ error, reason, databaseRecoveryStarted }: AutoUnlockOutco
   }
 }
 
-function Notice({ icon, children }: { icon: ReactNode; children: ReactNode }) {
+function IconAlert({ icon, children }: { icon: ReactNode; children: ReactNode }) {
   return (
     <Alert>
       {icon}
@@ -103,7 +106,7 @@ function Notice({ icon, children }: { icon: ReactNode; children: ReactNode }) {
   )
 }
 
-/** Mostly there for an instant only, so it comes into sight late. */
+/** Shown while the journal opens. It fades in late, because this usually takes only a moment. */
 function Preparing() {
   return (
     <div className="transition-opacity delay-200 duration-(--time-fade) starting:opacity-0">
@@ -114,7 +117,7 @@ function Preparing() {
 }
 
 interface PasswordUnlockProps extends Pick<UnlockFormProps, 'userId' | 'email' | 'onSuccess'> {
-  /** Absent without a recovery phrase. */
+  /** Undefined if there is no recovery phrase. */
   onRecover: (() => void) | undefined
   onRefused: () => void
 }
@@ -123,7 +126,7 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover, onRefused }: Pass
   const { unlockEncryption } = useEncryptionActions()
   const [password, setPassword] = useState('')
   const { isRunning, error, setError, run } = useTask()
-  const field = useRef<HTMLInputElement>(null)
+  const passwordField = useRef<HTMLInputElement>(null)
 
   function submit(event: FormEvent) {
     event.preventDefault()
@@ -131,9 +134,9 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover, onRefused }: Pass
     void run(async () => {
       const unlocked = await unlockEncryption(userId, email, password)
       if (!unlocked.success) {
-        // Ready to be typed over.
-        field.current?.focus()
-        field.current?.select()
+        // Select the wrong password, so that the user can type over it.
+        passwordField.current?.focus()
+        passwordField.current?.select()
         onRefused()
         return unlocked.error || 'Orvale could not unlock your journal.'
       }
@@ -145,7 +148,7 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover, onRefused }: Pass
     <>
       <form onSubmit={submit} className="mt-6 grid gap-5">
         <PasswordField
-          ref={field}
+          ref={passwordField}
           label="Encryption password"
           noun="encryption password"
           placeholder="Enter your encryption password"
@@ -160,9 +163,9 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover, onRefused }: Pass
         />
         <FormError>{error}</FormError>
         {error && password && (
-          <SignInAgain>
+          <SignInAgainAlert>
             Your session has expired, so a password that was changed on another device is not known here yet.
-          </SignInAgain>
+          </SignInAgainAlert>
         )}
         <SubmitButton disabled={isRunning}>{isRunning ? 'Preparing your journal…' : 'Unlock journal'}</SubmitButton>
       </form>
@@ -177,7 +180,7 @@ function PasswordUnlock({ userId, email, onSuccess, onRecover, onRefused }: Pass
         {onRecover
           ? 'Your recovery key can restore access if you forget this password. '
           : 'Without a recovery key, a lost encryption password cannot be recovered. '}
-        <ExternalLink url={websitePage('/docs/encryption')}>Learn more</ExternalLink>
+        <ExternalLink url={websiteUrl('/docs/encryption')}>Learn more</ExternalLink>
       </p>
     </>
   )
