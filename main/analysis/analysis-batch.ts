@@ -12,7 +12,7 @@ import { discover } from './thread-discovery.ts'
 import { linkEntryToThreads } from './thread-linking.ts'
 
 export interface BatchEvents {
-  /** Called when threads of these entries were stored. */
+  /** Called when links between these entries and threads were stored. */
   onStored(entryIds: string[], result: StagedResult): void
   /** Called when all of the entry's moments in this batch have their threads. */
   onLinked(entryId: string): void
@@ -40,7 +40,10 @@ export async function resolveAnalysisBatch(
   }
 }
 
-/** Returns the ids of the entries that have failed. An entry whose moments were already looked at is skipped. */
+/**
+ * Finds new threads for the moments that weren't searched for them before. Returns the ids of the entries for which
+ * this has failed.
+ */
 async function findNewThreads(
   entries: AnalysisCheckpoint[],
   options: StageOptions,

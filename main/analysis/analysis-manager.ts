@@ -64,7 +64,8 @@ export class AnalysisManager {
   async initialize(userId: string): Promise<void> {
     this.#userId = userId
     for (const queue of this.#refiningQueues) queue.initialize(userId)
-    analysisRequestPolicy.setUser(userId) // comes last: after a change of user, it starts the queues again
+    // Call this last: after a change of user it restarts the queues, which must already know the new user.
+    analysisRequestPolicy.setUser(userId)
     notifyAnalysisSchedulingChanged()
     refreshModelRegistry().catch((error) => {
       log.warn('Model registry refresh failed on init', getAiErrorDiagnostics(error))
@@ -241,7 +242,10 @@ export class AnalysisManager {
     return analysisRequestPolicy.reason ?? (analysisRequestPolicy.rateLimited ? 'rate_limited' : null)
   }
 
-  /** Returns the status of each day, by the trimmed day key. Also works offline, before `initialize` was called. */
+  /**
+   * Returns the analysis status of each day. Spaces around a day key are removed. This also works before `initialize`
+   * was called, for example when the program was started offline.
+   */
   getEntrySchedulingStatuses(dayKeys: unknown[]): Record<DayKey, EntrySchedulingStatus> {
     const texts = dayKeys.filter((day) => typeof day === 'string')
     const days = texts.map((day) => day.trim()).filter((day) => day !== '')

@@ -2,8 +2,13 @@ import type { AnalysisEntry } from '../db-ops/entry-analysis.ts'
 import type { AnalysisCheckpoint } from '../db-ops/staged-analysis.ts'
 
 /**
- * An entry is first divided into moments ("extracting"). Together with other entries, its moments are then linked to
- * threads ("linking"). "waiting" and "ready" are the phases before these two.
+ * The phases of an entry's analysis, in this order:
+ *
+ * - "waiting": The analysis hasn't started.
+ * - "extracting": A model divides the entry into moments.
+ * - "ready": The moments are stored, and wait for their threads.
+ * - "linking": The moments are linked to threads, together with those of other entries.
+ * - "done": The analysis is complete or has failed.
  */
 export type AnalysisPhase = 'waiting' | 'extracting' | 'ready' | 'linking' | 'done'
 
@@ -14,7 +19,7 @@ export interface AnalysisPipelineEntry extends AnalysisEntry {
   checkpoint: AnalysisCheckpoint | null
   /** Aborts the extraction. Only set while it is running. */
   controller: AbortController | null
-  /** How often the journal has changed during a request since the last stored result. */
+  /** How often a result couldn't be stored because the journal had changed. Each stored result resets it to 0. */
   inputChanges: number
   /** When the extraction started, in milliseconds since the Unix epoch. */
   startedAt: number

@@ -39,7 +39,7 @@ import { DISCOVERY_WAIT_MS, selectDiscoveryBatch } from './thread-discovery.ts'
 import { ThreadProfileRefresher } from './thread-profile-refresher.ts'
 
 const MAX_ENTRY_EXTRACTIONS = 10
-/** An entry fails if the journal changes this often while models are working on it. */
+/** An entry counts as failed after this many results that couldn't be stored because the journal had changed. */
 const MAX_INPUT_CHANGES = 3
 /**
  * After this many failures in a row at the same stage, the service is probably the cause, so all background AI work is
@@ -208,7 +208,7 @@ export class AnalysisQueue {
 
   #tick() {
     if (!this.#options.mayRun()) return this.#setAiAnalysisActive(false)
-    // While a chapter is being written, the analysis has to wait. The end of the chapter leads to the next tick.
+    // While a chapter is being written, the analysis has to wait. The next tick starts when the chapter is done.
     if (!aiWorkCoordinator.tryAcquireAnalysis()) return
     if (this.#isEverythingDone) return this.#completeAnalysisQueue()
     this.#startNextExtractions()
@@ -256,7 +256,7 @@ export class AnalysisQueue {
 
   // ---- extracting the moments of an entry
 
-  /** Never rejects. */
+  /** Errors are handled here, so the promise never rejects. */
   async #startExtraction(entry: AnalysisPipelineEntry): Promise<void> {
     const controller = new AbortController()
     entry.phase = 'extracting'
@@ -283,7 +283,7 @@ export class AnalysisQueue {
    * this. Returns null if there is nothing left to do.
    */
   async #prepareCheckpoint(entryId: string, signal: AbortSignal): Promise<AnalysisCheckpoint | null> {
-    await nextTurn() // keep the main process responsive if many entries start that only need to be resumed
+    await nextTurn() // let the event loop run between entries, because resuming one is synchronous work
     signal.throwIfAborted()
     await cacheCatalogTokens()
     signal.throwIfAborted()
@@ -298,7 +298,7 @@ export class AnalysisQueue {
     const storedEntry = getEntryById(entryId)
     if (!attemptId || !storedEntry?.content) return null
     const entry = { entryId, entryDate: storedEntry.entry_date, content: storedEntry.content, attemptId }
-    const { checkpoint } = await this.#runWithPolicy(
+    const { checkpoint } = await this.#runAsBackgroundWork(
       signal,
       (options) => extractAndSaveMoments(entry, options, prepareMomentsInWorker),
       this.#problemEntries.shouldIsolateFailure(entryId),
@@ -307,8 +307,8 @@ export class AnalysisQueue {
     return checkpoint
   }
 
-  /** Sends requests that are aborted when background AI work is paused. */
-  #runWithPolicy<Result>(
+  /** Runs requests as background work, which is aborted when `analysisRequestPolicy` pauses it. */
+  #runAsBackgroundWork<Result>(
     signal: AbortSignal,
     sendRequests: (options: StageOptions) => Promise<Result>,
     isolatesFailure: boolean,
@@ -328,14 +328,14 @@ export class AnalysisQueue {
     this.#runningBatch = { controller, ended: this.#linkBatch(batch, controller) }
   }
 
-  /** Never rejects. */
+  /** Errors are handled here, so the promise never rejects. */
   async #linkBatch(batch: AnalysisCheckpoint[], controller: AbortController): Promise<void> {
     for (const { entryId } of batch) {
       const entry = this.#pipeline.find(entryId)
       if (entry) entry.phase = 'linking'
     }
     try {
-      await this.#runWithPolicy(
+      await this.#runAsBackgroundWork(
         controller.signal,
         (options) => resolveAnalysisBatch(batch, options, this.#batchEvents),
         batch.every(({ entryId }) => this.#problemEntries.shouldIsolateFailure(entryId)),

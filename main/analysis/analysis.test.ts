@@ -51,7 +51,7 @@ const getStatusKinds = (...days: string[]) => {
 const getRequests = (kind: string, holding = '') =>
   service.log.filter((request) => request.kind === kind && JSON.stringify(request.body).includes(holding))
 
-/** Makes the service answer with text instead of JSON. Returns a function that ends this. */
+/** Makes the service respond with text instead of JSON. Returns a function that ends this. */
 function giveUnusableAnswers(kind: Kind, holding?: string) {
   service.disturb({ kind, holding, content: 'I can not help with that.' })
   return () => service.reset()
@@ -145,14 +145,15 @@ const getDaysWithStatus = (status: string) =>
 
 test.each([
   ['entry_extraction', 'text'],
-  // matches only requests about this day, not those in which another day's tools return it
+  // other days' investigations can contain this day's text too, but not as a `description`
   ['investigation', 'description'],
 ] as const)('analyses the other days if the service always fails at the %s request of one day', async (kind, field) => {
   const entryId = addFinishedDay('2026-03-01', 'My first xylophone lesson, with Petra.')
   for (const day of ['2026-03-02', '2026-03-03']) addFinishedDay(day, `On ${day} I ran nine kilometres with Jonas.`)
   service.disturb({ kind, holding: `${field}\\":\\"My first`, status: 500 })
   await startManager()
-  // Click "Try again" until the day has failed. It must fail at some point, or each new day would cause another pause.
+  // Retry after each pause until the day is marked as failed. If it never failed, each new day would cause another
+  // pause.
   while (getDaysWithStatus('failed').length === 0) {
     if (manager.getPauseReason() === 'service_unavailable') manager.retryPending()
     await sleep(30)

@@ -19,7 +19,7 @@ interface ThreadTokens {
   outline?: number
 }
 
-/** The cache contains text of the journal. The weak map frees it when the database connection is closed. */
+/** The cache contains text of the journal. The weak map frees it after the database connection was closed. */
 const tokensByConnection = new WeakMap<Connection, Map<string, ThreadTokens>>()
 
 /** Returns the number of tokens that a thread needs in a request, or only its name and type (`outline`). */
@@ -58,7 +58,7 @@ export function cacheCatalogTokens(): Promise<void> {
 
 async function cacheThreadByThread() {
   const catalog = getAnalysisThreadContext()
-  if (countCatalogBytesUpTo(MAX_CATALOG_TOKENS, catalog) <= MAX_CATALOG_TOKENS) return
+  if (isCatalogWithinBytes(MAX_CATALOG_TOKENS, catalog)) return
   await loadTokens()
   for (const thread of catalog) {
     await yieldToEventLoop()
@@ -101,10 +101,15 @@ export function outlineCatalog(catalog: CatalogThread[]): { threads: OutlinedThr
 }
 
 /**
- * Returns the size of the catalog in bytes, or any number above `limit` if it is larger. A text never has more tokens
- * than bytes, so most catalogs are known to be small enough without counting tokens, which is slow.
+ * Returns whether the catalog needs at most this many bytes in a request. Counting tokens is slow. A text never has more
+ * tokens than bytes, so a catalog that is within the limit doesn't have more tokens than that either.
  */
-export function countCatalogBytesUpTo(limit: number, catalog: CatalogThread[]): number {
+export function isCatalogWithinBytes(limit: number, catalog: CatalogThread[]): boolean {
+  return countCatalogBytesUpTo(limit, catalog) <= limit
+}
+
+/** Returns the size of the catalog in bytes, or any number above `limit` if it is larger. */
+function countCatalogBytesUpTo(limit: number, catalog: CatalogThread[]): number {
   let bytes = 0
   for (const thread of catalog) {
     bytes += Buffer.byteLength(JSON.stringify(JSON.stringify(thread)))

@@ -46,19 +46,19 @@ type JobResult = 'stored' | 'source_changed' | 'source_missing'
 async function enrichAndSaveMoment(momentId: string, options: JobOptions): Promise<JobResult> {
   const source = getEnrichmentSource(momentId)
   if (!source) return 'source_missing'
-  const enrichment = await runWithPolicy(options, (requestOptions) => enrichMoment(source, requestOptions))
+  const enrichment = await runAsBackgroundWork(options, (requestOptions) => enrichMoment(source, requestOptions))
   return applyEnrichment(source, enrichment) ? 'stored' : 'source_changed'
 }
 
 async function matchAndSaveImage(imageId: string, options: JobOptions): Promise<JobResult> {
   const source = getImageSource(imageId)
   if (!source) return 'source_missing'
-  const match = await runWithPolicy(options, (requestOptions) => analyzeImage(source, requestOptions))
+  const match = await runAsBackgroundWork(options, (requestOptions) => analyzeImage(source, requestOptions))
   return applyImageAnalysis(source, match) ? 'stored' : 'source_changed'
 }
 
-/** Sends requests that are aborted when background AI work is paused. Their results are then dropped. */
-function runWithPolicy<Result>(
+/** Runs requests as background work, which is aborted when `analysisRequestPolicy` pauses it. */
+function runAsBackgroundWork<Result>(
   { isolatesFailure, ...options }: JobOptions,
   sendRequests: (options: DerivedJobOptions) => Promise<Result>,
 ): Promise<Result> {
@@ -77,7 +77,7 @@ export class DerivedAnalysisQueue {
   #currentRun: { controller: AbortController; ended: Promise<void> } | null = null
   #checkTimer: NodeJS.Timeout | undefined
   #subscriptions: (() => void)[] = []
-  /** The time until which a job is postponed, by `getJobKey`. */
+  /** When each postponed job can run again, in milliseconds since the Unix epoch. The keys are from `getJobKey`. */
   readonly #deferredUntil = new Map<string, number>()
   readonly #failingTexts = new FailingTexts()
 
@@ -182,7 +182,9 @@ export class DerivedAnalysisQueue {
     }
   }
 
-  /** Without a delay, such a job could be found again and again, in an endless loop. */
+  /**
+   * Postpones a job whose result wasn't stored. Without a delay, it could be found again and again, in an endless loop.
+   */
   #deferUnstoredJob(job: DerivedJob, result: JobResult) {
     const wasDeferredBefore = this.#deferredUntil.has(getJobKey(job))
     const canRetryAtOnce = result === 'source_changed' && !wasDeferredBefore
@@ -190,8 +192,8 @@ export class DerivedAnalysisQueue {
   }
 
   #deferFailedJob(job: DerivedJob, error: unknown) {
-    // This is infinite if the model's response can't be used. The job then waits until its source changes or the program
-    // restarts.
+    // `waitMs` is infinite if the model's response can't be used. The job then waits until its source changes or the
+    // program restarts.
     const waitMs = this.#failingTexts.waitAfter(error, getJobKey(job))
     this.#defer(job, Math.max(waitMs, DEFERRAL_MS))
     if (this.#kind === 'image' && waitMs > 0) noteFailedImage(job.id)

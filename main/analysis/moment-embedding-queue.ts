@@ -23,7 +23,7 @@ import { onSyncCompleted } from '../sync/sync-manager.ts'
 
 const log = createLogger('MomentEmbeddings')
 
-/** After the journal was opened, the main process first has to serve the window's first page. */
+/** The first run is delayed, because the main process first has to serve the window's first page. */
 const FIRST_RUN_DELAY_MS = 1000
 
 /**
@@ -89,7 +89,8 @@ export class MomentEmbeddingQueue {
   async #runOnce(entryId?: string) {
     if (!this.canRun()) return
     if (this.#currentRun) {
-      this.#isScheduled = true // `schedule` was called twice at the same time, perhaps for another entry
+      // Start another run afterwards, because `schedule` may have been called for two entries at once.
+      this.#isScheduled = true
       return
     }
     const run = new AbortController()

@@ -52,7 +52,7 @@ export async function extractAndSaveMoments(
   const { signal } = options
   const moments = await extractEntryMoments(entry.content, options)
   const prepared = await prepare(toExtractionResult(entry, moments), signal)
-  await nextTurn() // other entries may have just been stored, which blocks the event loop
+  await nextTurn() // let the event loop run, because other entries may have just been stored
   signal.throwIfAborted()
   applyAnalysisMaterialization(entry.entryId, prepared, entry)
   return { momentCount: moments.length, checkpoint: readAnalysisCheckpoint(entry.entryId) }

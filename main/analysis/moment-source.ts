@@ -26,8 +26,8 @@ export interface SourceRange {
 }
 
 /**
- * The model left out a unit, used one twice, or used a number that doesn't exist. It gets the message, and can correct
- * its response once.
+ * Thrown if the model left out a unit, used one twice, or used a number that doesn't exist. The model gets the message,
+ * and can correct its response once.
  */
 export class InvalidMomentRangesError extends Error {
   override name = 'InvalidMomentRangesError'
@@ -35,8 +35,8 @@ export class InvalidMomentRangesError extends Error {
 
 export interface MomentSource {
   /**
-   * The text as the model gets it: a JSON object per line for each unit. Empty lines are kept. Empty if there is no
-   * text.
+   * The numbered text for the model, with a line of JSON for each unit. Empty lines of the text are kept. An empty
+   * string if the entry has no text.
    */
   numbered: string
   /**
@@ -57,7 +57,8 @@ export function prepareMomentSource(markdown: string): MomentSource {
       if (allowEmpty && moments.length === 0) return []
       const assignedIds = new Set<number>()
       const assembledMoments = moments.map((moment) => {
-        const spans = mergeNeighbours(assignUnits(units, moment.source_ranges, assignedIds))
+        const momentUnits = assignUnits(units, moment.source_ranges, assignedIds)
+        const spans = mergeNeighbouringUnits(momentUnits)
         const passages = spans.map((span) => renderPassage(markdown, span, styles))
         return { ...moment, description: passages.join('\n\n') }
       })
@@ -95,7 +96,7 @@ function assignUnits(units: Unit[], ranges: SourceRange[], assignedIds: Set<numb
 }
 
 /** Makes one span of neighbouring units, so that the spaces and line breaks between them are kept. */
-function mergeNeighbours(units: Unit[]): Span[] {
+function mergeNeighbouringUnits(units: Unit[]): Span[] {
   const spans: Span[] = []
   let previousId = 0
   for (const { id, start, end } of units) {
@@ -110,9 +111,7 @@ function mergeNeighbours(units: Unit[]): Span[] {
 /** Returns the Markdown of a part of the text. If it begins or ends inside bold text, it gets its own bold markers. */
 function renderPassage(markdown: string, { start, end }: Span, styles: StyleSpan[]): string {
   const stylesAtStart = styles.filter((style) => style.start < start && start < style.end - style.marker.length)
-  const stylesAtEnd = styles.filter((style) => {
-    return style.start + style.marker.length <= end && end < style.end && start < end
-  })
+  const stylesAtEnd = styles.filter((style) => style.start + style.marker.length <= end && end < style.end)
   const openingMarkers = stylesAtStart.map(({ marker }) => marker)
   const closingMarkers = stylesAtEnd.map(({ marker }) => marker).toReversed()
   const passage = markdown.slice(start, end)
@@ -152,7 +151,7 @@ function parseEntry(markdown: string): ParsedEntry {
   for (const block of readMarkdown(markdown).children) {
     const inline = findInlineSpans(markdown, block)
     styles.push(...inline.styles)
-    if (block.type === 'list') spans.push(...block.children.map((item) => getWholeLines(markdown, getSpan(item))))
+    if (block.type === 'list') spans.push(...block.children.map((item) => extendToLineStart(markdown, getSpan(item))))
     else if (block.type === 'paragraph') spans.push(...splitParagraph(markdown, getSpan(block), inline))
     else spans.push(getSpan(block))
   }
@@ -202,9 +201,9 @@ function splitParagraph(markdown: string, paragraph: Span, { styles, atomic, bre
   const units: Span[] = []
   let cursor = paragraph.start
   for (const sentence of splitIntoSentenceSpans(markdown, paragraph)) {
-    const textEnd = excludeHardBreak(markdown, sentence, breaks)
+    const textEnd = getEndWithoutHardBreak(markdown, sentence, breaks)
     if (textEnd <= cursor) continue
-    const end = includeClosingMarkers(textEnd, styles)
+    const end = getEndWithClosingMarkers(textEnd, styles)
     const endsInsideLink = atomic.some((span) => span.start < end && end < span.end)
     if (endsInsideLink) continue
     const start = skipSpacesAndBreaks(markdown, cursor, end, breaks)
@@ -219,13 +218,13 @@ function splitParagraph(markdown: string, paragraph: Span, { styles, atomic, bre
  * Returns the end of a sentence without a hard line break after it. The backslash of the break would be displayed at the
  * end of a passage.
  */
-function excludeHardBreak(markdown: string, { start, end }: Span, breaks: Span[]): number {
+function getEndWithoutHardBreak(markdown: string, { start, end }: Span, breaks: Span[]): number {
   const hardBreak = breaks.find((span) => span.start < end && end <= span.end)
   return hardBreak ? start + markdown.slice(start, hardBreak.start).trimEnd().length : end
 }
 
-/** If a sentence ends just before the closing marker of bold text, or within it, its end moves behind the marker. */
-function includeClosingMarkers(sentenceEnd: number, styles: StyleSpan[]): number {
+/** Returns the end of a sentence, including the closing markers of bold or italic text that directly follow it. */
+function getEndWithClosingMarkers(sentenceEnd: number, styles: StyleSpan[]): number {
   let end = sentenceEnd
   const innermostFirst = styles.toReversed()
   for (const style of innermostFirst) {
@@ -274,7 +273,7 @@ function addUncoveredText(markdown: string, spans: Span[]): Span[] {
 }
 
 /** Extends a span to the start of its first line, so that a list item keeps its marker and its indentation. */
-function getWholeLines(markdown: string, { start, end }: Span): Span {
+function extendToLineStart(markdown: string, { start, end }: Span): Span {
   let lineStart = start
   while (lineStart > 0 && !/[\n\r]/.test(markdown.charAt(lineStart - 1))) lineStart--
   return { start: lineStart, end }

@@ -40,7 +40,10 @@ export class ProblemEntries {
     return wasRetried
   }
 
-  /** Returns whether a failure at this entry would be caused by its text, and shouldn't pause other work. */
+  /**
+   * Returns whether a failed request for this entry should leave other work running, because the entry's text is
+   * probably the cause.
+   */
   shouldIsolateFailure(entryId: string): boolean {
     return this.#retriedIds.has(entryId) || (this.#hasRecentSuccess && this.#interruptedIds.has(entryId))
   }

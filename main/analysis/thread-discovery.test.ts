@@ -14,7 +14,7 @@ const DAY = { attemptId: 'attempt', revision: 'revision', content: '[]', discove
 
 /**
  * The queue checks again when the first day has waited long enough. If the batch were still empty then, the queue would
- * check without a pause.
+ * check again and again without a pause.
  */
 test.each([
   ['the earlier day', DISCOVERY_WAIT_MS, 10, 2],

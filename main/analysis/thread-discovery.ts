@@ -48,41 +48,40 @@ export function selectDiscoveryBatch(
   const tryToAddMoment = createTokenBudget(ready, catalog)
   const batch: AnalysisCheckpoint[] = []
   let momentCount = 0
+  let isFull = false
   for (const entry of ready) {
     const moments: StagedMoment[] = []
     for (const moment of entry.moments.filter(isWaiting)) {
       const hasSpace = tryToAddMoment(entry, moment) && momentCount < MAX_DISCOVERY_MOMENTS
-      const isFirstMoment = momentCount === 0
-      if (!hasSpace && !isFirstMoment) {
-        if (moments.length > 0) batch.push({ ...entry, moments })
-        return batch
-      }
+      isFull = !hasSpace && momentCount > 0
+      if (isFull) break
       moments.push(moment)
       momentCount++
     }
     if (moments.length > 0) batch.push({ ...entry, moments })
-    if (batch.length === MAX_DISCOVERY_ENTRIES) return batch
+    if (isFull || batch.length === MAX_DISCOVERY_ENTRIES) return batch
   }
   const hasWaited = batch.some(({ readyAt }) => now - readyAt >= DISCOVERY_WAIT_MS)
   return hasWaited || !extractionPending ? batch : []
 }
 
-const momentTokens = new WeakMap<StagedMoment, number>()
-let fixedTokens: number | undefined
+const tokensByMoment = new WeakMap<StagedMoment, number>()
+/** Number of tokens of the first request without any moments and threads. */
+let emptyRequestTokens: number | undefined
 
 /**
- * Returns a function that adds a moment to the first request of the investigation. It returns false if the request is
- * then too long.
+ * Returns a function that adds the tokens of one more moment, and returns false if the first request of the
+ * investigation is then too long.
  */
 function createTokenBudget(entries: AnalysisCheckpoint[], catalog: CatalogThread[]) {
   const { threads, tokens: catalogTokens } = outlineCatalog(catalog)
   const tools = investigationTools()
   const longestRequest = { messages: createOpeningMessages(momentsFor(entries), threads), tools }
-  // Counting tokens is slow, but a text never has more tokens than bytes.
+  // Counting tokens is slow. A text never has more tokens than bytes, so if the bytes fit, the tokens fit as well.
   const doesEverythingFit = Buffer.byteLength(JSON.stringify(longestRequest)) <= DISCOVERY_INPUT_LIMIT
   if (doesEverythingFit) return () => true
-  fixedTokens ??= countChatRequestTokens({ messages: createOpeningMessages([], []), tools })
-  let usedTokens = fixedTokens + catalogTokens
+  emptyRequestTokens ??= countChatRequestTokens({ messages: createOpeningMessages([], []), tools })
+  let usedTokens = emptyRequestTokens + catalogTokens
   return (entry: AnalysisCheckpoint, moment: StagedMoment) => {
     usedTokens += countMomentTokens(entry, moment)
     return usedTokens <= DISCOVERY_INPUT_LIMIT
@@ -90,11 +89,11 @@ function createTokenBudget(entries: AnalysisCheckpoint[], catalog: CatalogThread
 }
 
 function countMomentTokens(entry: AnalysisCheckpoint, moment: StagedMoment): number {
-  const cachedTokens = momentTokens.get(moment)
+  const cachedTokens = tokensByMoment.get(moment)
   if (cachedTokens !== undefined) return cachedTokens
   // The moment is sent as JSON inside another JSON text, so it is stringified twice.
   const tokens = countTextTokens(JSON.stringify(JSON.stringify(toInvestigatedMoment(entry, moment))))
-  momentTokens.set(moment, tokens)
+  tokensByMoment.set(moment, tokens)
   return tokens
 }
 
@@ -108,8 +107,8 @@ function toInvestigatedMoment({ entryId, date }: AnalysisCheckpoint, moment: Sta
 }
 
 /**
- * Finds new threads for these moments and stores them. If the investigation fails, the entries continue without new
- * threads.
+ * Finds new threads for the moments of these entries and stores them. If the investigation fails, the entries continue
+ * without new threads.
  */
 export async function discover(
   entries: AnalysisCheckpoint[],
@@ -154,7 +153,7 @@ async function investigateOrSkip(
   try {
     return await investigateThreads(moments, outlineCatalog(catalog).threads, options)
   } catch (error) {
-    options.signal.throwIfAborted() // an outage of the service aborts the signal
+    options.signal.throwIfAborted() // after an outage of the service, the signal is aborted
     if (error instanceof AiTextFailedError) throw error
     log.warn('Thread investigation ended without new threads', getAiErrorDiagnostics(error))
     return { plan: { threads: [] }, inspected: new Map() }

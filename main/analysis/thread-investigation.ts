@@ -47,7 +47,7 @@ export type ThreadPlan = z.infer<typeof planSchema>
 /** Stored moments that the model has read with a tool, as they were at that time. */
 export type InspectedMoments = Map<string, FinishedMoment>
 
-/** In the last round, the model can only submit a plan. */
+/** How often the model is asked at most. The last time, it can only submit a plan. */
 const MAX_ROUNDS = 16
 
 const SUBMIT_TOOL_NAME = 'submit_thread_plan'
@@ -163,7 +163,7 @@ function validateToolCalls(toolCalls: ChatToolCall[], offeredTools: ChatTool[], 
   const names = new Set(offeredTools.map((tool) => tool.function.name))
   for (const call of toolCalls) {
     if (!names.has(call.function.name)) throw new Error('Unknown investigation tool')
-    parseArguments(call)
+    parseToolArguments(call)
   }
   const plan = findSubmittedPlan(toolCalls)
   if (plan) checkPlan(plan)
@@ -173,11 +173,11 @@ function findSubmittedPlan(toolCalls: ChatToolCall[]): ThreadPlan | null {
   const submitCall = toolCalls.find((call) => call.function.name === SUBMIT_TOOL_NAME)
   if (!submitCall) return null
   if (toolCalls.length > 1) throw new Error('Thread plan must be submitted after research completes')
-  return planSchema.parse(parseArguments(submitCall))
+  return planSchema.parse(parseToolArguments(submitCall))
 }
 
 /** Throws an error of its own, because the message of `JSON.parse` would quote text from the model. */
-function parseArguments({ function: { arguments: text } }: ChatToolCall): unknown {
+function parseToolArguments({ function: { arguments: text } }: ChatToolCall): unknown {
   try {
     return JSON.parse(text)
   } catch {
@@ -208,7 +208,7 @@ function findInspectedMoment({ function: { name } }: ChatToolCall, result: strin
 const normalizeName = (name: string | null) => (name ?? '').trim().replace(/\s+/g, ' ').toLocaleLowerCase()
 
 interface PlanContext {
-  /** Names of the existing threads, from `normalizeName`. */
+  /** The normalized names of the existing threads. */
   existingNames: Set<string>
   moments: Pick<InvestigatedMoment, 'entry_id'>[]
   inspected: InspectedMoments

@@ -19,7 +19,7 @@ import {
   saveStagedRelations,
 } from '../db-ops/staged-analysis.ts'
 import { type CatalogThread, getAnalysisThreadContext, getThreadIdentities } from '../db-ops/thread-catalog.ts'
-import { countCatalogBytesUpTo, countThreadTokens } from './catalog-room.ts'
+import { countThreadTokens, isCatalogWithinBytes } from './catalog-room.ts'
 import { DECISION_THRESHOLD, MAX_MOMENT_TOKENS, STAGE_TIMEOUT_MS, type StageOptions } from './stages.ts'
 
 /**
@@ -37,8 +37,8 @@ export async function linkEntryToThreads(
     const checkpoint = readAnalysisCheckpoint(entry.entryId)
     if (!checkpoint) return
     const moment = checkpoint.moments.find((current) => current.id === id)
-    const isSameText = checkpoint.attemptId === entry.attemptId && checkpoint.revision === entry.revision
-    if (!moment || !isSameText) throw new AnalysisInputChangedError('Analysis checkpoint changed before linking')
+    const isSameAnalysis = checkpoint.attemptId === entry.attemptId && checkpoint.revision === entry.revision
+    if (!moment || !isSameAnalysis) throw new AnalysisInputChangedError('Analysis checkpoint changed before linking')
     if (moment.linking_status !== 'done') onStored(await linkMomentToThreads(moment, checkpoint, options))
   }
 }
@@ -109,20 +109,18 @@ const MAX_DECISION_INPUT_TOKENS = getModelSafeContextTokens(MODEL_FOR.decisions)
  * possible question.
  */
 function createFitCheck(moment: object, candidates: CatalogThread[]): (threads: CatalogThread[]) => boolean {
-  const fixedText = JSON.stringify([
-    THREAD_IDENTITY_GUIDANCE,
-    JSON.stringify(moment),
-    createMatchQuestion(LONGEST_THREAD, 9999),
-  ])
-  const maxCatalogTokens = MAX_DECISION_INPUT_TOKENS - Buffer.byteLength(fixedText)
-  if (countCatalogBytesUpTo(maxCatalogTokens, candidates) <= maxCatalogTokens) return () => true
-  const fixedTokens = countTextTokens(fixedText)
+  const longestQuestion = createMatchQuestion(LONGEST_THREAD, 9999)
+  const fixedText = JSON.stringify([THREAD_IDENTITY_GUIDANCE, JSON.stringify(moment), longestQuestion])
+  const bytesLeft = MAX_DECISION_INPUT_TOKENS - Buffer.byteLength(fixedText)
+  if (isCatalogWithinBytes(bytesLeft, candidates)) return () => true
+  const tokensLeft = MAX_DECISION_INPUT_TOKENS - countTextTokens(fixedText)
   return (threads) => {
-    let tokens = fixedTokens
-    return threads.every((thread) => {
+    let tokens = 0
+    for (const thread of threads) {
       tokens += countThreadTokens(thread)
-      return tokens <= MAX_DECISION_INPUT_TOKENS
-    })
+      if (tokens > tokensLeft) return false
+    }
+    return true
   }
 }
 

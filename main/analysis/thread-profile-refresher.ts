@@ -39,7 +39,7 @@ export class ThreadProfileRefresher {
     void this.#runUpdate(this.#summaryController.signal)
   }
 
-  /** Aborts the running update. The next one finds the same threads again. */
+  /** Aborts the running update. The next update finds the same threads again. */
   stop(): void {
     const controller = this.#summaryController
     this.#summaryController = null
@@ -47,7 +47,7 @@ export class ThreadProfileRefresher {
     controller?.abort(new Error('Analysis interrupted'))
   }
 
-  /** Never rejects. */
+  /** Errors are handled here, so the promise never rejects. */
   async #runUpdate(signal: AbortSignal): Promise<void> {
     const momentIdsByThread = this.#pendingSummaries
     this.#pendingSummaries = new Map()
@@ -55,7 +55,7 @@ export class ThreadProfileRefresher {
     try {
       const { accessToken, proxyUrl } = this.#options
       threadCount = await analysisRequestPolicy.run(signal, (requestSignal) =>
-        updateProfiles(momentIdsByThread, { accessToken, proxyUrl, signal: requestSignal }),
+        refreshWithRetry(momentIdsByThread, { accessToken, proxyUrl, signal: requestSignal }),
       )
     } catch (error) {
       if (!signal.aborted) log.warn('Thread summary refresh paused', getAiErrorDiagnostics(error))
@@ -68,9 +68,9 @@ export class ThreadProfileRefresher {
 }
 
 /** Returns the number of threads whose profiles were due. */
-async function updateProfiles(momentIdsByThread: Map<string, Set<string>>, options: StageOptions): Promise<number> {
+async function refreshWithRetry(momentIdsByThread: Map<string, Set<string>>, options: StageOptions): Promise<number> {
   const { count, outdatedIds } = await refreshThreadProfiles(momentIdsByThread, options)
-  // These threads changed during the first request. Try them once more.
+  // If threads have changed during the first request, update them once more.
   if (outdatedIds.length > 0) await refreshThreadProfiles(new Map(outdatedIds.map((id) => [id, new Set()])), options)
   return count
 }

@@ -30,8 +30,8 @@ const THREAD_UPDATE_BATCH_SIZE = 10
 const MAX_CONCURRENT_THREAD_UPDATE_BATCHES = 4
 
 /**
- * The moments of a request, and of one thread in it, are limited to these lengths. Otherwise a long request would be
- * cut off at an arbitrary place.
+ * Maximum number of tokens for all moments of a request, and for the moments of one thread. Without these limits, a
+ * long request would be cut off at an arbitrary place.
  */
 const MAX_EVIDENCE_TOKENS = 100_000
 const MAX_THREAD_EVIDENCE_TOKENS = 20_000
@@ -54,7 +54,7 @@ export async function refreshThreadProfiles(
   const outdatedIds: string[] = []
   const outcomes = await settleWithConcurrency(batches, MAX_CONCURRENT_THREAD_UPDATE_BATCHES, async (threadIds) => {
     for (const sources of await readSourcesByRequest(threadIds, newMomentIdsByThread)) {
-      const profiles = await planProfiles(sources, options)
+      const profiles = await generateProfiles(sources, options)
       outdatedIds.push(...(await saveProfiles(profiles, options.signal)))
     }
   })
@@ -72,7 +72,7 @@ function splitIntoBatches(threadIds: string[]): string[][] {
 }
 
 /** Returns the ids of the threads whose new profiles weren't stored, because the threads have changed. */
-async function saveProfiles(profiles: PlannedProfile[], signal: AbortSignal): Promise<string[]> {
+async function saveProfiles(profiles: NewProfile[], signal: AbortSignal): Promise<string[]> {
   const outdatedIds: string[] = []
   for (const { source, summary } of profiles) {
     signal.throwIfAborted()
@@ -103,7 +103,7 @@ async function readSourcesByRequest(
     }
     tokensLeft -= tokens
     requests.at(-1)?.push({ ...source, evidence })
-    await nextTurn() // counting the tokens of many moments has blocked the event loop
+    await nextTurn() // let the event loop run, because counting the tokens of many moments takes long
   }
   return requests
 }
@@ -116,7 +116,7 @@ interface LimitedEvidence {
 
 /** Limits the moments of a thread to the latest ones. Of these, the older ones lose their text. */
 function limitEvidence(evidence: ThreadEvidence[]): LimitedEvidence {
-  // A text never has more tokens than bytes. For most threads this shows without counting tokens that all moments fit.
+  // Counting tokens is slow. A text never has more tokens than bytes, so if the bytes fit, the tokens fit as well.
   const limitedByBytes = takeLatestEvidence(evidence, Buffer.byteLength)
   return limitedByBytes.isComplete ? limitedByBytes : takeLatestEvidence(evidence, countTextTokens)
 }
@@ -130,7 +130,7 @@ function takeLatestEvidence(evidence: ThreadEvidence[], countTokens: (text: stri
     if (hasSpaceForTexts) {
       const momentWithText = { ...moment, content: readMomentText(moment.id) }
       const momentTokens = countTokens(JSON.stringify(momentWithText))
-      // Leave out a very long text, such as a pasted chat. It would take the space of all other texts.
+      // Don't send a very long text, such as a pasted chat. It would take the space of all other texts.
       const isVeryLong = momentTokens > MAX_MOMENT_TOKENS
       const fits = tokens + momentTokens <= MAX_THREAD_TEXT_TOKENS
       if (fits && !isVeryLong) sentMoment = momentWithText
@@ -145,7 +145,7 @@ function takeLatestEvidence(evidence: ThreadEvidence[], countTokens: (text: stri
   return { evidence: latestMoments, tokens, isComplete }
 }
 
-interface PlannedProfile {
+interface NewProfile {
   source: ThreadProfileSource
   summary: string
 }
@@ -158,7 +158,7 @@ const getSourceKey = ({ id, relationIds }: ThreadProfileSource) => `${id}:${rela
  * Returns the profiles to store. If the response for several threads can't be used, each thread gets its own request. A
  * thread whose own request fails as well keeps its old profile for now.
  */
-async function planProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<PlannedProfile[]> {
+async function generateProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<NewProfile[]> {
   try {
     return await requestProfiles(sources, options)
   } catch (error) {
@@ -169,8 +169,8 @@ async function planProfiles(sources: ThreadProfileSource[], options: StageOption
       postponeProfile(firstSource, error)
       return []
     }
-    const profiles: PlannedProfile[] = []
-    for (const source of sources) profiles.push(...(await planProfiles([source], options)))
+    const profiles: NewProfile[] = []
+    for (const source of sources) profiles.push(...(await generateProfiles([source], options)))
     return profiles
   }
 }
@@ -181,7 +181,7 @@ function postponeProfile(source: ThreadProfileSource, error: unknown): void {
   if (waitMs > 0) refuseThreadProfile(source, waitMs)
 }
 
-async function requestProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<PlannedProfile[]> {
+async function requestProfiles(sources: ThreadProfileSource[], options: StageOptions): Promise<NewProfile[]> {
   const threads = sources.map(({ name, type, summary, evidence }, index) => ({
     thread_key: `T${index + 1}`,
     thread: { name: name ?? '', type, current_summary: summary ?? '' },
@@ -194,16 +194,16 @@ async function requestProfiles(sources: ThreadProfileSource[], options: StageOpt
     reasoning_effort: 'none',
     timeout: STAGE_TIMEOUT_MS,
   } as const
-  const validate = (response: ThreadUpdateBatchResult) => void toPlannedProfiles(sources, response)
+  const validate = (response: ThreadUpdateBatchResult) => void toNewProfiles(sources, response)
   const sendRequest = (signal: AbortSignal) =>
     generateObject(messages, ThreadUpdateBatchResultSchema, 'thread_update', { ...llm, signal }, validate)
   const isolatesFailure = failingTexts.failsAlone(...sources.map(getSourceKey))
   const response = await analysisRequestPolicy.run(options.signal, sendRequest, { failsAlone: isolatesFailure })
-  return toPlannedProfiles(sources, response)
+  return toNewProfiles(sources, response)
 }
 
 /** Throws if the response is invalid, or if a thread is left without a profile. */
-function toPlannedProfiles(sources: ThreadProfileSource[], response: ThreadUpdateBatchResult): PlannedProfile[] {
+function toNewProfiles(sources: ThreadProfileSource[], response: ThreadUpdateBatchResult): NewProfile[] {
   const newSummaries = indexBatchDecisions(sources, response)
   return sources.map((source, index) => {
     const summary = newSummaries.get(`T${index + 1}`) ?? source.summary

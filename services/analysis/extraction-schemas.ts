@@ -163,8 +163,9 @@ export function validateExtractionDraft(data: unknown): ExtractionDraft {
 }
 
 function toSingleLine(text: string, maximumLength: number): string {
-  const shortened = text.trim().replace(/\s+/g, ' ').slice(0, maximumLength)
-  return shortened.replace(/[\ud800-\udbff]$/, '').trimEnd() // don't end with half an emoji
+  const shortenedText = text.trim().replace(/\s+/g, ' ').slice(0, maximumLength)
+  const halfEmojiAtEnd = /[\ud800-\udbff]$/
+  return shortenedText.replace(halfEmojiAtEnd, '').trimEnd()
 }
 
 export function validateExtractionResult(data: unknown): ExtractionResult {
