@@ -125,15 +125,10 @@ export const getSynthesisConfig = getAnalysisConfig
 export function isLocalSupabaseUrl(value: string): boolean {
   if (!URL.canParse(value)) return false
   const url = new URL(value)
-  return (
-    url.protocol === 'http:' &&
-    ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname) &&
-    !url.username &&
-    !url.password &&
-    url.pathname === '/' &&
-    !url.search &&
-    !url.hash
-  )
+  const isThisMachine = ['localhost', '127.0.0.1', '[::1]'].includes(url.hostname)
+  const hasCredentials = url.username !== '' || url.password !== ''
+  const isBaseUrl = url.pathname === '/' && url.search === '' && url.hash === ''
+  return url.protocol === 'http:' && isThisMachine && !hasCredentials && isBaseUrl
 }
 
 /**

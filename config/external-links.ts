@@ -20,7 +20,8 @@ export function isTrustedExternalUrl(value: string): boolean {
   // local backend stay blocked. One of them is for signing in with Google, which could not return to the program.
   if (value === FORGOT_PASSWORD_URL) return true
   const url = new URL(value)
-  return url.protocol === 'https:' && !url.username && !url.password && isKnownTrustedHost(url.hostname)
+  const hasCredentials = url.username !== '' || url.password !== ''
+  return url.protocol === 'https:' && !hasCredentials && isKnownTrustedHost(url.hostname)
 }
 
 /**
@@ -32,7 +33,10 @@ export function schemeOf(url: string): string | null {
 }
 
 function isKnownTrustedHost(host: string): boolean {
-  return (
-    ALLOWED_EXTERNAL_HOSTS.has(host) || TRUSTED_DOMAINS.some((domain) => host === domain || host.endsWith(`.${domain}`))
-  )
+  return ALLOWED_EXTERNAL_HOSTS.has(host) || TRUSTED_DOMAINS.some((domain) => isSubdomainOf(host, domain))
+}
+
+/** Returns whether the host is the domain itself or one of its subdomains. */
+function isSubdomainOf(host: string, domain: string): boolean {
+  return host === domain || host.endsWith(`.${domain}`)
 }

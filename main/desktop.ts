@@ -35,14 +35,11 @@ export function desktop(): Shell {
     size: { width: 1200, height: 800 },
     dev: isDev,
     prelude: readPageScript('shell/page/prelude.js'),
-    bridge: `${readPageScript('bridge/index.js')}
-      orvaleBridge.publishBridge(ipc, expose, ${JSON.stringify(bridgeEnvironment())})`,
+    bridge: createBridgeScript(),
     // In development, the page connects to the backend and the AI service on this machine. The browser has a permission
     // of its own for such connections.
     permissions: ['clipboardSanitizedWrite', ...(isDev ? ['loopbackNetwork'] : [])],
-    browserArgs: isDev
-      ? [...BLOCK_INTERNET_ARGS, ...(process.env.ORVALE_BROWSER_ARGS ?? '').split(' ').filter(Boolean)]
-      : [],
+    browserArgs: isDev ? [...BLOCK_INTERNET_ARGS, ...getCustomBrowserArgs()] : [],
     serve: servePage,
     handleRequest: (window, channel, args) => answerRequest(channel, args, window),
     handleMessage: (_window, channel, args) => receiveMessage(channel, args),
@@ -53,12 +50,20 @@ export function desktop(): Shell {
   return shell
 }
 
-function bridgeEnvironment() {
-  return {
+function getCustomBrowserArgs(): string[] {
+  const args = process.env.ORVALE_BROWSER_ARGS ?? ''
+  return args.split(' ').filter(Boolean)
+}
+
+/** Returns the script that gives the page its API objects. */
+function createBridgeScript(): string {
+  const environment = {
     platform: process.platform,
     isDev,
     localSupabasePublishableKey: (isDev && process.env.ORVALE_LOCAL_SUPABASE_KEY) || null,
   }
+  return `${readPageScript('bridge/index.js')}
+      orvaleBridge.publishBridge(ipc, expose, ${JSON.stringify(environment)})`
 }
 
 /** Returns the text of a script that the build has made for the page. */

@@ -17,14 +17,22 @@ export type Stored<Row> = {
 
 export function fromStored<Row extends object>(stored: Stored<Row>): Row {
   const row = { ...stored } as Record<string, unknown>
-  for (const column of BOOLEAN_COLUMNS) if (column in row) row[column] = row[column] === 1
-  for (const column of LIST_COLUMNS) if (typeof row[column] === 'string') row[column] = JSON.parse(row[column])
+  for (const column of BOOLEAN_COLUMNS) {
+    if (column in row) row[column] = row[column] === 1
+  }
+  for (const column of LIST_COLUMNS) {
+    if (typeof row[column] === 'string') row[column] = JSON.parse(row[column])
+  }
   return row as Row
 }
 
 export function toStored<Row extends object>(row: Row): Stored<Row> {
   const stored = { ...row } as Record<string, unknown>
-  for (const column of BOOLEAN_COLUMNS) if (column in stored) stored[column] = stored[column] ? 1 : 0
-  for (const column of LIST_COLUMNS) if (Array.isArray(stored[column])) stored[column] = JSON.stringify(stored[column])
+  for (const column of BOOLEAN_COLUMNS) {
+    if (column in stored) stored[column] = stored[column] ? 1 : 0
+  }
+  for (const column of LIST_COLUMNS) {
+    if (Array.isArray(stored[column])) stored[column] = JSON.stringify(stored[column])
+  }
   return stored as Stored<Row>
 }

@@ -121,9 +121,11 @@ export function initDatabase({ preserveConnectionOnMigrationFailure = false } = 
  */
 function isEnvironmentError(error: unknown): boolean {
   if (!(error instanceof Error)) return false
-  const { code, cause } = error as Error & { code?: unknown }
-  return /^SQLITE_(FULL|IOERR|NOMEM|BUSY|READONLY|CANTOPEN)/.test(String(code)) || isEnvironmentError(cause)
+  const code = 'code' in error ? String(error.code) : ''
+  return ENVIRONMENT_ERROR_CODES.test(code) || isEnvironmentError(error.cause)
 }
+
+const ENVIRONMENT_ERROR_CODES = /^SQLITE_(FULL|IOERR|NOMEM|BUSY|READONLY|CANTOPEN)/
 
 function openJournalFile(): Connection {
   try {
@@ -150,16 +152,19 @@ const UNVERSIONED_SCHEMA = { indexes: SPEED_INDEXES, 'sync tables': SYNC_STATE_T
  * replaced with the backend's copy.
  */
 function createMissingTablesAndIndexes(connection: Connection) {
-  for (const [what, statements] of Object.entries(UNVERSIONED_SCHEMA)) {
+  for (const [name, statements] of Object.entries(UNVERSIONED_SCHEMA)) {
     try {
-      connection.transaction(() => statements.forEach((statement) => void connection.exec(statement)))()
+      connection.transaction(() => {
+        for (const statement of statements) connection.exec(statement)
+      })()
     } catch (error) {
-      log.warn(`Failed to create ${what}`, getErrorDetails(error))
+      log.warn(`Failed to create ${name}`, getErrorDetails(error))
     }
   }
 }
 
 function getErrorDetails(error: unknown) {
   if (!(error instanceof Error)) return { error: String(error) }
-  return error.cause instanceof Error ? { error: error.message, cause: error.cause.message } : { error: error.message }
+  const { message, cause } = error
+  return cause instanceof Error ? { error: message, cause: cause.message } : { error: message }
 }

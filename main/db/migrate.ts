@@ -84,36 +84,42 @@ function applyOne(
   const foreignKeys = connection.pragma('foreign_keys', { simple: true })
   if (foreignKeys) connection.pragma('foreign_keys = off')
 
-  const failure = catchError(() => applyInTransaction(connection, migration, repair))
-  if (failure) logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: errorText(failure.error) })
+  const migrationFailure = catchError(() => applyInTransaction(connection, migration, repair))
+  if (migrationFailure)
+    logger?.error(`Migration ${migration.tag} failed; rolled back`, { error: errorText(migrationFailure.error) })
 
   const restoreFailure = catchError(() => connection.pragma(`foreign_keys = ${foreignKeys ? 'on' : 'off'}`))
-  if (failure && restoreFailure) {
+  if (migrationFailure && restoreFailure) {
     throw new Error(
       `Migration ${migration.tag} failed and foreign-key state could not be restored. ` +
-        `Migration error: ${errorText(failure.error)}. Restore error: ${errorText(restoreFailure.error)}`,
-      { cause: failure.error },
+        `Migration error: ${errorText(migrationFailure.error)}. Restore error: ${errorText(restoreFailure.error)}`,
+      { cause: migrationFailure.error },
     )
   }
-  const firstFailure = failure ?? restoreFailure
-  if (firstFailure) throw firstFailure.error
+  if (migrationFailure) throw migrationFailure.error
+  if (restoreFailure) throw restoreFailure.error
 }
 
 function applyInTransaction(connection: Connection, migration: Migration, repair?: (connection: Connection) => void) {
-  const applyInOneTransaction = connection.transaction(() => {
+  const repairAndApply = connection.transaction(() => {
     repair?.(connection)
-    migration.statements.forEach((statement, index) => {
-      try {
-        connection.exec(statement)
-      } catch (error) {
-        throw new MigrationApplyError(migration.version, migration.tag, index, error)
-      }
-    })
+    runStatements(connection, migration)
     connection.pragma(`user_version = ${migration.version}`)
   })
-  applyInOneTransaction.immediate()
+  repairAndApply.immediate()
 }
 
+function runStatements(connection: Connection, { version, tag, statements }: Migration) {
+  for (const [index, statement] of statements.entries()) {
+    try {
+      connection.exec(statement)
+    } catch (error) {
+      throw new MigrationApplyError(version, tag, index, error)
+    }
+  }
+}
+
+/** Runs an action. Returns the error if it throws one, in an object because any value can be thrown, and else null. */
 function catchError(action: () => unknown): { error: unknown } | null {
   try {
     action()

@@ -21,27 +21,14 @@ export function loadDemoEntries() {
   const entryDates = datesForYear(new Date().getFullYear(), DEMO_DIARY.length)
   const now = nextWriteTime()
   const { staleMonths, ...loaded } = getDatabase().transaction(() => {
-    const replacedEntries = getDatabase()
-      .prepare<[string], AnalysisEntry>(`
-        select id as entryId, entry_date as entryDate from entries
-        where entry_date in (select value from json_each(?))`)
-      .all(JSON.stringify(entryDates))
+    const replacedEntries = findEntriesOfDays(entryDates)
     const reflectionIds = replacedEntries.flatMap(({ entryId }) => listLiveEntryReflectionIds(entryId))
-    forgetAnalyses(replacedEntries, now)
-    for (const { entryId } of replacedEntries) {
-      softDeleteEntryReflectionsByEntryId(entryId, now)
-      softDeleteAttachmentsByEntryId(entryId, now)
-    }
+    deleteAnalysesReflectionsAndImages(replacedEntries, now)
 
-    const entryIdByDate = new Map(replacedEntries.map(({ entryId, entryDate }) => [entryDate, entryId]))
-    const entryIds = entryDates.map((entry_date, index) => {
-      const content = demoEntryContent(entry_date, DEMO_DIARY[index] ?? [])
-      const columns = { content, word_count: countWords(content), is_finished: false, deleted_at: null }
-      const id = entryIdByDate.get(entry_date)
-      if (!id) return insertRow('entries', { entry_date, ...columns }, now)
-      updateRow('entries', id, columns, now)
-      return id
-    })
+    const existingIds = new Map(replacedEntries.map(({ entryId, entryDate }) => [entryDate, entryId]))
+    const entryIds = entryDates.map((date, index) =>
+      saveDemoEntry(date, DEMO_DIARY[index] ?? [], existingIds.get(date), now),
+    )
     const staleMonths = markSynthesesStaleForEntryDatesInTransaction(entryDates, now)
     return { entryIds, overwrittenCount: replacedEntries.length, reflectionIds, staleMonths }
   })()
@@ -50,17 +37,45 @@ export function loadDemoEntries() {
   return { count: entryDates.length, entryDates, ...loaded }
 }
 
+function findEntriesOfDays(days: DayKey[]): AnalysisEntry[] {
+  return getDatabase()
+    .prepare<[string], AnalysisEntry>(`
+      select id as entryId, entry_date as entryDate from entries
+      where entry_date in (select value from json_each(?))`)
+    .all(JSON.stringify(days))
+}
+
+function deleteAnalysesReflectionsAndImages(entries: AnalysisEntry[], now: string) {
+  forgetAnalyses(entries, now)
+  for (const { entryId } of entries) {
+    softDeleteEntryReflectionsByEntryId(entryId, now)
+    softDeleteAttachmentsByEntryId(entryId, now)
+  }
+}
+
+/** Writes a day of the sample diary, into the existing entry if there is one. Returns the id of the entry. */
+function saveDemoEntry(day: DayKey, paragraphs: string[], existingId: string | undefined, now: string): string {
+  const content = demoEntryContent(day, paragraphs)
+  const columns = { content, word_count: countWords(content), is_finished: false, deleted_at: null }
+  if (!existingId) return insertRow('entries', { entry_date: day, ...columns }, now)
+  updateRow('entries', existingId, columns, now)
+  return existingId
+}
+
 /**
  * Returns `count` days from the first of January on, with some days left out at random. The result for a year is always
  * the same. So if the diary is loaded again, it replaces the entries of the first time.
  */
 export function datesForYear(year: number, count: number): DayKey[] {
   const nextRandom = createRandomGenerator((year ^ 0x9e3779b9) >>> 0)
-  const day = new Date(Date.UTC(year, 0, 1))
-  return Array.from({ length: count }, (_, index) => {
-    if (index > 0) day.setUTCDate(day.getUTCDate() + (nextRandom() < 0.35 ? 2 : 1))
-    return day.toISOString().slice(0, 10)
-  })
+  const date = new Date(Date.UTC(year, 0, 1))
+  const days: DayKey[] = []
+  while (days.length < count) {
+    days.push(date.toISOString().slice(0, 10))
+    const isNextDayLeftOut = nextRandom() < 0.35
+    date.setUTCDate(date.getUTCDate() + (isNextDayLeftOut ? 2 : 1))
+  }
+  return days
 }
 
 /**

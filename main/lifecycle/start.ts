@@ -43,19 +43,17 @@ const WINDOW_DELAY_MS = 500
 const MIN_TIME_BETWEEN_BROWSER_EXITS_MS = 10_000
 
 const args = process.argv.slice(2)
+const isOnboardingDesignPreview = isDev && process.env.ORVALE_DESIGN_PREVIEW === 'onboarding'
 
 export async function setupAppLifecycle(): Promise<void> {
   try {
-    if (!(await lockInstance(getWindowDataPath(), args, dispatchDeepLinkIn))) {
-      process.exit(0)
-    }
+    const isOnlyInstance = await lockInstance(getWindowDataPath(), args, dispatchDeepLinkIn)
+    if (!isOnlyInstance) process.exit(0)
+
     registerExitHandlers()
     // Start the browser first, because this takes a moment. The other steps don't need it before they open the window.
     const browser = desktop().start().finally(logSystemVersions)
-    await Promise.all([
-      browser,
-      process.env.ORVALE_DESIGN_PREVIEW === 'onboarding' && isDev ? openOnboardingPreview() : startServicesAndWindow(),
-    ])
+    await Promise.all([browser, isOnboardingDesignPreview ? openOnboardingPreview() : startServicesAndWindow()])
     dispatchDeepLinkIn(args)
   } catch (error) {
     await showStartErrorAndExit(error)
@@ -124,10 +122,10 @@ async function registerDeepLinkProtocol(): Promise<void> {
 
 function registerExitHandlers() {
   desktop().on('window-all-closed', () => {
-    if (process.platform !== 'darwin' && !isUpdateInstallInProgress()) return void quitOrReopenWindow()
-    void runEach(log, 'Error after the last window closed', [lockDatabase, recomputeAppState])
+    const keepsRunning = process.platform === 'darwin' || isUpdateInstallInProgress()
+    if (keepsRunning) void runEach(log, 'Error after the last window closed', [lockDatabase, recomputeAppState])
+    else void quitOrReopenWindow()
   })
-
   desktop().on('browser-exit', (exit) => void reopenAfterBrowserExit(exit))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quitOnSignal)
 }
@@ -154,12 +152,8 @@ async function reopenAfterBrowserExit(exit: object): Promise<void> {
   log.error('The browser ended', exit)
   const isRepeatedExit = Date.now() - lastBrowserExitMs < MIN_TIME_BETWEEN_BROWSER_EXITS_MS
   lastBrowserExitMs = Date.now()
-  try {
-    if (isRepeatedExit) throw new Error('The browser keeps ending.')
-    await createWindow()
-  } catch (error) {
-    await showStartErrorAndExit(error)
-  }
+  if (isRepeatedExit) await showStartErrorAndExit(new Error('The browser keeps ending.'))
+  await createWindow().catch(showStartErrorAndExit)
 }
 
 /**

@@ -50,9 +50,9 @@ export const evaluateAndUpdate = singleFlight(async () => {
 
 async function startAllowedWorkers(): Promise<void> {
   const { appState, user, capabilities } = getAppState()
-  if (!user || (appState !== 'APP_UNLOCKED' && appState !== 'APP_UPDATING')) {
-    if (!user || appState === 'APP_LOCKED') syncInitializedUserId = null
-    if (!getAnalysisManager()?.getIsRunning() && !getSynthesisManager()?.getIsRunning()) initializedUserId = null
+  const isUnlocked = appState === 'APP_UNLOCKED' || appState === 'APP_UPDATING'
+  if (!user || !isUnlocked) {
+    forgetStoppedWorkers()
     return
   }
   const accessToken = getStoredAccessToken()
@@ -71,11 +71,20 @@ async function startAllowedWorkers(): Promise<void> {
     syncInitializedUserId = user.id
   }
   // Start only sync while the journal is being converted to a newer encryption, or if the AI can't be used.
-  if (appState === 'APP_UPDATING' || !capabilities.canUseAI || initializedUserId === user.id) return
+  const mayUseAi = appState === 'APP_UNLOCKED' && capabilities.canUseAI
+  if (!mayUseAi || initializedUserId === user.id) return
   await analysis.initialize(user.id)
   await synthesis.initialize(user.id)
   analysis.start()
   synthesis.start()
   initializedUserId = user.id
   log.info('Workers initialized')
+}
+
+/** Makes the next unlock start those workers again that have been stopped. */
+function forgetStoppedWorkers() {
+  const { appState, user } = getAppState()
+  if (!user || appState === 'APP_LOCKED') syncInitializedUserId = null
+  const isAiWorkRunning = getAnalysisManager()?.getIsRunning() || getSynthesisManager()?.getIsRunning()
+  if (!isAiWorkRunning) initializedUserId = null
 }

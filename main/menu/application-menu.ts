@@ -82,11 +82,12 @@ export function getMacMenuTemplate({ development = isDev } = {}): Menu[] {
 async function openSettings(): Promise<void> {
   const window = desktop().focusedWindow ?? (await createWindow())
   if (!window) return
-  const ask = () => notifyWindow(window, 'menu:open-settings')
-  if (!window.isLoading && window.url) return ask()
-  const askOnce = () => {
-    window.off('loaded', askOnce)
-    ask()
+  const notifyPage = () => notifyWindow(window, 'menu:open-settings')
+  const isPageLoaded = window.url !== '' && !window.isLoading
+  if (isPageLoaded) return notifyPage()
+  const onPageLoaded = () => {
+    window.off('loaded', onPageLoaded)
+    notifyPage()
   }
-  window.on('loaded', askOnce)
+  window.on('loaded', onPageLoaded)
 }

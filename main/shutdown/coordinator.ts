@@ -112,11 +112,7 @@ function findTargetWindow(sourceWindow: ShellWindow | null): ShellWindow | null 
 }
 
 async function confirmInterruption(action: ShutdownAction, window: ShellWindow | null): Promise<boolean> {
-  const warnings = [
-    (getAnalysisManager()?.getActiveJobCount() ?? 0) > 0 && 'Orvale is still analyzing entries.',
-    getReflectionTurnManager().hasActiveTurns() && 'Orvale is still writing a chat reply.',
-    getSynthesisManager()?.getIsGenerating() && 'Orvale is still generating a chapter.',
-  ].filter((warning) => typeof warning === 'string')
+  const warnings = describeRunningWork()
   if (warnings.length === 0) return true
 
   const texts = DIALOG_TEXTS[action]
@@ -130,9 +126,20 @@ async function confirmInterruption(action: ShutdownAction, window: ShellWindow |
   return chosen === 1
 }
 
+function describeRunningWork(): string[] {
+  const activeJobCount = getAnalysisManager()?.getActiveJobCount() ?? 0
+  const warnings: string[] = []
+  if (activeJobCount > 0) warnings.push('Orvale is still analyzing entries.')
+  if (getReflectionTurnManager().hasActiveTurns()) warnings.push('Orvale is still writing a chat reply.')
+  if (getSynthesisManager()?.getIsGenerating()) warnings.push('Orvale is still generating a chapter.')
+  return warnings
+}
+
 async function lockAndHide(window: ShellWindow | null): Promise<void> {
   // Minimise the window, because our desktop layer can't hide it.
-  const hide = () => (window && !window.isDestroyed ? window.setState('minimized') : undefined)
+  const hide = async () => {
+    if (window && !window.isDestroyed) await window.setState('minimized')
+  }
   const steps = [stopBackgroundWork, lockDatabase, clearDEK, recomputeAppState, hide]
   await runEach(log, 'Error while locking the journal', steps)
 }

@@ -8,16 +8,23 @@ const STEP_TIMEOUT_MS = 10_000
  */
 export async function runEach(log: Logger, errorMessage: string, steps: (() => unknown)[]): Promise<void> {
   for (const step of steps) {
-    let timer: NodeJS.Timeout | undefined
-    const timeout = new Promise<never>((_resolve, reject) => {
-      timer = setTimeout(() => reject(new Error(`Not done after ${STEP_TIMEOUT_MS / 1000} seconds`)), STEP_TIMEOUT_MS)
-    })
     try {
-      await Promise.race([step(), timeout])
+      await runWithTimeout(step)
     } catch (error) {
       log.error(errorMessage, { error })
-    } finally {
-      clearTimeout(timer)
     }
+  }
+}
+
+async function runWithTimeout(step: () => unknown): Promise<void> {
+  let timer: NodeJS.Timeout | undefined
+  const timeout = new Promise<never>((_resolve, reject) => {
+    const fail = () => reject(new Error(`Not done after ${STEP_TIMEOUT_MS / 1000} seconds`))
+    timer = setTimeout(fail, STEP_TIMEOUT_MS)
+  })
+  try {
+    await Promise.race([step(), timeout])
+  } finally {
+    clearTimeout(timer)
   }
 }

@@ -12,7 +12,7 @@ import { createUpdateService, type DownloadedRelease, type UpdateService } from 
 import { desktop } from '../desktop.ts'
 import { notifyWindows } from '../ipc/notices.ts'
 import { savePendingEdits } from '../shutdown/pending-edits.ts'
-import { forgetStagedUpdate, isStagedUpdate, stageUpdate } from './staged-update.ts'
+import { deleteStagedUpdateRecord, isStagedUpdate, stageUpdate } from './staged-update.ts'
 import { isMandatoryVersionUpdate } from './version.ts'
 
 const log = createLogger('AutoUpdater')
@@ -88,7 +88,7 @@ async function checkForStartupUpdate({ service, runningVersion }: Updater): Prom
     log.info('Update available', { version: release.version, mandatory, platform: process.platform })
     publishUpdateState({ status: 'available', version: release.version, mandatory })
     const download = downloadAvailableUpdate()
-    if (isStartingUp && isStaged && download !== null) stagedInstallation = prepareStagedUpdate(download)
+    if (isStaged && download !== null) stagedInstallation = prepareStagedUpdate(download)
   }
 
   await finishesWithin(
@@ -103,7 +103,7 @@ async function prepareStagedUpdate(download: Promise<void>): Promise<void> {
   const isDownloaded = await finishesWithin(download, STAGED_UPDATE_PREPARATION_TIMEOUT_MS)
   if (!isDownloaded || state.status !== 'ready') return
   try {
-    forgetStagedUpdate()
+    deleteStagedUpdateRecord()
   } catch (error) {
     // Don't install the update now. If its record can't be deleted, the program would install it again at every start.
     log.warn('Could not consume the staged desktop update', { error })

@@ -6,24 +6,24 @@ import type { DownloadedRelease, Release } from '#shell/updater.ts'
 import { writeFileAtomically } from '../atomic-file.ts'
 import { getWindowDataPath } from '../paths.ts'
 
-const recordPath = () => join(getWindowDataPath(), 'staged-desktop-update.json')
-const checksumsOf = (release: Release) => release.files.map((file) => file.sha512).join(',')
+const getRecordPath = () => join(getWindowDataPath(), 'staged-desktop-update.json')
+const joinChecksums = (release: Release) => release.files.map((file) => file.sha512).join(',')
 
 export function stageUpdate(release: DownloadedRelease): void {
   const record = {
     version: release.version,
-    checksums: checksumsOf(release),
+    checksums: joinChecksums(release),
     downloadedFile: release.downloadedFile,
   }
-  writeFileAtomically(recordPath(), JSON.stringify(record))
+  writeFileAtomically(getRecordPath(), JSON.stringify(record))
 }
 
 export function isStagedUpdate(release: Release): boolean {
   try {
-    const record = JSON.parse(readFileSync(recordPath(), 'utf8'))
+    const record = JSON.parse(readFileSync(getRecordPath(), 'utf8'))
     return (
       record.version === release.version &&
-      record.checksums === checksumsOf(release) &&
+      record.checksums === joinChecksums(release) &&
       statSync(record.downloadedFile).isFile()
     )
   } catch {
@@ -31,6 +31,6 @@ export function isStagedUpdate(release: Release): boolean {
   }
 }
 
-export function forgetStagedUpdate(): void {
-  rmSync(recordPath())
+export function deleteStagedUpdateRecord(): void {
+  rmSync(getRecordPath())
 }

@@ -6,7 +6,9 @@ export function isMandatoryVersionUpdate(current: string, next: string): boolean
   const running = parseVersion(current)
   const found = parseVersion(next)
   if (!running || !found) return false
-  return found.major > running.major || (found.major === running.major && found.minor > running.minor)
+  const isNewMajor = found.major > running.major
+  const isNewMinor = found.major === running.major && found.minor > running.minor
+  return isNewMajor || isNewMinor
 }
 
 function parseVersion(text: string): { major: number; minor: number } | null {

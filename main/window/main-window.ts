@@ -50,7 +50,8 @@ async function openWindow(): Promise<ShellWindow | null> {
     mainWindow = null
   })
   handleCloseAndQuit(window)
-  handleReloadAndCrash(window)
+  handleReloadShortcut(window)
+  reloadAfterCrash(window)
   registerWindowStateListeners(window)
   handleBlockedLinks(window)
   logPageErrors(window)
@@ -80,22 +81,28 @@ function handleCloseAndQuit(window: ShellWindow) {
   window.on('quit', quit)
 }
 
-function handleReloadAndCrash(window: ShellWindow) {
-  const reload = () => window.reload().catch((error) => log.error('The page could not be reloaded', { error }))
+function handleReloadShortcut(window: ShellWindow) {
   const saveAndReload = async () => {
-    if (await savePendingEdits(window)) await reload()
+    if (await savePendingEdits(window)) await reloadPage(window)
   }
   window.on('reload', () => void saveAndReload())
+}
+
+function reloadAfterCrash(window: ShellWindow) {
   let lastReloadMs = 0
   window.on('crashed', () => {
     log.error('The page died')
-    const delayMs = Math.max(0, lastReloadMs + MIN_RELOAD_INTERVAL_MS - Date.now())
+    const nextReloadMs = lastReloadMs + MIN_RELOAD_INTERVAL_MS
+    const delayMs = Math.max(0, nextReloadMs - Date.now())
     setTimeout(() => {
       lastReloadMs = Date.now()
-      if (!window.isDestroyed) void reload()
+      if (!window.isDestroyed) void reloadPage(window)
     }, delayMs)
   })
 }
+
+const reloadPage = (window: ShellWindow) =>
+  window.reload().catch((error) => log.error('The page could not be reloaded', { error }))
 
 function registerWindowStateListeners(window: ShellWindow) {
   const sendWindowState = () => notifyWindow(window, 'window:state', window.state)

@@ -38,7 +38,8 @@ export async function servePage(path: string, url: URL): Promise<ServedFile> {
 async function readBuiltFile(path: string): Promise<ServedFile> {
   const file = join(builtPageFolder, normalize(path === '/' ? '/index.html' : path))
   const contentType = CONTENT_TYPES[extname(file)]
-  if (!file.startsWith(builtPageFolder) || file.endsWith(sep) || !contentType) return notFound()
+  const isInPageFolder = file.startsWith(builtPageFolder) && !file.endsWith(sep)
+  if (!isInPageFolder || !contentType) return notFound()
   try {
     return { headers: { 'Content-Type': contentType }, body: await readFile(file) }
   } catch (error) {
