@@ -1,7 +1,8 @@
 /**
  * The jobs that add details to a finished analysis:
  *
- * - An enrichment job adds quotes, emotions, scores and links to threads to one moment.
+ * - An enrichment job handles one moment, which is an event in an entry. It adds quotes, emotions, scores and links to
+ *   threads, which are recurring subjects such as a person or a hobby.
  * - An image job finds the moment and the threads that one image belongs to.
  *
  * This file finds the next job, reads what a model needs for it, and stores the result if the journal hasn't changed
@@ -71,8 +72,8 @@ function findEnrichmentJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | n
 }
 
 /**
- * How many due images are checked. If all of these wait for the profile of a thread, the images after them have to
- * wait, too. Missing profiles are soon written or given up.
+ * The number of images that are checked for threads without a profile. If all of them have to wait, the images after
+ * them wait, too: missing profiles are soon written or given up.
  */
 const MAX_CHECKED_IMAGES = 100
 
@@ -88,7 +89,8 @@ function findImageJob(mayRun: (job: DerivedJob) => boolean): DerivedJob | null {
 }
 
 /**
- * Returns whether a thread of this entry still needs a profile. The images of the entry are matched only after that.
+ * Returns whether a thread of this entry has no profile yet. The images of an entry are matched only after all its
+ * threads have profiles.
  */
 function isWaitingForProfile(entryId: string): boolean {
   const findThreadWithoutProfile = getDatabase().prepare(`
@@ -100,7 +102,10 @@ function isWaitingForProfile(entryId: string): boolean {
 
 const ROWS_PER_BATCH = 1000
 
-/** SQL that finds the results of older program versions, and marks them as done. */
+/**
+ * SQL that finds the moments or images that an older version of the program has already handled, and marks them as
+ * done.
+ */
 const OLDER_RESULTS = {
   enrichment: {
     table: 'moments',
@@ -176,10 +181,6 @@ export function getImageSource(id: string): ImageSource | null {
       ${DUE_IMAGES} and entry_attachments.id = ?`)
     .get(id)
   if (!image || isWaitingForProfile(image.entry_id)) return null
-  const moments = getDatabase()
-    .prepare<[string], ShownMoment>(`
-      select id, name, summary, content from moments where entry_id = ? and deleted_at is null order by id`)
-    .all(image.entry_id)
   const threads = getDatabase()
     .prepare<[string], ShownThread>(`
       select id, name, type, summary from threads where deleted_at is null and id in (
@@ -187,11 +188,16 @@ export function getImageSource(id: string): ImageSource | null {
           and moment_id in (select id from moments where entry_id = ? and deleted_at is null))
       order by id`)
     .all(image.entry_id)
-  const momentsWithoutLinks = moments.map((moment) => ({
-    ...moment,
-    content: stripMomentThreadLinksFromMarkdown(moment.content ?? ''),
-  }))
-  return { ...image, moments: momentsWithoutLinks, threads }
+  return { ...image, moments: getMomentsWithoutLinks(image.entry_id), threads }
+}
+
+/** Returns the moments of an entry. Their texts contain no links to threads. */
+function getMomentsWithoutLinks(entryId: string): ShownMoment[] {
+  const moments = getDatabase()
+    .prepare<[string], ShownMoment>(`
+      select id, name, summary, content from moments where entry_id = ? and deleted_at is null order by id`)
+    .all(entryId)
+  return moments.map((moment) => ({ ...moment, content: stripMomentThreadLinksFromMarkdown(moment.content ?? '') }))
 }
 
 /**

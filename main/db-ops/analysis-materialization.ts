@@ -1,7 +1,8 @@
 /**
- * Stores the moments that a model found in an entry. They replace everything that an earlier analysis made from this
- * entry. Nothing is stored if the entry has changed since the model read it. The new moments are linked to threads
- * later, see `staged-analysis.ts`.
+ * Stores the moments that a model found in an entry. A moment is an event of that day. The new moments replace
+ * everything that an earlier analysis made from this entry. Nothing is stored if the entry has changed since the model
+ * read it. Later, `staged-analysis.ts` links the moments to threads, which are recurring subjects such as a person or a
+ * hobby.
  *
  * The payload may also contain threads with their profiles, quotes and images. No request uses that yet: today,
  * `staged-analysis.ts`, `thread-profiles.ts` and `analysis-jobs.ts` store them.
@@ -60,7 +61,9 @@ export function applyAnalysisMaterialization(
   const now = nextWriteTime()
   const mustWaitForThreads = attempt !== undefined && payload.moments.length > 0
   const { staleMonths, ...result } = getDatabase().transaction(() => {
-    const entryDate = requireUnchangedInput(entryId, payload, attempt)
+    const entry = getFinishedEntry(entryId)
+    assertInputIsUnchanged(entry, payload.core, attempt)
+    const entryDate = entry.entry_date
     const affectedDates = new Set([entryDate])
     tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleteMomentsByEntryId(entryId, now)
@@ -73,8 +76,8 @@ export function applyAnalysisMaterialization(
     const renamedThreadIds = applyRenames(payload, affectedDates, now)
 
     const linkingStatus = mustWaitForThreads ? 'pending' : 'done'
-    const entry = { entryId, entryDate, threadIdByRef, linkingStatus } as const
-    const moments = payload.moments.map((moment) => createMomentInTransaction(moment, entry, now))
+    const entryOfMoments = { entryId, entryDate, threadIdByRef, linkingStatus } as const
+    const moments = payload.moments.map((moment) => createMomentInTransaction(moment, entryOfMoments, now))
     const momentIds = moments.map(({ id }) => id)
     createAttachmentLinksInTransaction(payload.attachmentAssignments ?? [], { entryId, momentIds, threadIdByRef }, now)
 
@@ -101,13 +104,17 @@ export function applyAnalysisMaterialization(
   return result
 }
 
-/** Returns the day of the entry. Throws if the journal has changed since the model read it. */
-function requireUnchangedInput(entryId: string, { core }: PreparedMaterialization, attempt?: AnalysisAttempt): DayKey {
+function getFinishedEntry(entryId: string): EntryRow {
   const stored = getDatabase()
     .prepare<[string], Stored<EntryRow>>('select * from entries where id = ? and is_finished and deleted_at is null')
     .get(entryId)
   if (!stored) throw new AnalysisInputChangedError('Entry was deleted or reopened before analysis completed')
-  const { content, entry_date } = fromStored(stored)
+  return fromStored(stored)
+}
+
+/** Throws if the journal has changed since the model read it, or if the entry is already being analysed again. */
+function assertInputIsUnchanged(entry: EntryRow, core: PreparedMaterialization['core'], attempt?: AnalysisAttempt) {
+  const { id: entryId, content, entry_date } = entry
   if (attempt && (content !== attempt.content || entry_date !== attempt.entryDate)) {
     throw new AnalysisInputChangedError('Entry content or date changed during analysis')
   }
@@ -122,7 +129,6 @@ function requireUnchangedInput(entryId: string, { core }: PreparedMaterializatio
       throw new AnalysisInputChangedError('Analysis attempt was superseded')
     }
   }
-  return entry_date
 }
 
 /**

@@ -26,7 +26,33 @@ export function findRunningAttempt(entryId: string): string | null {
  * in the middle of its attempt, and may still finish it tomorrow. The two attempts can only be told apart by their ids.
  */
 export function markAnalysisRunning(entryId: string): void {
-  mutateLiveFinishedAnalysis(entryId, ['idle', 'running', 'failed'], 'running')
+  const staleMonths = getDatabase().transaction(() => {
+    const entryDate = getDateOfFinishedEntry(entryId)
+    const analysis = findAnalysis(entryId)
+    if (!entryDate || analysis?.status === 'done') return null
+    const now = nextWriteTime()
+    if (!analysis || !canContinueAttempt(entryId)) return startNewAttempt({ entryId, entryDate }, now)
+    updateRow('entry_analysis', analysis.id, { status: 'running', error: null }, now)
+    return []
+  })()
+  if (staleMonths) notifyLocalWrite('analysis status', staleMonths)
+}
+
+/** Returns whether this device has found moments that still have to be linked to threads. */
+function canContinueAttempt(entryId: string): boolean {
+  const findWaitingMoment = getDatabase().prepare(`
+    select 1 from moments
+    where entry_id = ? and deleted_at is null and (discovery_status <> 'done' or linking_status <> 'done')`)
+  return findWaitingMoment.get(entryId) !== undefined && !wasReservedForOtherDevice(entryId)
+}
+
+/** Deletes the results of an earlier attempt, if there are any. Returns the months whose chapters are then outdated. */
+function startNewAttempt(entry: AnalysisEntry, now: string): SynthesisPeriod[] {
+  const { entryId } = entry
+  const staleMonths = findAnalysis(entryId) ? forgetAnalyses([entry], now).staleMonths : []
+  clearReservations([entryId])
+  insertRow('entry_analysis', { entry_id: entryId, status: 'running', error: null }, now)
+  return staleMonths
 }
 
 /** Sets the running analyses of these entries back to idle, so that they are started again later. */
@@ -44,12 +70,12 @@ export function markAnalysesIdle(entryIds: string[]): void {
  * Stores the stage at which the analysis failed, but no other details of the error: this text is synced unencrypted.
  */
 export function markAnalysisFailed(entryId: string, stage: string): void {
-  mutateLiveFinishedAnalysis(entryId, ['running'], 'failed', stage)
+  changeAnalysisStatus(entryId, { from: 'running', to: 'failed', error: stage })
 }
 
 /** Allows a failed analysis to start again. Called when the user asks for it. */
 export function forgetAnalysisFailure(entryId: string): void {
-  mutateLiveFinishedAnalysis(entryId, ['failed'], 'idle')
+  changeAnalysisStatus(entryId, { from: 'failed', to: 'idle', error: null })
 }
 
 /** Marks the analysis of an entry as done. Call this inside the transaction that stores the last of its results. */
@@ -61,33 +87,16 @@ export function completeAnalysis(entryId: string, now: string): void {
   getDatabase().prepare('delete from analysis_checkpoints where entry_id = ?').run(entryId)
 }
 
-/**
- * Changes the status of an entry's analysis. Does nothing if the entry is deleted or not finished, or if the current
- * status isn't listed in `from`.
- */
-function mutateLiveFinishedAnalysis(entryId: string, from: Status[], status: Status, error: string | null = null) {
-  const staleMonths = getDatabase().transaction(() => {
-    const entryDate = getDateOfFinishedEntry(entryId)
+/** Changes the status of an entry's analysis if it is still `from`, and the entry is finished and not deleted. */
+function changeAnalysisStatus(entryId: string, change: { from: Status; to: Status; error: string | null }) {
+  const { from, to, error } = change
+  const isChanged = getDatabase().transaction(() => {
     const analysis = findAnalysis(entryId)
-    const isAllowed = analysis ? from.includes(analysis.status) : status === 'running'
-    if (!entryDate || !isAllowed) return null
-
-    const now = nextWriteTime()
-    const canKeepAttempt = analysis !== undefined && (status !== 'running' || canContinueAttempt(entryId))
-    if (!canKeepAttempt) return startNewAttempt({ entryId, entryDate }, now)
-    updateRow('entry_analysis', analysis.id, { status, error }, now)
-    return []
+    if (analysis?.status !== from || !getDateOfFinishedEntry(entryId)) return false
+    updateRow('entry_analysis', analysis.id, { status: to, error }, nextWriteTime())
+    return true
   })()
-  if (staleMonths) notifyLocalWrite('analysis status', staleMonths)
-}
-
-/** Deletes the results of an earlier attempt, if there are any. Returns the months whose chapters are then outdated. */
-function startNewAttempt(entry: AnalysisEntry, now: string): SynthesisPeriod[] {
-  const { entryId } = entry
-  const staleMonths = findAnalysis(entryId) ? forgetAnalyses([entry], now).staleMonths : []
-  clearReservations([entryId])
-  insertRow('entry_analysis', { entry_id: entryId, status: 'running', error: null }, now)
-  return staleMonths
+  if (isChanged) notifyLocalWrite('analysis status')
 }
 
 function getDateOfFinishedEntry(entryId: string): DayKey | undefined {
@@ -95,14 +104,6 @@ function getDateOfFinishedEntry(entryId: string): DayKey | undefined {
     .prepare<[string], DayKey>('select entry_date from entries where id = ? and is_finished and deleted_at is null')
     .pluck()
     .get(entryId)
-}
-
-/** Returns whether this device has found moments that still have to be linked to threads. */
-function canContinueAttempt(entryId: string): boolean {
-  const findWaitingMoment = getDatabase().prepare(`
-    select 1 from moments
-    where entry_id = ? and deleted_at is null and (discovery_status <> 'done' or linking_status <> 'done')`)
-  return findWaitingMoment.get(entryId) !== undefined && !wasReservedForOtherDevice(entryId)
 }
 
 function findAnalysis(entryId: string): Pick<EntryAnalysisRow, 'id' | 'status'> | undefined {

@@ -1,6 +1,6 @@
 /**
- * Creates threads and links moments to them, as part of the analysis. Call the functions that write inside a
- * transaction.
+ * Creates threads, which are recurring subjects such as a person or a hobby, and links moments to them. Call the
+ * functions that write inside a transaction.
  */
 
 import type { MomentRow } from '#db/records/memory.ts'
@@ -48,8 +48,8 @@ interface ThreadLink {
 }
 
 /**
- * Links moments that are already stored to threads. If a relation has an `anchorText`, these words in the moment's text
- * become a link to the thread.
+ * Links existing moments to threads. If a relation has an `anchorText`, these words in the moment's text become a link
+ * to the thread.
  */
 export function applyHistoricalRelations(
   relations: HistoricalRelation[],

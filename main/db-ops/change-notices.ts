@@ -12,7 +12,7 @@ const finishedEntriesArrived = createEvent<string[]>('finished-entries-arrived')
 /** Adds a listener in the main process that is called after every change in the journal. */
 export const onDatabaseChanged = databaseChanged.on
 
-/** Adds a listener that gets the ids of finished entries after they were pulled from another device. */
+/** Adds a listener that gets the ids of finished entries after sync has pulled them from another device. */
 export const onFinishedEntriesArrived = finishedEntriesArrived.on
 
 let scheduled = false

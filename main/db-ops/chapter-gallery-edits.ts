@@ -8,8 +8,8 @@ import { getDatabase } from '../db/connection.ts'
 export const MAX_SOURCE_MOMENTS = 256
 
 /**
- * Copies the images that the user has chosen from the previous version of a chapter to the new one. Each choice goes to
- * the scene that has most moments in common with it. A choice that fits no scene is kept, but no scene shows it.
+ * Copies the user's choices of images from the previous version of a chapter to the new one. Each choice goes to the
+ * scene that has most moments in common with it. A choice that fits no scene is kept, but no scene shows it.
  */
 export function preserveChapterGalleryEdits(next: ChapterDocument, previous: ChapterDocument | null): ChapterDocument {
   const edits = (previous?.galleryEdits ?? []).map(relinkImages)
@@ -31,9 +31,9 @@ interface Match {
   similarity: number
 }
 
-/** Returns the id of the user's choice for each scene that has one, by the index of the scene. */
+/** Decides which scene shows which of the user's choices. Returns the ids of the choices by the index of the scene. */
 function assignEditsToScenes(edits: ChapterGalleryEdit[], scenes: ChapterDocument['scenes']): Map<number, string> {
-  const matches = edits.flatMap((edit) => scenes.map((scene, sceneIndex) => matchEdit(edit, scene, sceneIndex)))
+  const matches = edits.flatMap((edit) => scenes.map((scene, sceneIndex) => rateMatch(edit, scene, sceneIndex)))
   const bestFirst = matches.filter(({ sharedMoments }) => sharedMoments > 0).sort(compareMatches)
   const editIdByScene = new Map<number, string>()
   const assignedEditIds = new Set<string>()
@@ -45,7 +45,7 @@ function assignEditsToScenes(edits: ChapterGalleryEdit[], scenes: ChapterDocumen
   return editIdByScene
 }
 
-function matchEdit(edit: ChapterGalleryEdit, scene: ChapterDocument['scenes'][number], sceneIndex: number): Match {
+function rateMatch(edit: ChapterGalleryEdit, scene: ChapterDocument['scenes'][number], sceneIndex: number): Match {
   const editMoments = new Set(edit.sourceMomentIds)
   const sceneMoments = new Set(scene.sourceMomentIds)
   const sharedMoments = [...editMoments].filter((id) => sceneMoments.has(id)).length

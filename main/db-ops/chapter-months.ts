@@ -40,12 +40,27 @@ const MONTH_HAS_UNMATCHED_IMAGES = `exists (
     and image.id not in (select value from json_each(@failedImages)))`
 
 /**
- * Returns the month whose chapter is written next, or null if there is none. Outdated chapters come first, then missing
- * ones, and the newest month comes first in both groups. The month must be over, and all its days and images must be
+ * Returns the month whose chapter is written next, or null if there is none. All days and images of the month must be
  * analysed.
  */
 export function findMonthToWrite(skippedMonths: MonthKey[], unreadableChapterIds: string[]): SynthesisPeriod | null {
-  const monthsToWrite = getDatabase()
+  const queryIsReady = getDatabase()
+    .prepare<object, 0 | 1>(`
+      select ${MONTH_HAS_MOMENTS} and not ${MONTH_HAS_OPEN_DAYS} and not ${MONTH_HAS_UNMATCHED_IMAGES}
+      from (select @key as key) as month`)
+    .pluck()
+  const failedImages = getFailedImageIdsAsJson()
+  const monthsToWrite = getMonthsToWrite(skippedMonths, unreadableChapterIds)
+  const nextMonth = monthsToWrite.find((key) => queryIsReady.get({ key, failedImages }) === 1)
+  return nextMonth ? { kind: 'month', key: nextMonth } : null
+}
+
+/**
+ * Returns the past months whose chapters are outdated, and then those that have no readable chapter. The newest month
+ * comes first in both groups.
+ */
+function getMonthsToWrite(skippedMonths: MonthKey[], unreadableChapterIds: string[]): MonthKey[] {
+  return getDatabase()
     .prepare<object, MonthKey>(`
       select key from (
         select 1 as is_stale, period_key as key from syntheses
@@ -62,12 +77,4 @@ export function findMonthToWrite(skippedMonths: MonthKey[], unreadableChapterIds
       except: JSON.stringify(skippedMonths),
       unreadable: JSON.stringify(unreadableChapterIds),
     })
-  const queryIsReady = getDatabase()
-    .prepare<object, 0 | 1>(`
-      select ${MONTH_HAS_MOMENTS} and not ${MONTH_HAS_OPEN_DAYS} and not ${MONTH_HAS_UNMATCHED_IMAGES}
-      from (select @key as key) as month`)
-    .pluck()
-  const failedImages = getFailedImageIdsAsJson()
-  const nextMonth = monthsToWrite.find((key) => queryIsReady.get({ key, failedImages }) === 1)
-  return nextMonth ? { kind: 'month', key: nextMonth } : null
 }

@@ -41,7 +41,7 @@ export function backfillLegacyMonthlySyntheses(userId: string): number {
   return legacyChapters.length
 }
 
-/** By chapter id: whether the version with this `updated_at` can be read. */
+/** Remembers for each chapter id whether the version with this `updated_at` can be read. */
 const checkedChapters = new Map<string, { updatedAt: string; isReadable: boolean }>()
 
 /**

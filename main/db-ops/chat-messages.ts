@@ -40,7 +40,7 @@ export function getMessage(chatId: string, messageId: string): ChatMessageRecord
   return message ?? null
 }
 
-/** Returns this message and all later ones, or nothing if the message was deleted. */
+/** Returns this message and all later ones, or an empty list if the message was deleted. */
 export function getMessagesFrom(chatId: string, messageId: string): ChatMessageRecord[] {
   return getDatabase()
     .prepare<{ chatId: string; messageId: string }, ChatMessageRecord>(`
@@ -158,9 +158,9 @@ export function deleteMessages(chatId: string, messages: { id: string }[], now: 
 }
 
 /**
- * Moves messages that aren't on the backend yet behind those that are, and keeps their order. Sync calls this after a
- * push, because the backend gives pushed messages new times. Otherwise, a question could get a later time than its
- * reply, and would be shown below it.
+ * Keeps the order of a conversation after a push. The backend gives pushed messages new times, so a question could get
+ * a later time than its reply, and would be shown below it. To prevent this, messages that aren't pushed yet get later
+ * times than the pushed ones.
  */
 export function keepMessageOrder(chatIds: string[]): void {
   const findNewestSyncedTime = getDatabase()

@@ -106,7 +106,7 @@ export function* getEntriesForMarkdownExport(): Generator<{ entry_date: DayKey; 
   }
 }
 
-/** Returns unfinished entries of earlier days that haven't been changed lately. */
+/** Returns unfinished entries from before `beforeDay` that were last changed before `updatedBefore`. */
 export function getStaleDraftEntries(beforeDay: DayKey, updatedBefore: string): StaleDraft[] {
   return getDatabase()
     .prepare<[string, string], StaleDraft>(`
@@ -168,8 +168,8 @@ export function softDeleteEntry(id: string): EntryDeletion {
     const entryDate = getEntryDateOrThrow(id)
     deletePinsByEntryId(id, now)
     updateRow('entries', id, { is_finished: false, deleted_at: now }, now)
-    // Delete these before the images. This also marks the images as not analysed, which they must be when a restored
-    // day brings them back.
+    // Delete the analysis before the images. This marks the images as not analysed, so that they are analysed again if
+    // the day is restored.
     const deletedResults = forgetAnalyses([{ entryId: id, entryDate }], now)
     const entryReflectionsDeleted = softDeleteEntryReflectionsByEntryId(id, now)
     deleteUnsentQuestions(entryDate)
@@ -238,7 +238,7 @@ export function markEntriesFinished(ids: string[]): Required<EntriesFinished> {
   return { success: conflictIds.length === 0, count: finishedIds.size, finishedEntryIds, conflictIds }
 }
 
-/** Marks those of the entries as finished that are drafts. Returns their ids. */
+/** Finishes those of the entries that are still drafts. Returns their ids. */
 function finishDrafts(ids: string[], now: string): Set<string> {
   const finishedIds = getDatabase()
     .prepare<[string, string], string>(`

@@ -91,8 +91,8 @@ export function getEntrySchedulingInfo(day: DayKey): EntrySchedulingInfo {
 }
 
 /**
- * Returns a function that looks up the info of one of these days. The list of waiting entries is read only once for all
- * of them.
+ * Returns a function that returns the scheduling info for one of these days. The list of waiting entries is read only
+ * once for all of them.
  */
 export function getEntrySchedulingInfos(days: DayKey[]): (day: DayKey) => EntrySchedulingInfo {
   const entries = getDatabase()
@@ -155,7 +155,7 @@ export function forgetAnalyses(entries: AnalysisEntry[], now: string): DeletedAn
   for (const { entryId } of entries) {
     for (const threadId of getThreadIdsWhere('entry_id', entryId)) threadIds.add(threadId)
     invalidateEntryThreadSummaries(entryId, now)
-    // A moment that only loses relations must be enriched again. These moments are deleted, too, so nothing is queued.
+    // Moments that lose relations are normally enriched again. These moments are deleted, too, so they aren't.
     deleted.relationsDeleted += tombstoneRowsBy('relations', 'entry_id', [entryId], now)
     deleted.momentsDeleted += deleteMomentsByEntryId(entryId, now)
     deleted.analysisDeleted += deleteByEntryId(entryId, now)
@@ -228,7 +228,7 @@ async function resetAnalysisRows(
     while (remainingIds.length > 0) {
       if (getActiveUserId() !== userId) throw new Error(NO_OPEN_JOURNAL)
       const batch = select(remainingIds.splice(0, ENTRIES_PER_BATCH))
-      const deleted = resetBatch(batch, toDrafts)
+      const deleted = resetAnalysesOfBatch(batch, toDrafts)
       resetIds.push(...batch.map(({ entryId }) => entryId))
       staleMonths.push(...deleted.staleMonths)
       totals.analysisDeleted += deleted.analysisDeleted
@@ -243,12 +243,14 @@ async function resetAnalysisRows(
   return { entryIds: resetIds, ...totals }
 }
 
-function resetBatch(entries: AnalysisEntry[], toDrafts: boolean): DeletedAnalysisResults {
+function resetAnalysesOfBatch(entries: AnalysisEntry[], toDrafts: boolean): DeletedAnalysisResults {
   const entryIds = entries.map(({ entryId }) => entryId)
   const now = nextWriteTime()
   return getDatabase().transaction(() => {
-    if (toDrafts) for (const entryId of entryIds) updateRow('entries', entryId, { is_finished: false }, now)
-    // Another device may have analysed these entries before, but it won't do it again.
+    if (toDrafts) {
+      for (const entryId of entryIds) updateRow('entries', entryId, { is_finished: false }, now)
+    }
+    // These entries may have been left to another device, which won't analyse them again.
     clearReservations(entryIds)
     return forgetAnalyses(entries, now)
   })()

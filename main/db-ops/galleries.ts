@@ -77,7 +77,8 @@ export function getKeptAttachmentIds(): string[] {
 
 /**
  * Returns those of the given images that an entry still shows, even if the image is deleted. Another device may have
- * deleted the image before it got the entry's latest text. It restores the image after reading that text.
+ * deleted the image before it got the entry's latest text. It will restore the image after reading that text, so the
+ * file is still needed.
  */
 export function getShownAttachmentIds(ids: string[]): string[] {
   return getDatabase()
