@@ -40,7 +40,8 @@ export const VERIFICATION_CENTER_ORIGIN = 'https://verification-center.tinfoil.s
  */
 const PLACEHOLDER_KEY = 'no-local-key'
 
-// The page has no `process`. There, the bridge defines these two global variables instead.
+// The page has no `process`. The bridge gives it the global variables `isDev` and `localSupabasePublishableKey`
+// instead.
 declare const process: { env: Record<string, string | undefined> } | undefined
 const processEnv = typeof process === 'undefined' ? undefined : process.env
 const bridgeGlobals = globalThis as { isDev?: boolean; localSupabasePublishableKey?: string | null }

@@ -16,8 +16,9 @@ const TRUSTED_DOMAINS = ['supabase.co', 'google.com']
 
 export function isTrustedExternalUrl(value: string): boolean {
   if (!URL.canParse(value)) return false
-  // In development, the local backend serves this page over plain HTTP, which is refused below. The other pages of the
-  // local backend stay blocked. One of them is for signing in with Google, which could not return to the program.
+  // In development, the page for a forgotten password comes from the local backend over plain HTTP, which is refused
+  // below. The other pages of the local backend stay blocked. One of them is for signing in with Google, which could
+  // not return to the program.
   if (value === FORGOT_PASSWORD_URL) return true
   const url = new URL(value)
   const hasCredentials = url.username !== '' || url.password !== ''

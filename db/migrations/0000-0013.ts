@@ -119,7 +119,7 @@ export const firstMigrations: Migration[] = [
         copied: { entry_id: 'entry_id' },
         watched: ['entry_id', 'status', 'error', 'deleted_at'],
       }),
-      // Only very old journals have the tables `logs` and `states`. Their triggers are removed here and further below.
+      // Only very old journals have the tables `logs` and `states`. Their triggers are removed, and not created again.
       ...dropChangeLogTriggers('logs'),
       ...dropChangeLogTriggers('moments'),
       ...changeLogTriggers({

@@ -7,8 +7,8 @@
 interface WatchedTable {
   table: string
   /**
-   * Which columns of `change_logs` to fill, each with the column of this table that has the value. `entity_id` is
-   * always filled with the row's id.
+   * Maps columns of `change_logs` to the columns of this table that they are copied from. `entity_id` isn't listed,
+   * because it always gets the row's id.
    */
   copied: Record<string, string>
   /** An update is logged if the value of at least one of these columns has changed. */

@@ -4,7 +4,7 @@
  *
  * - The index finds a row by its `rowid`, which `VACUUM` may change. After a `VACUUM`, the index would have to be
  *   rebuilt.
- * - Deleted rows that still have a tombstone stay in the index. Each search has to join the table and leave them out.
+ * - Soft-deleted rows stay in the index. Each search has to join the table and leave them out.
  */
 export function fullTextIndex(table: string, columns: string[]) {
   const index = `${table}_fts`

@@ -7,8 +7,8 @@ export interface Migration {
   version: number
   tag: string
   /**
-   * Each item is a complete SQL statement. Never join these and split them again at semicolons, because triggers
-   * contain semicolons, too.
+   * Complete SQL statements. Don't write them as one text that is split at the semicolons, because triggers contain
+   * semicolons, too.
    */
   statements: string[]
 }

@@ -27,7 +27,7 @@ export const SPEED_INDEXES: readonly string[] = [
   // Finds stale chapters without reading their long texts.
   `create index if not exists speed_syntheses_list
     on syntheses (period_kind, is_stale, period_key, id, updated_at, prompt_version) where deleted_at is null`,
-  // The analysis runs the queries for these two indexes all the time.
+  // These two indexes are for queries that the analysis repeats all the time.
   `create index if not exists speed_entry_analysis_running on entry_analysis (entry_id)
     where status = 'running' and deleted_at is null`,
   `create index if not exists speed_entry_analysis_version on entry_analysis (version, entry_id)
@@ -35,8 +35,8 @@ export const SPEED_INDEXES: readonly string[] = [
   // Finds vectors of an older model without reading the vectors, which have 3 kB each.
   `create index if not exists speed_moment_embeddings_model on moment_embeddings (model, dimensions)
     where deleted_at is null`,
-  // After every save, the program looks for moments and images that the analysis can process now. Usually there are
-  // none, even if years of entries still wait for an earlier step.
+  // After every save, the program checks whether the analysis can process any moments or images now. These two indexes
+  // keep the check fast, even if years of moments still wait for an earlier step.
   `create index if not exists speed_moments_to_enrich on moments (discovery_status, linking_status, date, id)
     where deleted_at is null and enrichment_status = 'not_enriched'`,
   `create index if not exists speed_entry_attachments_unmatched on entry_attachments (entry_id)
@@ -45,8 +45,8 @@ export const SPEED_INDEXES: readonly string[] = [
   // Lets a search in reflections skip the messages that it doesn't show, without reading their texts.
   `create index if not exists speed_chat_messages_said on chat_messages (chat_id, updated_at, id)
     where deleted_at is null and message_kind = 'message' and role in ('user', 'assistant')`,
-  // Don't add columns to these indexes. Pushes read the changed rows in their order. Messages with the same time then
-  // stay in the order in which they were written, also on the backend.
+  // Don't add columns to these indexes. Pushes send the rows in their order, so that rows with the same time are sent
+  // in the order in which they were written. Otherwise, messages of a conversation could change places.
   ...SYNCED_TABLES.map(
     (table) => `create index if not exists speed_${table}_unsynced on ${table} (sync_status, updated_at)`,
   ),
@@ -55,9 +55,9 @@ export const SPEED_INDEXES: readonly string[] = [
     (table) =>
       `create index if not exists speed_${table}_deleted on ${table} (deleted_at) where deleted_at is not null`,
   ),
-  // Switch off SQLite's own merging of full-text index segments, which makes the write slow in which it happens.
-  // `main/db-ops/database-maintenance.ts` merges them between writes instead, 16 at a time, so that the same words
-  // aren't rewritten too often.
+  // By default, SQLite merges the segments of a full-text index during a write, which then takes long. These settings
+  // switch that off. `main/db-ops/database-maintenance.ts` merges the segments between writes, 16 at a time, so that
+  // the same words aren't rewritten too often.
   ...FULL_TEXT_INDEXES.map(
     (index) => `insert into ${index} (${index}, rank)
       select * from (values ('automerge', 0), ('usermerge', 16), ('crisismerge', 500))

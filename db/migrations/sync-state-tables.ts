@@ -1,6 +1,6 @@
 /**
  * Tables in which this device stores what it has to remember for sync. They are created without a migration whenever
- * they are missing. Triggers fill most of them, so that no code that writes an entry can forget it.
+ * they are missing. Triggers fill most of them, so the code that changes entries and relations doesn't have to do it.
  */
 export const SYNC_STATE_TABLES: readonly string[] = [
   // Contains each day that was changed on this device and isn't on the backend yet.
@@ -37,8 +37,8 @@ export const SYNC_STATE_TABLES: readonly string[] = [
     when new.sync_status <> 'synced'
     begin delete from gained_relations where thread_id = new.id; end`,
 
-  // The ids of days and threads that another device is working on, and the time until which they are left to it. This
-  // table is temporary: it is empty after each start.
+  // Days and threads that are reserved for another device, each with the time when its reservation ends. The table is
+  // temporary, so it is empty after each start.
   `create temp table if not exists left_to_others (id text primary key not null, until integer not null) without rowid`,
 
   `create table if not exists unreadable_fields (

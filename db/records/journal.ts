@@ -33,9 +33,7 @@ export interface EntryAttachmentRow extends SyncColumns {
   analysis_revision: number
 }
 
-/**
- * Row of `entry_analysis`: how far the analysis of an entry is. An entry has at most one such row that isn't deleted.
- */
+/** Row of `entry_analysis`: the state of an entry's analysis. An entry has at most one such row that isn't deleted. */
 export interface EntryAnalysisRow extends SyncColumns {
   /** Also the id of this attempt to analyse the entry. */
   id: string
@@ -72,7 +70,7 @@ export interface PinnedItemRow extends SyncColumns {
   item_type: 'entry' | 'moment' | 'thread' | 'reflection'
   moment_id: string | null
   thread_id: string | null
-  /** The day of a pinned entry. It has no column for the id of the entry. */
+  /** The day of a pinned entry. Entries are pinned by their day and not by their id. */
   entry_date: string | null
   chat_id: string | null
   position: number | null

@@ -12,8 +12,8 @@ export interface SyncStateRow {
 }
 
 /**
- * Name of a special row in `sync_state`. It exists while threads have been pulled, but not all of their relations.
- * Until then, threads without relations must not be deleted.
+ * Name of a special row in `sync_state`. It exists while threads have been pulled, but not yet all of their relations.
+ * During this time, threads without relations must not be deleted.
  */
 export const RELATIONS_AWAITED = '__relations_awaited__'
 
@@ -26,7 +26,8 @@ export interface UnsyncedDayRow {
   /** Null if the day was empty, deleted or not on the backend. */
   common_text: string | null
   /**
-   * The text that was pushed last, "[]" for an empty day. The backend may have stored it even if it didn't confirm it.
+   * The text that was pushed last, or "[]" for an empty day. The backend may have stored it although its confirmation
+   * was lost.
    */
   pushed_text: string | null
 }
@@ -70,8 +71,8 @@ export interface OwnWordRow {
 }
 
 /**
- * Row of `refused_months`: a month for which the AI has failed to write a chapter. This has paused all AI work once,
- * and must not do so again.
+ * Row of `refused_months`: a month for which the AI could not write a chapter. Such a failure pauses all AI work, but
+ * only once for each month.
  */
 export interface RefusedMonthRow {
   month_key: string

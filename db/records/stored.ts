@@ -1,7 +1,7 @@
 /**
- * SQLite has no booleans and no lists. It stores 0 or 1 in these columns, and JSON in the list columns below. Each name
- * has the same meaning in all tables. So the rows of any query can be converted by the names of their columns, even if
- * it joins several tables.
+ * SQLite has no booleans and no lists, so the boolean columns contain 0 or 1, and the list columns contain JSON. A
+ * column name has the same meaning in all tables. So any row can be converted by its column names alone, also the
+ * result of a join.
  */
 const BOOLEAN_COLUMNS = ['is_finished', 'discovery_done', 'is_stale', 'journal_memory_enabled']
 const LIST_COLUMNS = ['emotion_tags', 'tags']

@@ -16,8 +16,7 @@ type SyncStatus = (typeof SYNC_STATUS)[keyof typeof SYNC_STATUS]
  */
 export interface SyncColumns {
   /**
-   * Time of the last change, as ISO 8601 in UTC. A push replaces it with the time that the backend returns, letter for
-   * letter.
+   * Time of the last change, as ISO 8601 in UTC. After a push, this is exactly the text that the backend has returned.
    */
   updated_at: string
   /** Null unless the row is deleted. */

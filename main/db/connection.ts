@@ -1,6 +1,7 @@
 /**
- * The connection to the journal's database. There is only one, which the whole main process uses. It is opened when the
- * user unlocks the journal, and it is ready when the request "db:init" has prepared the journal completely.
+ * Opens and closes the journal's database. There is only one connection, which the whole main process uses. It is
+ * opened when the user unlocks the journal, and it is ready when the request "db:init" has prepared the journal
+ * completely.
  */
 
 import { mkdirSync, writeFileSync } from 'node:fs'

@@ -119,7 +119,7 @@ function runStatements(connection: Connection, { version, tag, statements }: Mig
   }
 }
 
-/** Runs an action. Returns the error if it throws one, in an object because any value can be thrown, and else null. */
+/** Runs an action. Returns null if it succeeds, or else an object with the error. */
 function catchError(action: () => unknown): { error: unknown } | null {
   try {
     action()

@@ -26,7 +26,7 @@ export function openEncryptedDatabase(dbPath: string, dbKeyHex: string, options:
     // Copy the write-ahead log into the database after 300 pages, which is earlier than by default. The write that
     // reaches this limit has to wait for the copy, so each copy should be short.
     connection.pragma('wal_autocheckpoint = 300')
-    // Read anything from the file, because only this fails if the key is wrong.
+    // SQLite only notices a wrong key when it reads from the file. So read something.
     connection.pragma('user_version')
     return connection
   } catch (error) {

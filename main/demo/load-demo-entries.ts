@@ -64,10 +64,11 @@ function saveDemoEntry(day: DayKey, paragraphs: string[], existingId: string | u
 
 /**
  * Returns `count` days from the first of January on, with some days left out at random. The result for a year is always
- * the same. So if the diary is loaded again, it replaces the entries of the first time.
+ * the same, so loading the diary again replaces its entries instead of adding more.
  */
 export function datesForYear(year: number, count: number): DayKey[] {
-  const nextRandom = createRandomGenerator((year ^ 0x9e3779b9) >>> 0)
+  const seed = (year ^ 0x9e3779b9) >>> 0
+  const nextRandom = createRandomGenerator(seed)
   const date = new Date(Date.UTC(year, 0, 1))
   const days: DayKey[] = []
   while (days.length < count) {

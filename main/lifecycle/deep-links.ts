@@ -14,8 +14,8 @@ export function extractDeepLinkArg(args: string[]): string | undefined {
 
 /**
  * Stores a link until the page fetches it, and notifies the page. A page fetches the link when it starts and after each
- * notice. The notice is also sent to a page that is still loading, because that page may have fetched too early. A new
- * link replaces the one before.
+ * notice. The notice is also sent to a page that is still loading, because that page may have asked before the link was
+ * there. A new link replaces the one before.
  */
 export function dispatchDeepLink(url: string): void {
   pendingDeepLinkUrl = url

@@ -1,6 +1,6 @@
 /**
- * Describes the menu bar for macOS. Nothing shows it yet, because our desktop layer can't create a menu bar. On other
- * systems, the page has all commands.
+ * Describes the menu bar for macOS. Nothing shows it yet, because our desktop layer can't create a menu bar. Other
+ * systems don't need one.
  */
 
 import { isDev, WEBSITE_URL } from '#config/environment.ts'

@@ -38,7 +38,9 @@ let quitAuthorized = false
 export const isQuitAuthorized = () => quitAuthorized
 
 /** Waits until no request to quit or to lock is running, whatever its result. */
-export const waitForActiveRequest = async () => activeRequest
+export async function waitForActiveRequest(): Promise<void> {
+  await activeRequest
+}
 
 /**
  * Quits the program or locks the journal, unless the user cancels or something can't be saved. While a request is
@@ -56,7 +58,10 @@ export function requestShutdown(
   return activeRequest
 }
 
-/** Called when the user presses the shortcut for quitting, and when the last window has closed. */
+/**
+ * Ends the program if the user has already agreed and everything is saved. Otherwise, this asks the user and saves
+ * first.
+ */
 export function quit(): void {
   if (isUpdateInstallInProgress()) return
   if (quitAuthorized) void finalizeQuitAndExit()

@@ -79,7 +79,7 @@ async function checkForStartupUpdate({ service, runningVersion }: Updater): Prom
   let isStartingUp = true
   let stagedInstallation: Promise<void> | null = null
 
-  const check = async () => {
+  const findAndDownloadUpdate = async () => {
     const release = await service.check()
     if (!release) return
     // After the start, no update is mandatory any more, because it would close a journal that is already open.
@@ -92,7 +92,7 @@ async function checkForStartupUpdate({ service, runningVersion }: Updater): Prom
   }
 
   await finishesWithin(
-    check().catch((error) => log.warn('Desktop update check failed', { error })),
+    findAndDownloadUpdate().catch((error) => log.warn('Desktop update check failed', { error })),
     STARTUP_UPDATE_CHECK_TIMEOUT_MS,
   )
   isStartingUp = false

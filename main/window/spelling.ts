@@ -24,7 +24,7 @@ export const findMisspelledWords = (words: string[]) => getSpelling().findMisspe
  * opened without a spelling checker.
  */
 export function applySpellcheckerLanguages(requested: string[]): void {
-  void loadLanguages(requested)
+  void setAvailableLanguages(requested)
 }
 
 /** Makes the spelling checker accept these words. */
@@ -35,7 +35,7 @@ export function applyOwnWords(words: string[]): void {
     .catch((error) => log.error('Failed to apply own words', { error: errorText(error) }))
 }
 
-async function loadLanguages(requested: string[]): Promise<void> {
+async function setAvailableLanguages(requested: string[]): Promise<void> {
   try {
     const available = availableLanguages()
     // If there is no dictionary for any of the languages, nothing is underlined. A dictionary of another language would
