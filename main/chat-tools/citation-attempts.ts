@@ -22,7 +22,7 @@ export interface CitationAttemptReport {
 
 /** Matches everything that looks like a citation link, even if the closing bracket is missing. */
 const LINK_ATTEMPT = new RegExp(String.raw`${OPEN_BRACKET}[^\]\r\n]*?\]\(citation:[^)\r\n]*(?:\)|$)`, 'g')
-/** The same for the older form of a citation, `[[S3|the lake]]`. */
+/** Matches everything that looks like a citation in the older form, `[[S3|the lake]]`. */
 const LEGACY_ATTEMPT = /\[\[S.*?(?:\]\]|$)/g
 const LINK_WITHOUT_ANCHOR = /^\[\]\(citation:S\d+\)$/
 
@@ -40,7 +40,7 @@ export function inspectReflectionCitationAttempts(
   const attempts = findCitationAttempts(text)
   for (const attempt of attempts) {
     const citation = parseCitation(attempt)
-    const issue = citation ? findIssue(citation, listedKeys, acceptedKeys) : findSyntaxIssue(attempt)
+    const issue = citation ? findCitationIssue(citation, listedKeys, acceptedKeys) : findSyntaxIssue(attempt)
     if (issue) issueCounts[issue] += 1
     if (citation && issue === 'unknown_key') unknownKeys.add(citation.key)
     if (citation && !issue) acceptedKeys.add(citation.key)
@@ -76,7 +76,7 @@ function parseCitation(attempt: string): ParsedCitation | null {
   return bareKey ? { form: 'bare', key: bareKey, anchor: '' } : null
 }
 
-function findIssue(
+function findCitationIssue(
   { form, key, anchor }: ParsedCitation,
   listedKeys: Set<string>,
   acceptedKeys: Set<string>,

@@ -16,8 +16,7 @@ export type CitableThread = Pick<ThreadRow, 'id' | 'name' | 'type'> & { updated_
 
 /**
  * The sources that a model was given while it wrote one answer or chapter, with the text that it saw of each. The model
- * cites a source by its key: "S1", "S2" and so on. A source keeps its first key and its first details when it is
- * registered again.
+ * cites a source by its key: "S1", "S2" and so on. A source that is registered again keeps its first key and details.
  */
 export class CitationRegistry {
   readonly #citations = new Map<string, ReflectionCitation>()

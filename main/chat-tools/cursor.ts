@@ -1,4 +1,7 @@
-/** The arguments of a moment search. A cursor contains them, so that it can't be used for a different search. */
+/**
+ * The arguments of a moment search. The cursor for the next page contains them, so that it can't be used for a
+ * different search.
+ */
 export interface MomentSearchRequest {
   query: string | null
   from: string | null

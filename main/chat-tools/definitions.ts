@@ -52,26 +52,26 @@ export const CURATOR_TOOL_POLICY = {
   findThreadsMaxLimit: 12,
 } as const
 
-const isoDate = (description: string): Parameter => ({
+const isoDateParameter = (description: string): Parameter => ({
   type: 'string',
   pattern: '^\\d{4}-\\d{2}-\\d{2}$',
   description: `${description}, as YYYY-MM-DD.`,
 })
 
-const uuid = (description: string): Parameter => ({ type: 'string', format: 'uuid', description })
+const uuidParameter = (description: string): Parameter => ({ type: 'string', format: 'uuid', description })
 
 export const JOURNAL_TOOLS: readonly ToolDefinition[] = [
   defineTool('get_entry_by_date', 'Fetch the complete journal entry of one date as Markdown.', {
-    properties: { date: isoDate('The date of the entry') },
+    properties: { date: isoDateParameter('The date of the entry') },
     required: ['date'],
   }),
   defineTool(
     'get_thread',
     'Fetch one active thread by its id: its canonical name, its type, its summary and when it was last updated.',
-    { properties: { id: uuid('The UUID of the thread.') }, required: ['id'] },
+    { properties: { id: uuidParameter('The UUID of the thread.') }, required: ['id'] },
   ),
   defineTool('get_moment', 'Fetch one moment by its id, with its full canonical Markdown content.', {
-    properties: { id: uuid('The UUID of the moment.') },
+    properties: { id: uuidParameter('The UUID of the moment.') },
     required: ['id'],
   }),
   defineTool(
@@ -85,9 +85,9 @@ export const JOURNAL_TOOLS: readonly ToolDefinition[] = [
           minLength: 1,
           description: 'A natural-language description of the evidence to retrieve.',
         },
-        from: isoDate('Optional first date, inclusive'),
-        to: isoDate('Optional last date, inclusive'),
-        thread_id: uuid('Optional UUID of a thread: only its moments are looked through.'),
+        from: isoDateParameter('Optional first date, inclusive'),
+        to: isoDateParameter('Optional last date, inclusive'),
+        thread_id: uuidParameter('Optional UUID of a thread: only its moments are looked through.'),
         retrieval: {
           type: 'string',
           enum: ['fts', 'semantic', 'hybrid'],

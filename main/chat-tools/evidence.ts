@@ -11,8 +11,8 @@ export interface EvidenceCandidate {
   origin: EvidenceOrigin
   text: string
   /**
-   * `text` in the form in which it is compared. It is calculated once and then kept, because all sources are compared
-   * again with each new citation of a growing answer.
+   * `text` as `normalizeEvidenceText` returns it. It is kept, because all sources are compared again with each new
+   * citation of a growing answer.
    */
   normalizedText?: string
 }

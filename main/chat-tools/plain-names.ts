@@ -34,7 +34,7 @@ function getProtectedMarkdownRanges(text: string): TextRange[] {
 
 /** Returns whether the characters before and after this position belong to the same word. */
 function isInsideWord(text: string, index: number): boolean {
-  // Two UTF-16 units are enough for any letter.
+  // A letter consists of at most two UTF-16 units.
   const before = text.slice(Math.max(0, index - 2), index)
   const after = text.slice(index, index + 2)
   return /[\p{L}\p{N}_]$/u.test(before) && /^[\p{L}\p{N}_]/u.test(after)

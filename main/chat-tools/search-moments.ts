@@ -44,7 +44,7 @@ export function prepareMomentSearch(): void {
  * Searches for moments by keywords ("fts"), by meaning ("semantic") or by both ("hybrid"). If one of the two methods
  * fails, the results come from the other one, unless `strictRetrieval` is set.
  *
- * The steps of a search can each block the event loop for as long as is acceptable, so there is a pause between them.
+ * Each step of a search blocks the event loop for a while. The pauses between the steps let other events run.
  */
 export async function searchMomentsByQuery(
   query: string,
@@ -53,19 +53,23 @@ export async function searchMomentsByQuery(
   { limit, offset }: { limit: number; offset: number },
   context?: JournalToolContext,
 ): Promise<MomentSearchPage> {
-  const tryMethod = <Result>(method: 'fts' | 'semantic', search: () => Result | Promise<Result>) =>
-    requested === method || requested === 'hybrid' ? ignoreFailure(method, search, context) : null
-
   // Ask the AI service before reading the database. Otherwise the journal could change between the steps below.
-  const queryVector = context && (await tryMethod('semantic', () => embedQuery(query, context)))
-  // The first pause after a network response ends before other events are handled. The later pauses let them run.
+  const canSearchByMeaning = context !== undefined && requested !== 'fts'
+  const queryVector = canSearchByMeaning
+    ? await trySearchMethod('semantic', () => embedQuery(query, context), context)
+    : null
+  // This first pause is too short for other events, because it directly follows a network response. The later pauses
+  // let them run.
   await yieldToEventLoop()
   const { totalCount, availableFrom, availableTo } = getMomentSearchScopeCoverage(scope)
   const moments = getSearchedMoments(scope)
   await yieldToEventLoop()
-  const byMeaning = queryVector && (await tryMethod('semantic', () => rankMomentsByEmbedding(queryVector, moments)))
+  const byMeaning = queryVector
+    ? await trySearchMethod('semantic', () => rankMomentsByEmbedding(queryVector, moments), context)
+    : null
   await yieldToEventLoop()
-  const byKeywords = await tryMethod('fts', () => rankMomentsByFts(query, moments))
+  const byKeywords =
+    requested !== 'semantic' ? await trySearchMethod('fts', () => rankMomentsByFts(query, moments), context) : null
   await yieldToEventLoop()
 
   const { retrieval, ranking } = combineRankings(byMeaning, byKeywords)
@@ -82,10 +86,10 @@ export async function searchMomentsByQuery(
   }
 }
 
-/** Returns null if the search method fails and the other one may be used instead. Throws the error otherwise. */
-async function ignoreFailure<Result>(
+/** Runs a search method. Returns null if it fails and the other method may be used instead. */
+async function trySearchMethod<Result>(
   method: Retrieval,
-  search: () => Result | Promise<Result>,
+  search: () => Promise<Result>,
   context?: JournalToolContext,
 ): Promise<Result | null> {
   try {
@@ -109,9 +113,9 @@ async function embedQuery(query: string, context: JournalToolContext): Promise<n
   return vector as number[]
 }
 
-/** A ranking is missing if its search method failed or wasn't requested. */
+/** A ranking is null if its search method has failed or wasn't requested. Throws an error if both are null. */
 function combineRankings(
-  byMeaning: MomentRanking | null | undefined,
+  byMeaning: MomentRanking | null,
   byKeywords: MomentRanking | null,
 ): { retrieval: Retrieval; ranking: MomentRanking } {
   if (byMeaning && byKeywords) return { retrieval: 'hybrid', ranking: fuseMomentRankings(byMeaning, byKeywords) }

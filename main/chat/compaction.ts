@@ -16,7 +16,7 @@ import { stripReflectionContextLinks } from '#shared/reflection-context-links.ts
 import { getMessagesByChatId } from '../db-ops/chat-messages.ts'
 import { getChatSummary, setChatSummary } from '../db-ops/chats.ts'
 import { completeAiChat } from './completions.ts'
-import { countRequestTokens, countTokens, fitsTokenLimit } from './request-size.ts'
+import { countRequestTokens, countTokensUpTo, fitsTokenLimit } from './request-size.ts'
 
 const log = createLogger('ChatCompaction')
 
@@ -74,13 +74,13 @@ export async function summarizeIfNeeded(
   const plan = await planCompaction(conversation, countWholeRequest, budget)
   request.onCompactionStart?.()
   try {
-    return { messages: await compact(request, plan, countWholeRequest, budget), didCompact: true }
+    return { messages: await compactConversation(request, plan, countWholeRequest, budget), didCompact: true }
   } finally {
     request.onCompactionDone?.()
   }
 }
 
-/** Counts the tokens of a request that contains these messages of the conversation. */
+/** Returns the number of tokens that the whole request has with these messages of the conversation. */
 type CountWholeRequest = (messages: ChatMessage[]) => Promise<number>
 
 interface CompactionPlan {
@@ -116,7 +116,7 @@ async function planCompaction(
 }
 
 /** Writes and stores the new summary. Returns the shortened conversation. */
-async function compact(
+async function compactConversation(
   request: HistoryRequest,
   { earlierSummary, exchangesToSummarize, messagesToKeep }: CompactionPlan,
   countWholeRequest: CountWholeRequest,
@@ -158,7 +158,7 @@ interface Conversation {
   summary: string
   /** The last message that the summary covers. */
   lastSummarized?: PreparedMessage
-  /** The messages after it. */
+  /** The messages after `lastSummarized`, or all messages if there is no summary. */
   history: PreparedMessage[]
 }
 
@@ -278,7 +278,7 @@ async function selectTurnsToFold(summary: string, exchanges: PreparedMessage[][]
   let estimatedTokens = await countSummaryRequestTokens(summary, '')
   let count = 0
   for (const exchange of exchanges) {
-    estimatedTokens += await countTokens(`\n\n${serializeMessages(exchange)}`, SUMMARY_INPUT_TOKEN_LIMIT)
+    estimatedTokens += await countTokensUpTo(`\n\n${serializeMessages(exchange)}`, SUMMARY_INPUT_TOKEN_LIMIT)
     if (estimatedTokens > SUMMARY_INPUT_TOKEN_LIMIT) break
     count += 1
   }
@@ -293,7 +293,7 @@ async function selectTurnsToFold(summary: string, exchanges: PreparedMessage[][]
 const countSummaryRequestTokens = (summary: string, transcript: string) =>
   countRequestTokens({ messages: buildSummaryMessages(summary, transcript) }, SUMMARY_INPUT_TOKEN_LIMIT)
 
-/** Adds a message to the summary that is too long for a single request. */
+/** Summarises a message that is too long for a single request, one piece after another. */
 async function summarizeInPieces(
   earlierSummary: string,
   message: PreparedMessage,
@@ -351,7 +351,7 @@ async function summarizeTranscript(
   throw new Error('This chat could not be summarized completely. Please try again.')
 }
 
-const summaryInstructions = (
+const buildSummaryInstructions = (
   maxWords = SUMMARY_MAX_WORDS[0],
 ) => `You keep the notes of a long conversation between a user and Orvale, the assistant of their private journal. The notes take the place of the turns that they cover, so whatever you leave out is forgotten.
 
@@ -371,12 +371,15 @@ function buildSummaryMessages(summary: string, transcript: string, maxWords?: nu
     ? `## Existing summary\n\n${summary}\n\n## New turns to fold in\n\n${transcript}`
     : `## Turns to summarize\n\n${transcript}`
   return [
-    { role: 'system', content: summaryInstructions(maxWords) },
+    { role: 'system', content: buildSummaryInstructions(maxWords) },
     { role: 'user', content },
   ]
 }
 
-/** Adds the summary to the beginning of the conversation, as a part of the first message if that is the user's. */
+/**
+ * Adds the summary at the beginning of the conversation: to the first message if it is the user's, and otherwise as a
+ * new message.
+ */
 export function withSummary(summary: string, messages: ChatMessage[]): ChatMessage[] {
   if (!summary) return messages
   // The summary may quote any text of the user. A quoted "</conversation_summary>" must not end the block.

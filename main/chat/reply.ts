@@ -36,23 +36,23 @@ export interface ReplyRequest {
   /** Whether the model may read the journal. */
   enableTools: boolean
   /**
-   * Reads the journal records that the user's message links to. They are registered first, so they get the first
-   * citation keys.
+   * Reads the journal records that the user's message links to. This happens before any tool call, so these records get
+   * the first citation keys.
    */
   selectedContext: { messageId: string; resolve: (registry: CitationRegistry) => Promise<string | null> }
   signal: AbortSignal
 }
 
 /**
- * Callbacks that report the progress of a reply. "Call" means one request to the model. Its id stays the same from
- * start to end.
+ * Callbacks that report the progress of a reply. A "call" is one request to the model, and has the same id at its start
+ * and end. A "tool call" is the model's request to run a tool.
  */
 export interface ProgressCallbacks {
   onCallStart(call: { id: string; index: number }): void
   onTextDelta(text: string, citations: ReflectionCitation[]): void
   /**
-   * Called when the model has finished its text. The last call is the answer. Text of earlier calls is shown as part of
-   * the AI's work.
+   * Called at the end of each request to the model. The text of the last one is the answer. Earlier texts are shown as
+   * part of the AI's work.
    */
   onCallDone(call: { id: string; index: number; kind: 'answer' | 'activity'; content: string }): void
   onToolCallStart(call: { index: number; id: string; name: string }): void

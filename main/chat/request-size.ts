@@ -22,14 +22,14 @@ export async function fitsTokenLimit(request: ModelRequest, limit: number): Prom
 }
 
 export const countRequestTokens = (request: ModelRequest, limit: number) =>
-  countTokens(serializeRequest(request), limit)
+  countTokensUpTo(serializeRequest(request), limit)
 
 /** Returns the request as JSON, which is how it is sent to the model. */
 const serializeRequest = ({ messages, tools }: ModelRequest) =>
   JSON.stringify({ messages, ...(tools?.length && { tools }) })
 
 /** Returns the number of tokens. Stops counting when it exceeds `limit`. */
-export async function countTokens(text: string, limit: number): Promise<number> {
+export async function countTokensUpTo(text: string, limit: number): Promise<number> {
   let tokens = 0
   let start = 0
   while (start < text.length && tokens <= limit) {

@@ -66,7 +66,7 @@ const MEMORY_MODEL = promptList('MEMORY MODEL', [
   'Relation: the link between a moment and a thread.',
 ])
 
-/** These constants have the type `JournalToolName`, so the compiler checks that each tool exists. */
+/** The type lets the compiler check that each of these tools exists. */
 const findMoments: JournalToolName = 'find_moments'
 const findThreads: JournalToolName = 'find_threads'
 const getThread: JournalToolName = 'get_thread'

@@ -73,7 +73,8 @@ function buildReflectionTitleMessages(prompt: string, reply: string): ChatMessag
 
 export function truncateReflectionTitle(text: string): string {
   const title = text.replace(/\s+/g, ' ').trim()
-  return title.length <= TITLE_MAX_CHARS ? title : `${cutText(title, TITLE_MAX_CHARS - 1).trimEnd()}...`
+  if (title.length <= TITLE_MAX_CHARS) return title
+  return `${cutText(title, TITLE_MAX_CHARS - 1).trimEnd()}...`
 }
 
 export function sanitizeReflectionTitle(answer: string): string {

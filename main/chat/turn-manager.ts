@@ -214,12 +214,17 @@ export class ReflectionTurnManager {
     }
   }
 
-  /** Returns false if the turn was interrupted or replaced by a new one. It must then not change anything. */
+  /**
+   * Returns false if the turn was interrupted, or replaced by a newer one. Such a turn must not store or send anything.
+   */
   #isCurrent(turn: Turn): boolean {
     return this.#turns.get(turn.state.reflectionId) === turn
   }
 
-  /** Changes the state of the turn and sends it to the windows, but growing text only every `TEXT_INTERVAL_MS`. */
+  /**
+   * Changes the state of the turn and sends it to the windows. If only the text has grown, it is sent at most every
+   * `TEXT_INTERVAL_MS`.
+   */
   #updateTurn(turn: Turn, change: Partial<ReflectionTurnSnapshot>, isOnlyText = false): void {
     turn.state = { ...turn.state, ...change, updatedAt: new Date().toISOString() }
     const delay = turn.lastSentAt + TEXT_INTERVAL_MS - performance.now()

@@ -1,8 +1,8 @@
 import { setImmediate as yieldToEventLoop } from 'node:timers/promises'
 import type { DayKey } from '#shared/day-key.ts'
 import { getDatabase } from '../db/connection.ts'
-import { foldedPattern } from './folded-pattern.ts'
-import { dateScopeSql, RANK, type SearchHit, type SearchRequest, takeNextHits } from './request.ts'
+import { dateScopeSql, RANK, type SearchHit, type SearchRequest, selectPageHits } from './request.ts'
+import { createSearchPattern } from './search-pattern.ts'
 
 /** Number of entries whose text is searched before other events are handled. */
 const DAYS_PER_BATCH = 200
@@ -11,8 +11,8 @@ const DAYS_PER_BATCH = 200
  * Finds entries by their date or text. There is no index of the text, so the entries are searched one by one, until
  * there are enough results.
  */
-export async function findEntries(request: SearchRequest): Promise<SearchHit[]> {
-  const pattern = foldedPattern(escapeForJson(request.term))
+export async function findMatchingEntries(request: SearchRequest): Promise<SearchHit[]> {
+  const pattern = createSearchPattern(escapeForJson(request.term))
   const days = getDaysToSearch(request)
   const hits: SearchHit[] = []
   for (let start = 0; start < days.length; start += DAYS_PER_BATCH) {
@@ -35,16 +35,17 @@ function getDaysToSearch(request: SearchRequest): DayKey[] {
     )
     .pluck()
     .all(request)
-  // By relevance, entries come last. If the previous page ended before them, none has been shown yet.
+  // Sorted by relevance, other kinds of matches come before the entries. If the previous page ended with one of them,
+  // no entry has been shown yet.
   const wereEntriesShown = after && (sort !== 'relevance' || after.relevanceRank === RANK.entry)
   if (!wereEntriesShown) return days
   const lastShownDay = after.date.slice(0, 'YYYY-MM-DD'.length)
   return days.filter((day) => (sort === 'oldest' ? day >= lastShownDay : day <= lastShownDay))
 }
 
-/** Returns whether the page is full, and no entry from `nextDay` on can come before its last result. */
+/** Returns whether the page is full and none of the remaining entries can be on it. These begin with `nextDay`. */
 function isPageComplete(hits: SearchHit[], nextDay: DayKey, request: SearchRequest): boolean {
-  const lastHit = takeNextHits(hits, request)[request.count - 1]
+  const lastHit = selectPageHits(hits, request)[request.count - 1]
   if (!lastHit) return false
   switch (request.sort) {
     case 'relevance':
@@ -93,14 +94,14 @@ function isInVisibleText(content: string, pattern: RegExp): boolean {
   return false
 }
 
-/** Returns the position of the quotation mark that begins the JSON string at this position. */
+/** Returns the position of the quotation mark that begins the JSON string around this position. */
 function findStringStart(content: string, index: number): number {
   let quote = content.lastIndexOf('"', index - 1)
   while (isEscaped(content, quote)) quote = content.lastIndexOf('"', quote - 1)
   return quote
 }
 
-/** Returns whether a backslash escapes the character. After "\\", which is an escaped backslash, it is not escaped. */
+/** Returns whether the character is escaped. This is the case if an odd number of backslashes comes before it. */
 function isEscaped(content: string, index: number): boolean {
   let backslashes = 0
   while (content[index - 1 - backslashes] === '\\') backslashes++

@@ -4,13 +4,13 @@ import { stripMomentThreadLinksFromMarkdown } from '#shared/moment-thread-links.
 import { getDatabase } from '../db/connection.ts'
 import { getSearchedMoments } from '../db-ops/moment-ranking.ts'
 import { buildMomentFtsMatchQuery, queryTokens } from '../db-ops/moment-search.ts'
-import { compareHits, RANK, type SearchHit, type SearchRequest, takeNextHits } from './request.ts'
+import { compareHits, RANK, type SearchHit, type SearchRequest, selectPageHits } from './request.ts'
 
 /**
- * Finds moments by their text. A common word can match tens of thousands of moments, so they are sorted by row id and
- * score alone, and only the best ones are read.
+ * Finds moments by their text. A common word can match tens of thousands of moments. So they are sorted without reading
+ * them, and only read until the page is full.
  */
-export function findMoments(request: SearchRequest): SearchHit[] {
+export function findMatchingMoments(request: SearchRequest): SearchHit[] {
   const { term, sort, after, count } = request
   const isByRelevance = sort === 'relevance'
   const matches = isByRelevance ? matchesByScore(request) : matchesByDate(request)
@@ -25,7 +25,7 @@ export function findMoments(request: SearchRequest): SearchHit[] {
     const isOnEarlierPage = after !== null && compareHits(hit, after, sort) <= 0
     if (!isOnEarlierPage && isInVisibleText(rowId)) hits.push(hit)
   }
-  return takeNextHits(hits, request)
+  return selectPageHits(hits, request)
 }
 
 type Match = [rowId: number, score: number]

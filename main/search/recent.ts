@@ -2,12 +2,12 @@ import { getDatabase } from '../db/connection.ts'
 import { IS_REFLECTION, reflectionDateSql } from './reflections.ts'
 import { dateScopeSql, type SearchHit, type SearchRequest } from './request.ts'
 
-/** Lists the records of one kind by date. It is used when there is no search term. */
-export function findRecent(kind: SearchHit['kind'], request: SearchRequest): SearchHit[] {
+/** Lists the records of one kind by date. This is used if there is no search term. */
+export function listByDate(kind: SearchHit['kind'], request: SearchRequest): SearchHit[] {
   const { table, date, condition } = getRecordSource(kind, request)
   const [direction, comesAfter] = request.sort === 'oldest' ? ['asc', '>'] : ['desc', '<']
   const lastShown = getLastShownPosition(request, kind)
-  const isOnNextPage = `(date ${comesAfter} @lastDate or (date = @lastDate and id > @lastId))`
+  const isOnNextPage = `(date ${comesAfter} @afterDate or (date = @afterDate and id > @afterId))`
   return getDatabase()
     .prepare<object, { id: string; date: string }>(`
       select id, date from (select id, ${date} as date from ${table} where ${condition})
@@ -35,20 +35,19 @@ function getRecordSource(
   }
 }
 
-/** Comes after each id. */
+/** A text that is sorted after every id. */
 const MAX_ID = '\uffff'
 
-/**
- * Returns the date and id of the last record that earlier pages have shown. Results with the same date are sorted by
- * kind and then by id. Of this date, earlier pages have therefore shown all records of the kinds before the last
- * result's kind, and none of the kinds after it.
- */
+/** Returns the date and id after which the records of this kind continue on the requested page. */
 function getLastShownPosition(
   { after }: SearchRequest,
   kind: SearchHit['kind'],
-): { lastDate: string; lastId: string } | null {
+): { afterDate: string; afterId: string } | null {
   if (!after) return null
-  const lastDate = after.date
-  if (kind === after.kind) return { lastDate, lastId: after.id }
-  return { lastDate, lastId: kind < after.kind ? MAX_ID : '' }
+  const afterDate = after.date
+  if (kind === after.kind) return { afterDate, afterId: after.id }
+  // Results with the same date are sorted by kind. Of this date, earlier pages have shown either all records of this
+  // kind or none.
+  const wereShown = kind < after.kind
+  return { afterDate, afterId: wereShown ? MAX_ID : '' }
 }

@@ -54,7 +54,10 @@ interface MatchingMessage {
   score: number
 }
 
-/** If more messages match, reading all messages in the order of an index is faster than looking up each match. */
+/**
+ * Up to this number of matches, each matching message is looked up by its row id. With more matches, it is faster to
+ * read all messages.
+ */
 const MAX_SINGLE_LOOKUPS = 2500
 
 /** Returns the best matching message of each reflection, by the id of the reflection. */
@@ -67,7 +70,7 @@ function findBestMessages(request: SearchRequest): Map<string, MatchingMessage> 
       .all({ match: buildMatchQuery(request) }),
   )
   const canLookUpEach = scores.size <= MAX_SINGLE_LOOKUPS
-  // The order is that of an index.
+  // An index has this order, so the messages don't have to be sorted.
   const messages = getDatabase()
     .prepare<object, [rowId: number, chatId: string, date: string]>(`
       select rowid, chat_id, updated_at from chat_messages
@@ -88,7 +91,7 @@ function findBestMessages(request: SearchRequest): Map<string, MatchingMessage> 
   return bestMessages
 }
 
-/** Leaves out the ids of deleted reflections. */
+/** Returns the given ids without those of deleted reflections. */
 function filterExistingReflections(ids: string[]): Set<string> {
   const existingIds = getDatabase()
     .prepare<[string], string>(`select id from chats where id in (select value from json_each(?)) and ${IS_REFLECTION}`)

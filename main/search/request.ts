@@ -1,4 +1,7 @@
-/** The request that each source of the search receives, and the order in which results are sorted. */
+/**
+ * What the searches for entries, moments, threads and reflections have in common: the request, and the order of
+ * results.
+ */
 
 import type { DayKey } from '#shared/day-key.ts'
 import type { SearchOptions, SearchResult } from '#shared/search.ts'
@@ -15,7 +18,10 @@ export interface SearchPosition {
 }
 
 export interface SearchHit extends SearchPosition {
-  /** The message that matched. Missing if the title of the reflection matched. */
+  /**
+   * The row id of the message that matched. Missing if the title of the reflection matched, and for other kinds of
+   * results.
+   */
   messageRowId?: number
 }
 
@@ -27,18 +33,20 @@ export interface SearchRequest {
   toDate: DayKey | null
   /** The last result of the previous page. */
   after: SearchPosition | null
-  /** Maximum number of results that a source has to return. */
+  /** How many results are needed at most. */
   count: number
   /**
-   * Results of the sources that were searched before. If these already fill the page, a source can leave out results
-   * that would come later.
+   * Results that other searches have already found. If these fill the page, a search can leave out results that would
+   * come after them.
    */
   known: SearchHit[]
 }
 
 /**
- * Ranks by the kind of match. Within the same rank, reflections whose title matches come before threads whose name
- * contains the term, because their scores are negative.
+ * The rank of a result, by what has matched. 0 is the best rank.
+ *
+ * `name` also stands for the titles of reflections. These come before threads whose name only contains the search term,
+ * because their scores are negative.
  */
 export const RANK = { name: 0, moment: 1, message: 2, entry: 3, threadType: 4 } as const
 
@@ -58,8 +66,8 @@ function compareValues<Value extends string | number>(a: Value, b: Value): numbe
   return a > b ? 1 : 0
 }
 
-/** Sorts the results and returns those of the next page. */
-export function takeNextHits(hits: SearchHit[], { sort, after, count }: SearchRequest): SearchHit[] {
+/** Sorts the results and returns those of the requested page. */
+export function selectPageHits(hits: SearchHit[], { sort, after, count }: SearchRequest): SearchHit[] {
   const notYetShown = after ? hits.filter((hit) => compareHits(hit, after, sort) > 0) : hits
   return notYetShown.sort((a, b) => compareHits(a, b, sort)).slice(0, count)
 }

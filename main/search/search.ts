@@ -9,13 +9,13 @@ import type { SearchOptions, SearchPage } from '#shared/search.ts'
 import { getActiveUserId } from '../db/connection.ts'
 import { queryTokens } from '../db-ops/moment-search.ts'
 import { decodeSearchCursor, encodeSearchCursor } from './cursor.ts'
-import { findEntries } from './entries.ts'
-import { findMoments } from './moments.ts'
-import { findRecent } from './recent.ts'
+import { findMatchingEntries } from './entries.ts'
+import { findMatchingMoments } from './moments.ts'
+import { listByDate } from './recent.ts'
 import { findReflectionsByMessage, findReflectionsByTitle } from './reflections.ts'
-import { RANK, type SearchHit, type SearchRequest, type SearchSort, takeNextHits } from './request.ts'
+import { RANK, type SearchHit, type SearchRequest, type SearchSort, selectPageHits } from './request.ts'
 import { readResult } from './results.ts'
-import { findThreads } from './threads.ts'
+import { findMatchingThreads } from './threads.ts'
 
 const DEFAULT_PAGE_SIZE = 20
 const MAX_PAGE_SIZE = 100
@@ -73,22 +73,22 @@ function resolvePageSize(requested: number): number {
 type FindHits = (request: SearchRequest) => SearchHit[] | Promise<SearchHit[]>
 
 /**
- * Sorted by rank, the best matches first. `findThreads` is listed twice, because it finds the best and the poorest
- * matches.
+ * Sorted by rank. `findMatchingThreads` is listed twice, because a matching name has the best rank, and a matching type
+ * the worst.
  */
 const SOURCES: { kind: SearchHit['kind']; rank: number; find: FindHits }[] = [
-  { kind: 'thread', rank: RANK.name, find: (request) => findThreads(request, RANK.name) },
+  { kind: 'thread', rank: RANK.name, find: (request) => findMatchingThreads(request, RANK.name) },
   { kind: 'reflection', rank: RANK.name, find: findReflectionsByTitle },
-  { kind: 'moment', rank: RANK.moment, find: findMoments },
+  { kind: 'moment', rank: RANK.moment, find: findMatchingMoments },
   { kind: 'reflection', rank: RANK.message, find: findReflectionsByMessage },
-  { kind: 'entry', rank: RANK.entry, find: findEntries },
-  { kind: 'thread', rank: RANK.threadType, find: (request) => findThreads(request, RANK.threadType) },
+  { kind: 'entry', rank: RANK.entry, find: findMatchingEntries },
+  { kind: 'thread', rank: RANK.threadType, find: (request) => findMatchingThreads(request, RANK.threadType) },
 ]
 
 async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Promise<SearchHit[]> {
   if (!request.term) {
-    const recent = kinds.flatMap((kind) => findRecent(kind, request))
-    return takeNextHits(recent, request)
+    const recent = kinds.flatMap((kind) => listByDate(kind, request))
+    return selectPageHits(recent, request)
   }
   const hits: SearchHit[] = []
   for (const { kind, rank, find } of SOURCES) {
@@ -96,15 +96,18 @@ async function findHits(request: SearchRequest, kinds: SearchHit['kind'][]): Pro
     hits.push(...(await find({ ...request, known: hits })))
     await yieldToEventLoop()
   }
-  return takeNextHits(hits, request)
+  return selectPageHits(hits, request)
 }
 
-/** Returns whether results of this rank can be on the requested page, next to the ones that were already found. */
+/**
+ * Returns whether results with this rank could still be on the requested page. `hits` are the results that were found
+ * so far.
+ */
 function canBeOnPage(rank: number, hits: SearchHit[], request: SearchRequest): boolean {
   const { sort, after, count } = request
   if (sort !== 'relevance') return true
   const wereOnEarlierPages = after !== null && rank < after.relevanceRank
   if (wereOnEarlierPages) return false
-  const betterHits = takeNextHits(hits, request).filter((hit) => hit.relevanceRank < rank)
+  const betterHits = selectPageHits(hits, request).filter((hit) => hit.relevanceRank < rank)
   return betterHits.length < count
 }

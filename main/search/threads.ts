@@ -4,9 +4,13 @@ import { getDatabase } from '../db/connection.ts'
 import { dateScopeSql, RANK, type SearchHit, type SearchRequest } from './request.ts'
 
 /**
- * Finds threads whose name contains the term (`RANK.name`), or those of which only the type does (`RANK.threadType`).
+ * With `RANK.name`, finds threads whose name contains the search term. With `RANK.threadType`, finds threads of which
+ * only the type contains it.
  */
-export function findThreads(request: SearchRequest, rank: typeof RANK.name | typeof RANK.threadType): SearchHit[] {
+export function findMatchingThreads(
+  request: SearchRequest,
+  rank: typeof RANK.name | typeof RANK.threadType,
+): SearchHit[] {
   const term = foldForSearch(request.term)
   const threads = getDatabase()
     .prepare<object, Pick<ThreadRow, 'id' | 'name' | 'type'> & { date: string }>(`

@@ -7,16 +7,17 @@ import { foldForSearch } from '#shared/highlight.ts'
 import { joinDots } from '../db-ops/moment-search.ts'
 
 /**
- * Returns a pattern that matches wherever `foldForSearch` of a text would contain `foldForSearch` of the search term.
+ * Returns a pattern that finds the search term, whatever the accents and the case of its letters. It finds the same
+ * places as a search in texts that `foldForSearch` has returned.
  */
-export function foldedPattern(text: string): RegExp {
+export function createSearchPattern(text: string): RegExp {
   const letters = [...joinDots(foldForSearch(text).normalize('NFC'))]
-  const combiningAccents = `[${getLetterVariants().get('')}]*` // they follow their letter
-  const pattern = letters.map((letter) => letterPattern(letter) + combiningAccents).join('')
+  const combiningAccents = `[${getLetterVariants().get('')}]*` // which follow their letter
+  const pattern = letters.map((letter) => createLetterPattern(letter) + combiningAccents).join('')
   return new RegExp(pattern, 'giu')
 }
 
-function letterPattern(letter: string): string {
+function createLetterPattern(letter: string): string {
   // Some letters with a dot below, as in Hindi and Bengali, can be written as one or as two characters. NFC always
   // splits them.
   const splitLetter = letter.normalize('NFC')
@@ -46,8 +47,8 @@ const COMBINING_IOTA = '\u0345'
 let letterVariants: Map<string, string> | undefined
 
 /**
- * Returns the letters that `foldForSearch` turns into each letter: ê, ë and many more for e. The combining accents are
- * stored under the empty string, because `foldForSearch` removes them.
+ * Maps each letter to its variants, such as "e" to "ê", "ë" and many more. `foldForSearch` turns all of these into the
+ * same letter. It removes combining accents, so these are the variants of the empty string.
  */
 function getLetterVariants(): Map<string, string> {
   if (letterVariants) return letterVariants
