@@ -23,9 +23,9 @@ export class KeyRequestRefused extends Error {
  * `getUnlockGeneration` returned at that time.
  */
 export function assertOperationCurrent(generation: number, userId: string): void {
-  if (generation !== getUnlockGeneration() || loadUserCache()?.user_id !== userId) {
-    throw new Error('Journal operation cancelled')
-  }
+  const wasLocked = getUnlockGeneration() !== generation
+  const hasUserChanged = loadUserCache()?.user_id !== userId
+  if (wasLocked || hasUserChanged) throw new Error('Journal operation cancelled')
 }
 
 /**
@@ -55,8 +55,7 @@ export function requireAccessToken(expectedUserId: string): string {
  * because none was checked.
  */
 function missingTokenError(): Error {
-  const canSignIn = hasSessionEnded() && getAppState().capabilities.canUseAuth
-  return canSignIn
-    ? new KeyRequestRefused('Your session has expired. Please sign in again.')
-    : new BackendUnreachableError()
+  const canSignInAgain = hasSessionEnded() && getAppState().capabilities.canUseAuth
+  if (canSignInAgain) return new KeyRequestRefused('Your session has expired. Please sign in again.')
+  return new BackendUnreachableError()
 }

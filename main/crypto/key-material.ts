@@ -34,8 +34,9 @@ export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys:
 
 /** Adds the cached keys to the replaced ones, if the keys from the backend are different. */
 function collectReplacedKeys(cache: UserCache, remoteKeys: UserKeysRecord): UserCache['replaced_keys'] {
+  const hasNewKeys = !areKeysEqual(cache, { ...remoteKeys, user_id: cache.user_id })
+  if (!hasNewKeys) return cache.replaced_keys
   const { wrapped_dek, salt, recovery_wrapped_dek, replaced_keys = [] } = cache
-  if (areKeysEqual(cache, { ...remoteKeys, user_id: cache.user_id })) return cache.replaced_keys
   return [...replaced_keys, { wrapped_dek, salt, recovery_wrapped_dek }]
 }
 
@@ -88,7 +89,8 @@ export async function refreshKeyMaterialOrThrow(): Promise<void> {
   }
   // If the user has signed out or changed the keys on this device in the meantime, the keys from the backend are older.
   const currentCache = loadUserCache()
-  if (!currentCache || !areKeysEqual(currentCache, cache)) return
+  const hasCacheChanged = !currentCache || !areKeysEqual(currentCache, cache)
+  if (hasCacheChanged) return
   saveRemoteKeyMaterial(cache.user_id, cache.email, remoteKeys)
   if (!areKeysEqual(remoteKeys, cache)) log.info('Refreshed encryption key material changed on another device')
 }

@@ -96,10 +96,11 @@ export async function updateUserKeysInSupabase(
   if (error) {
     // Perhaps the keys were changed and only the response was lost. Look at them before reporting an error, or the user
     // might keep an old recovery phrase that no longer works.
-    const row = await fetchUserKeysFromSupabase(userId, accessToken).catch((failure) => {
-      throw isFirstPhrase ? failure : new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE)
+    const storedKeys = await fetchUserKeysFromSupabase(userId, accessToken).catch((fetchError) => {
+      throw isFirstPhrase ? fetchError : new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE)
     })
-    if (row && isDeepStrictEqual({ ...row, ...newKeys }, row)) return
+    const areNewKeysStored = storedKeys !== null && isDeepStrictEqual({ ...storedKeys, ...newKeys }, storedKeys)
+    if (areNewKeysStored) return
     throw requestFailure({ error, status })
   }
   if (data.length !== 1) throw new KeysNotUpdatedError()

@@ -53,24 +53,39 @@ async function replacePassword(
   generation: number,
   recoveryKey?: string,
 ): Promise<void> {
-  const salt = toBase64(generateSalt())
-  let wrapped_dek: string
+  let newKeys: NewKeys
   try {
-    wrapped_dek = await wrapForPassword(newPassword, salt, dek, user_id)
-    const keys = {
-      wrapped_dek,
-      salt,
-      ...(recoveryKey && { recovery_wrapped_dek: wrapDEKWithRecoveryKey(recoveryKey, dek, user_id) }),
-    }
-    assertOperationCurrent(generation, user_id)
-    await updateUserKeysInSupabase(user_id, requireAccessToken(user_id), keys)
-    requireAccessToken(user_id)
-    assertOperationCurrent(generation, user_id)
-    updateUserCache({ ...keys, ...(recoveryKey && { require_manual_unlock_next: false }) })
+    newKeys = await wrapWithNewPassword(dek, user_id, newPassword, recoveryKey)
+    await storeNewKeys(user_id, newKeys, generation)
   } catch (error) {
     wipe(dek)
     throw error
   }
   setDEK(dek)
-  if (getUnlockMode() === 'remember_on_device') await updateRememberedPassword(newPassword, wrapped_dek)
+  if (getUnlockMode() === 'remember_on_device') await updateRememberedPassword(newPassword, newKeys.wrapped_dek)
+}
+
+type NewKeys = Pick<UserCache, 'wrapped_dek' | 'salt' | 'recovery_wrapped_dek'>
+
+/** Encrypts the DEK with the new password, and also with the recovery phrase if the user has typed it. */
+async function wrapWithNewPassword(
+  dek: Buffer,
+  userId: string,
+  newPassword: string,
+  recoveryKey?: string,
+): Promise<NewKeys> {
+  const salt = toBase64(generateSalt())
+  const wrapped_dek = await wrapForPassword(newPassword, salt, dek, userId)
+  if (!recoveryKey) return { wrapped_dek, salt }
+  return { wrapped_dek, salt, recovery_wrapped_dek: wrapDEKWithRecoveryKey(recoveryKey, dek, userId) }
+}
+
+/** Stores the new keys on the backend, and then in the user cache if the user hasn't locked the journal or signed out. */
+async function storeNewKeys(userId: string, newKeys: NewKeys, generation: number): Promise<void> {
+  assertOperationCurrent(generation, userId)
+  await updateUserKeysInSupabase(userId, requireAccessToken(userId), newKeys)
+  requireAccessToken(userId)
+  assertOperationCurrent(generation, userId)
+  const hasTypedPhrase = newKeys.recovery_wrapped_dek !== undefined
+  updateUserCache({ ...newKeys, ...(hasTypedPhrase && { require_manual_unlock_next: false }) })
 }

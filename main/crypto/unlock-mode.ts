@@ -2,7 +2,7 @@ import { wipe } from '#services/crypto/sodium.ts'
 import { createLogger } from '#services/logging/logger.ts'
 import type { UnlockPreferences } from '#shared/bridge/crypto.ts'
 import type { UnlockMode } from '#shared/unlock-modes.ts'
-import { getUnlockMode, loadUserCache, setUnlockMode } from '../caches/user-cache.ts'
+import { getUnlockMode, loadUserCache, setUnlockMode, type UserCache } from '../caches/user-cache.ts'
 import { KeyRequestRefused } from './checkpoints.ts'
 import { unwrapWithPassword } from './password-wrapper.ts'
 import {
@@ -35,24 +35,25 @@ export async function changeUnlockMode(mode: UnlockMode, password?: string): Pro
   const cache = loadUserCache()
   if (!cache) throw new KeyRequestRefused('No local encryption keys')
 
-  if (mode === 'remember_on_device') {
-    if (!password) throw new KeyRequestRefused('Password is required to enable remember-on-device')
-    if (!(await isRememberedCredentialSupported())) {
-      throw new KeyRequestRefused('OS credential storage is unavailable on this system')
-    }
-    const dek = await unwrapWithPassword(password, cache).catch(() => {
-      throw new KeyRequestRefused('Incorrect password')
-    })
-    wipe(dek)
-    if (!(await setRememberedPassword(password, cache.wrapped_dek))) {
-      throw new KeyRequestRefused('OS credential storage refused the write')
-    }
-  } else {
-    clearRememberedPassword()
-  }
+  if (mode === 'remember_on_device') await checkAndRememberPassword(password, cache)
+  else clearRememberedPassword()
 
   if (mode === 'biometric') {
     log.info('Biometric mode requested but unsupported — preference stored, prompt will remain active')
   }
-  if (!setUnlockMode(mode)) throw new KeyRequestRefused('Failed to persist unlock mode')
+  const isModeStored = setUnlockMode(mode)
+  if (!isModeStored) throw new KeyRequestRefused('Failed to persist unlock mode')
+}
+
+async function checkAndRememberPassword(password: string | undefined, cache: UserCache): Promise<void> {
+  if (!password) throw new KeyRequestRefused('Password is required to enable remember-on-device')
+  if (!(await isRememberedCredentialSupported())) {
+    throw new KeyRequestRefused('OS credential storage is unavailable on this system')
+  }
+  const dek = await unwrapWithPassword(password, cache).catch(() => {
+    throw new KeyRequestRefused('Incorrect password')
+  })
+  wipe(dek)
+  const isPasswordStored = await setRememberedPassword(password, cache.wrapped_dek)
+  if (!isPasswordStored) throw new KeyRequestRefused('OS credential storage refused the write')
 }

@@ -40,23 +40,28 @@ export async function performUnlockWithPassword(password: string, keyRefresh?: P
     assertOperationCurrent(generation, user_id)
     const cache = requireUserCache()
     if (cache.salt !== salt) return true
-    const dek = unwrapDEK(kek, cache.wrapped_dek, cache.user_id, 'password')
-    try {
-      await upgradeLegacyWrapper(cache, kek, dek, generation)
-      assertOperationCurrent(generation, cache.user_id)
-      assertNoOtherUserSignedIn(cache.user_id)
-    } catch (error) {
-      wipe(dek)
-      throw error
-    }
-    setDEK(dek)
-    // Don't await anything before this: if the user locked the journal in between, this would undo the flag that the
-    // lock has set.
-    clearManualUnlockFlag()
-    storeOrClearRememberedPassword(password)
+    await unlockWithPasswordKey(kek, password, cache, generation)
     return false
   })
   if (hasSaltChanged) await performUnlockWithPassword(password)
+}
+
+/** Decrypts the journal's key with `kek`, which was derived from the password. Then unlocks the journal with it. */
+async function unlockWithPasswordKey(kek: Buffer, password: string, cache: UserCache, generation: number) {
+  const dek = unwrapDEK(kek, cache.wrapped_dek, cache.user_id, 'password')
+  try {
+    await upgradeLegacyWrapper(cache, kek, dek, generation)
+    assertOperationCurrent(generation, cache.user_id)
+    assertNoOtherUserSignedIn(cache.user_id)
+  } catch (error) {
+    wipe(dek)
+    throw error
+  }
+  setDEK(dek)
+  // Don't await anything before this: if the user locked the journal in between, this would undo the flag that the lock
+  // has set.
+  clearManualUnlockFlag()
+  storeOrClearRememberedPassword(password)
 }
 
 function requireUserCache(): UserCache {
@@ -85,9 +90,8 @@ function storeOrClearRememberedPassword(password: string) {
   const { wrapped_dek, replaced_keys } = requireUserCache()
   const mode = getUnlockMode()
   if (mode === 'always_ask') clearRememberedPassword()
-  if (mode === 'remember_on_device' && (replaced_keys || !hasRememberedPassword())) {
-    void updateRememberedPassword(password, wrapped_dek)
-  }
+  const mustStorePassword = mode === 'remember_on_device' && (replaced_keys || !hasRememberedPassword())
+  if (mustStorePassword) void updateRememberedPassword(password, wrapped_dek)
 }
 
 /** Throws an error if another user has signed in. Without a connection, nobody may be signed in, which is fine. */
@@ -102,8 +106,10 @@ function assertNoOtherUserSignedIn(userId: string) {
  */
 async function upgradeLegacyWrapper(cache: UserCache, kek: Buffer, dek: Buffer, generation: number): Promise<void> {
   try {
+    if (isV2Envelope(cache.wrapped_dek)) return
     const accessToken = getStoredAccessToken()
-    if (!accessToken || !getAppState().capabilities.canUseAuth || isV2Envelope(cache.wrapped_dek)) return
+    const canReachBackend = getAppState().capabilities.canUseAuth
+    if (!accessToken || !canReachBackend) return
     const wrapped_dek = wrapDEK(kek, dek, cache.user_id, 'password')
     const isUpgraded = await upgradePasswordWrapper(
       cache.user_id,

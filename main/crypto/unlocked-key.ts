@@ -25,7 +25,8 @@ export const getUnlockGeneration = () => unlockGeneration
  * wipes the first.
  */
 export function setDEK(dek: Buffer): void {
-  if (currentDEK?.equals(dek) && dek !== currentDEK) wipe(dek)
+  const isSecondCopy = dek !== currentDEK && currentDEK?.equals(dek)
+  if (isSecondCopy) wipe(dek)
   else currentDEK = dek
   recomputeAppState()
 }
@@ -63,5 +64,6 @@ export function getDatabaseKeyHex(): string {
 export function generateRecoveryKeyAndWrap(userId: string): { recoveryKey: string; recoveryWrappedDek: string } {
   const dek = getDEK()
   const recoveryKey = generateRecoveryKey()
-  return { recoveryKey, recoveryWrappedDek: wrapDEKWithRecoveryKey(recoveryKey, dek, userId) }
+  const recoveryWrappedDek = wrapDEKWithRecoveryKey(recoveryKey, dek, userId)
+  return { recoveryKey, recoveryWrappedDek }
 }

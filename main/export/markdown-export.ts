@@ -19,7 +19,7 @@ export async function exportJournalMarkdownArchive(
   userId: string,
   window: ShellWindow | null,
 ): Promise<MarkdownExportResult> {
-  const defaultFileName = `orvale-export-${toDayKey(new Date())}.zip`
+  const defaultFileName = getDefaultArchiveFileName()
   const journal = await convertJournal(userId)
   const { skippedDates } = journal
   const exportedCount = journal.days.length
@@ -28,12 +28,7 @@ export async function exportJournalMarkdownArchive(
     return { canceled: false, archivePath: '', fileName: defaultFileName, exportedCount, skippedDates }
   }
 
-  const archivePath = await desktop().dialogs.saveFile(window, {
-    title: 'Export Markdown ZIP',
-    button: 'Export',
-    path: join(await getDownloadsFolder(), defaultFileName),
-    filter: { name: 'ZIP Archive', extension: 'zip' },
-  })
+  const archivePath = await chooseArchivePath(window, defaultFileName)
   if (!archivePath) {
     log.debug('Journal markdown export canceled')
     return { canceled: true }
@@ -50,6 +45,18 @@ export async function exportJournalMarkdownArchive(
     skippedDates,
     ...(missingAttachmentIds.length > 0 && { missingAttachmentIds }),
   }
+}
+
+const getDefaultArchiveFileName = (now = new Date()) => `orvale-export-${toDayKey(now)}.zip`
+
+/** Lets the user choose where to save the archive. Returns null if the user cancels the dialog. */
+async function chooseArchivePath(window: ShellWindow | null, defaultFileName: string): Promise<string | null> {
+  return desktop().dialogs.saveFile(window, {
+    title: 'Export Markdown ZIP',
+    button: 'Export',
+    path: join(await getDownloadsFolder(), defaultFileName),
+    filter: { name: 'ZIP Archive', extension: 'zip' },
+  })
 }
 
 /** Lists the files of the archive: first the texts, then the images. */

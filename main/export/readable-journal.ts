@@ -37,7 +37,8 @@ export async function convertJournal(userId: string): Promise<ConvertedJournal> 
   for (const { entry_date: date, content } of getEntriesForMarkdownExport()) {
     try {
       const blocks = await prepareBlocksAndAttachments(parseEntryContent(content), journal)
-      journal.days.push({ date, markdown: Buffer.from(`${writeMarkdown(blocks)}\n`) })
+      const markdown = Buffer.from(`${writeMarkdown(blocks)}\n`)
+      journal.days.push({ date, markdown })
     } catch {
       // Don't log the error, because the parser's message quotes the text.
       log.warn('Skipped entry during markdown conversion', { entryDate: date })
@@ -59,29 +60,33 @@ async function prepareBlocksAndAttachments(blocks: EntryBlock[], journal: Conver
   const preparedBlocks: EntryBlock[] = []
   for (const block of blocks) {
     const prepared = block.type === 'image' ? await prepareImageBlock(block, journal) : block
-    // Images can have indented blocks below them, too.
-    const { children } = block
-    preparedBlocks.push(
-      Array.isArray(children)
-        ? { ...prepared, children: await prepareBlocksAndAttachments(children, journal) }
-        : prepared,
-    )
+    if (Array.isArray(block.children)) {
+      // The indented blocks below this one. Images can have them, too.
+      const children = await prepareBlocksAndAttachments(block.children, journal)
+      preparedBlocks.push({ ...prepared, children })
+    } else {
+      preparedBlocks.push(prepared)
+    }
   }
   return preparedBlocks
 }
 
 async function prepareImageBlock(block: EntryBlock, journal: ConvertedJournal): Promise<EntryBlock> {
   const path = await addImageToExport(block.props?.url, journal)
-  return path ? { ...block, props: { ...block.props, url: path } } : unavailableImageBlock(block)
+  if (!path) return unavailableImageBlock(block)
+  return { ...block, props: { ...block.props, url: path } }
 }
 
 function unavailableImageBlock({ id, props }: EntryBlock): EntryBlock {
-  const [name, caption] = [props?.name, props?.caption].map((text) => (typeof text === 'string' ? text.trim() : ''))
+  const trimIfText = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+  const name = trimIfText(props?.name)
+  const caption = trimIfText(props?.caption)
   const note = name ? `[Image unavailable: ${name}]` : '[Image unavailable]'
   const text = caption ? `${note}\n${caption}` : note
   return { id, type: 'paragraph', props: {}, content: [{ type: 'text', text, styles: {} }] }
 }
 
+/** Returns the path of the image in the archive, or null if the image can't be read. */
 async function addImageToExport(
   url: unknown,
   { images, missingAttachmentIds }: ConvertedJournal,
@@ -90,10 +95,13 @@ async function addImageToExport(
   if (!id || missingAttachmentIds.has(id)) return null
   try {
     const metadata = getImageMetadata(id)
-    const path = metadata && `attachments/${id}.${extensionForImageMimeType(metadata.mimeType)}`
-    if (path && (images.has(path) || (await isImageReadable(id, metadata)))) {
-      images.set(path, { id, metadata })
-      return path
+    if (metadata) {
+      const path = `attachments/${id}.${extensionForImageMimeType(metadata.mimeType)}`
+      const isReadable = images.has(path) || (await isImageReadable(id, metadata))
+      if (isReadable) {
+        images.set(path, { id, metadata })
+        return path
+      }
     }
   } catch (error) {
     const details = { attachmentId: id.slice(0, 8), error: errorText(error) }

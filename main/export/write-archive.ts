@@ -60,33 +60,33 @@ function createZipStream(members: Iterable<ArchiveMember>): Readable {
   const zip = new ZipFile()
   const output = zip.outputStream as PassThrough
   let currentBytes: Buffer | null = null
-  const wipeCurrent = () => {
+  const wipeCurrentFile = () => {
     if (currentBytes) wipe(currentBytes)
     currentBytes = null
   }
-  const openNext = async (member: ArchiveMember) => {
+  const openMember = async (member: ArchiveMember) => {
     // The library asks for the next file when the previous one is compressed. So the previous one can be wiped now.
-    wipeCurrent()
+    wipeCurrentFile()
     const bytes = await member.open()
     if (output.destroyed) wipe(bytes)
     currentBytes = bytes
     return Readable.from(splitIntoSlices(bytes))
   }
   const remainingMembers = members[Symbol.iterator]()
-  const addNext = () => {
+  const addNextMember = () => {
     const { value: member, done } = remainingMembers.next()
     if (done) return zip.end()
     zip.addReadStreamLazy(member.name, { compressionLevel: 6 }, (provideStream) => {
-      openNext(member)
+      openMember(member)
         .then((stream) => {
-          addNext()
+          addNextMember()
           provideStream(null, stream)
         })
         .catch((error) => output.destroy(error))
     })
   }
-  addNext()
-  return output.on('close', wipeCurrent)
+  addNextMember()
+  return output.on('close', wipeCurrentFile)
 }
 
 /** Splits a file into slices. Calculating the checksum of a whole image in one go would block the main process. */

@@ -41,7 +41,8 @@ export async function runPendingLocalBackfills(userId: string, backfills = LOCAL
   const markAsDone = journal.prepare<LocalBackfillRow>('insert into local_backfills values (@id, @completed_at)')
   for (const { id, minimumSchemaVersion, run } of backfills) {
     const attempt = `${userId}:${id}`
-    if (schemaVersion < minimumSchemaVersion || attemptedBackfills.has(attempt)) continue
+    const hasNeededColumns = schemaVersion >= minimumSchemaVersion
+    if (!hasNeededColumns || attemptedBackfills.has(attempt)) continue
     attemptedBackfills.add(attempt)
     try {
       if (isDone.get(id)) continue

@@ -16,20 +16,22 @@ const TABLES = [...LOCAL_TABLE_NAMES, 'reflection_rewind_state']
 
 /** Reads the local texts into memory. Returns a function that writes them into the new journal when it is open. */
 export function backUpLocalTexts(): () => void {
-  const rows: { table: string; row: object }[] = []
+  const localRows: { table: string; row: object }[] = []
   // After a restart of the program, the journal isn't open yet. It may be only partly restored, or the old one whose
   // migration has failed.
   if (!isDatabaseOpen()) runAndLogFailure(() => initDatabase({ preserveConnectionOnMigrationFailure: true }))
   runAndLogFailure(() => {
-    for (const table of TABLES.filter((table) => tableExists(getDatabase(), table))) {
-      for (const row of getDatabase().prepare<[], object>(`select * from ${table}`).all()) rows.push({ table, row })
+    const existingTables = TABLES.filter((table) => tableExists(getDatabase(), table))
+    for (const table of existingTables) {
+      const rows = getDatabase().prepare<[], object>(`select * from ${table}`).all()
+      for (const row of rows) localRows.push({ table, row })
     }
   })
-  return () => {
+  return function restoreLocalTexts() {
     // Write the texts before the pull, so that they aren't lost if it is interrupted. The reflections that they refer
     // to are only pulled afterwards, so foreign keys can't be checked yet.
     getDatabase().pragma('foreign_keys = off')
-    for (const { table, row } of rows) runAndLogFailure(() => insertStoredRow(table, row))
+    for (const { table, row } of localRows) runAndLogFailure(() => insertStoredRow(table, row))
     getDatabase().pragma('foreign_keys = on')
   }
 }

@@ -75,8 +75,8 @@ async function continueInterruptedRestore(
   if (marker.userId !== userId) {
     return logFailure('recovery_user_mismatch', OTHER_USER_MESSAGE, true)
   }
-  const token = await getTokenAndPreflight(userId, true)
-  return typeof token === 'string' ? restoreFromRemote(userId, token) : token
+  const { token, failure } = await getTokenAndPreflight(userId, true)
+  return failure ?? restoreFromRemote(userId, token)
 }
 
 /**
@@ -84,7 +84,8 @@ async function continueInterruptedRestore(
  * function returns the reason.
  */
 async function replaceUnmigratableJournal(userId: string): Promise<DatabasePreparationResult> {
-  if (getSyncManager()?.hasActiveSyncWorker() !== false) {
+  const canUseSyncManager = getSyncManager()?.hasActiveSyncWorker() === false
+  if (!canUseSyncManager) {
     return logFailure('recovery_sync_active', 'Cannot restore while a sync worker is active', false)
   }
   try {
@@ -95,8 +96,8 @@ async function replaceUnmigratableJournal(userId: string): Promise<DatabasePrepa
   } catch (error) {
     return logFailure('migration_safety_check_failed', error, false)
   }
-  const token = await getTokenAndPreflight(userId, false)
-  if (typeof token !== 'string') return token
+  const { token, failure } = await getTokenAndPreflight(userId, false)
+  if (failure) return failure
   try {
     writeDatabaseRecoveryMarker(userId)
   } catch (error) {
@@ -111,25 +112,25 @@ async function replaceUnmigratableJournal(userId: string): Promise<DatabasePrepa
 async function getTokenAndPreflight(
   userId: string,
   recoveryStarted: boolean,
-): Promise<string | DatabasePreparationResult> {
+): Promise<{ token: string; failure?: undefined } | { token?: undefined; failure: DatabasePreparationResult }> {
+  const fail = (reason: DatabasePreparationFailure, cause: unknown) => ({
+    failure: logFailure(reason, cause, recoveryStarted),
+  })
   const session = getSessionTokenService()
   const token = await session.getFreshAccessToken()
   if (!token || session.getUserId() !== userId) {
-    const message = 'A fresh authenticated session is required for restoration'
-    return logFailure('recovery_auth_unavailable', message, recoveryStarted)
+    return fail('recovery_auth_unavailable', 'A fresh authenticated session is required for restoration')
   }
   try {
     await preflightPullSchema(createBackendClient({ ...getSupabaseConfig(), accessToken: token }), userId)
   } catch (error) {
-    return logFailure('recovery_preflight_failed', error, recoveryStarted)
+    return fail('recovery_preflight_failed', error)
   }
   // In the meantime, the journal may have been locked, or another user has signed in. The caller must then not even
   // write the recovery marker, because the other user couldn't open their journal with it.
-  if (!isUnlocked()) return logFailure('database_open_failed', JOURNAL_LOCKED_MESSAGE, recoveryStarted)
-  if (loadUserCache()?.user_id !== userId) {
-    return logFailure('recovery_user_mismatch', OTHER_USER_MESSAGE, recoveryStarted)
-  }
-  return token
+  if (!isUnlocked()) return fail('database_open_failed', JOURNAL_LOCKED_MESSAGE)
+  if (loadUserCache()?.user_id !== userId) return fail('recovery_user_mismatch', OTHER_USER_MESSAGE)
+  return { token }
 }
 
 /**
@@ -174,9 +175,8 @@ async function restoreFromRemote(userId: string, accessToken: string): Promise<D
 /** Returns the folder to delete. Throws an error if it isn't the folder "data" of this program. */
 function requireSafeDatabaseDirectory(): string {
   const directory = resolve(getDbDir())
-  if (dirname(directory) !== resolve(getAppDataPath()) || basename(directory) !== 'data') {
-    throw new Error('Refusing to delete an unexpected database directory')
-  }
+  const isDatabaseDirectory = dirname(directory) === resolve(getAppDataPath()) && basename(directory) === 'data'
+  if (!isDatabaseDirectory) throw new Error('Refusing to delete an unexpected database directory')
   return directory
 }
 

@@ -21,29 +21,34 @@ export function resolveChapterFigure(
   const { data: figure } = chapterFigureSchema.safeParse({ ...proposedFigure, label: toLabel(proposedFigure.label) })
   if (!figure) return null
   if (figure.kind === 'entry_count') {
-    const count = citation.type === 'thread' ? (entryCounts.get(citation.id) ?? 0) : 0
+    const entryCount = citation.type === 'thread' ? (entryCounts.get(citation.id) ?? 0) : 0
+    if (entryCount === 0) return null
     const label = toLabel(citation.title ?? '') || toLabel(citation.label)
-    return count > 0 ? { ...figure, value: String(count), label, evidence: null } : null
+    return { ...figure, value: String(entryCount), label, evidence: null }
   }
-  const momentText = (citation.type === 'moment' && moments.get(citation.id)?.content) || ''
+  const momentText = citation.type === 'moment' ? moments.get(citation.id)?.content : null
+  return momentText ? findReportedFigure(figure, momentText) : null
+}
+
+/** Returns the figure as it is written in the moment, or null if the moment doesn't contain it. */
+function findReportedFigure(figure: ChapterFigure, momentText: string): ChapterFigure | null {
   const value = normalizeForComparison(figure.value)
   const evidence = normalizeForComparison(figure.evidence ?? '')
-  const isSupported =
-    evidence !== '' &&
-    normalizeForComparison(momentText).includes(evidence) &&
-    /\d/.test(value) &&
-    containsWholeNumber(evidence, value)
-  const toVisibleText = (text: string) => momentMarkdownToPlainText(text).normalize('NFKC')
+  const isEvidenceInMoment = evidence !== '' && normalizeForComparison(momentText).includes(evidence)
+  const isValueInEvidence = /\d/.test(value) && containsWholeNumber(evidence, value)
+  if (!isEvidenceInMoment || !isValueInEvidence) return null
+
   const asInMoment = (text: string) => findInMarkdown(momentText, text) ?? text
-  const visibleTexts = {
-    // Convert the value with a word before it. Alone, "- 3 °C" would be a list item in Markdown and lose its minus
-    // sign.
-    value: toVisibleText(`x ${asInMoment(figure.value)}`).slice(2),
+  const toVisibleText = (markdown: string) => momentMarkdownToPlainText(markdown).normalize('NFKC')
+  const visibleFigure = {
+    ...figure,
+    // Convert the value with a word before it. Alone, "- 3 °C" would be a list item in Markdown and lose its minus sign.
+    value: toVisibleText(`x ${asInMoment(figure.value)}`).slice('x '.length),
     evidence: toVisibleText(asInMoment(figure.evidence ?? '')),
   }
-  // Check the lengths again: normalising changes "…" into three characters. A figure that is too long would make the
-  // whole chapter invalid.
-  return (isSupported && chapterFigureSchema.safeParse({ ...figure, ...visibleTexts }).data) || null
+  // Check the lengths again: normalising changes "…" into three characters. A figure that is too long would make the whole
+  // chapter invalid.
+  return chapterFigureSchema.safeParse(visibleFigure).data ?? null
 }
 
 const toLabel = (text: string) => cutText(citationContentToPlainText(text).trim(), MAX_LABEL).trim()
@@ -55,9 +60,9 @@ const normalizeForComparison = (text: string) =>
 /** Returns whether the text contains the value as a whole. "12 hours" doesn't contain "2", and "1.5 km" not "1". */
 function containsWholeNumber(text: string, value: string): boolean {
   for (let start = text.indexOf(value); start !== -1; start = text.indexOf(value, start + 1)) {
-    const before = text.slice(0, start)
-    const after = text.slice(start + value.length)
-    if (!/[\p{L}\p{N}.,]$/u.test(before) && !/^(?:[\p{L}\p{N}]|[.,]\d)/u.test(after)) return true
+    const startsInsideWord = /[\p{L}\p{N}.,]$/u.test(text.slice(0, start))
+    const endsInsideWord = /^(?:[\p{L}\p{N}]|[.,]\d)/u.test(text.slice(start + value.length))
+    if (!startsInsideWord && !endsInsideWord) return true
   }
   return false
 }

@@ -58,7 +58,8 @@ export function finalizeSynthesisDocumentCitations(
   const scenes = new SceneBuilder(month, { title, summary: modelSummary }).createScenes(output.scenes)
   const summary = modelSummary || toPlainText(scenes[0]?.paragraphs[0] ?? '', MAX_SUMMARY) || title
   const document = validateChapterDocumentForPeriod({ version: 1, title, summary, scenes }, period)
-  return document && { document, citations: month.registry.finalize(collectCitingText(document)) }
+  if (!document) return null
+  return { document, citations: month.registry.finalize(collectCitingText(document)) }
 }
 
 /**
@@ -66,12 +67,13 @@ export function finalizeSynthesisDocumentCitations(
  * figure.
  */
 function collectCitingText({ scenes }: ChapterDocument): string {
-  return scenes
-    .flatMap(({ paragraphs, timeline, figures }) => [
-      ...paragraphs,
-      ...[...(timeline?.items ?? []), ...(figures?.items ?? [])].map(({ sourceKey }) => `[[${sourceKey}]]`),
-    ])
-    .join('\n')
+  const texts: string[] = []
+  for (const { paragraphs, timeline, figures } of scenes) {
+    const items = [...(timeline?.items ?? []), ...(figures?.items ?? [])]
+    const markers = items.map(({ sourceKey }) => `[[${sourceKey}]]`)
+    texts.push(...paragraphs, ...markers)
+  }
+  return texts.join('\n')
 }
 
 /**
@@ -82,7 +84,8 @@ const toPlainText = (text: string, length: number) => limitPlainText(removeEscap
 
 /** Removes citation links but keeps their words, and cuts the text to the given length. */
 function limitPlainText(text: string, length: number): string {
-  return cutText(citationContentToPlainText(text.replaceAll('\0', ' ')).trim(), length).trim()
+  const plainText = citationContentToPlainText(text.replaceAll('\0', ' ')).trim()
+  return cutText(plainText, length).trim()
 }
 
 /**
@@ -107,13 +110,15 @@ class SceneBuilder {
     this.#entryCounts = countThreadEntries(month.moments)
   }
 
-  createScenes = (scenes: ChapterGenerationScene[]): ChapterNarrativeScene[] =>
-    scenes.map((scene) => this.#createScene(scene))
+  createScenes(scenes: ChapterGenerationScene[]): ChapterNarrativeScene[] {
+    return scenes.map((scene) => this.#createScene(scene))
+  }
 
   #createScene(scene: ChapterGenerationScene): ChapterNarrativeScene {
     const sourceMomentIds = [...new Set(scene.sourceKeys.flatMap((key) => this.#getMoment(key)?.id ?? []))]
     const timeline = this.#createTimeline(scene)
     const figures = timeline ? [] : this.#createFigures(scene)
+    const canShowQuote = !timeline && figures.length === 0
     return {
       id: randomUUID(),
       sourceMomentIds,
@@ -121,7 +126,7 @@ class SceneBuilder {
       type: 'narrative',
       title: toPlainText(scene.title, MAX_TITLE) || this.#chapter.title,
       paragraphs: this.#createParagraphs(scene),
-      pullQuote: timeline || figures.length > 0 ? null : this.#findPullQuote(scene, sourceMomentIds),
+      pullQuote: canShowQuote ? this.#findPullQuote(scene, sourceMomentIds) : null,
       timeline,
       figures: figures.length > 0 ? { items: figures } : null,
     }
@@ -133,13 +138,15 @@ class SceneBuilder {
   }
 
   #chooseImages({ imageKeys }: ChapterGenerationScene, sourceMomentIds: string[]): ChapterImage[] {
-    return imageKeys.flatMap((imageKey) => {
+    const images: ChapterImage[] = []
+    for (const imageKey of imageKeys) {
       const image = this.#month.images.find(({ key }) => key === imageKey)
       const momentId = image?.momentIds.find((id) => sourceMomentIds.includes(id))
-      if (!image || !momentId || this.#shownImages.has(image.attachmentId)) return []
+      if (!image || !momentId || this.#shownImages.has(image.attachmentId)) continue
       this.#shownImages.add(image.attachmentId)
-      return [{ momentId, attachmentId: image.attachmentId }]
-    })
+      images.push({ momentId, attachmentId: image.attachmentId })
+    }
+    return images
   }
 
   #createParagraphs({ paragraphs }: ChapterGenerationScene): string[] {
@@ -148,7 +155,8 @@ class SceneBuilder {
     const text = this.#cleanParagraphs(paragraphs).join(CHAPTER_PARAGRAPH_SEPARATOR)
     // Repair citations before linking the names of threads. A repaired citation turns the words before it into a link,
     // and that is impossible if they already contain one.
-    const linkedText = registry.ensureFirstThreadNameLinks(repairBareCitationReferences(text, citations))
+    const repairedText = repairBareCitationReferences(text, citations)
+    const linkedText = registry.ensureFirstThreadNameLinks(repairedText)
     const validText = stripUnresolvedCitationMarkers(keepFirstCitationLinkPerKey(linkedText), citations)
     // Split at "\0" alone, because the functions above may have removed a line break next to it.
     return this.#cleanParagraphs(validText.split('\0'))
@@ -176,21 +184,24 @@ class SceneBuilder {
         text: toPlainText(item.text, MAX_ITEM_TEXT),
       }))
       .filter(({ title, text }) => title && text)
-      .sort((a, b) => (a.date < b.date ? -1 : Number(a.date > b.date)))
+      .sort((a, b) => a.date.localeCompare(b.date))
     if (items.length < 3) return null
     this.#hasTimeline = true
     return { items }
   }
 
   #createFigures({ figures }: ChapterGenerationScene): ChapterFigure[] {
-    return (figures?.items ?? []).flatMap((item) => {
-      const citation = this.#citations.get(item.sourceKey)
-      const figure = citation ? resolveChapterFigure(item, citation, this.#sources, this.#entryCounts) : null
-      const identity = figure && JSON.stringify([figure.kind, figure.sourceKey, figure.value])
-      if (!figure || !identity || this.#shownFigures.has(identity)) return []
+    const newFigures: ChapterFigure[] = []
+    for (const proposedFigure of figures?.items ?? []) {
+      const citation = this.#citations.get(proposedFigure.sourceKey)
+      const figure = citation && resolveChapterFigure(proposedFigure, citation, this.#sources, this.#entryCounts)
+      if (!figure) continue
+      const identity = JSON.stringify([figure.kind, figure.sourceKey, figure.value])
+      if (this.#shownFigures.has(identity)) continue
       this.#shownFigures.add(identity)
-      return [figure]
-    })
+      newFigures.push(figure)
+    }
+    return newFigures
   }
 
   /** Returns the quote as it is written in the journal, or null if the user has never written it. */

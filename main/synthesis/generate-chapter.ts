@@ -1,7 +1,7 @@
 /** Lets the model write the chapter of a month, checks the answer and stores it. */
 
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { AccessToken } from '#services/ai/chat-types.ts'
+import type { AccessToken, AiRequestOptions } from '#services/ai/chat-types.ts'
 import { generateObject } from '#services/ai/structured-output.ts'
 import { serializeReflectionCitations } from '#shared/citations.ts'
 import { MODEL_FOR } from '#shared/models.ts'
@@ -10,7 +10,7 @@ import { getSynthesis, upsertSynthesis } from '../db-ops/chapters.ts'
 import { createChapterDocumentGenerationSchema } from './chapter-answer.ts'
 import { buildSynthesisMessages, SYNTHESIS_PROMPT_VERSION } from './chapter-prompt.ts'
 import { type FinalizedChapter, finalizeSynthesisDocumentCitations } from './finalize-chapter.ts'
-import { getMinimumSynthesisSceneCount, readMonthSources } from './month-sources.ts'
+import { getMinimumSynthesisSceneCount, type MonthSources, readMonthSources } from './month-sources.ts'
 
 interface GenerationOptions {
   userId: string
@@ -28,19 +28,10 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
   const start = { at: new Date(), former: getSynthesis(period) }
   const month = readMonthSources(period)
   await nextTurn() // let the main process handle requests of the window before the next step
-  const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
-  const sourcesJson = JSON.stringify(month.payload)
-  const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
-  const schema = createChapterDocumentGenerationSchema(minimumSceneCount)
   const llm = { ...service, model: MODEL_FOR.chapters, reasoning_effort: 'high', signal } as const
-  let chapter = null as FinalizedChapter | null
-  await generateObject(messages, schema, 'chapter_document_v1', llm, (answer) => {
-    chapter = finalizeSynthesisDocumentCitations(answer, period, month)
-    if (!chapter) throw new Error('Synthesis returned an invalid chapter document')
-  })
+  const { document, citations } = await requestChapter(period, month, llm)
   await nextTurn()
   signal.throwIfAborted()
-  const { document, citations } = chapter as FinalizedChapter
   const writtenChapter = {
     document,
     sourceData: month.data,
@@ -49,4 +40,21 @@ export async function generateSynthesis({ userId, period, signal, ...service }: 
     model: MODEL_FOR.chapters,
   }
   return upsertSynthesis(userId, period, writtenChapter, start)
+}
+
+async function requestChapter(
+  period: SynthesisPeriod,
+  month: MonthSources,
+  llm: AiRequestOptions,
+): Promise<FinalizedChapter> {
+  const minimumSceneCount = getMinimumSynthesisSceneCount(month.data)
+  const sourcesJson = JSON.stringify(month.payload)
+  const messages = buildSynthesisMessages({ period, sourcesJson, minimumSceneCount })
+  const schema = createChapterDocumentGenerationSchema(minimumSceneCount)
+  let chapter = null as FinalizedChapter | null
+  await generateObject(messages, schema, 'chapter_document_v1', llm, (answer) => {
+    chapter = finalizeSynthesisDocumentCitations(answer, period, month)
+    if (!chapter) throw new Error('Synthesis returned an invalid chapter document')
+  })
+  return chapter as FinalizedChapter
 }

@@ -42,12 +42,14 @@ export function buildMonthSources(period: SynthesisPeriod, moments: SynthesisMom
   return { moments, data, registry, images, payload }
 }
 
+type ThreadSummary = SynthesisSourceData['threads'][number]
+
 /** Summarises the month. Threads with the most moments come first. */
 export function buildDirectSynthesisSourceData(
   period: SynthesisPeriod,
   sources: SynthesisMomentSource[],
 ): SynthesisSourceData {
-  const threads = new Map<string, SynthesisSourceData['threads'][number]>()
+  const threads = new Map<string, ThreadSummary>()
   for (const thread of sources.flatMap((moment) => moment.threads)) {
     const linkedMomentCount = (threads.get(thread.id)?.linkedMomentCount ?? 0) + 1
     threads.set(thread.id, { ...thread, linkedMomentCount })
@@ -61,10 +63,12 @@ export function buildDirectSynthesisSourceData(
       distinctRelatedThreads: threads.size,
     },
     moments: sources.map(({ id, name, summary, date, updatedAt }) => ({ id, name, summary, date, updatedAt })),
-    threads: [...threads.values()].sort(
-      (a, b) => b.linkedMomentCount - a.linkedMomentCount || (a.name ?? '').localeCompare(b.name ?? ''),
-    ),
+    threads: [...threads.values()].sort(byMomentCountAndName),
   }
+}
+
+function byMomentCountAndName(a: ThreadSummary, b: ThreadSummary): number {
+  return b.linkedMomentCount - a.linkedMomentCount || (a.name ?? '').localeCompare(b.name ?? '')
 }
 
 /**
@@ -72,28 +76,47 @@ export function buildDirectSynthesisSourceData(
  */
 function buildSynthesisPromptSources(
   sources: SynthesisMomentSource[],
-  threads: SynthesisSourceData['threads'],
+  threads: ThreadSummary[],
   images: ChapterImageCatalogItem[],
   registry: CitationRegistry,
 ) {
-  const moments = sources.map(({ id, entryId, name, summary, content, date, updatedAt }) => {
-    const citation = registry.registerMoment({ id, entry_id: entryId, name, date, updated_at: updatedAt })
-    registry.addEvidence(citation, 'moment_summary', summary)
-    registry.addEvidence(citation, 'moment_description', content)
-    const momentImages = images.filter(({ momentIds }) => momentIds.includes(id))
-    const imageKeys = momentImages.map(({ key }) => ({ image_key: key }))
-    return { citation_key: citation.key, date, name, summary, content, images: imageKeys }
-  })
   const entryCounts = countThreadEntries(sources)
-  const citableThreads = threads
-    .slice(0, MAX_CITED_THREADS)
-    .map(({ id, name, summary, updatedAt, linkedMomentCount }) => {
-      const citation = registry.registerThread({ id, name, type: null, updated_at: updatedAt })
-      registry.addEvidence(citation, 'thread_summary', summary)
-      const counts = { linked_moment_count: linkedMomentCount, linked_entry_count: entryCounts.get(id) ?? 0 }
-      return { citation_key: citation.key, name, summary, ...counts }
-    })
-  return { moments, threads: citableThreads }
+  const citableThreads = threads.slice(0, MAX_CITED_THREADS)
+  return {
+    moments: sources.map((moment) => registerMomentSource(moment, images, registry)),
+    threads: citableThreads.map((thread) => registerThreadSource(thread, entryCounts.get(thread.id) ?? 0, registry)),
+  }
+}
+
+/** Gives the moment a citation key. Returns the description of the moment for the model. */
+function registerMomentSource(
+  { id, entryId, name, summary, content, date, updatedAt }: SynthesisMomentSource,
+  images: ChapterImageCatalogItem[],
+  registry: CitationRegistry,
+) {
+  const citation = registry.registerMoment({ id, entry_id: entryId, name, date, updated_at: updatedAt })
+  registry.addEvidence(citation, 'moment_summary', summary)
+  registry.addEvidence(citation, 'moment_description', content)
+  const momentImages = images.filter(({ momentIds }) => momentIds.includes(id))
+  const imageKeys = momentImages.map(({ key }) => ({ image_key: key }))
+  return { citation_key: citation.key, date, name, summary, content, images: imageKeys }
+}
+
+/** Gives the thread a citation key. Returns the description of the thread for the model. */
+function registerThreadSource(
+  { id, name, summary, updatedAt, linkedMomentCount }: ThreadSummary,
+  entryCount: number,
+  registry: CitationRegistry,
+) {
+  const citation = registry.registerThread({ id, name, type: null, updated_at: updatedAt })
+  registry.addEvidence(citation, 'thread_summary', summary)
+  return {
+    citation_key: citation.key,
+    name,
+    summary,
+    linked_moment_count: linkedMomentCount,
+    linked_entry_count: entryCount,
+  }
 }
 
 /** An image that the model can choose for a chapter. */
@@ -109,8 +132,12 @@ export function buildChapterImageCatalog(sources: SynthesisMomentSource[]): Chap
   const images = new Map<string, ChapterImageCatalogItem>()
   for (const { id: attachmentId, momentId } of sources.flatMap((moment) => moment.images)) {
     const listedImage = images.get(attachmentId)
-    if (listedImage) listedImage.momentIds.push(momentId)
-    else images.set(attachmentId, { key: `I${images.size + 1}`, attachmentId, momentIds: [momentId] })
+    if (listedImage) {
+      listedImage.momentIds.push(momentId)
+    } else {
+      const key = `I${images.size + 1}`
+      images.set(attachmentId, { key, attachmentId, momentIds: [momentId] })
+    }
   }
   return [...images.values()]
 }
@@ -119,7 +146,10 @@ export function buildChapterImageCatalog(sources: SynthesisMomentSource[]): Chap
 export function countThreadEntries(sources: SynthesisMomentSource[]): Map<string, number> {
   const entryIdsByThread = new Map<string, Set<string>>()
   for (const { entryId, threads } of sources) {
-    for (const { id } of threads) entryIdsByThread.set(id, (entryIdsByThread.get(id) ?? new Set()).add(entryId))
+    for (const { id } of threads) {
+      const entryIds = entryIdsByThread.get(id) ?? new Set()
+      entryIdsByThread.set(id, entryIds.add(entryId))
+    }
   }
   return new Map([...entryIdsByThread].map(([threadId, { size }]) => [threadId, size]))
 }

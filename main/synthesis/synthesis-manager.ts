@@ -95,7 +95,7 @@ export class SynthesisManager {
       onAppStateChanged(() => (this.#canUseAI() ? this.#scheduleImmediate() : this.#pause())),
       onAnalysisCompleted(() => this.#scheduleImmediate()),
       onSyncCompleted(() => this.#isPrepared || this.#scheduleImmediate()),
-      onSynthesisWorkAvailable((periods) => periods.forEach(this.#handleWorkAvailable)),
+      onSynthesisWorkAvailable((periods) => this.#handleWorkAvailable(periods)),
     ]
     this.#scheduleImmediate()
     log.info('Started')
@@ -138,9 +138,12 @@ export class SynthesisManager {
     this.#scheduleImmediate()
   }
 
-  readonly #handleWorkAvailable = ({ key }: SynthesisPeriod) => {
-    this.#refusedMonths.delete(key)
-    this.#revisions.set(key, (this.#revisions.get(key) ?? 0) + 1)
+  /** Called when the moments of these months have changed. */
+  #handleWorkAvailable(periods: SynthesisPeriod[]) {
+    for (const { key } of periods) {
+      this.#refusedMonths.delete(key)
+      this.#revisions.set(key, (this.#revisions.get(key) ?? 0) + 1)
+    }
   }
 
   /** Looks for chapters to write. If chapters are being written already, it looks once more when they are done. */
@@ -187,9 +190,7 @@ export class SynthesisManager {
     const isSynced = (await getSyncManager()?.ensureSyncedBeforeSynthesis()) ?? false
     if (!isSynced || !this.#userId || !this.#canUseAI()) return false
     backfillLegacyMonthlySyntheses(this.#userId)
-    if ((await markSynthesesStaleForPromptVersion(SYNTHESIS_PROMPT_VERSION)) > 0) {
-      log.info('Marked syntheses stale for a newer prompt version', { version: SYNTHESIS_PROMPT_VERSION })
-    }
+    await reconcilePromptVersion()
     this.#isPrepared = this.#canUseAI() // the manager may have been stopped in the meantime
     return this.#isPrepared
   }
@@ -240,7 +241,7 @@ export class SynthesisManager {
    * Called when there is nothing to write. The state becomes "failed" if there are refused months, otherwise "idle".
    */
   #finishQueue() {
-    const refusedMonths = [...this.#refusedMonths.values()].sort((a, b) => (a.key < b.key ? 1 : -1))
+    const refusedMonths = [...this.#refusedMonths.values()].sort((a, b) => b.key.localeCompare(a.key)) // newest first
     if (refusedMonths.length > 0) this.#failQueue('generation_failed', ...refusedMonths)
     else this.#setQueueState(IDLE)
   }
@@ -255,6 +256,13 @@ export class SynthesisManager {
     this.#queueState = state
     notifyWindowsSoon('synthesis:queue-state-changed')
   }
+}
+
+/** Marks the chapters as outdated that were written with an older version of the prompt. */
+async function reconcilePromptVersion(): Promise<void> {
+  const markedCount = await markSynthesesStaleForPromptVersion(SYNTHESIS_PROMPT_VERSION)
+  if (markedCount === 0) return
+  log.info('Marked syntheses stale for a newer prompt version', { version: SYNTHESIS_PROMPT_VERSION })
 }
 
 let manager: SynthesisManager | null = null

@@ -10,13 +10,15 @@ export function toBase64(bytes: Buffer): string {
 /** Accepts only the standard alphabet with padding. Spaces, line breaks and URL-safe base64 are errors. */
 export function fromBase64(text: string): Buffer {
   const bytes = Buffer.from(text, 'base64')
-  if (bytes.toString('base64') !== text) throw new Error('[Crypto] Malformed base64 text')
+  const isValid = bytes.toString('base64') === text
+  if (!isValid) throw new Error('[Crypto] Malformed base64 text')
   return bytes
 }
 
 export function hexToBytes(hex: string): Buffer {
   const bytes = Buffer.from(hex, 'hex')
-  if (bytes.toString('hex') !== hex.toLowerCase()) throw new Error('[Crypto] Malformed hexadecimal text')
+  const isValid = bytes.toString('hex') === hex.toLowerCase()
+  if (!isValid) throw new Error('[Crypto] Malformed hexadecimal text')
   return bytes
 }
 
@@ -25,10 +27,11 @@ export function hexToBytes(hex: string): Buffer {
  * several backslashes. Returns any other text unchanged.
  */
 export function decodeByteaHex(text: string): string {
-  const prefix = /^\\+x/.exec(text)
+  const [prefix] = /^\\+x/.exec(text) ?? []
   if (!prefix) return text
+  const hex = text.slice(prefix.length)
   try {
-    return hexToBytes(text.slice(prefix[0].length)).toString('latin1')
+    return hexToBytes(hex).toString('latin1')
   } catch {
     throw new Error('[Crypto] Malformed bytea value')
   }

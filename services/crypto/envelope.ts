@@ -27,9 +27,8 @@ export interface FieldEncryptionContext {
 
 /** Encodes associated data, which must be the same when the envelope is decrypted. */
 export function aad(parts: (string | number)[]): Buffer {
-  if (!parts.every((part) => typeof part === 'number' || isNonEmptyText(part))) {
-    throw new Error('[Crypto] Missing encryption context')
-  }
+  const isComplete = parts.every((part) => typeof part === 'number' || isNonEmptyText(part))
+  if (!isComplete) throw new Error('[Crypto] Missing encryption context')
   return Buffer.from(JSON.stringify(parts), 'utf8')
 }
 
@@ -47,15 +46,26 @@ function fieldAAD(context: FieldEncryptionContext): Buffer {
 export function encryptBytesV2(plaintext: Buffer, key: Buffer, additionalData: Buffer): string {
   assertKeyLength(key)
   const nonce = randomBytes(NONCE_BYTES)
-  return V2_PREFIX + toBase64(Buffer.concat([nonce, seal(plaintext, key, nonce, additionalData)]))
+  const ciphertext = seal(plaintext, key, nonce, additionalData)
+  return V2_PREFIX + toBase64(Buffer.concat([nonce, ciphertext]))
 }
 
 /** Decrypts an envelope. Also accepts the legacy format, which has no prefix and no associated data. */
 export function decryptEnvelope(value: string, key: Buffer, additionalData: Buffer): Buffer {
   assertKeyLength(key)
   const body = decodeEnvelopeBody(value)
-  const [nonce, ciphertext] = [body.subarray(0, NONCE_BYTES), body.subarray(NONCE_BYTES)]
-  return isV2Envelope(value) ? open(ciphertext, key, nonce, additionalData) : decryptSecretbox(ciphertext, key, nonce)
+  if (!isV2Envelope(value)) return decryptLegacyBytes(body, key)
+  const { nonce, ciphertext } = splitEnvelopeBody(body)
+  return open(ciphertext, key, nonce, additionalData)
+}
+
+function decryptLegacyBytes(body: Buffer, key: Buffer): Buffer {
+  const { nonce, ciphertext } = splitEnvelopeBody(body)
+  return decryptSecretbox(ciphertext, key, nonce)
+}
+
+function splitEnvelopeBody(body: Buffer): { nonce: Buffer; ciphertext: Buffer } {
+  return { nonce: body.subarray(0, NONCE_BYTES), ciphertext: body.subarray(NONCE_BYTES) }
 }
 
 /** Returns the nonce and the ciphertext of an envelope. Throws an error if the text isn't an envelope. */
@@ -68,8 +78,9 @@ function decodeEnvelopeBody(value: string): Buffer {
 
 /** Returns whether the text has the format and length of an encrypted key. It may still be the wrong key. */
 export function hasWrappedKeyFormat(value: string): boolean {
+  const expectedLength = NONCE_BYTES + KEY_BYTES + TAG_BYTES
   try {
-    return decodeEnvelopeBody(value).length === NONCE_BYTES + KEY_BYTES + TAG_BYTES
+    return decodeEnvelopeBody(value).length === expectedLength
   } catch {
     return false
   }

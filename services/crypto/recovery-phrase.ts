@@ -21,7 +21,8 @@ export function generateRecoveryKey(): string {
 
 export function parseRecoveryKey(phrase: string): Buffer {
   try {
-    const entropy = mnemonicToEntropy(readPhraseWords(phrase).join(' '), wordlist)
+    const normalizedPhrase = readPhraseWords(phrase).join(' ')
+    const entropy = mnemonicToEntropy(normalizedPhrase, wordlist)
     return Buffer.from(entropy.buffer, entropy.byteOffset, entropy.length)
   } catch {
     throw new Error('Invalid recovery key - mnemonic validation failed')
