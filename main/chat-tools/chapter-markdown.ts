@@ -17,6 +17,8 @@ function sceneToMarkdown({ title, paragraphs, timeline, figures }: ChapterNarrat
 }
 
 function figureToMarkdown({ kind, value, label, evidence }: ChapterFigure): string {
-  const number = kind === 'reported' ? value : `${value} ${value === '1' ? 'entry' : 'entries'} in this month`
-  return `- **${number}**: ${label}${evidence ? ` — “${evidence}”` : ''}`
+  const unit = value === '1' ? 'entry' : 'entries'
+  const number = kind === 'reported' ? value : `${value} ${unit} in this month`
+  const quote = evidence ? ` — “${evidence}”` : ''
+  return `- **${number}**: ${label}${quote}`
 }

@@ -48,13 +48,13 @@ export async function streamAiChat(
 export async function completeAiChat(request: ChatRequest & { maxOutputTokens?: number }): Promise<ChatAnswer> {
   const { messages, maxOutputTokens, reasoningEffort, ...options } = request
   const body = { messages, stream: false, ...(maxOutputTokens && { max_tokens: maxOutputTokens }) }
-  return readFirstChoice(
-    await callChatCompletion(body, { ...options, reasoning_effort: reasoningEffort, streaming: false }),
-  )
+  const settings = { ...options, reasoning_effort: reasoningEffort, streaming: false }
+  return readFirstChoice(await callChatCompletion(body, settings))
 }
 
 function readFirstChoice({ choices = [] }: ChatCompletionResponse): ChatAnswer {
-  const { message = {}, finish_reason } = choices.find(({ index }) => index === 0) ?? choices[0] ?? {}
+  const firstChoice = choices.find(({ index }) => index === 0) ?? choices[0]
+  const { message = {}, finish_reason } = firstChoice ?? {}
   const reasoning = message.reasoning_content ?? message.reasoning
   return {
     content: message.content ?? '',
