@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { addRow, useTestJournal } from '#dev/test-journal.ts'
+import { UNREADABLE_TEXT } from '#services/sync/worker-messages.ts'
 import { createAttachmentUrl } from '#shared/attachments.ts'
 import { getDatabase } from '../db/connection.ts'
 import { onDatabaseChanged } from '../db-ops/change-notices.ts'
@@ -154,4 +155,6 @@ test('a moment shows its images in the order of the page, a thread the latest da
   }
   expect(getActiveImageAttachmentsForMoment(moment_id).map((item) => item.id)).toEqual([3, 1, 2].map(id))
   expect(getActiveImageAttachmentsForThread(thread_id).map((item) => item.id)).toEqual([4, 5, 1, 2, 3].map(id))
+  getDatabase().exec(`update entries set content = '${UNREADABLE_TEXT}'`)
+  expect(getActiveImageAttachmentsForMoment(moment_id).map((item) => item.id)).toEqual([1, 2, 3].map(id))
 })

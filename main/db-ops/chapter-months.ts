@@ -7,6 +7,7 @@ import type { MonthKey } from '#shared/day-key.ts'
 import { getLocalMonthKey } from '#shared/month-key.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { getDatabase } from '../db/connection.ts'
+import { HAS_READABLE_TEXT } from './entry-analysis.ts'
 import { getFailedImageIdsAsJson } from './failed-images.ts'
 
 const IN_MONTH = "between month.key || '-01' and month.key || '-31'"
@@ -19,13 +20,13 @@ export const MONTH_HAS_MOMENTS = `exists (
 
 /**
  * Whether the month still has a day that isn't finished, or isn't analysed. Days whose analysis failed don't count, and
- * neither do days without text: after the user has deleted all text of a day, its row remains.
+ * neither do days without text that can be decrypted: after the user has deleted all text of a day, its row remains.
  */
 export const MONTH_HAS_OPEN_DAYS = `exists (
   select 1 from entries
   left join entry_analysis on entry_analysis.entry_id = entries.id and entry_analysis.deleted_at is null
   where entry_date ${IN_MONTH} and entries.deleted_at is null
-    and case when is_finished and status in ('done', 'failed') then 0 else content is not null end)`
+    and case when is_finished and status in ('done', 'failed') then 0 else ${HAS_READABLE_TEXT} end)`
 
 /**
  * Whether the month has an image that isn't matched with a moment yet. Images whose matching failed don't count, so

@@ -49,6 +49,11 @@ test.each<[string, (day: string) => void, string]>([
     (id) => getDatabase().exec(`update entries set is_finished = 0, content = null where id = '${id}'`),
     'missing',
   ],
+  [
+    'a day that can not be decrypted',
+    (id) => getDatabase().exec(`insert into unreadable_fields values ('entries', '${id}', 'content')`),
+    'missing',
+  ],
 ])('the chapter of a month with an analysed day and %s', (otherDay, change, expected) => {
   const entry_id = addRow('entries', { entry_date: '2026-03-01', content: '[]', is_finished: true })
   addRow('entry_analysis', { entry_id, status: 'done' })

@@ -27,7 +27,7 @@ export interface AnalysisEntry {
  * Entries whose text this device can't decrypt are left out. Another device may be able to read them, and an analysis
  * without text would delete the moments that it has found.
  */
-const HAS_READABLE_TEXT = `content is not null
+export const HAS_READABLE_TEXT = `content is not null
   and entries.id not in (select row_id from unreadable_fields where table_name = 'entries' and field = 'content')`
 
 /**

@@ -4,7 +4,7 @@ import { parseAttachmentMetadata } from '#services/attachments/metadata.ts'
 import type { AttachmentFileRecord } from '#services/sync/worker-messages.ts'
 import type { AttachmentImageItem, DatedAttachmentImageItem } from '#shared/attachments.ts'
 import type { DayKey } from '#shared/day-key.ts'
-import { collectAttachmentIds, parseEntryContent } from '#shared/entry-images.ts'
+import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
 import { getDatabase } from '../db/connection.ts'
 
 /** Returns the images of a moment, in the order in which its entry shows them. */
@@ -19,7 +19,7 @@ export function getActiveImageAttachmentsForMoment(momentId: string): Attachment
       where link.moment_id = ? and link.deleted_at is null and image.attachment_type = 'image'
       order by image.id`)
     .all(momentId)
-  const idsInTextOrder = [...collectAttachmentIds(parseEntryContent(rows[0]?.content ?? null))]
+  const idsInTextOrder = getEntryAttachmentReferences(rows[0]?.content).map(({ id }) => id)
   const positionInText = (id: string) =>
     idsInTextOrder.includes(id) ? idsInTextOrder.indexOf(id) : idsInTextOrder.length
   rows.sort((a, b) => positionInText(a.id) - positionInText(b.id))
