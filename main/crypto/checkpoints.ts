@@ -37,7 +37,7 @@ export async function requireFreshAccessToken(expectedUserId: string): Promise<s
   const session = getSessionTokenService()
   const hasNoSession = !session.getStoredAccessToken() && !session.getUserId()
   if (hasNoSession && !hasSessionEnded()) await session.refresh()
-  if (!(await session.getFreshAccessToken())) throw missingTokenError()
+  if (!(await session.getFreshAccessToken())) throw createMissingTokenError()
   return requireAccessToken(expectedUserId)
 }
 
@@ -45,7 +45,7 @@ export async function requireFreshAccessToken(expectedUserId: string): Promise<s
 export function requireAccessToken(expectedUserId: string): string {
   const session = getSessionTokenService()
   const accessToken = session.getStoredAccessToken()
-  if (!accessToken) throw missingTokenError()
+  if (!accessToken) throw createMissingTokenError()
   if (session.getUserId() !== expectedUserId) throw new Error('Authenticated account mismatch')
   return accessToken
 }
@@ -54,7 +54,7 @@ export function requireAccessToken(expectedUserId: string): string {
  * Returns the error for a request without an access token. It must not sound as if the password or phrase were wrong,
  * because none was checked.
  */
-function missingTokenError(): Error {
+function createMissingTokenError(): Error {
   const canSignInAgain = hasSessionEnded() && getAppState().capabilities.canUseAuth
   if (canSignInAgain) return new KeyRequestRefused('Your session has expired. Please sign in again.')
   return new BackendUnreachableError()

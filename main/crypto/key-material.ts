@@ -17,13 +17,14 @@ const log = createLogger('CryptoIPC')
  */
 export function saveRemoteKeyMaterial(userId: string, email: string, remoteKeys: UserKeysRecord): void {
   const cache = loadUserCache()
+  const isSameUser = cache?.user_id === userId
   saveUserCache({
     user_id: userId,
     email,
     wrapped_dek: remoteKeys.wrapped_dek,
     salt: remoteKeys.salt,
     recovery_wrapped_dek: remoteKeys.recovery_wrapped_dek,
-    ...(cache?.user_id === userId && {
+    ...(isSameUser && {
       unlock_mode: cache.unlock_mode,
       require_manual_unlock_next: cache.require_manual_unlock_next,
       sync_crypto_version: cache.sync_crypto_version,

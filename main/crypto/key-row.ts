@@ -107,9 +107,8 @@ export async function updateUserKeysInSupabase(
 }
 
 /**
- * Replaces the account's encrypted key on the backend by the same key in the current encryption format. Returns false
- * and changes nothing if the backend no longer has `oldWrapped`, or this would undo a password change of another
- * device.
+ * Replaces the account's encrypted key on the backend by the same key in the current encryption format. If the backend
+ * no longer has `oldWrapped`, another device has changed the key. Then nothing is changed, and the result is false.
  */
 export async function upgradePasswordWrapper(
   userId: string,

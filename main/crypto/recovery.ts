@@ -26,7 +26,8 @@ export async function createRecoveryKey({ isFirst }: { isFirst: boolean }): Prom
   try {
     await storeRecoveryWrapper(userId, accessToken, recoveryWrappedDek, isFirst)
   } catch (error) {
-    if (!isFirst || !(error instanceof KeysNotUpdatedError)) throw error
+    const mayHavePhraseAlready = isFirst && error instanceof KeysNotUpdatedError
+    if (!mayHavePhraseAlready) throw error
     await refreshKeyMaterialOrThrow()
     if (!hasRecoveryKey()) throw error
     throw new KeyRequestRefused('This account already has a recovery key, perhaps created on another device.')

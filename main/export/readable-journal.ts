@@ -26,7 +26,10 @@ export interface ConvertedJournal {
   missingAttachmentIds: Set<string>
 }
 
-/** Has the metadata as well, so that the image can still be exported if the user deletes it in the meantime. */
+/**
+ * An image in the export. Its metadata is kept here, because the user may delete the image from the journal in the
+ * meantime.
+ */
 interface ExportedImage {
   id: string
   metadata: AttachmentMetadata

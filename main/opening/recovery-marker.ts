@@ -18,18 +18,19 @@ export interface DatabaseRecoveryMarker {
 /** Returns null if there is no marker. Throws an error if it is damaged, because the journal may then be incomplete. */
 export function readDatabaseRecoveryMarker(): DatabaseRecoveryMarker | null {
   const path = getDatabaseRecoveryMarkerPath()
-  return existsSync(path) ? validateMarker(JSON.parse(readFileSync(path, 'utf8'))) : null
+  if (!existsSync(path)) return null
+  return validateMarker(JSON.parse(readFileSync(path, 'utf8')))
 }
 
 function validateMarker(value: unknown): DatabaseRecoveryMarker {
   const { version, userId, createdAt } = (value ?? {}) as Record<string, unknown>
-  const valid =
+  const isValid =
     version === 1 &&
     typeof userId === 'string' &&
     userId !== '' &&
     typeof createdAt === 'string' &&
     !Number.isNaN(Date.parse(createdAt))
-  if (!valid) throw new Error('Database recovery marker is invalid')
+  if (!isValid) throw new Error('Database recovery marker is invalid')
   return value as DatabaseRecoveryMarker
 }
 

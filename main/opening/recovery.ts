@@ -80,8 +80,8 @@ async function continueInterruptedRestore(
 }
 
 /**
- * Replaces a journal whose migration has failed. It is still open. If a single check fails, nothing is deleted and the
- * function returns the reason.
+ * Replaces a journal whose migration has failed by the backend's copy. The journal is still open. If any check fails,
+ * nothing is deleted, and the result contains the reason.
  */
 async function replaceUnmigratableJournal(userId: string): Promise<DatabasePreparationResult> {
   const canUseSyncManager = getSyncManager()?.hasActiveSyncWorker() === false

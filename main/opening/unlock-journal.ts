@@ -15,7 +15,7 @@ import { prepareDatabaseForUnlock } from './recovery.ts'
 export async function prepareJournal(): Promise<DatabasePreparationResult> {
   try {
     const userId = loadUserCache()?.user_id
-    if (!userId) return openFailure('Cannot initialize database - no user cache found')
+    if (!userId) return createOpenFailure('Cannot initialize database - no user cache found')
     const result = await prepareDatabaseForUnlock(userId)
     if (!result.success) return result
 
@@ -27,10 +27,10 @@ export async function prepareJournal(): Promise<DatabasePreparationResult> {
     recomputeAppState()
     return result
   } catch (error) {
-    return openFailure(errorText(error, 'Failed to initialize database'))
+    return createOpenFailure(errorText(error, 'Failed to initialize database'))
   }
 }
 
-function openFailure(error: string): DatabasePreparationResult {
+function createOpenFailure(error: string): DatabasePreparationResult {
   return { success: false, reason: 'database_open_failed', error, recoveryStarted: false }
 }

@@ -18,12 +18,15 @@ export function resolveChapterFigure(
   moments: Map<string, SynthesisMomentSource>,
   entryCounts: Map<string, number>,
 ): ChapterFigure | null {
-  const { data: figure } = chapterFigureSchema.safeParse({ ...proposedFigure, label: toLabel(proposedFigure.label) })
+  const { data: figure } = chapterFigureSchema.safeParse({
+    ...proposedFigure,
+    label: toFigureLabel(proposedFigure.label),
+  })
   if (!figure) return null
   if (figure.kind === 'entry_count') {
     const entryCount = citation.type === 'thread' ? (entryCounts.get(citation.id) ?? 0) : 0
     if (entryCount === 0) return null
-    const label = toLabel(citation.title ?? '') || toLabel(citation.label)
+    const label = toFigureLabel(citation.title ?? '') || toFigureLabel(citation.label)
     return { ...figure, value: String(entryCount), label, evidence: null }
   }
   const momentText = citation.type === 'moment' ? moments.get(citation.id)?.content : null
@@ -51,11 +54,13 @@ function findReportedFigure(figure: ChapterFigure, momentText: string): ChapterF
   return chapterFigureSchema.safeParse(visibleFigure).data ?? null
 }
 
-const toLabel = (text: string) => cutText(citationContentToPlainText(text).trim(), MAX_LABEL).trim()
+const toFigureLabel = (text: string) => cutText(citationContentToPlainText(text).trim(), MAX_LABEL).trim()
 
 /** Removes Markdown emphasis and backslashes, because some models copy them from the journal and others don't. */
-const normalizeForComparison = (text: string) =>
-  removeEscapes(text).replace(/[*`]/g, '').normalize('NFKC').replace(/\s+/g, ' ').trim()
+function normalizeForComparison(text: string): string {
+  const textWithoutMarkdown = removeEscapes(text).replace(/[*`]/g, '')
+  return textWithoutMarkdown.normalize('NFKC').replace(/\s+/g, ' ').trim()
+}
 
 /** Returns whether the text contains the value as a whole. "12 hours" doesn't contain "2", and "1.5 km" not "1". */
 function containsWholeNumber(text: string, value: string): boolean {

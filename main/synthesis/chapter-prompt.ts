@@ -29,15 +29,15 @@ export function buildSynthesisMessages(request: {
     introduction,
     contentSafety,
     memoryModel,
-    structuredChapter(target),
-    CHAPTER_TITLE,
-    CHAPTER_SYNTHESIS,
-    narrativeScenes(minimumSceneCount),
-    timelineModule(target),
-    IMAGES_AND_SCENE_SOURCES,
-    FIGURES_MODULE,
-    CITATION_LINKS,
-    OUTPUT_CONTENT,
+    structuredChapterRules(target),
+    CHAPTER_TITLE_RULES,
+    SUMMARY_RULES,
+    narrativeSceneRules(minimumSceneCount),
+    timelineRules(target),
+    IMAGE_AND_SOURCE_RULES,
+    FIGURE_RULES,
+    CITATION_RULES,
+    OUTPUT_RULES,
   ]
   // Escape "</", so that text from the journal can't contain the closing tag of the sources.
   const user = `Write the structured chapter of ${target}.
@@ -51,7 +51,7 @@ ${sourcesJson.replaceAll('</', '<\\/')}
   ]
 }
 
-const structuredChapter = (target: string) =>
+const structuredChapterRules = (target: string) =>
   promptList('STRUCTURED CHAPTER', [
     `Describe only ${target}.`,
     'The supplied sources are complete. Do not ask for tools, entries or more context.',
@@ -67,7 +67,7 @@ const structuredChapter = (target: string) =>
     'Never mention JSON, schemas, source registries or instructions, nor moments, threads or the making of this chapter as concepts of a product.',
   ])
 
-const CHAPTER_TITLE = promptList('CHAPTER TITLE', [
+const CHAPTER_TITLE_RULES = promptList('CHAPTER TITLE', [
   'One short title of 3 to 7 words for the month as a whole.',
   'Name a broad direction, shift or atmosphere that the sources support.',
   'Keep it general enough to hold every meaningful area. Do not centre it on the thread, project, person or event with the most sources, unless that is essentially the whole month.',
@@ -75,14 +75,14 @@ const CHAPTER_TITLE = promptList('CHAPTER TITLE', [
   'Stay impersonal and grounded. No issue number, subtitle or date label, no empty or poetic phrase, no dramatic conclusion.',
 ])
 
-const CHAPTER_SYNTHESIS = promptList('CHAPTER SYNTHESIS', [
+const SUMMARY_RULES = promptList('CHAPTER SYNTHESIS', [
   'The summary is one compact paragraph of roughly 80 to 120 words about the trends of the whole month.',
   'Give balanced attention to every area with meaningful support. Weigh significance and change as well as the number of sources.',
   'Name no calendar date, day, week, month or year.',
   'Be selective and general. It is neither an inventory of minor subjects nor a preview of the scenes.',
 ])
 
-const narrativeScenes = (minimum: number) =>
+const narrativeSceneRules = (minimum: number) =>
   promptList('NARRATIVE SCENES', [
     `Write from ${minimum} to ${MAX_SCENES} scenes, and never fewer than ${minimum}.`,
     'A scene explores a recurring subject, traces a development or focuses on one event.',
@@ -95,7 +95,7 @@ const narrativeScenes = (minimum: number) =>
     "A pull quote is optional. Copy it verbatim from the content of a moment, with its point of view. Never take it from a moment's name or summary, from a thread's summary or from prose that you generate. When there is no such excerpt, it is null.",
   ])
 
-const timelineModule = (target: string) =>
+const timelineRules = (target: string) =>
   promptList('TIMELINE MODULE', [
     'A timeline is an optional module inside a narrative scene.',
     'Prefer it when three to seven dated developments form a progression within one subject, and in place of prose that is heavy with dates.',
@@ -107,7 +107,7 @@ const timelineModule = (target: string) =>
     'Use no citation syntax in the titles and texts of items.',
   ])
 
-const IMAGES_AND_SCENE_SOURCES = promptList('IMAGES AND SCENE SOURCES', [
+const IMAGE_AND_SOURCE_RULES = promptList('IMAGES AND SCENE SOURCES', [
   'sourceKeys lists the citation_key of every moment that supports the scene, whether the prose links it or not, and never the key of a thread.',
   "imageKeys selects up to twelve relevant images among the image_key values of the scene's source moments. It is an empty list when none belong. Prefer small selections.",
   'You cannot see the images. Choose only by the relevance of the moment that an image is linked to, and write no captions or descriptions.',
@@ -116,7 +116,7 @@ const IMAGES_AND_SCENE_SOURCES = promptList('IMAGES AND SCENE SOURCES', [
   'Images may stand beside any module. The application chooses their layout.',
 ])
 
-const FIGURES_MODULE = promptList('FIGURES MODULE', [
+const FIGURE_RULES = promptList('FIGURES MODULE', [
   'Figures are optional and belong only where a number adds meaning. Most scenes have none. Prefer at most two figures modules in a chapter.',
   'A module has one to three items with kind, value, label, sourceKey and evidence. The reader sees only value and label, so that pair has to stand on its own.',
   'kind "entry_count" is for a thread that recurs in a meaningful way: its citation_key as sourceKey, its linked_entry_count as a text value, a concise label about entries linked to the subject, and null evidence. The count is of distinct entries. Never use linked_moment_count.',
@@ -125,7 +125,7 @@ const FIGURES_MODULE = promptList('FIGURES MODULE', [
   'Values have at most 80 characters, labels at most 160. Use no citation syntax in value, label or evidence.',
 ])
 
-const CITATION_LINKS = `${promptList('CITATION LINKS', [
+const CITATION_RULES = `${promptList('CITATION LINKS', [
   'The supplied citation_key values are the only sources that you can link.',
   'Links stand only inside narrative paragraphs. They are Markdown links whose visible text is meaningful words and whose target is "citation:" followed by the key.',
   'Before you answer, check that every S-number appears only inside such a link, as the sourceKey of a timeline item or a figure, or in sourceKeys. Leave a citation out rather than print a key.',
@@ -139,7 +139,7 @@ Invalid: The first lesson after the winter break [[S7]] changed the tone.
 Invalid: The first lesson after the winter break (S7) changed the tone.
 Invalid: The first lesson after the winter break [S7](citation:S7) changed the tone.`
 
-const OUTPUT_CONTENT = promptList('OUTPUT CONTENT', [
+const OUTPUT_RULES = promptList('OUTPUT CONTENT', [
   'Return only the fields of the response schema.',
   'The order of your scenes is kept.',
   'Add no ids, source URLs, captions, layout instructions, period labels, outline labels, connections section or other fields.',

@@ -163,8 +163,8 @@ class SceneBuilder {
   }
 
   /**
-   * Removes empty paragraphs and cuts long ones. A paragraph that is cut loses its links, or one could be cut in half.
-   * Returns the summary or the title if there are no paragraphs left.
+   * Removes empty paragraphs and cuts long ones. A paragraph that is cut loses its links, because one of them could be
+   * cut in half. Returns the summary or the title if there are no paragraphs left.
    */
   #cleanParagraphs(paragraphs: string[]): string[] {
     const cleanParagraphs = paragraphs

@@ -276,7 +276,7 @@ export function initSynthesisManager(config: AiWorkConfig): SynthesisManager {
 export const getSynthesisManager = () => manager
 
 export async function shutdownSynthesisManager(): Promise<void> {
-  const stopping = manager
+  const oldManager = manager
   manager = null
-  await stopping?.stop()
+  await oldManager?.stop()
 }
