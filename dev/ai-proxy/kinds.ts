@@ -75,7 +75,7 @@ function identifyChat(body: ChatBody): Kind {
     throw new UnknownRequestError(`the answer form "${schemaName}"`)
   }
   if (hasTool(body, 'submit_thread_plan')) return 'investigation'
-  const userText = messageText(body.messages.findLast(({ role }) => role === 'user'))
+  const userText = lastUserText(body)
   if (/^## (Turns to summarize|Existing summary)\b/.test(userText)) return 'summary'
   // A request for a title contains a transcript that begins with "User: ". A user's own message may begin in the same
   // way, but the reply to it is streamed.
@@ -84,6 +84,9 @@ function identifyChat(body: ChatBody): Kind {
 }
 
 export const hasTool = ({ tools = [] }: ChatBody, name: string) => tools.some((tool) => tool.function.name === name)
+
+export const firstUserText = ({ messages }: ChatBody) => messageText(messages.find(({ role }) => role === 'user'))
+export const lastUserText = ({ messages }: ChatBody) => messageText(messages.findLast(({ role }) => role === 'user'))
 
 export function messageText(message: ChatMessage | undefined): string {
   const content = message?.content ?? ''

@@ -6,7 +6,7 @@ import { markdownToText } from '../reading/markdown.ts'
 import { joinSentences, normalizedWords, splitIntoSentences, truncateAtWord } from '../reading/text.ts'
 import { createMentionTest } from '../reading/thread-mentions.ts'
 import { findEventTags } from '../words/event-tags.ts'
-import { quoteIn } from './enrichment.ts'
+import { findQuote } from './enrichment.ts'
 
 /** The moments and threads of a month, as the program sends them. */
 export interface ChapterSources {
@@ -23,114 +23,123 @@ export interface ChapterSources {
   threads: { citation_key: string; name: string | null; linked_moment_count: number; linked_entry_count: number }[]
 }
 
-export interface Moment {
+export interface ChapterMoment {
   key: string
   date: DayKey
   /** The name without words such as "I" and "my", or null if it makes no sense without them. */
   name: string | null
   /** The name as it is written within a sentence. */
-  label: string | null
+  nameInSentence: string | null
   text: string
   sentences: string[]
-  passage: AnalyzedText
+  analyzedText: AnalyzedText
   /** The sentence that the writer would most like to read again. */
   quote: string | null
-  /** The importance of the moment. More important moments are told first. */
-  weight: number
-  images: string[]
+  /** More important moments are told first. */
+  importance: number
+  imageKeys: string[]
 }
 
 export interface Theme {
   key: string
   name: string
   entryCount: number
-  moments: Moment[]
+  moments: ChapterMoment[]
 }
 
-export function readMoments({ moments, threads }: ChapterSources): Moment[] {
+export function readMoments({ moments, threads }: ChapterSources): ChapterMoment[] {
   // The names of people and pets keep their capital letter within a sentence ("Biscuit ate my shoe"), those of topics
   // don't ("Running").
-  const names = threads
-    .flatMap(({ name }) => (name && analyzeText(name).pursuits.size === 0 ? `, ${name}` : []))
-    .join('')
-  return moments.map(({ citation_key: key, date, name, summary, content, images }) => {
-    const sentences = splitIntoSentences(markdownToText(content || summary || name || '')).map((s) =>
-      s.replace(/\s+/g, ' '),
-    )
+  const properNames = threads.flatMap(({ name }) => (name && analyzeText(name).topics.size === 0 ? name : []))
+  const namesInSentence = properNames.map((name) => `, ${name}`).join('')
+  return moments.map((moment) => {
+    const markdown = moment.content || moment.summary || moment.name || ''
+    const sentences = splitIntoSentences(markdownToText(markdown)).map((sentence) => sentence.replace(/\s+/g, ' '))
     const text = joinSentences(sentences)
-    const told = toImpersonalName(name ?? '') || null
-    const quote = quoteIn(text)
+    const name = toImpersonalName(moment.name ?? '') || null
+    const quote = findQuote(text)
     return {
-      key,
-      date,
-      name: told,
-      label: told && adaptNameToSentence(told, `${names}. ${text}`),
+      key: moment.citation_key,
+      date: moment.date,
+      name,
+      nameInSentence: name && adaptNameToSentence(name, `${namesInSentence}. ${text}`),
       text,
       sentences,
-      passage: analyzeText([name, text].join('\n')),
+      analyzedText: analyzeText([moment.name, text].join('\n')),
       quote,
-      weight:
-        (quote ? 2 : 0) +
-        findEventTags(text).size +
-        findFeelings(text).size +
-        images.length +
-        Math.min(2, text.length / 300),
-      images: images.map(({ image_key }) => image_key),
+      importance: rateImportance(text, quote, moment.images.length),
+      imageKeys: moment.images.map(({ image_key }) => image_key),
     }
   })
 }
 
-const MOST_THEMES = 4
+const rateImportance = (text: string, quote: string | null, imageCount: number) =>
+  (quote ? 2 : 0) + findEventTags(text).size + findFeelings(text).size + imageCount + Math.min(2, text.length / 300)
+
+const MAX_THEMES = 4
+const MAX_MINOR_THEMES = 3
 
 export interface Themes {
   themes: Theme[]
   /** Smaller themes, which are mentioned in the summary but have no scene. */
-  minor: { name: string; moments: Moment[] }[]
-  others: Moment[]
+  minorThemes: Theme[]
+  otherMoments: ChapterMoment[]
 }
 
 /** Returns the threads with the most moments. A moment that mentions several threads is given to only one of them. */
-export function findThemes({ threads }: ChapterSources, moments: Moment[]): Themes {
-  const ranked = threads
+export function findThemes({ threads }: ChapterSources, moments: ChapterMoment[]): Themes {
+  const allThemes = threads
     .filter(({ name }) => name?.trim())
-    .map((thread) => {
-      const isIn = createMentionTest(thread)
-      const about = moments.filter(({ passage }) => isIn(passage))
-      return {
-        key: thread.citation_key,
-        name: thread.name ?? '',
-        entryCount: thread.linked_entry_count,
-        moments: about,
-      }
-    })
+    .map((thread) => toTheme(thread, moments))
     .filter((theme) => theme.moments.length > 0)
     .sort((a, b) => b.moments.length - a.moments.length)
-  const themes = ranked.slice(0, MOST_THEMES)
+  const themes = allThemes.slice(0, MAX_THEMES)
 
   // Choose the thread with the fewest moments: a walk with Ana belongs to "Ana", if the month has more walks than
   // moments with her.
-  const rarest = themes.toReversed()
-  const taken = new Map(moments.map((moment) => [moment, rarest.find((theme) => theme.moments.includes(moment))]))
+  const rarestFirst = themes.toReversed()
+  const themeOf = new Map(
+    moments.map((moment) => [moment, rarestFirst.find((theme) => theme.moments.includes(moment))]),
+  )
   return {
-    themes: themes.map((theme) => ({ ...theme, moments: moments.filter((moment) => taken.get(moment) === theme) })),
-    minor: ranked.slice(MOST_THEMES, MOST_THEMES + 3),
-    others: moments.filter((moment) => !taken.get(moment)),
+    themes: themes.map((theme) => ({ ...theme, moments: moments.filter((moment) => themeOf.get(moment) === theme) })),
+    minorThemes: allThemes.slice(MAX_THEMES, MAX_THEMES + MAX_MINOR_THEMES),
+    otherMoments: moments.filter((moment) => !themeOf.get(moment)),
   }
 }
 
+function toTheme(thread: ChapterSources['threads'][number], moments: ChapterMoment[]): Theme {
+  const isMentionedIn = createMentionTest(thread)
+  return {
+    key: thread.citation_key,
+    name: thread.name ?? '',
+    entryCount: thread.linked_entry_count,
+    moments: moments.filter(({ analyzedText }) => isMentionedIn(analyzedText)),
+  }
+}
+
+const MIN_QUOTATION_LENGTH = 60
+
 /**
  * Quotes one or two sentences that say more than the moment's name. Begins with the moment's best quote if it has one.
+ * Leaves out `usedSentence`, which the chapter already shows elsewhere.
  */
-export function wordsOfWriter({ name, sentences, quote, text }: Moment, most: number, besides?: string | null): string {
-  const named = normalizedWords(name ?? '')
-  const tells = (sentence: string) =>
-    sentence !== besides && normalizedWords(sentence).filter((word) => !named.includes(word)).length > 2
-  const from = quote && quote !== besides ? sentences.indexOf(quote) : sentences.findIndex(tells)
-  const [first = text, ...more] = sentences.slice(Math.max(0, from))
-  let told = first
-  for (const sentence of more) {
-    if (told.length > 60 || told.length + sentence.length > most || sentence === besides) break
-    told = joinSentences([told, sentence])
+export function quoteMoment(moment: ChapterMoment, maxLength: number, usedSentence?: string | null): string {
+  const { name, sentences, quote, text } = moment
+  const nameWords = normalizedWords(name ?? '')
+  const saysMoreThanName = (sentence: string) =>
+    normalizedWords(sentence).filter((word) => !nameWords.includes(word)).length > 2
+
+  const start =
+    quote && quote !== usedSentence
+      ? sentences.indexOf(quote)
+      : sentences.findIndex((sentence) => sentence !== usedSentence && saysMoreThanName(sentence))
+  const [firstSentence = text, ...nextSentences] = sentences.slice(Math.max(0, start))
+  let quotation = firstSentence
+  for (const sentence of nextSentences) {
+    const isTooLong = quotation.length + sentence.length > maxLength
+    if (quotation.length > MIN_QUOTATION_LENGTH || isTooLong || sentence === usedSentence) break
+    quotation = joinSentences([quotation, sentence])
   }
-  return truncateAtWord(told, most)
+  return truncateAtWord(quotation, maxLength)
 }

@@ -1,18 +1,18 @@
 import type { ChapterFigure, ChapterTimelineItem } from '#shared/chapter-document.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { writeWords } from '#shared/markdown/write-words.ts'
-import { type ChatBody, messageText } from '../kinds.ts'
+import { type ChatBody, lastUserText } from '../kinds.ts'
 import { detectLanguage, type Language } from '../reading/language.ts'
 import { capitalize, joinSentences } from '../reading/text.ts'
 import { formatList, formatLongDate, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
 import {
+  type ChapterMoment,
   type ChapterSources,
   findThemes,
-  type Moment,
+  quoteMoment,
   readMoments,
   type Theme,
   type Themes,
-  wordsOfWriter,
 } from './chapter-sources.ts'
 
 /**
@@ -20,108 +20,124 @@ import {
  * journal.
  */
 
-const MOST_SCENES = 5
-const MOST_IMAGES = 12
-/** Maximum number of moments in the paragraphs of a scene. */
-const MOST_TOLD = 6
-const IN_PARAGRAPH = 2
-const LONGEST_QUOTE = 220
+const MAX_SCENES = 5
+const MAX_IMAGES_PER_SCENE = 12
+const MAX_MOMENTS_IN_TEXT = 6
+/** Number of moments in the text of a scene that also has a timeline. */
+const MOMENTS_BESIDE_TIMELINE = 2
+const MAX_QUOTATION_LENGTH = 220
 
 interface Scene {
   title: string
   theme?: Theme
-  moments: Moment[]
+  moments: ChapterMoment[]
 }
 
-export function answerChapter({ messages, response_format }: ChatBody) {
-  const text = messageText(messages.findLast(({ role }) => role === 'user'))
-  const [, json = ''] = text.match(/<synthesis_sources>\s*([\s\S]*?)\s*<\/synthesis_sources>/) ?? []
+export function answerChapter(body: ChatBody) {
+  const [, json = ''] = lastUserText(body).match(/<synthesis_sources>\s*([\s\S]*?)\s*<\/synthesis_sources>/) ?? []
   const sources: ChapterSources = JSON.parse(json)
   const moments = readMoments(sources)
   const language = detectLanguage(moments.map((moment) => moment.text).join('\n'))
-  const found = findThemes(sources, moments)
-  const scenes = planScenes(found, fewestScenes(response_format), language)
+  const themes = findThemes(sources, moments)
+  const scenes = planScenes(themes, requiredSceneCount(body), language)
 
   return {
     version: 1,
-    title: titleOf(found.themes, moments, language),
-    summary: summaryOf(sources, found, moments, language),
+    title: writeTitle(themes, moments, language),
+    summary: writeSummary(sources, themes, moments, language),
     scenes: writeScenes(scenes, language),
   }
 }
 
 /** Returns the minimum number of scenes, which the program defines in the JSON schema of the answer. */
-function fewestScenes(format: ChatBody['response_format']): number {
-  const schema = format?.json_schema.schema as { properties?: { scenes?: { minItems?: number } } } | undefined
+function requiredSceneCount({ response_format }: ChatBody): number {
+  const schema = response_format?.json_schema.schema as { properties?: { scenes?: { minItems?: number } } } | undefined
   return schema?.properties?.scenes?.minItems ?? 1
 }
 
-function planScenes({ themes, minor, others }: Themes, fewest: number, language: Language): Scene[] {
-  const { otherDays } = phrasesFor(language)
+/** Plans one scene for each theme, and one for the remaining moments. */
+function planScenes({ themes, minorThemes, otherMoments }: Themes, minScenes: number, language: Language): Scene[] {
   const scenes: Scene[] = themes
     .filter((theme) => theme.moments.length > 1)
     .map((theme) => ({ title: capitalize(theme.name), theme, moments: theme.moments }))
-  const told = new Set(scenes.flatMap((scene) => scene.moments))
-  const rest = [...themes.flatMap((theme) => theme.moments), ...others].filter((moment) => !told.has(moment))
-  // A single remaining moment gets no scene of its own.
-  if (rest.length > 1 || scenes.length < fewest) {
-    const moments = rest.sort((a, b) => a.date.localeCompare(b.date))
-    const named = moments.filter((moment) => minor.some((theme) => theme.moments.includes(moment)))
-    const title =
-      named.length * 2 > moments.length ? namesIn(minor, language) : moments.length < 3 && weightiest(moments)?.name
-    if (moments.length > 0) scenes.push({ title: capitalize(title || otherDays), moments })
+  const usedMoments = new Set(scenes.flatMap((scene) => scene.moments))
+  const remaining = [...themes.flatMap((theme) => theme.moments), ...otherMoments]
+    .filter((moment) => !usedMoments.has(moment))
+    .sort((a, b) => a.date.localeCompare(b.date))
+
+  // A single remaining moment only gets a scene of its own if there are too few scenes.
+  const minRemaining = scenes.length < minScenes ? 1 : 2
+  if (remaining.length >= minRemaining) {
+    scenes.push({ title: capitalize(nameRemaining(remaining, minorThemes, language)), moments: remaining })
   }
-  while (scenes.length < Math.min(fewest, MOST_SCENES)) splitLargest(scenes, otherDays)
+  while (scenes.length < Math.min(minScenes, MAX_SCENES)) splitLargestScene(scenes, language)
   return scenes
 }
 
-const weightiest = (moments: Moment[]) =>
-  moments
-    .filter(({ name }) => name)
-    .reduce<Moment | undefined>((a, b) => (a && a.weight >= b.weight ? a : b), undefined)
+/** Returns the names of the smaller themes if most of the remaining moments are about them. */
+function nameRemaining(moments: ChapterMoment[], minorThemes: Theme[], language: Language): string {
+  const withMinorTheme = moments.filter((moment) => minorThemes.some((theme) => theme.moments.includes(moment)))
+  if (withMinorTheme.length > moments.length / 2) return joinThemeNames(minorThemes, language)
+  const name = moments.length < 3 ? findMainMoment(moments)?.name : null
+  return name ?? phrasesFor(language).otherDays
+}
+
+/** Returns the most important moment that has a name. */
+const findMainMoment = (moments: ChapterMoment[]): ChapterMoment | undefined =>
+  sortByImportance(moments.filter(({ name }) => name))[0]
+
+const sortByImportance = (moments: ChapterMoment[]) => moments.toSorted((a, b) => b.importance - a.importance)
 
 /** Splits the largest scene into two. If the scene has only one moment, each half gets half of its sentences. */
-function splitLargest(scenes: Scene[], otherDays: string) {
+function splitLargestScene(scenes: Scene[], language: Language): void {
   const largest = scenes.reduce((a, b) => (b.moments.length > a.moments.length ? b : a))
-  const [only, another] = largest.moments
-  const parts = only && !another && only.sentences.length > 1 ? partsOf(only) : largest.moments
+  const [firstMoment, secondMoment] = largest.moments
+  const parts = firstMoment && !secondMoment ? splitMoment(firstMoment) : largest.moments
   const half = Math.ceil(parts.length / 2)
-  const later = parts.slice(parts.length === 1 ? 0 : half)
-  if (parts.length > 1) largest.moments = parts.slice(0, half)
-  scenes.splice(scenes.indexOf(largest) + 1, 0, { title: weightiest(later)?.name ?? otherDays, moments: later })
+  // A moment with a single sentence can't be split, and is told in both scenes.
+  const laterMoments = parts.length > 1 ? parts.slice(half) : parts
+  largest.moments = parts.slice(0, half)
+  const title = findMainMoment(laterMoments)?.name ?? phrasesFor(language).otherDays
+  scenes.splice(scenes.indexOf(largest) + 1, 0, { title, moments: laterMoments })
 }
 
-function partsOf(moment: Moment): Moment[] {
-  const half = Math.ceil(moment.sentences.length / 2)
-  return [moment.sentences.slice(0, half), moment.sentences.slice(half)].map((sentences) => ({
-    ...moment,
-    sentences,
-    quote: null,
-  }))
-}
-
-const namesIn = (themes: { name: string }[], language: Language) =>
-  formatList(
-    themes.map(({ name }) => withArticle(name, language)),
-    language,
-  )
-
-function titleOf(themes: Theme[], moments: Moment[], language: Language): string {
-  return capitalize(namesIn(themes.slice(0, 3), language) || weightiest(moments)?.name || phrasesFor(language).month)
-}
-
-function summaryOf({ statistics }: ChapterSources, { themes, minor }: Themes, moments: Moment[], language: Language) {
-  const { overview, minorThemes: beside, firstAndLastMoment: fromTo, quoteFromTheMiddle: amid } = phrasesFor(language)
-  const named = moments.flatMap(({ name }) => name ?? [])
-  const [first, last] = [named[0], named.at(-1)]
-  const quote = weightiest(moments.slice(1, -1))?.quote
-  const sentences = [
-    overview(capitalize(namesIn(themes, language)), statistics.active_days),
-    minor.length > 0 && beside(namesIn(minor, language)),
-    first && last && first !== last && fromTo(first, last),
-    quote && quote.length < LONGEST_QUOTE && amid(quote),
+function splitMoment(moment: ChapterMoment): ChapterMoment[] {
+  const { sentences } = moment
+  if (sentences.length <= 1) return [moment]
+  const half = Math.ceil(sentences.length / 2)
+  return [
+    { ...moment, sentences: sentences.slice(0, half), quote: null },
+    { ...moment, sentences: sentences.slice(half), quote: null },
   ]
-  return joinSentences(sentences.filter((sentence) => typeof sentence === 'string'))
+}
+
+function joinThemeNames(themes: Theme[], language: Language): string {
+  const names = themes.map(({ name }) => withArticle(name, language))
+  return formatList(names, language)
+}
+
+function writeTitle({ themes }: Themes, moments: ChapterMoment[], language: Language): string {
+  const themeNames = joinThemeNames(themes.slice(0, 3), language)
+  return capitalize(themeNames || findMainMoment(moments)?.name || phrasesFor(language).month)
+}
+
+function writeSummary(
+  { statistics }: ChapterSources,
+  { themes, minorThemes }: Themes,
+  moments: ChapterMoment[],
+  language: Language,
+): string {
+  const phrases = phrasesFor(language)
+  const sentences = [phrases.overview(capitalize(joinThemeNames(themes, language)), statistics.active_days)]
+  if (minorThemes.length > 0) sentences.push(phrases.minorThemes(joinThemeNames(minorThemes, language)))
+
+  const names = moments.flatMap(({ name }) => name ?? [])
+  const [firstName, lastName] = [names[0], names.at(-1)]
+  if (firstName && lastName && firstName !== lastName) sentences.push(phrases.firstAndLastMoment(firstName, lastName))
+
+  const quote = findMainMoment(moments.slice(1, -1))?.quote
+  if (quote && quote.length < MAX_QUOTATION_LENGTH) sentences.push(phrases.quoteFromTheMiddle(quote))
+  return joinSentences(sentences)
 }
 
 /**
@@ -131,115 +147,138 @@ function summaryOf({ statistics }: ChapterSources, { themes, minor }: Themes, mo
 function writeScenes(scenes: Scene[], language: Language) {
   let hasTimeline = false
   let hasFigures = false
-  const shown = new Set<string>()
+  const shownImages = new Set<string>()
   return scenes.map(({ title, theme, moments }) => {
-    const imageKeys = [...new Set(moments.flatMap(({ images }) => images))]
-      .filter((key) => !shown.has(key))
-      .slice(0, MOST_IMAGES)
-    for (const key of imageKeys) shown.add(key)
-
-    // If there are enough moments, the timeline only shows those that aren't in the paragraphs above it.
-    const told = mostTelling(moments, hasTimeline ? MOST_TOLD : IN_PARAGRAPH)
-    const untold = moments.filter((moment) => !told.has(moment))
-    const timeline = hasTimeline ? null : (timelineOf(untold, language) ?? timelineOf(moments, language))
+    const timeline = hasTimeline ? null : createTimeline(moments, language)
+    const figures = timeline || hasFigures ? null : createFigures(theme, moments)
+    const pullQuote = timeline || figures ? null : findPullQuote(moments)
     hasTimeline ||= timeline !== null
-    const figures = timeline || hasFigures ? null : figuresOf(theme, moments)
     hasFigures ||= figures !== null
-    const pulled = timeline || figures ? null : pullQuoteIn(moments)
+
+    const momentsInText = selectMostImportant(moments, timeline ? MOMENTS_BESIDE_TIMELINE : MAX_MOMENTS_IN_TEXT)
     return {
       sourceKeys: moments.map(({ key }) => key),
-      imageKeys,
+      imageKeys: takeNewImages(moments, shownImages),
       type: 'narrative' as const,
       title,
-      paragraphs: paragraphsOf(timeline ? told : mostTelling(moments, MOST_TOLD), pulled, language),
-      pullQuote: pulled,
+      paragraphs: writeParagraphs(momentsInText, pullQuote, language),
+      pullQuote,
       figures,
       timeline,
     }
   })
 }
 
-/** Returns the most important moments, in their original order. */
-function mostTelling(moments: Moment[], most: number): Set<Moment> {
-  const chosen = new Set(moments.toSorted((a, b) => b.weight - a.weight).slice(0, most))
-  return new Set(moments.filter((moment) => chosen.has(moment)))
+/** Returns images that no earlier scene shows, and adds them to the shown ones. */
+function takeNewImages(moments: ChapterMoment[], shownImages: Set<string>): string[] {
+  const allKeys = new Set(moments.flatMap(({ imageKeys }) => imageKeys))
+  const newKeys = [...allKeys].filter((key) => !shownImages.has(key)).slice(0, MAX_IMAGES_PER_SCENE)
+  for (const key of newKeys) shownImages.add(key)
+  return newKeys
 }
 
+/** Returns the most important moments, in their original order. */
+function selectMostImportant(moments: ChapterMoment[], maxCount: number): ChapterMoment[] {
+  const selected = new Set(sortByImportance(moments).slice(0, maxCount))
+  return moments.filter((moment) => selected.has(moment))
+}
+
+const MAX_PARAGRAPHS = 3
+const MIN_MOMENTS_PER_PARAGRAPH = 2
+
 /** Writes paragraphs that give the date and name of each moment and quote the writer. */
-function paragraphsOf(moments: Set<Moment>, pulled: string | null, language: Language): string[] {
+function writeParagraphs(moments: ChapterMoment[], pullQuote: string | null, language: Language): string[] {
   const phrases = phrasesFor(language)
-  const sentences: string[] = []
-  let before: DayKey | undefined
-  for (const moment of moments) {
-    const { key, date, label } = moment
-    const when = whenAfter(before, date, phrases, language)
-    const what = label ? `${when}${phrases.comma}[${label}](citation:${key})` : `[${when}](citation:${key})`
-    sentences.push(
-      what + phrases.colon + phrases.quote(writeWords(wordsOfWriter(moment, LONGEST_QUOTE, pulled), 'heading')),
-    )
-    before = date
-  }
+  const sentences = moments.map((moment, index) => {
+    const { key, date, nameInSentence } = moment
+    const when = formatDateAfter(moments[index - 1]?.date, date, phrases, language)
+    const introduction = nameInSentence
+      ? `${when}${phrases.comma}[${nameInSentence}](citation:${key})`
+      : `[${when}](citation:${key})`
+    const quotation = writeWords(quoteMoment(moment, MAX_QUOTATION_LENGTH, pullQuote), 'heading')
+    return introduction + phrases.colon + phrases.quote(quotation)
+  })
+
   const paragraphs: string[] = []
-  const size = Math.max(IN_PARAGRAPH, Math.ceil(sentences.length / 3))
-  for (let at = 0; at < sentences.length; at += size) paragraphs.push(sentences.slice(at, at + size).join(' '))
+  const size = Math.max(MIN_MOMENTS_PER_PARAGRAPH, Math.ceil(sentences.length / MAX_PARAGRAPHS))
+  for (let start = 0; start < sentences.length; start += size) {
+    paragraphs.push(sentences.slice(start, start + size).join(' '))
+  }
   return paragraphs
 }
 
-function whenAfter(before: DayKey | undefined, date: DayKey, phrases: Phrases, language: Language): string {
-  const days = before ? (Date.parse(date) - Date.parse(before)) / 86_400_000 : -1
-  if (days === 0) return phrases.sameDay
-  return days === 1 ? phrases.nextDay : phrases.onDate(formatLongDate(date, language, false))
+/** Returns "The same day", "The next day" or a date, depending on the moment before. */
+function formatDateAfter(before: DayKey | undefined, date: DayKey, phrases: Phrases, language: Language): string {
+  const daysBetween = before ? (Date.parse(date) - Date.parse(before)) / 86_400_000 : -1
+  if (daysBetween === 0) return phrases.sameDay
+  if (daysBetween === 1) return phrases.nextDay
+  return phrases.onDate(formatLongDate(date, language, false))
 }
 
-const MOST_ITEMS = 7
+type Timeline = { items: ChapterTimelineItem[] }
 
-function timelineOf(moments: Moment[], language: Language): { items: ChapterTimelineItem[] } | null {
-  const { quote } = phrasesFor(language)
-  const named = moments.filter(({ name }) => name)
-  if (named.length < 3) return null
-  const items = Array.from(mostTelling(named, MOST_ITEMS), (moment) => ({
+const MIN_TIMELINE_ITEMS = 3
+const MAX_TIMELINE_ITEMS = 7
+
+/** Returns null if there are too few moments for a timeline. */
+function createTimeline(moments: ChapterMoment[], language: Language): Timeline | null {
+  const momentsInText = selectMostImportant(moments, MOMENTS_BESIDE_TIMELINE)
+  const otherMoments = moments.filter((moment) => !momentsInText.includes(moment))
+  // Repeat the moments from the text only if there are too few others.
+  return createTimelineOf(otherMoments, language) ?? createTimelineOf(moments, language)
+}
+
+function createTimelineOf(moments: ChapterMoment[], language: Language): Timeline | null {
+  const withName = moments.filter(({ name }) => name)
+  if (withName.length < MIN_TIMELINE_ITEMS) return null
+  const items = selectMostImportant(withName, MAX_TIMELINE_ITEMS).map((moment) => ({
     date: moment.date,
     title: moment.name?.slice(0, 120) ?? '',
-    text: quote(wordsOfWriter(moment, LONGEST_QUOTE)),
+    text: phrasesFor(language).quote(quoteMoment(moment, MAX_QUOTATION_LENGTH)),
     sourceKey: moment.key,
   }))
   return { items }
 }
 
-/** Matches an amount in a text, such as "12 km", "€20" or "45 minutes". */
-const AMOUNT =
-  /(?<![\p{L}\p{N}.,])(?:[€$£]\s?)?\d+(?:[.,:]\d+)*\s?(?:km|kilomet(?:re|er)s?|k|miles|m|kg|hours?|minutes?|Stunden?|Minuten?|Kilometer|heures?|minutes?|euros?|Euro|pounds|%|公里|小时|分钟)(?![\p{L}\p{N}])/u
+const CURRENCY = '[€$£]\\s?'
+const UNIT = [
+  'km|kilomet(?:re|er)s?|k|miles|m|kg|hours?|minutes?|Stunden?|Minuten?|Kilometer|heures?|minutes?',
+  'euros?|Euro|pounds|%|公里|小时|分钟',
+].join('|')
+/** Matches an amount with its unit, such as "12 km", "$5k" or "45 minutes". */
+const AMOUNT = new RegExp(
+  `(?<![\\p{L}\\p{N}.,])(?:${CURRENCY})?\\d+(?:[.,:]\\d+)*\\s?(?:${UNIT})(?![\\p{L}\\p{N}])`,
+  'u',
+)
 
-function figuresOf(theme: Theme | undefined, moments: Moment[]): { items: ChapterFigure[] } | null {
+const MAX_FIGURES = 3
+
+/** Returns the number of entries about the theme, and amounts from the text. Returns null if there are none. */
+function createFigures(theme: Theme | undefined, moments: ChapterMoment[]): { items: ChapterFigure[] } | null {
   const items: ChapterFigure[] = []
   if (theme && theme.entryCount > 1) {
-    const { key, name, entryCount } = theme
-    items.push({
-      kind: 'entry_count',
-      value: String(entryCount),
-      label: name.slice(0, 160),
-      sourceKey: key,
-      evidence: null,
-    })
+    const label = theme.name.slice(0, 160)
+    items.push({ kind: 'entry_count', value: String(theme.entryCount), label, sourceKey: theme.key, evidence: null })
   }
   for (const { key, name, sentences } of moments) {
     const evidence = sentences.find((sentence) => AMOUNT.test(sentence) && sentence.length <= 500)
     const [value] = evidence?.match(AMOUNT) ?? []
-    if (evidence && value && name && items.length < 3) {
-      items.push({ kind: 'reported', value, label: withoutValue(name, value), sourceKey: key, evidence })
+    if (evidence && value && name && items.length < MAX_FIGURES) {
+      items.push({ kind: 'reported', value, label: removeValue(name, value), sourceKey: key, evidence })
     }
   }
   return items.length > 0 ? { items } : null
 }
 
 /** Removes a value from its label, because the page shows the value next to the label. */
-const withoutValue = (name: string, value: string) =>
-  name
-    .replace(value, '')
-    .replace(/^[\s,]+|[\s,]+$|\s+(?=\s)/g, '')
-    .slice(0, 160) || name
+function removeValue(label: string, value: string): string {
+  const withoutValue = label.replace(value, '').replace(/^[\s,]+|[\s,]+$|\s+(?=\s)/g, '')
+  return withoutValue.slice(0, 160) || label
+}
 
-const pullQuoteIn = (moments: Moment[]) =>
-  moments
-    .filter(({ quote }) => quote && quote.length <= 320)
-    .reduce<Moment | undefined>((a, b) => (a && a.weight >= b.weight ? a : b), undefined)?.quote ?? null
+const MAX_PULL_QUOTE_LENGTH = 320
+
+function findPullQuote(moments: ChapterMoment[]): string | null {
+  const withQuote = moments.filter(({ quote }) => quote && quote.length <= MAX_PULL_QUOTE_LENGTH)
+  return sortByImportance(withQuote)[0]?.quote ?? null
+}

@@ -19,9 +19,8 @@ interface Moment {
   description?: string | null
 }
 
-/** Returns the writer's own text of a moment. Uses the name and summary only if there is no such text. */
-const wordsOfMoment = ({ name, summary, content, description }: Moment) =>
-  content || description || [name, summary].filter(Boolean).join('. ')
+type ThreadWithId = Thread & { id: string }
+type ThreadWithKey = Thread & { thread_key: string }
 
 /** Decides whether an entry has enough text to be analysed: more than one word. */
 export const answerEligibility = ({ input, questions }: DecisionsBody) =>
@@ -30,23 +29,24 @@ export const answerEligibility = ({ input, questions }: DecisionsBody) =>
 /** Decides for each thread whether a moment mentions it. */
 export function answerLinking({ input, questions }: DecisionsBody) {
   const { existing_threads: threads = [], moment = {} } = parseTruncatedJson<{
-    existing_threads: (Thread & { id: string })[]
+    existing_threads: ThreadWithId[]
     moment: Moment
   }>(input)
-  const passage = analyzeText([moment.name, moment.summary, moment.description].filter(Boolean).join('\n'))
-  const byId = new Map(threads.map((thread) => [thread.id, thread]))
+  const momentText = analyzeText([moment.name, moment.summary, moment.description].filter(Boolean).join('\n'))
+  const threadsById = new Map(threads.map((thread) => [thread.id, thread]))
   return answerEach(questions, ({ instructions }) => {
-    const id = instructions.match(/[\w-]+/g)?.find((word) => byId.has(word))
-    return id !== undefined && createMentionTest(byId.get(id) ?? {})(passage)
+    const threadId = instructions.match(/[\w-]+/g)?.find((word) => threadsById.has(word)) ?? ''
+    const thread = threadsById.get(threadId)
+    return thread !== undefined && createMentionTest(thread)(momentText)
   })
 }
 
 /** Rates how important a moment is, and decides which feelings the writer had. */
 export function answerMoment({ input, questions }: DecisionsBody) {
-  const text = wordsOfMoment(parseTruncatedJson<Moment>(input))
+  const text = writerText(parseTruncatedJson<Moment>(input))
   const feelings: ReadonlySet<string> = findFeelings(text)
   return answerEach(questions, ({ name }) => {
-    if (name === 'significance') return weightOf(text)
+    if (name === 'significance') return rateSignificance(text)
     const feeling = name.replace('emotion_', '')
     return feeling === 'neutral' ? feelings.size === 0 : feelings.has(feeling)
   })
@@ -57,39 +57,40 @@ export function answerMoment({ input, questions }: DecisionsBody) {
  * thread count.
  */
 export function answerRelations({ input, questions }: DecisionsBody) {
-  const { moment = {}, threads = [] } = parseTruncatedJson<{
-    moment: Moment
-    threads: (Thread & { thread_key: string })[]
-  }>(input)
-  const text = wordsOfMoment(moment)
-  const about = new Map(
-    threads.map((thread) => {
-      const sentences = sentencesAbout(thread, text)
-      return [
-        thread.thread_key,
-        { weight: weightOf(sentences), signs: findEventTags(sentences) as ReadonlySet<string> },
-      ]
-    }),
-  )
+  const { moment = {}, threads = [] } = parseTruncatedJson<{ moment: Moment; threads: ThreadWithKey[] }>(input)
+  const text = writerText(moment)
+  const relations = new Map(threads.map((thread) => [thread.thread_key, rateRelation(sentencesAbout(thread, text))]))
   return answerEach(questions, ({ name }) => {
-    const [key = '', tag = ''] = name.split(/_(.*)/)
-    const { weight = 0, signs } = about.get(key) ?? {}
-    return tag === 'significance' ? weight : (signs?.has(tag) ?? false)
+    // A question is called "T1_significance" or "T1_beginning", for example.
+    const [threadKey = '', subject = ''] = name.split(/_(.*)/)
+    const relation = relations.get(threadKey)
+    if (!relation) return false
+    return subject === 'significance' ? relation.significance : relation.tags.has(subject)
   })
 }
 
+const rateRelation = (text: string) => ({
+  significance: rateSignificance(text),
+  tags: findEventTags(text) as ReadonlySet<string>,
+})
+
+/** Returns the writer's own text of a moment. Uses the name and summary only if there is no such text. */
+const writerText = ({ name, summary, content, description }: Moment) =>
+  content || description || [name, summary].filter(Boolean).join('. ')
+
 /** Rates the importance of a text: 1 for an ordinary day, and one more for each sign of something special. */
-function weightOf(text: string): number {
-  const signs = findEventTags(text)
-  const more = [
+function rateSignificance(text: string): number {
+  const tags = findEventTags(text)
+  const specialSigns = [
     findFeelings(text).size > 0,
-    signs.has('decision'),
-    signs.has('firstTime') || signs.has('lastTime'),
-    signs.has('birthOrDeath'),
+    tags.has('decision'),
+    tags.has('firstTime') || tags.has('lastTime'),
+    tags.has('birthOrDeath'),
   ]
-  return 1 + more.filter(Boolean).length
+  return 1 + specialSigns.filter(Boolean).length
 }
 
+/** Answers each question with a decision: true or false, or a number for a score. */
 function answerEach(questions: DecisionQuestion[], decide: (question: DecisionQuestion) => boolean | number) {
   const answers = questions.map((question): DecisionAnswer => {
     const { name, type } = question

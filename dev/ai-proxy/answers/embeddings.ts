@@ -23,40 +23,49 @@ export function answerEmbeddings({ input }: EmbeddingsBody) {
 export function vectorOf(text: string): number[] {
   const vector = new Float64Array(DIMENSIONS)
   vector[0] = 0.01 // avoids a division by zero for a text without words
-  const add = (key: string, weight: number) => {
-    for (const salt of ['', '#']) {
-      const hash = hashOf(key + salt)
-      const place = hash % DIMENSIONS
-      vector[place] = (vector[place] ?? 0) + ((hash >>> 20) & 1 ? weight : -weight)
-    }
-  }
 
+  // The journal stores these vectors. They would no longer match new ones if the keys below were changed.
   const words = normalizedWords(text.replace(/^search_(document|query): /, ''))
-  for (const word of words) if (!stopWords.has(word)) add(`word ${stemOf(word)}`, 1)
-  for (const { topic: pursuit } of findTopics(words)) add(`pursuit ${pursuit.names.en ?? pursuit.names.de}`, 1.5)
-  for (const [meaning, count] of counted(findConcepts(words))) add(`meaning ${meaning}`, 1.5 * Math.sqrt(count))
+  for (const word of words) if (!stopWords.has(word)) addFeature(vector, `word ${stemOf(word)}`, 1)
+  for (const { topic } of findTopics(words)) addFeature(vector, `pursuit ${topic.names.en ?? topic.names.de}`, 1.5)
+  for (const [concept, count] of countLabels(findConcepts(words))) {
+    addFeature(vector, `meaning ${concept}`, 1.5 * Math.sqrt(count))
+  }
 
   const length = Math.hypot(...vector)
   return Array.from(vector, (value) => value / length)
+}
+
+/** Adds the weight to two places of the vector, or subtracts it. The key decides which places, and which of the two. */
+function addFeature(vector: Float64Array, key: string, weight: number): void {
+  for (const variant of [key, `${key}#`]) {
+    const hash = hashText(variant)
+    const index = hash % DIMENSIONS
+    const isPositive = ((hash >>> 20) & 1) === 1
+    vector[index] = (vector[index] ?? 0) + (isPositive ? weight : -weight)
+  }
 }
 
 /**
  * Counts how often each label was found. A word with several labels is shared equally between them: with three labels,
  * each gets a third.
  */
-function counted(finds: Iterable<{ label: string; wordIndex: number }>): Map<string, number> {
-  const byPlace = new Map<number, string[]>()
-  for (const { label, wordIndex } of finds) byPlace.set(wordIndex, [...(byPlace.get(wordIndex) ?? []), label])
+function countLabels(matches: Iterable<{ label: string; wordIndex: number }>): Map<string, number> {
+  const labelsByWord = new Map<number, string[]>()
+  for (const { label, wordIndex } of matches) {
+    labelsByWord.set(wordIndex, [...(labelsByWord.get(wordIndex) ?? []), label])
+  }
   const counts = new Map<string, number>()
-  for (const labels of byPlace.values()) {
+  for (const labels of labelsByWord.values()) {
     for (const label of labels) counts.set(label, (counts.get(label) ?? 0) + 1 / labels.length)
   }
   return counts
 }
 
-function hashOf(text: string): number {
+/** Returns a 32-bit hash: FNV-1a, and then the mixing of MurmurHash3, so that similar texts get different hashes. */
+function hashText(text: string): number {
   let hash = 2166136261
-  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
+  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 16777619)
   hash = Math.imul(hash ^ (hash >>> 15), 0x85ebca6b)
   return (hash ^ (hash >>> 13)) >>> 0
 }

@@ -1,5 +1,4 @@
-import type { ChatBody } from '../kinds.ts'
-import { messageText } from '../kinds.ts'
+import { type ChatBody, firstUserText } from '../kinds.ts'
 import { findFeelings, QUOTATION } from '../reading/feelings.ts'
 import { normalizedWords, splitIntoSentences } from '../reading/text.ts'
 import { expressesThought } from '../words/event-tags.ts'
@@ -8,34 +7,50 @@ import { writerPronouns } from '../words/feelings.ts'
 interface FinishedMoment {
   content: string
   scope: 'all' | 'anchors'
-  allowed_annotations: { thread_key: string; anchor_text: string }[]
+  allowed_annotations: Annotation[]
+}
+
+interface Annotation {
+  thread_key: string
+  anchor_text: string
 }
 
 /** Chooses a quote from a moment, and the first mention of each thread to be linked. */
-export function answerEnrichment({ messages }: ChatBody) {
-  const moment: FinishedMoment = JSON.parse(messageText(messages.find(({ role }) => role === 'user')))
-  const quote = moment.scope === 'all' ? quoteIn(moment.content) : null
-  const first = new Map(moment.allowed_annotations.toReversed().map((anchor) => [anchor.thread_key, anchor]))
-  return { quotes: quote ? [quote] : [], annotations: [...first.values()].toReversed() }
+export function answerEnrichment(body: ChatBody) {
+  const { content, scope, allowed_annotations }: FinishedMoment = JSON.parse(firstUserText(body))
+  const quote = scope === 'all' ? findQuote(content) : null
+  // Go from the last to the first, so that the first mention of each thread replaces the others.
+  const firstMentions = new Map<string, Annotation>()
+  for (const annotation of allowed_annotations.toReversed()) firstMentions.set(annotation.thread_key, annotation)
+  return { quotes: quote ? [quote] : [], annotations: [...firstMentions.values()].toReversed() }
 }
+
+const MIN_QUOTE_SCORE = 4
 
 /**
  * Returns the sentence that best expresses a thought or feeling of the writer. Most texts have none, and then it
  * returns null.
  */
-export function quoteIn(content: string): string | null {
-  let best = { worth: 3, sentence: '' }
+export function findQuote(content: string): string | null {
+  let bestSentence: string | null = null
+  let bestScore = MIN_QUOTE_SCORE - 1
   for (const sentence of splitIntoSentences(content)) {
-    const words = normalizedWords(sentence.replace(QUOTATION, ' '))
-    const isOwn = words.some((word) => writerPronouns.has(word) || word === 'my' || word === 'mein' || word === 'mon')
-    const isOfLength = words.length > 6 && words.length < 33
-    const worth =
-      (expressesThought(sentence) ? 2 : 0) +
-      (findFeelings(sentence).size > 0 ? 2 : 0) +
-      (isOwn ? 1 : -2) +
-      (isOfLength ? 1 : -1) -
-      (/["“„«「]/.test(sentence) ? 1 : 0)
-    if (worth > best.worth && /^\p{L}/u.test(sentence) && content.includes(sentence)) best = { worth, sentence }
+    const score = scoreQuote(sentence)
+    const canBeQuoted = /^\p{L}/u.test(sentence) && content.includes(sentence)
+    if (score > bestScore && canBeQuoted) [bestSentence, bestScore] = [sentence, score]
   }
-  return best.sentence || null
+  return bestSentence
+}
+
+function scoreQuote(sentence: string): number {
+  const words = normalizedWords(sentence.replace(QUOTATION, ' '))
+  const isAboutWriter = words.some((word) => writerPronouns.has(word) || ['my', 'mein', 'mon'].includes(word))
+  const hasGoodLength = words.length > 6 && words.length < 33
+  const hasQuotation = /["“„«「]/.test(sentence)
+  let score = isAboutWriter ? 1 : -2
+  score += hasGoodLength ? 1 : -1
+  if (expressesThought(sentence)) score += 2
+  if (findFeelings(sentence).size > 0) score += 2
+  if (hasQuotation) score -= 1
+  return score
 }

@@ -1,5 +1,4 @@
-import type { ChatBody } from '../kinds.ts'
-import { messageText } from '../kinds.ts'
+import { type ChatBody, firstUserText } from '../kinds.ts'
 import { describeMoment } from '../reading/moment-descriptions.ts'
 import { joinTextUnits, splitIntoMoments, type TextUnit } from '../reading/moments.ts'
 
@@ -7,13 +6,10 @@ import { joinTextUnits, splitIntoMoments, type TextUnit } from '../reading/momen
  * Splits an entry into its moments. If the program asks for a correction, it gets the same answer again, because the
  * first one was already complete.
  */
-export function answerExtraction({ messages }: ChatBody) {
-  const units = unitsIn(messageText(messages.find(({ role }) => role === 'user')))
+export function answerExtraction(body: ChatBody) {
+  const moments = splitIntoMoments(parseTextUnits(firstUserText(body)))
   return {
-    moments: splitIntoMoments(units).map((moment) => ({
-      ...describeMoment(joinTextUnits(moment)),
-      source_ranges: rangesOf(moment),
-    })),
+    moments: moments.map((units) => ({ ...describeMoment(joinTextUnits(units)), source_ranges: toIdRanges(units) })),
   }
 }
 
@@ -21,21 +17,24 @@ export function answerExtraction({ messages }: ChatBody) {
  * Parses the list of the entry's numbered units. Each line contains one unit as JSON. An empty line stands for an empty
  * line in the entry, and other lines are ignored.
  */
-function unitsIn(listing: string): TextUnit[] {
+function parseTextUnits(list: string): TextUnit[] {
   const units: TextUnit[] = []
-  let isApart = false
-  for (const line of listing.split('\n')) {
-    if (line.startsWith('{')) units.push({ ...JSON.parse(line), startsParagraph: isApart && units.length > 0 })
-    isApart = line.trim() === ''
+  let isAfterEmptyLine = false
+  for (const line of list.split('\n')) {
+    if (line.startsWith('{')) {
+      units.push({ ...JSON.parse(line), startsParagraph: isAfterEmptyLine && units.length > 0 })
+    }
+    isAfterEmptyLine = line.trim() === ''
   }
   return units
 }
 
-function rangesOf(units: TextUnit[]) {
+/** Returns the ids of the units as ranges: 1 to 3 and 5 to 5 for 1, 2, 3 and 5. */
+function toIdRanges(units: TextUnit[]) {
   const ranges: { first: number; last: number }[] = []
   for (const { id } of units) {
-    const range = ranges.at(-1)
-    if (range?.last === id - 1) range.last = id
+    const lastRange = ranges.at(-1)
+    if (lastRange?.last === id - 1) lastRange.last = id
     else ranges.push({ first: id, last: id })
   }
   return ranges

@@ -1,28 +1,31 @@
+import type { ChatToolCall } from '#services/ai/chat-types.ts'
 import { type Completion, createToolCall } from '../completions.ts'
-import { type ChatBody, hasTool, messageText } from '../kinds.ts'
+import { type ChatBody, firstUserText, hasTool } from '../kinds.ts'
 import { type AnalyzedText, analyzeText } from '../reading/analyzed-text.ts'
-import { findThreadCandidates, hasThread } from '../reading/thread-candidates.ts'
-import { toolResults } from './tool-results.ts'
+import { findThreadCandidates, hasThread, type ThreadCandidate } from '../reading/thread-candidates.ts'
+import { type ToolResults, toolResults } from './tool-results.ts'
 
 /**
  * Suggests new threads. A person or a topic gets a thread if it is mentioned on two days, or if the text shows that it
  * is more than a single event.
  */
 
-const MOST_SEARCHES = 8
-const MOST_READ = 12
+const MAX_SEARCHES = 8
+const MAX_MOMENTS_TO_READ = 12
 
 interface Question {
   existing_threads: { name: string | null; type: string | null }[]
-  current_moments: {
-    moment_index: number
-    id: string
-    name: string | null
-    summary: string | null
-    description: string
-    entry_id: string
-    entry_date: string
-  }[]
+  current_moments: CurrentMoment[]
+}
+
+interface CurrentMoment {
+  moment_index: number
+  id: string
+  name: string | null
+  summary: string | null
+  description: string
+  entry_id: string
+  entry_date: string
 }
 
 interface FoundMoment {
@@ -30,85 +33,112 @@ interface FoundMoment {
   name: string | null
   summary: string | null
 }
-interface ReadMoment extends FoundMoment {
+
+interface EarlierMoment extends FoundMoment {
   entry_id: string
   date: string | null
   content: string
 }
 
-export function answerInvestigation(body: ChatBody): Completion {
-  const question: Question = JSON.parse(messageText(body.messages.find(({ role }) => role === 'user')))
-  const moments = question.current_moments.map((moment) => ({
-    ...moment,
-    passage: analyzeText([moment.name, moment.description || moment.summary].join('\n')),
-  }))
-  const subjects = findThreadCandidates(
-    question.current_moments.map(({ description, summary }) => description || (summary ?? '')),
-  )
-    .filter((subject) => !hasThread(subject, question.existing_threads))
-    .map((subject) => ({ subject, current: moments.filter(({ passage }) => subject.isMentionedIn(passage)) }))
-    .filter(({ current }) => current.length > 0)
+type Analyzed<Moment> = Moment & { analyzedText: AnalyzedText }
 
+/** Something that could get a thread, and the current moments that mention it. */
+interface MentionedCandidate {
+  candidate: ThreadCandidate
+  currentMoments: CurrentMoment[]
+}
+
+/** Searches the journal for each possible thread, then reads the best results, and then submits the new threads. */
+export function answerInvestigation(body: ChatBody): Completion {
+  const question: Question = JSON.parse(firstUserText(body))
+  const candidates = findMentionedCandidates(question)
   const results = toolResults(body.messages)
+
   if (hasTool(body, 'find_moments') && !results.has('find_moments')) {
-    const uncertain = subjects
-      .filter(({ current }) => daysOf(current) === 1)
-      .sort((a, b) => Number(b.subject.isLasting) - Number(a.subject.isLasting))
-    const searches = uncertain.slice(0, MOST_SEARCHES).map(({ subject: { searchQuery: query } }) => {
+    const searches = createSearches(candidates)
+    if (searches.length > 0) return { content: '', toolCalls: searches }
+  }
+  if (hasTool(body, 'get_moment') && !results.has('get_moment')) {
+    const momentIds = selectMomentsToRead(results, question.current_moments)
+    if (momentIds.length > 0) {
+      return { content: '', toolCalls: momentIds.map((id) => createToolCall('get_moment', { id })) }
+    }
+  }
+  return { content: '', toolCalls: [createThreadPlan(candidates, readEarlierMoments(results, question))] }
+}
+
+function findMentionedCandidates({ existing_threads, current_moments }: Question): MentionedCandidate[] {
+  const moments: Analyzed<CurrentMoment>[] = current_moments.map((moment) => ({
+    ...moment,
+    analyzedText: analyzeText([moment.name, moment.description || moment.summary].join('\n')),
+  }))
+  const texts = current_moments.map(({ description, summary }) => description || (summary ?? ''))
+  return findThreadCandidates(texts)
+    .filter((candidate) => !hasThread(candidate, existing_threads))
+    .map((candidate) => ({
+      candidate,
+      currentMoments: moments.filter(({ analyzedText }) => candidate.isMentionedIn(analyzedText)),
+    }))
+    .filter(({ currentMoments }) => currentMoments.length > 0)
+}
+
+/** Creates a search for each candidate that is only mentioned on one day. */
+function createSearches(candidates: MentionedCandidate[]): ChatToolCall[] {
+  return candidates
+    .filter(({ currentMoments }) => countEntries(currentMoments) === 1)
+    .sort((a, b) => Number(b.candidate.isLasting) - Number(a.candidate.isLasting))
+    .slice(0, MAX_SEARCHES)
+    .map(({ candidate: { searchQuery: query } }) => {
       // The full-text index takes a whole Chinese clause for one word, so search by meaning, too.
       const retrieval = /\p{Script=Han}/u.test(query) ? 'hybrid' : 'fts'
       return createToolCall('find_moments', { query, retrieval, limit: 8 })
     })
-    if (searches.length > 0) return { content: '', toolCalls: searches }
-  }
-  if (hasTool(body, 'get_moment') && !results.has('get_moment')) {
-    const found = (results.get('find_moments') ?? []) as { moments?: FoundMoment[] }[]
-    const current = new Set(moments.map(({ id }) => id))
-    const hits = worthReading(found.map(({ moments = [] }) => moments.filter(({ id }) => !current.has(id))))
-    if (hits.length > 0) return { content: '', toolCalls: hits.map((id) => createToolCall('get_moment', { id })) }
-  }
-
-  const currentEntries = new Set(moments.map(({ entry_id }) => entry_id))
-  const earlier = ((results.get('get_moment') ?? []) as ReadMoment[])
-    .filter(({ entry_id }) => entry_id && !currentEntries.has(entry_id))
-    .map((moment) => ({ ...moment, passage: analyzeText([moment.name, moment.content || moment.summary].join('\n')) }))
-  const threads = subjects
-    .map(({ subject, current }) => ({
-      subject,
-      current,
-      others: earlier.filter(({ passage }) => subject.isMentionedIn(passage)),
-    }))
-    .filter(({ subject, current, others }) => subject.isLasting || daysOf([...current, ...others]) > 1)
-  return {
-    content: '',
-    toolCalls: [
-      createToolCall('submit_thread_plan', {
-        threads: threads.map(({ subject, current, others }, i) => ({
-          ref: `N${i + 1}`,
-          name: subject.name.slice(0, 96),
-          type: subject.type,
-          current_moment_indices: current.map(({ moment_index }) => moment_index),
-          other_moment_ids: [...new Set(others.map(({ id }) => id))],
-        })),
-      }),
-    ],
-  }
 }
-
-const daysOf = (moments: { entry_id: string; passage: AnalyzedText }[]) =>
-  new Set(moments.map(({ entry_id }) => entry_id)).size
 
 /**
  * Returns the ids of the moments to read. Takes the best result of each search first, then the second best, and so on,
  * so that every search is represented.
  */
-function worthReading(searches: FoundMoment[][]): string[] {
-  const ids = new Set<string>()
-  for (let rank = 0; rank < MOST_READ; rank++) {
-    for (const hits of searches) {
-      const hit = hits[rank]
-      if (hit) ids.add(hit.id)
+function selectMomentsToRead(results: ToolResults, currentMoments: CurrentMoment[]): string[] {
+  const currentIds = new Set(currentMoments.map(({ id }) => id))
+  const searches = (results.get('find_moments') ?? []) as { moments?: FoundMoment[] }[]
+  const earlierMoments = searches.map(({ moments = [] }) => moments.filter(({ id }) => !currentIds.has(id)))
+  const selectedIds = new Set<string>()
+  for (let rank = 0; rank < MAX_MOMENTS_TO_READ; rank++) {
+    for (const moments of earlierMoments) {
+      const moment = moments[rank]
+      if (moment) selectedIds.add(moment.id)
     }
   }
-  return [...ids].slice(0, MOST_READ)
+  return [...selectedIds].slice(0, MAX_MOMENTS_TO_READ)
 }
+
+/** Returns the moments of other days that the program has sent. */
+function readEarlierMoments(results: ToolResults, { current_moments }: Question): Analyzed<EarlierMoment>[] {
+  const currentEntries = new Set(current_moments.map(({ entry_id }) => entry_id))
+  const moments = (results.get('get_moment') ?? []) as EarlierMoment[]
+  return moments
+    .filter(({ entry_id }) => entry_id && !currentEntries.has(entry_id))
+    .map((moment) => ({
+      ...moment,
+      analyzedText: analyzeText([moment.name, moment.content || moment.summary].join('\n')),
+    }))
+}
+
+function createThreadPlan(candidates: MentionedCandidate[], earlierMoments: Analyzed<EarlierMoment>[]): ChatToolCall {
+  const threads = []
+  for (const { candidate, currentMoments } of candidates) {
+    const otherMoments = earlierMoments.filter(({ analyzedText }) => candidate.isMentionedIn(analyzedText))
+    if (!candidate.isLasting && countEntries([...currentMoments, ...otherMoments]) < 2) continue
+    threads.push({
+      ref: `N${threads.length + 1}`,
+      name: candidate.name.slice(0, 96),
+      type: candidate.type,
+      current_moment_indices: currentMoments.map(({ moment_index }) => moment_index),
+      other_moment_ids: [...new Set(otherMoments.map(({ id }) => id))],
+    })
+  }
+  return createToolCall('submit_thread_plan', { threads })
+}
+
+const countEntries = (moments: { entry_id: string }[]) => new Set(moments.map(({ entry_id }) => entry_id)).size

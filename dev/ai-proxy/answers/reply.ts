@@ -1,3 +1,4 @@
+import type { ChatToolCall } from '#services/ai/chat-types.ts'
 import type { DayKey } from '#shared/day-key.ts'
 import { writeWords } from '#shared/markdown/write-words.ts'
 import { type Completion, createToolCall } from '../completions.ts'
@@ -12,17 +13,17 @@ import { findConcepts, stopWords } from '../words/concepts.ts'
 import { languageOfCryForHelp } from '../words/crisis.ts'
 import { formatLongDate, phrasesFor } from '../words/phrases.ts'
 import { timesOfDay } from '../words/sentence-starts.ts'
-import { toolResults } from './tool-results.ts'
+import { type ToolResults, toolResults } from './tool-results.ts'
 
 /**
  * Answers a user's question by searching the journal and quoting what it finds. Without a language model it can't hold
  * a conversation, and it says so.
  */
 
-const MOST_SHOWN = 3
-const CONTEXT = 'Selected journal context (JSON):'
+const MAX_SOURCES_SHOWN = 3
+const CHOSEN_SOURCES_HEADING = 'Selected journal context (JSON):'
 /** Matches the summary of older messages, which the program puts before the question in a long chat. */
-const NOTES = /^<conversation_summary>[\s\S]*?<\/conversation_summary>\s*/
+const CONVERSATION_SUMMARY = /^<conversation_summary>[\s\S]*?<\/conversation_summary>\s*/
 
 /** A moment that was found in the journal, or a source that the user has chosen. */
 interface Source {
@@ -37,164 +38,185 @@ interface Source {
 
 export function answerReply(body: ChatBody): Completion {
   const { messages } = body
-  const asked = messages.findLastIndex(({ role }) => role === 'user')
-  const [question = '', chosen] = messageText(messages[asked]).replace(NOTES, '').split(CONTEXT)
+  const questionIndex = messages.findLastIndex(({ role }) => role === 'user')
+  const questionMessage = messageText(messages[questionIndex]).replace(CONVERSATION_SUMMARY, '')
+  const [question = '', chosenSources] = questionMessage.split(CHOSEN_SOURCES_HEADING)
+  const cryLanguage = languageOfCryForHelp(question)
+  if (cryLanguage) return { content: phrasesFor(cryLanguage).getHelp }
   const language = detectLanguage(question)
-  const { cannotTalk, foundInChosenSources: fromSources } = phrasesFor(language)
-  const cry = languageOfCryForHelp(question)
-  if (cry) return { content: phrasesFor(cry).getHelp }
-  if (chosen) return { content: answerFrom(JSON.parse(chosen), question, language, fromSources) }
-
-  const today = messageText(messages[0]).match(/\d{4}-\d\d-\d\d/)?.[0] ?? new Date().toISOString().slice(0, 10)
-  const subject = contentWords(question).join(' ')
-  const query = (subject || question).slice(0, 200)
-  const results = toolResults(messages.slice(asked))
-  if (results.size > 0) {
-    const beyond = hasTool(body, 'find_moments') && beyondFound(results, question)
-    if (!beyond) return { content: answerFromJournal(results, question, language) }
-    return {
-      content: '',
-      toolCalls: [createToolCall('find_moments', { query, ...findPeriod(question, today), ...beyond })],
-    }
+  const { cannotTalk, foundInChosenSources } = phrasesFor(language)
+  if (chosenSources) {
+    return { content: listSources(JSON.parse(chosenSources), question, language, foundInChosenSources) }
   }
 
-  // "I feel lost today" contains a day, but doesn't ask about it.
-  const day = findDay(splitIntoSentences(question).filter(isRequest).join(' '), today)
-  if (day && hasTool(body, 'get_entry_by_date'))
-    return { content: '', toolCalls: [createToolCall('get_entry_by_date', { date: day })] }
-  const period = findPeriod(question, today)
-  if (!(subject || period) || !hasTool(body, 'find_moments')) return { content: cannotTalk }
-  return { content: '', toolCalls: [createToolCall('find_moments', { query, ...period })] }
+  const [today] = messageText(messages[0]).match(/\d{4}-\d\d-\d\d/) ?? [new Date().toISOString().slice(0, 10)]
+  const results = toolResults(messages.slice(questionIndex))
+  const isFirstSearch = results.size === 0
+  const search = isFirstSearch ? planFirstSearch(body, question, today) : planNextSearch(body, results, question, today)
+  if (search) return { content: '', toolCalls: [search] }
+  return { content: isFirstSearch ? cannotTalk : answerFromJournal(results, question, language) }
 }
 
-const isRequest = (sentence: string) =>
-  /[?？]\s*$|^(?:what|how|show|tell|remind|sum|read|find|was|wie|zeig|erzähl|erinner|fass|que|qu['’]|comment|montre|raconte|rappelle|résume|告诉|总结)/i.test(
-    sentence,
-  )
+/** Returns null if the question isn't about the journal. */
+function planFirstSearch(body: ChatBody, question: string, today: DayKey): ChatToolCall | null {
+  // "I feel lost today" contains a day, but doesn't ask about it.
+  const day = findDay(splitIntoSentences(question).filter(isRequest).join(' '), today)
+  if (day && hasTool(body, 'get_entry_by_date')) return createToolCall('get_entry_by_date', { date: day })
+  const period = findPeriod(question, today)
+  const isAboutJournal = period !== null || findSubjectWords(question).length > 0
+  return isAboutJournal && hasTool(body, 'find_moments') ? searchMoments(question, period) : null
+}
+
+/** Returns null if the results are enough for an answer. */
+function planNextSearch(body: ChatBody, results: ToolResults, question: string, today: DayKey): ChatToolCall | null {
+  const remainingPeriod = hasTool(body, 'find_moments') ? findRemainingPeriod(results, question) : null
+  return remainingPeriod && searchMoments(question, { ...findPeriod(question, today), ...remainingPeriod })
+}
+
+function searchMoments(question: string, period: Partial<Period> | null): ChatToolCall {
+  const query = findSubjectWords(question).join(' ') || question
+  return createToolCall('find_moments', { query: query.slice(0, 200), ...period })
+}
+
+const REQUEST =
+  /[?？]\s*$|^(?:what|how|show|tell|remind|sum|read|find|was|wie|zeig|erzähl|erinner|fass|que|qu['’]|comment|montre|raconte|rappelle|résume|告诉|总结)/i
+
+const isRequest = (sentence: string) => REQUEST.test(sentence)
 
 /** Returns the words that say what a question is about. For "How are you?", there are none. */
-function contentWords(question: string): string[] {
+function findSubjectWords(question: string): string[] {
   const words = normalizedWords(question).filter(
     (word) => !stopWords.has(word) && !timesOfDay.has(word) && !isDateWord(word),
   )
   // Numbers alone don't say what a question is about: "What did I do 3 days ago?"
-  return words.some((word) => /\D/.test(word)) ? words : []
+  const hasOnlyNumbers = words.every((word) => /^\d+$/.test(word))
+  return hasOnlyNumbers ? [] : words
 }
 
-function answerFromJournal(results: Map<string, unknown[]>, question: string, language: Language): string {
-  const phrases = phrasesFor(language)
-  const entry = results.get('get_entry_by_date')?.at(-1) as (Source & { found?: boolean }) | undefined
-  if (entry) return answerFromDay(entry, language)
+function answerFromJournal(results: ToolResults, question: string, language: Language): string {
+  const entry = results.get('get_entry_by_date')?.at(-1) as EntryResult | undefined
+  if (entry) return summarizeEntry(entry, language)
 
+  const phrases = phrasesFor(language)
   const found = foundMoments(results)
-  const words = contentWords(question)
-  const { most, speaking } = aboutMost(words, found)
-  if (most > 0 || (words.length === 0 && found.length > 0)) {
+  const words = findSubjectWords(question)
+  const { matchedWords, moments } = findBestMatches(words, found)
+  if (matchedWords > 0 || (words.length === 0 && found.length > 0)) {
     // If a later or an earlier moment may still exist, the answer isn't certain. This happens when a reply has used up
     // its searches.
-    const isSure = most === words.length && !beyondFound(results, question)
-    return answerFrom(
-      inAskedOrder(speaking, question),
-      question,
-      language,
-      isSure ? phrases.foundInJournal : phrases.closestMatches,
-    )
+    const isCertain = matchedWords === words.length && !findRemainingPeriod(results, question)
+    const opening = isCertain ? phrases.foundInJournal : phrases.closestMatches
+    return listSources(sortForQuestion(moments, question), question, language, opening)
   }
-  const matters = new Set(findConcepts(words).map(({ label }) => label))
-  const near = found.filter((moment) =>
-    findConcepts(normalizedWords(textOfMoment(moment))).some(({ label }) => matters.has(label)),
-  )
-  if (near.length > 0) return answerFrom(near, question, language, phrases.closestMatches)
+  const related = findRelatedMoments(words, found)
+  if (related.length > 0) return listSources(related, question, language, phrases.closestMatches)
   // The rules can't search by season: "What did I do last summer?"
   if (words.length > 0 && words.every(isSeason)) return phrases.cannotTalk
   return `${phrases.nothingFound}\n\n${phrases.cannotTalk}`
 }
 
-interface Search {
+/** Returns the moments that share a concept with the words, such as "dentist" with "doctor". */
+function findRelatedMoments(words: string[], moments: Source[]): Source[] {
+  const concepts = new Set(findConcepts(words).map(({ label }) => label))
+  return moments.filter((moment) =>
+    findConcepts(normalizedWords(momentText(moment))).some(({ label }) => concepts.has(label)),
+  )
+}
+
+interface SearchResult {
   moments?: Source[]
   coverage?: { has_more: boolean }
 }
 
-const searchesIn = (results: Map<string, unknown[]>) => (results.get('find_moments') ?? []) as Search[]
-const foundMoments = (results: Map<string, unknown[]>) => searchesIn(results).flatMap(({ moments = [] }) => moments)
+const searchResults = (results: ToolResults) => (results.get('find_moments') ?? []) as SearchResult[]
+const foundMoments = (results: ToolResults) => searchResults(results).flatMap(({ moments = [] }) => moments)
 
 /**
- * Returns the moments that contain the most of these words. A question about running with Lena isn't about every day
- * with Lena.
+ * Returns the moments that contain the most of these words, and how many they contain. A question about running with
+ * Lena isn't about every day with Lena.
  */
-function aboutMost(words: string[], found: Source[]) {
-  const rated = found.map((moment) => ({ moment, named: countNamed(words, analyzeText(textOfMoment(moment))) }))
-  const most = Math.max(0, ...rated.map(({ named }) => named))
-  return { most, speaking: rated.filter(({ named }) => named === most).map(({ moment }) => moment) }
+function findBestMatches(words: string[], moments: Source[]): { matchedWords: number; moments: Source[] } {
+  const counts = moments.map((moment) => countMatches(words, analyzeText(momentText(moment))))
+  const highest = Math.max(0, ...counts)
+  return { matchedWords: highest, moments: moments.filter((_moment, index) => counts[index] === highest) }
 }
 
 /**
  * Returns the period that has to be searched next to answer a question about the first or the last time, or null if the
  * search is complete. A search returns the best matches, and there may be later or earlier ones.
  */
-function beyondFound(results: Map<string, unknown[]>, question: string): Partial<Period> | null {
-  const { most, speaking } = aboutMost(contentWords(question), foundMoments(results))
-  const [furthest] = inAskedOrder(speaking, question)
-  const { moments = [], coverage } = searchesIn(results).at(-1) ?? {}
-  const isDone = !coverage?.has_more || !moments.some((moment) => speaking.includes(moment))
-  if (most === 0 || !furthest?.date || isDone) return null
-  if (LAST.test(question)) return { from: daysBefore(furthest.date, -1) }
-  return FIRST.test(question) ? { to: daysBefore(furthest.date, 1) } : null
+function findRemainingPeriod(results: ToolResults, question: string): Partial<Period> | null {
+  const best = findBestMatches(findSubjectWords(question), foundMoments(results))
+  const [furthest] = sortForQuestion(best.moments, question)
+  if (best.matchedWords === 0 || !furthest?.date) return null
+
+  const lastSearch = searchResults(results).at(-1)
+  const hasFoundBetterOnes = lastSearch?.moments?.some((moment) => best.moments.includes(moment))
+  if (!lastSearch?.coverage?.has_more || !hasFoundBetterOnes) return null
+  if (ASKS_FOR_LAST.test(question)) return { from: daysBefore(furthest.date, -1) }
+  return ASKS_FOR_FIRST.test(question) ? { to: daysBefore(furthest.date, 1) } : null
 }
 
-const textOfMoment = ({ name, summary, related_threads = [] }: Source) =>
+const momentText = ({ name, summary, related_threads = [] }: Source) =>
   [name, summary, ...related_threads.map((thread) => thread.name)].filter(Boolean).join('\n')
 
 /** Counts the words that a text contains. Another word for the same topic counts, too: "ran" for "run". */
-const countNamed = (words: string[], passage: AnalyzedText) =>
-  words.filter((word) => {
-    const { pursuits } = analyzeText(word)
-    return passage.stems.has(stemOf(word)) || [...pursuits].some((pursuit) => passage.pursuits.has(pursuit))
-  }).length
+function countMatches(words: string[], text: AnalyzedText): number {
+  const matches = words.filter((word) => {
+    const { topics } = analyzeText(word)
+    return text.stems.has(stemOf(word)) || [...topics].some((topic) => text.topics.has(topic))
+  })
+  return matches.length
+}
 
-const LAST = /\b(?:last|latest|zuletzt|letzte\w*|dernière?)\b|上次|最后/i
-const FIRST = /\b(?:first|zuerst|erste\w*|première?)\b|第一次/i
+const ASKS_FOR_LAST = /\b(?:last|latest|zuletzt|letzte\w*|dernière?)\b|上次|最后/i
+const ASKS_FOR_FIRST = /\b(?:first|zuerst|erste\w*|première?)\b|第一次/i
 
 /**
  * Sorts moments for a question: the newest first for "When did I last …", and the oldest first for "When did I first
  * …". For other questions, keeps the order of the search results.
  */
-function inAskedOrder(moments: Source[], question: string): Source[] {
-  const byDate = moments.toSorted((a, b) => (a.date ?? '').localeCompare(b.date ?? ''))
-  if (LAST.test(question)) return byDate.reverse()
-  return FIRST.test(question) ? byDate : moments
+function sortForQuestion(moments: Source[], question: string): Source[] {
+  const oldestFirst = moments.toSorted((a, b) => (a.date ?? '').localeCompare(b.date ?? ''))
+  if (ASKS_FOR_LAST.test(question)) return oldestFirst.reverse()
+  return ASKS_FOR_FIRST.test(question) ? oldestFirst : moments
 }
 
-function answerFrom(sources: Source[], question: string, language: Language, opening: string): string {
-  const points = sources.slice(0, MOST_SHOWN).map((source) => {
-    // Escape the date. Otherwise "12. Oktober" at the beginning of a line would become the item of a numbered list.
-    const date = source.date ? writeWords(`${formatLongDate(source.date.slice(0, 10), language)}, `) : ''
-    const label = (
-      source.name ||
-      source.title ||
-      (source.date ? formatLongDate(source.date.slice(0, 10), language) : '…')
-    ).replace(/[[\]]/g, '')
-    const cited = source.citation_key ? `[${label}](citation:${source.citation_key})` : label
-    const isDated = source.name || source.title
-    return `- ${isDated ? date : ''}${cited}: ${writeWords(source.summary || passageFor(question, source.content ?? ''), 'heading')}`
-  })
-  return `${opening}\n\n${points.join('\n')}`
+/** Returns a list of the first sources, each with a link and a summary. */
+function listSources(sources: Source[], question: string, language: Language, opening: string): string {
+  const items = sources.slice(0, MAX_SOURCES_SHOWN).map((source) => formatSource(source, question, language))
+  return `${opening}\n\n${items.join('\n')}`
+}
+
+function formatSource(source: Source, question: string, language: Language): string {
+  const date = source.date ? formatLongDate(source.date.slice(0, 10), language) : ''
+  const name = source.name || source.title
+  const label = (name || date || '…').replace(/[[\]]/g, '')
+  const link = source.citation_key ? `[${label}](citation:${source.citation_key})` : label
+  // Escape the date. Otherwise "12. Oktober" at the beginning of a line would become the item of a numbered list.
+  const dateBefore = name && date ? writeWords(`${date}, `) : ''
+  const summary = source.summary || findPassage(question, source.content ?? '')
+  return `- ${dateBefore}${link}: ${writeWords(summary, 'heading')}`
 }
 
 /** Returns up to two sentences that contain words of the question, or a summary if there are none. */
-function passageFor(question: string, content: string): string {
-  const words = new Set(contentWords(question).map(stemOf))
+function findPassage(question: string, content: string): string {
+  const questionStems = new Set(findSubjectWords(question).map(stemOf))
   const sentences = splitIntoSentences(markdownToText(content).replace(/\s+/g, ' '))
-  const fitting = sentences.filter((sentence) => normalizedWords(sentence).some((word) => words.has(stemOf(word))))
-  return fitting.length > 0 ? fitting.slice(0, 2).join(' ') : describeMoment(content).summary
+  const matches = sentences.filter((sentence) =>
+    normalizedWords(sentence).some((word) => questionStems.has(stemOf(word))),
+  )
+  return matches.length > 0 ? matches.slice(0, 2).join(' ') : describeMoment(content).summary
 }
 
+type EntryResult = Source & { found?: boolean }
+
 /** Answers a question about a single day with a summary of each paragraph. */
-function answerFromDay(entry: Source & { found?: boolean }, language: Language): string {
-  const { noEntry, wroteOnDay: wrote } = phrasesFor(language)
+function summarizeEntry(entry: EntryResult, language: Language): string {
+  const { noEntry, wroteOnDay } = phrasesFor(language)
   const date = formatLongDate(entry.date ?? '', language)
   const paragraphs = (entry.content ?? '').split(/\n\s*\n/).filter((paragraph) => markdownToText(paragraph))
   if (entry.found === false || paragraphs.length === 0) return noEntry(date)
-  const points = paragraphs.map((paragraph) => `- ${writeWords(describeMoment(paragraph).summary, 'heading')}`)
-  return `${wrote(`[${date}](citation:${entry.citation_key})`)}\n\n${points.join('\n')}`
+  const items = paragraphs.map((paragraph) => `- ${writeWords(describeMoment(paragraph).summary, 'heading')}`)
+  return `${wroteOnDay(`[${date}](citation:${entry.citation_key})`)}\n\n${items.join('\n')}`
 }

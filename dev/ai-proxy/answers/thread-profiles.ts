@@ -1,5 +1,4 @@
-import type { ChatBody } from '../kinds.ts'
-import { messageText } from '../kinds.ts'
+import { type ChatBody, firstUserText } from '../kinds.ts'
 import { detectLanguage } from '../reading/language.ts'
 import { markdownToText } from '../reading/markdown.ts'
 import { toSecondPerson } from '../reading/moment-descriptions.ts'
@@ -12,66 +11,92 @@ import { phrasesFor } from '../words/phrases.ts'
  * Writes a short profile of each thread: who or what it is, since when it is in the journal, and what happened last.
  */
 
-interface ThreadWithNews {
+interface ThreadUpdate {
   thread_key: string
-  thread: { name: string; type: string; current_summary: string }
-  new_moments: { name: string | null; summary: string | null; date: string; content: string | null }[]
+  thread: ProfiledThread
+  new_moments: NewMoment[]
 }
 
-const LATEST = 3
+interface ProfiledThread {
+  name: string
+  type: string
+  current_summary: string
+}
+
+interface NewMoment {
+  name: string | null
+  summary: string | null
+  date: string
+  content: string | null
+}
+
+const MAX_MOMENT_LINES = 3
 /**
  * Maximum length of a line in bytes. A profile has four lines and may have 500 tokens. A token has at least one byte,
  * so the tokens don't have to be counted.
  */
-const BYTES_OF_A_LINE = 130
+const MAX_LINE_BYTES = 130
+const MAX_FIRST_LINE_BYTES = MAX_LINE_BYTES - 25
 
-export function answerThreadUpdate({ messages }: ChatBody) {
-  const text = messageText(messages.find(({ role }) => role === 'user'))
-  const threads: ThreadWithNews[] = JSON.parse(text.slice(text.indexOf('\n')))
-  return {
-    decisions: threads.map(({ thread_key, thread, new_moments }) => {
-      const known = thread.current_summary.trim()
-      const last = new_moments.at(-1)?.date
-      // Keep a profile that a model or the user has written, because it says more than these rules could.
-      const isForeign = known !== '' && !known.match(DATED_LINE)
-      return isForeign || (known !== '' && (!last || known.includes(last)))
-        ? { thread_key, decision: 'keep', summary: null }
-        : { thread_key, decision: 'replace', summary: profileOf(thread, new_moments) }
-    }),
-  }
+export function answerThreadUpdate(body: ChatBody) {
+  const text = firstUserText(body)
+  const updates: ThreadUpdate[] = JSON.parse(text.slice(text.indexOf('\n')))
+  const decisions = updates.map(({ thread_key, thread, new_moments }) =>
+    needsNewProfile(thread, new_moments)
+      ? { thread_key, decision: 'replace', summary: writeProfile(thread, new_moments) }
+      : { thread_key, decision: 'keep', summary: null },
+  )
+  return { decisions }
 }
 
-const DATED_LINE = /^\d{4}-\d\d-\d\d: .+$/gm
+/** Matches the line about a moment in a profile. */
+const MOMENT_LINE = /^\d{4}-\d\d-\d\d: .+$/gm
 
-function profileOf({ name, type, current_summary }: ThreadWithNews['thread'], news: ThreadWithNews['new_moments']) {
-  const dated = [...(current_summary.match(DATED_LINE) ?? []), ...news.map((moment) => lineOf({ name, type }, moment))]
-    .sort((a, b) => a.slice(0, 10).localeCompare(b.slice(0, 10)))
-    .filter((line, i, lines) => line !== lines[i - 1])
+function needsNewProfile({ current_summary }: ProfiledThread, newMoments: NewMoment[]): boolean {
+  const profile = current_summary.trim()
+  if (!profile) return true
+  // Keep a profile that a model or the user has written, because it says more than these rules could.
+  if (!profile.match(MOMENT_LINE)) return false
+  const lastDate = newMoments.at(-1)?.date
+  return lastDate !== undefined && !profile.includes(lastDate)
+}
 
-  const text = news.map(({ content, summary }) => content || summary).join('\n')
-  const { threadProfile: profile, threadTypes: kinds, yourRelation: yours } = phrasesFor(detectLanguage(text))
-  const relation = findPeople(text).find((person) => person.name.split(' ')[0] === name.split(' ')[0])?.relation
-  const [known] = current_summary.split('\n', 1)
-  const head =
-    known && !relation
-      ? known
-      : profile(capitalize(name), relation ? yours(relation) : (kinds[type] ?? ''), dated[0]?.slice(0, 10) ?? '')
-  return [cutToBytes(head, BYTES_OF_A_LINE - 25), ...dated.slice(-LATEST)].join('\n')
+function writeProfile(thread: ProfiledThread, newMoments: NewMoment[]): string {
+  const oldLines = thread.current_summary.match(MOMENT_LINE) ?? []
+  const newLines = newMoments.map((moment) => writeMomentLine(thread, moment))
+  const momentLines = [...oldLines, ...newLines]
+    .sort((a, b) => dateOfLine(a).localeCompare(dateOfLine(b)))
+    .filter((line, index, lines) => line !== lines[index - 1])
+  const firstLine = writeFirstLine(thread, newMoments, dateOfLine(momentLines[0]))
+  return [truncateToBytes(firstLine, MAX_FIRST_LINE_BYTES), ...momentLines.slice(-MAX_MOMENT_LINES)].join('\n')
+}
+
+const dateOfLine = (momentLine = '') => momentLine.slice(0, 10)
+
+/** Returns a sentence such as "Ana is your sister, in this journal since 2027-01-04." */
+function writeFirstLine({ name, type, current_summary }: ProfiledThread, newMoments: NewMoment[], since: string) {
+  const text = newMoments.map(({ content, summary }) => content || summary).join('\n')
+  const [firstName] = name.split(' ')
+  const relation = findPeople(text).find((person) => person.name.split(' ')[0] === firstName)?.relation
+  const [currentLine] = current_summary.split('\n', 1)
+  if (currentLine && !relation) return currentLine
+  const { threadProfile, threadTypes, yourRelation } = phrasesFor(detectLanguage(text))
+  return threadProfile(capitalize(name), relation ? yourRelation(relation) : (threadTypes[type] ?? ''), since)
 }
 
 /**
  * Returns a line with the date of a moment and what it says about the thread. The moment may also be about other
  * things.
  */
-function lineOf(thread: Thread, { date, content, summary, name }: ThreadWithNews['new_moments'][number]): string {
-  const about = content
-    ? toSecondPerson(sentencesAbout(thread, markdownToText(content)).replace(/\s+/g, ' '))
-    : summary || name
-  return cutToBytes(`${date}: ${about}`, BYTES_OF_A_LINE)
+function writeMomentLine({ name, type }: Thread, moment: NewMoment): string {
+  const { date, content, summary } = moment
+  if (!content) return truncateToBytes(`${date}: ${summary || moment.name}`, MAX_LINE_BYTES)
+  const sentences = sentencesAbout({ name, type }, markdownToText(content)).replace(/\s+/g, ' ')
+  return truncateToBytes(`${date}: ${toSecondPerson(sentences)}`, MAX_LINE_BYTES)
 }
 
-function cutToBytes(text: string, most: number): string {
-  let letters = most
-  while (Buffer.byteLength(truncateAtWord(text, letters)) > most) letters--
-  return truncateAtWord(text, letters)
+function truncateToBytes(text: string, maxBytes: number): string {
+  let length = maxBytes
+  while (Buffer.byteLength(truncateAtWord(text, length)) > maxBytes) length--
+  return truncateAtWord(text, length)
 }

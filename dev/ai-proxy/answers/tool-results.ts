@@ -1,16 +1,19 @@
 import type { ChatMessage } from '#services/ai/chat-types.ts'
 
-/** Returns all tool results in these messages by the name of the tool, oldest first. */
-export function toolResults(messages: ChatMessage[]): Map<string, unknown[]> {
-  const names = new Map<string, string>()
-  const results = new Map<string, unknown[]>()
+/** The results of each tool by its name, oldest first. */
+export type ToolResults = Map<string, unknown[]>
+
+/** Returns the results of all tools that were called in these messages. */
+export function toolResults(messages: ChatMessage[]): ToolResults {
+  const toolNames = new Map<string, string>()
+  const results: ToolResults = new Map()
   for (const message of messages) {
     if (message.role === 'assistant') {
-      for (const call of message.tool_calls ?? []) names.set(call.id, call.function.name)
+      for (const call of message.tool_calls ?? []) toolNames.set(call.id, call.function.name)
     }
     if (message.role !== 'tool') continue
-    const name = names.get(message.tool_call_id) ?? ''
-    results.set(name, [...(results.get(name) ?? []), parsed(message.content)])
+    const toolName = toolNames.get(message.tool_call_id) ?? ''
+    results.set(toolName, [...(results.get(toolName) ?? []), parseResult(message.content)])
   }
   return results
 }
@@ -19,7 +22,7 @@ export function toolResults(messages: ChatMessage[]): Map<string, unknown[]> {
  * Parses a tool's result. Returns an empty object for text that isn't JSON, such as a chapter in Markdown or the
  * placeholder for an old result.
  */
-function parsed(content: string): unknown {
+function parseResult(content: string): unknown {
   try {
     return JSON.parse(content)
   } catch {

@@ -4,16 +4,22 @@ import { findTopics } from './topics.ts'
 
 /** A text with everything that the rules look up in it, so that it has to be analysed only once. */
 export interface AnalyzedText {
-  text: string
+  original: string
+  /** In lower case and without accents. */
   words: string[]
   /** All words with a space around each. This makes it easy to search for whole words and phrases. */
   spacedWords: string
   stems: Set<string>
-  pursuits: Set<Topic>
+  topics: Set<Topic>
 }
 
 export function analyzeText(text: string): AnalyzedText {
   const words = normalizedWords(text)
-  const found = new Set(Array.from(findTopics(words), ({ topic: pursuit }) => pursuit))
-  return { text, words, spacedWords: ` ${words.join(' ')} `, stems: new Set(words.map(stemOf)), pursuits: found }
+  return {
+    original: text,
+    words,
+    spacedWords: ` ${words.join(' ')} `,
+    stems: new Set(words.map(stemOf)),
+    topics: new Set(Array.from(findTopics(words), ({ topic }) => topic)),
+  }
 }

@@ -4,22 +4,19 @@ import { normalizeText } from './text.ts'
 
 /** Finds the day or the period that a question is about, in English, German, French and Chinese. */
 
-const LOCALES = ['en', 'de', 'fr'] as const
+// 1 January 2023 was a Sunday, so the weekdays begin with Sunday.
+const monthIndexes = localizedNames('month', (index) => Date.UTC(2023, index, 1), 12)
+const weekdayIndexes = localizedNames('weekday', (index) => Date.UTC(2023, 0, 1 + index), 7)
 
-const localizedNames = (part: 'month' | 'weekday', count: number) => {
-  const names = new Map<string, number>()
-  for (const locale of LOCALES) {
-    const format = new Intl.DateTimeFormat(locale, { [part]: 'long', timeZone: 'UTC' })
-    // 1 January 2023 was a Sunday, so the weekdays begin with Sunday.
-    for (let i = 0; i < count; i++) {
-      const date = part === 'month' ? new Date(Date.UTC(2023, i, 1)) : new Date(Date.UTC(2023, 0, 1 + i))
-      names.set(format.format(date).toLowerCase(), i)
-    }
+/** Returns the names of all months or weekdays in three languages, each with its index. */
+function localizedNames(part: 'month' | 'weekday', dateOf: (index: number) => number, count: number) {
+  const indexes = new Map<string, number>()
+  for (const language of ['en', 'de', 'fr']) {
+    const format = new Intl.DateTimeFormat(language, { [part]: 'long', timeZone: 'UTC' })
+    for (let index = 0; index < count; index++) indexes.set(format.format(dateOf(index)).toLowerCase(), index)
   }
-  return names
+  return indexes
 }
-const monthIndexes = localizedNames('month', 12)
-const weekdayIndexes = localizedNames('weekday', 7)
 
 const dateWords = new Set([...monthIndexes.keys(), ...weekdayIndexes.keys()].map(normalizeText))
 
@@ -37,10 +34,23 @@ const seasons = new Set(
 export const isSeason = (word: string) => seasons.has(word)
 
 export const MONTH_NAMES = [...monthIndexes.keys()].join('|')
-const MONTH = `(?<month>${MONTH_NAMES})`
-/** The month next to a day, where it may be abbreviated: "Dec 24". */
-const MONTH_OF_DAY = `\\b(?<month>${MONTH_NAMES}|jan|feb|mar|apr|aug|sept?|o[ck]t|nov|de[cz])\\b\\.?`
-const YEAR = '(?:,? (?<year>\\d{4}))?'
+const SHORT_MONTH_NAMES = 'jan|feb|mar|apr|aug|sept?|o[ck]t|nov|de[cz]'
+const MONTH = `\\b(?<month>${MONTH_NAMES}|${SHORT_MONTH_NAMES})\\b\\.?`
+const OPTIONAL_YEAR = '(?:,? (?<year>\\d{4}))?'
+
+/** Match "24 December", "December 24", "12月24日" and "24.12.", each with or without a year. */
+const DATES = [
+  new RegExp(`(?<day>\\d{1,2})(?:st|nd|rd|th|\\.|er)? (?:of )?${MONTH}${OPTIONAL_YEAR}`, 'i'),
+  new RegExp(`${MONTH} (?<day>\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${OPTIONAL_YEAR}`, 'i'),
+  /(?:(?<year>\d{4})年)?(?<monthNumber>\d{1,2})月(?<day>\d{1,2})[日号]/,
+  /(?<!\d)(?<day>\d{1,2})\. ?(?<monthNumber>1[0-2]|0?[1-9])\.(?: ?(?<year>\d{4}))?(?! ?\d)/,
+]
+
+/** Returns the day that a question asks about, or null if it asks about none. */
+export function findDay(question: string, today: DayKey): DayKey | null {
+  const [dayKey] = question.match(/\d{4}-\d\d-\d\d/) ?? []
+  return dayKey ?? findRelativeDay(question, today) ?? findDate(question, today) ?? findWeekday(question, today)
+}
 
 const DAYS_AGO: [RegExp, number][] = [
   [/the day before yesterday|two days ago|vorgestern|vor zwei tagen|avant-hier|il y a deux jours|前天|两天前/i, 2],
@@ -48,38 +58,41 @@ const DAYS_AGO: [RegExp, number][] = [
   [/\btoday\b|\bheute\b|aujourd['’]hui|今天/i, 0],
 ]
 
-const DATES = [
-  new RegExp(`(?<day>\\d{1,2})(?:st|nd|rd|th|\\.|er)? (?:of )?${MONTH_OF_DAY}${YEAR}`, 'i'),
-  new RegExp(`${MONTH_OF_DAY} (?<day>\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${YEAR}`, 'i'),
-  /(?:(?<year>\d{4})年)?(?<number>\d{1,2})月(?<day>\d{1,2})[日号]/,
-  /(?<!\d)(?<day>\d{1,2})\. ?(?<number>1[0-2]|0?[1-9])\.(?: ?(?<year>\d{4}))?(?! ?\d)/,
-]
-
-export function findDay(question: string, today: DayKey): DayKey | null {
-  const [written] = question.match(/\d{4}-\d\d-\d\d/) ?? []
-  if (written) return written
+function findRelativeDay(question: string, today: DayKey): DayKey | null {
   // "Hier" means "yesterday" in French, but "here" in German.
-  const said = detectLanguage(question) === 'de' ? question.replace(/\bhier\b/gi, '') : question
-  for (const [words, days] of DAYS_AGO) if (words.test(said)) return daysBefore(today, days)
+  const text = detectLanguage(question) === 'de' ? question.replace(/\bhier\b/gi, '') : question
+  const [, daysAgo] = DAYS_AGO.find(([pattern]) => pattern.test(text)) ?? []
+  return daysAgo === undefined ? null : daysBefore(today, daysAgo)
+}
 
+function findDate(question: string, today: DayKey): DayKey | null {
   for (const pattern of DATES) {
-    const { day, month, number, year } = question.match(pattern)?.groups ?? {}
+    const { day, month = '', monthNumber, year } = question.match(pattern)?.groups ?? {}
     if (!day) continue
-    const [, place = 0] = [...monthIndexes].find(([name]) => name.startsWith(month?.toLowerCase() ?? '')) ?? []
-    const monthOfYear = number ? Number(number) : place + 1
-    return mostRecentDay((y) => `${y}-${padToTwoDigits(monthOfYear)}-${padToTwoDigits(Number(day))}`, year, today)
+    const monthOfYear = monthNumber ? Number(monthNumber) : parseMonthName(month)
+    return addYear(`${padToTwoDigits(monthOfYear)}-${padToTwoDigits(Number(day))}`, year, today)
   }
+  return null
+}
 
-  const weekday = question.match(
-    new RegExp(
-      `(?:on|last|am|letzten|letzter) (${[...weekdayIndexes.keys()].join('|')})|(lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche)(?: dernier)`,
-      'i',
-    ),
-  )
-  const wanted = weekdayIndexes.get((weekday?.[1] ?? weekday?.[2] ?? '').toLowerCase())
-  if (wanted === undefined) return null
-  const since = ((parseDayKey(today)?.getDay() ?? 0) - wanted + 7) % 7
-  return daysBefore(today, since || 7)
+/** Returns the number of a month from its name, which may be abbreviated. */
+function parseMonthName(name: string): number {
+  const [, index = 0] = [...monthIndexes].find(([month]) => month.startsWith(name.toLowerCase())) ?? []
+  return index + 1
+}
+
+/** Matches "on Monday", "last Monday" and "lundi dernier". */
+const WEEKDAY = new RegExp(
+  `(?:on|last|am|letzten|letzter) (${[...weekdayIndexes.keys()].join('|')})|(lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche)(?: dernier)`,
+  'i',
+)
+
+function findWeekday(question: string, today: DayKey): DayKey | null {
+  const [, weekday, frenchWeekday] = question.match(WEEKDAY) ?? []
+  const index = weekdayIndexes.get((weekday ?? frenchWeekday ?? '').toLowerCase())
+  if (index === undefined) return null
+  const daysSince = (weekdayOf(today) - index + 7) % 7
+  return daysBefore(today, daysSince || 7)
 }
 
 export interface Period {
@@ -87,49 +100,72 @@ export interface Period {
   to: DayKey
 }
 
-export function findPeriod(question: string, today: DayKey): Period | null {
+/** Returns the period that a question asks about, or null if it asks about none. */
+export const findPeriod = (question: string, today: DayKey): Period | null =>
+  findRelativePeriod(question, today) ?? findMonth(question, today) ?? findWeek(question, today) ?? findYear(question)
+
+function findRelativePeriod(question: string, today: DayKey): Period | null {
   const [year = 0, month = 1] = today.split('-').map(Number)
-  const monthOf = (y: number, m: number): Period => {
-    const first = new Date(Date.UTC(y, m - 1, 1))
-    return {
-      from: toUtcDay(first),
-      to: toUtcDay(new Date(Date.UTC(first.getUTCFullYear(), first.getUTCMonth() + 1, 0))),
-    }
-  }
-  if (/last month|letzten monat|mois dernier|上个月/i.test(question)) return monthOf(year, month - 1)
-  if (/this month|diesen monat|ce mois|这个月/i.test(question)) return monthOf(year, month)
+  if (/last month|letzten monat|mois dernier|上个月/i.test(question)) return wholeMonth(year, month - 1)
+  if (/this month|diesen monat|ce mois|这个月/i.test(question)) return wholeMonth(year, month)
   if (/recently|lately|in letzter zeit|neulich|récemment|ces derniers temps|最近/i.test(question)) {
     return { from: daysBefore(today, 90), to: today }
   }
-  if (/last year|letztes jahr|l['’]année dernière|去年/i.test(question))
-    return { from: `${year - 1}-01-01`, to: `${year - 1}-12-31` }
+  if (/last year|letztes jahr|l['’]année dernière|去年/i.test(question)) return wholeYear(year - 1)
   if (/this year|dieses jahr|cette année|今年/i.test(question)) return { from: `${year}-01-01`, to: today }
+  return null
+}
 
-  // Words such as "may" and "June" count as months only after a preposition, or after a phrase such as "how was".
-  const spoken = question.match(
-    new RegExp(
-      `(?:in|im|en|since|seit|depuis|during|of|my|(?:how|what) was|war der|mois de|summari[sz]e|recap) ${MONTH}(?!\\p{L})${YEAR}|(?<number>\\d{1,2})月`,
-      'iu',
-    ),
-  )
-  const { month: name, number, year: said } = spoken?.groups ?? {}
-  if (name || number) {
-    const wanted = number ? Number(number) : (monthIndexes.get(name?.toLowerCase() ?? '') ?? 0) + 1
-    const day = mostRecentDay((y) => `${y}-${padToTwoDigits(wanted)}-01`, said, today)
-    return monthOf(Number(day.slice(0, 4)), wanted)
+const BEFORE_MONTH = 'in|im|en|since|seit|depuis|during|of|my|(?:how|what) was|war der|mois de|summari[sz]e|recap'
+/**
+ * Matches a month without a day. Words such as "may" and "June" count as months only after a preposition, or after a
+ * phrase such as "how was".
+ */
+const MONTH_WITHOUT_DAY = new RegExp(
+  `(?:${BEFORE_MONTH}) (?<month>${MONTH_NAMES})(?!\\p{L})${OPTIONAL_YEAR}|(?<monthNumber>\\d{1,2})月`,
+  'iu',
+)
+
+function findMonth(question: string, today: DayKey): Period | null {
+  const { month = '', monthNumber, year } = question.match(MONTH_WITHOUT_DAY)?.groups ?? {}
+  if (!month && !monthNumber) return null
+  const monthOfYear = monthNumber ? Number(monthNumber) : (monthIndexes.get(month.toLowerCase()) ?? 0) + 1
+  const firstDay = addYear(`${padToTwoDigits(monthOfYear)}-01`, year, today)
+  return wholeMonth(Number(firstDay.slice(0, 4)), monthOfYear)
+}
+
+function findWeek(question: string, today: DayKey): Period | null {
+  const lastSunday = daysBefore(today, weekdayOf(today) || 7)
+  if (/last weekend|letzte[ns] wochenende|week-?end dernier|上周末/i.test(question)) {
+    return { from: daysBefore(lastSunday, 1), to: lastSunday }
   }
-  const sunday = daysBefore(today, parseDayKey(today)?.getDay() || 7)
-  if (/last weekend|letzte[ns] wochenende|week-?end dernier|上周末/i.test(question))
-    return { from: daysBefore(sunday, 1), to: sunday }
-  if (/last week|letzte woche|semaine dernière|上周/i.test(question)) return { from: daysBefore(sunday, 6), to: sunday }
-  if (/this week(?!end)|diese woche|cette semaine|这周(?!末)/i.test(question))
-    return { from: daysBefore(sunday, -1), to: today }
-  const [, only] = question.match(/\b(?:in|im jahr|en) ((?:19|20)\d\d)\b/i) ?? []
-  return only ? { from: `${only}-01-01`, to: `${only}-12-31` } : null
+  if (/last week|letzte woche|semaine dernière|上周/i.test(question)) {
+    return { from: daysBefore(lastSunday, 6), to: lastSunday }
+  }
+  if (/this week(?!end)|diese woche|cette semaine|这周(?!末)/i.test(question)) {
+    return { from: daysBefore(lastSunday, -1), to: today }
+  }
+  return null
+}
+
+function findYear(question: string): Period | null {
+  const [, year] = question.match(/\b(?:in|im jahr|en) ((?:19|20)\d\d)\b/i) ?? []
+  return year ? wholeYear(year) : null
+}
+
+const wholeYear = (year: number | string): Period => ({ from: `${year}-01-01`, to: `${year}-12-31` })
+
+/** Returns the first and the last day of a month. Month 0 is December of the year before. */
+function wholeMonth(year: number, month: number): Period {
+  const firstDay = new Date(Date.UTC(year, month - 1, 1))
+  const lastDay = new Date(Date.UTC(firstDay.getUTCFullYear(), firstDay.getUTCMonth() + 1, 0))
+  return { from: toUtcDay(firstDay), to: toUtcDay(lastDay) }
 }
 
 const padToTwoDigits = (value: number) => String(value).padStart(2, '0')
 const toUtcDay = (date: Date) => date.toISOString().slice(0, 10)
+/** Returns 0 for a Sunday. */
+const weekdayOf = (day: DayKey) => parseDayKey(day)?.getDay() ?? 0
 
 export function daysBefore(day: DayKey, count: number): DayKey {
   const date = parseDayKey(day) ?? new Date()
@@ -137,9 +173,10 @@ export function daysBefore(day: DayKey, count: number): DayKey {
   return toDayKey(date)
 }
 
-/** Returns a day in the given year. If the year is missing, returns the last such day that isn't in the future. */
-function mostRecentDay(dayOf: (year: number) => DayKey, year: string | undefined, today: DayKey): DayKey {
-  if (year) return dayOf(Number(year))
+/** Adds the year to a month and day ("12-24"). If the year is missing, the result is the last such day until today. */
+function addYear(monthAndDay: string, year: string | undefined, today: DayKey): DayKey {
+  if (year) return `${Number(year)}-${monthAndDay}`
   const thisYear = Number(today.slice(0, 4))
-  return dayOf(thisYear) > today ? dayOf(thisYear - 1) : dayOf(thisYear)
+  const dayThisYear = `${thisYear}-${monthAndDay}`
+  return dayThisYear > today ? `${thisYear - 1}-${monthAndDay}` : dayThisYear
 }

@@ -7,15 +7,16 @@ export const QUOTATION = /"[^"]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»
 
 /** Finds the writer's feelings. Ignores the feelings of other people, quotations, and feelings that are negated. */
 export function findFeelings(text: string): Set<Feeling> {
-  const found = new Set<Feeling>()
+  const feelings = new Set<Feeling>()
   for (const sentence of splitIntoSentences(text)) {
     const words = normalizedWords(sentence.replace(QUOTATION, ' '))
-    for (const { label, wordIndex } of feelingWords.find(words)) {
-      const isNegated = words.slice(Math.max(0, wordIndex - 3), wordIndex).some((word) => negations.has(word))
-      if (!isNegated && belongsToWriter(words, wordIndex)) found.add(label)
+    for (const { label: feeling, wordIndex } of feelingWords.find(words)) {
+      const wordsBefore = words.slice(Math.max(0, wordIndex - 3), wordIndex)
+      const isNegated = wordsBefore.some((word) => negations.has(word))
+      if (!isNegated && belongsToWriter(words, wordIndex)) feelings.add(feeling)
     }
   }
-  return found
+  return feelings
 }
 
 /**
@@ -23,10 +24,9 @@ export function findFeelings(text: string): Set<Feeling> {
  * mentioned, it belongs to the writer: "Slept badly, so tired and sad".
  */
 function belongsToWriter(words: string[], feelingIndex: number): boolean {
-  const nearestPerson = words
+  const isOtherPerson = (word: string) => otherPronouns.has(word) || isRelationWord(word) || isFirstName(word)
+  const lastPerson = words
     .slice(0, feelingIndex + 1)
-    .findLast(
-      (word) => writerPronouns.has(word) || otherPronouns.has(word) || isRelationWord(word) || isFirstName(word),
-    )
-  return nearestPerson === undefined || writerPronouns.has(nearestPerson)
+    .findLast((word) => writerPronouns.has(word) || isOtherPerson(word))
+  return lastPerson === undefined || writerPronouns.has(lastPerson)
 }

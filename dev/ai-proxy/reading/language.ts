@@ -15,16 +15,23 @@ for (const [language, list] of Object.entries({ ...commonWords, en: `${commonWor
 /** Returns the language in which most of a text is written. */
 export function detectLanguage(text: string): Language {
   const sample = text.slice(0, 3000)
-  const hanCount = sample.match(/\p{Script=Han}/gu)?.length ?? 0
-  if (hanCount * 4 > sample.length) return 'zh'
+  const chineseCharacters = sample.match(/\p{Script=Han}/gu)?.length ?? 0
+  if (chineseCharacters > sample.length / 4) return 'zh'
+
+  const { en = 0, de = 0, fr = 0, ...others } = countCommonWords(sample)
+  const highest = Math.max(en, de, fr)
+  const highestOfOthers = Math.max(0, ...Object.values(others))
+  // Languages share many short words. With as many matches in another language, the text is probably written in that.
+  if (highest <= highestOfOthers) return 'other'
+  if (highest === en) return 'en'
+  return highest === de ? 'de' : 'fr'
+}
+
+/** Returns how many words of a text are common words in each language. */
+function countCommonWords(text: string): Record<string, number> {
   const counts: Record<string, number> = {}
-  for (const word of normalizedWords(sample)) {
+  for (const word of normalizedWords(text)) {
     for (const language of languagesByWord.get(word) ?? []) counts[language] = (counts[language] ?? 0) + 1
   }
-  const { en = 0, de = 0, fr = 0, ...others } = counts
-  const highest = Math.max(en, de, fr)
-  // Languages share many short words. If another language has as many matches, the text is probably written in that
-  // one.
-  if (highest <= Math.max(0, ...Object.values(others))) return 'other'
-  return highest === en ? 'en' : highest === de ? 'de' : 'fr'
+  return counts
 }

@@ -5,7 +5,6 @@ const MAX_WORD_LENGTH = 60
 
 /** Returns whether a text is in a script without spaces between words, such as Chinese. */
 const isUnspaced = (text: string) => text.charCodeAt(0) > 0x2e80
-const isWordEnd = (key: string, end: number) => key[end] === ' ' || isUnspaced(key)
 
 /**
  * Finds the words and phrases of several lists in a text. Each list has a label. Capital letters and accents don't
@@ -20,51 +19,58 @@ const isWordEnd = (key: string, end: number) => key[end] === ' ' || isUnspaced(k
  */
 export class Lexicon<Label> {
   readonly #labelsByPhrase = new Map<string, Label[]>()
-  /** The beginnings of all phrases. The search stops as soon as no phrase can follow. */
-  readonly #phraseStarts = new Set<string>()
   readonly #labelsByPrefix = new Map<string, Label[]>()
   readonly #labelsBySuffix = new Map<string, Label[]>()
+  /** The beginnings of all phrases. The search stops as soon as no phrase can follow. */
+  readonly #phraseStarts = new Set<string>()
 
   constructor(lists: Iterable<readonly [Label, string]>) {
     for (const [label, list] of lists) {
-      for (const entry of list.trim().split(/\s+/)) {
-        const entries = entry.endsWith('*')
-          ? this.#labelsByPrefix
-          : entry.startsWith('*')
-            ? this.#labelsBySuffix
-            : this.#labelsByPhrase
-        const key = normalizeText(entry)
-          .replace('*', '')
-          .replace(/[_'’-]/g, ' ')
-        entries.set(key, [...(entries.get(key) ?? []), label])
-        for (let end = 1; end < key.length; end++) if (isWordEnd(key, end)) this.#phraseStarts.add(key.slice(0, end))
-      }
+      for (const entry of list.trim().split(/\s+/)) this.#add(entry, label)
+    }
+  }
+
+  #add(entry: string, label: Label) {
+    const phrase = normalizeText(entry)
+      .replace('*', '')
+      .replace(/[_'’-]/g, ' ')
+    let labels = this.#labelsByPhrase
+    if (entry.endsWith('*')) labels = this.#labelsByPrefix
+    else if (entry.startsWith('*')) labels = this.#labelsBySuffix
+    labels.set(phrase, [...(labels.get(phrase) ?? []), label])
+
+    for (let end = 1; end < phrase.length; end++) {
+      // In Chinese a word may end anywhere, because a text may be split into other words than the phrase.
+      if (phrase[end] === ' ' || isUnspaced(phrase)) this.#phraseStarts.add(phrase.slice(0, end))
     }
   }
 
   /** Yields each match with the index of its first word. */
   *find(words: string[]): Generator<{ label: Label; wordIndex: number; found: string }> {
     for (let wordIndex = 0; wordIndex < words.length; wordIndex++) {
-      const { labels, length } = this.#longestPhraseAt(words, wordIndex)
+      const { labels, length } = this.#findLongestAt(words, wordIndex)
       const found = words.slice(wordIndex, wordIndex + length).join(' ')
       for (const label of labels) yield { label, wordIndex, found }
       wordIndex += length - 1
     }
   }
 
-  #longestPhraseAt(words: string[], wordIndex: number): { labels: Label[]; length: number } {
-    let best: { labels: Label[]; length: number } = { labels: [], length: 1 }
+  /** Finds the longest phrase that begins with the given word. `length` is its number of words. */
+  #findLongestAt(words: string[], wordIndex: number): { labels: Label[]; length: number } {
+    let longest: { labels: Label[]; length: number } | undefined
     let phrase = ''
     for (let length = 1; wordIndex + length <= words.length; length++) {
       const word = words[wordIndex + length - 1] ?? ''
       phrase += phrase && !isUnspaced(word) ? ` ${word}` : word
-      const labels =
-        this.#labelsByPhrase.get(phrase) ??
-        (phrase.endsWith('s') ? this.#labelsByPhrase.get(phrase.slice(0, -1)) : undefined)
-      if (labels) best = { labels, length }
+      const labels = this.#labelsByPhrase.get(phrase) ?? this.#findSingular(phrase)
+      if (labels) longest = { labels, length }
       if (!this.#phraseStarts.has(phrase)) break
     }
-    return best.labels.length > 0 ? best : { labels: this.#findByPrefixOrSuffix(words[wordIndex] ?? ''), length: 1 }
+    return longest ?? { labels: this.#findByPrefixOrSuffix(words[wordIndex] ?? ''), length: 1 }
+  }
+
+  #findSingular(phrase: string): Label[] | undefined {
+    return phrase.endsWith('s') ? this.#labelsByPhrase.get(phrase.slice(0, -1)) : undefined
   }
 
   #findByPrefixOrSuffix(word: string): Label[] {

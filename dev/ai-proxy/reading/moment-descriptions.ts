@@ -12,16 +12,16 @@ const MAX_SUMMARY_LENGTH = 290
 /** Returns a name for a moment, and a summary that speaks to the writer: "You slept badly again." */
 export function describeMoment(markdown: string): { name: string; summary: string } {
   const lines = markdown.split('\n').filter((line) => line.trim())
+  const firstTextLine = lines.findIndex((line) => !isHeading(line))
+  const headings = firstTextLine < 0 ? lines : lines.slice(0, firstTextLine)
   // If there is a title and a heading, the heading describes the text below it.
-  const text = lines.findIndex((line) => !isHeading(line))
-  const heading = markdownToText((text < 0 ? lines : lines.slice(0, text)).at(-1) ?? '')
+  const heading = markdownToText(headings.at(-1) ?? '')
   const sentences = splitLinesIntoSentences(lines.filter((line) => !isHeading(line)))
   if (sentences.length === 0) sentences.push(heading || markdownToText(markdown) || '…')
-  const { name, sentenceIndex: at } = findMomentName(sentences)
-  return {
-    name: nameFromHeading(heading) || name,
-    summary: truncateAtWord(withFullStop(toSecondPerson(selectSummarySentences(sentences, at))), MAX_SUMMARY_LENGTH),
-  }
+
+  const { name, sentenceIndex } = findMomentName(sentences)
+  const summary = withFullStop(toSecondPerson(selectSummarySentences(sentences, sentenceIndex)))
+  return { name: nameFromHeading(heading) || name, summary: truncateAtWord(summary, MAX_SUMMARY_LENGTH) }
 }
 
 const GREETING = /^(?:dear|hello|hi|liebes|cher) (?:diary|journal|tagebuch)[,!. ]*/i
@@ -31,18 +31,21 @@ const GREETING = /^(?:dear|hello|hi|liebes|cher) (?:diary|journal|tagebuch)[,!. 
  * it.
  */
 function splitLinesIntoSentences(lines: string[]): string[] {
-  const sentences: string[] = []
-  const prose = lines.filter((line) => !isListItem(line))
-  const points = lines.filter(isListItem).map((line) => markdownToText(line).replace(/[.;,]$/, ''))
-  const text = markdownToText(prose.join('\n')).replace(GREETING, '')
-  sentences.push(...splitIntoSentences(text).map((sentence) => sentence.replace(/\s+/g, ' ')))
+  const text = markdownToText(lines.filter((line) => !isListItem(line)).join('\n')).replace(GREETING, '')
+  const sentences = splitIntoSentences(text).map((sentence) => sentence.replace(/\s+/g, ' '))
+  const list = joinListItems(lines.filter(isListItem))
   const announcement = sentences.findIndex((sentence) => /[:：]$/.test(sentence))
-  const list = points
-    .map((point, at) => (at > 0 && startsWithDiaryVerb(point) ? uncapitalize(point) : point))
-    .join('; ')
   if (announcement >= 0) sentences[announcement] += ` ${list}`
   else if (list) sentences.push(list)
   return sentences
+}
+
+function joinListItems(lines: string[]): string {
+  const items = lines.map((line, index) => {
+    const item = markdownToText(line).replace(/[.;,]$/, '')
+    return index > 0 && startsWithDiaryVerb(item) ? uncapitalize(item) : item
+  })
+  return items.join('; ')
 }
 
 const MIN_SUMMARY_LENGTH = 60
@@ -51,16 +54,22 @@ const MIN_SUMMARY_LENGTH = 60
  * Returns the sentences for a summary: the one that contains the moment's name, the next ones until the summary is long
  * enough, and the last one that tells how it ended.
  */
-function selectSummarySentences(sentences: string[], from: number): string {
+function selectSummarySentences(sentences: string[], nameIndex: number): string {
   // A very short sentence before it is probably a title: "Dentist. Root canal."
-  const before = sentences[from - 1] ?? ''
-  const isTitled = /[.!。！]$/.test(before) && normalizedWords(before).length < 3
-  const [first = '', second = '', ...rest] = sentences.slice(isTitled ? from - 1 : from)
-  const join = (told: string, sentence: string) =>
-    sentence && told.length + sentence.length < MAX_SUMMARY_LENGTH ? joinSentences([told, sentence]) : told
-  let told = join(first, second)
-  while (told.length < MIN_SUMMARY_LENGTH && rest.length > 0) told = join(told, rest.shift() ?? '')
-  return join(told, rest.findLast((sentence) => !needsPreviousSentence(sentence) && isOutcome(sentence)) ?? '')
+  const sentenceBefore = sentences[nameIndex - 1] ?? ''
+  const isTitle = /[.!。！]$/.test(sentenceBefore) && normalizedWords(sentenceBefore).length < 3
+  const [first = '', second = '', ...rest] = sentences.slice(isTitle ? nameIndex - 1 : nameIndex)
+
+  let summary = addSentence(first, second)
+  while (summary.length < MIN_SUMMARY_LENGTH && rest.length > 0) summary = addSentence(summary, rest.shift())
+  const outcome = rest.findLast((sentence) => !needsPreviousSentence(sentence) && isOutcome(sentence))
+  return addSentence(summary, outcome)
+}
+
+/** Adds a sentence to a summary, unless the summary would become too long. */
+function addSentence(summary: string, sentence = ''): string {
+  const isTooLong = summary.length + sentence.length >= MAX_SUMMARY_LENGTH
+  return sentence && !isTooLong ? joinSentences([summary, sentence]) : summary
 }
 
 /**
@@ -71,8 +80,8 @@ const needsPreviousSentence = (sentence: string) =>
   /^(?:he|she|it|they|that|this|then|but|and|so|er|sie|es|aber|und|il|elle|mais|et|ce)\b/i.test(sentence)
 
 function isOutcome(sentence: string): boolean {
-  const signs = findEventTags(sentence)
-  return signs.has('decision') || signs.has('realization') || findFeelings(sentence).size > 0
+  const tags = findEventTags(sentence)
+  return tags.has('decision') || tags.has('realization') || findFeelings(sentence).size > 0
 }
 
 const withFullStop = (text: string) => (/[\p{L}\p{N})]$/u.test(text) ? `${text}.` : text)
@@ -97,26 +106,27 @@ const ENGLISH_REPLACEMENTS: Replacement[] = [
 ]
 const CHINESE_REPLACEMENTS: Replacement[] = [[/我/g, '你']]
 
+/** Changes a text so that it speaks to the writer: "You ran" instead of "I ran" or "Ran". */
 export function toSecondPerson(text: string): string {
   const language = detectLanguage(text)
   if (language === 'zh') return replaceOutsideQuotations(text, CHINESE_REPLACEMENTS)
   // In other languages the verbs would have to change, too. The writer's own words are better than a wrong form.
   if (language !== 'en') return text
-  const told = splitIntoSentences(text).map((sentence) => {
-    const said = replaceOutsideQuotations(
-      startsWithDiaryVerb(sentence) ? `You ${uncapitalize(sentence)}` : sentence,
-      ENGLISH_REPLACEMENTS,
-    )
-    return capitalize(said)
+  const sentences = splitIntoSentences(text).map((sentence) => {
+    const withSubject = startsWithDiaryVerb(sentence) ? `You ${uncapitalize(sentence)}` : sentence
+    return capitalize(replaceOutsideQuotations(withSubject, ENGLISH_REPLACEMENTS))
   })
-  return told.join(' ')
+  return sentences.join(' ')
 }
 
 /** Applies replacements to a text, but not to the quotations in it. */
 function replaceOutsideQuotations(text: string, replacements: Replacement[]): string {
-  const said = text.match(QUOTATION) ?? []
-  return text
-    .split(QUOTATION)
-    .map((part, i) => replacements.reduce((told, [from, to]) => told.replace(from, to), part) + (said[i] ?? ''))
-    .join('')
+  const quotations = text.match(QUOTATION) ?? []
+  let result = ''
+  for (const [index, textBeforeQuotation] of text.split(QUOTATION).entries()) {
+    let replaced = textBeforeQuotation
+    for (const [pattern, replacement] of replacements) replaced = replaced.replace(pattern, replacement)
+    result += replaced + (quotations[index] ?? '')
+  }
+  return result
 }

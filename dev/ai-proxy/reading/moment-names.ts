@@ -27,35 +27,44 @@ export interface MomentName {
 /** Returns a short name for a moment in the writer's own words, such as "First piano lesson with Marta". */
 export function findMomentName(sentences: string[]): MomentName {
   const language = detectLanguage(sentences.join(' '))
-  const candidates = sentences.slice(0, MAX_SENTENCES).flatMap((sentence, at) => {
+  const candidates = sentences.slice(0, MAX_SENTENCES).flatMap((sentence, sentenceIndex) => {
     if (isOnlyDateOrTime(sentence)) return []
-    const bare = removeLeadingTime(sentence.slice(0, MAX_SENTENCE_LENGTH))
-      .replace(/["“”„«»「」]/g, '')
-      // Remove text in brackets: "Met Tom (the one from work) for lunch".
-      .replace(/ ?\([^)]*\)/g, '')
-      .replace(/\b(Mrs?|Ms|Dr|Prof)\./g, '$1')
-      // Keep only the first item of a list: "Grateful for: the sun, a seat on the train".
-      .replace(/(?<= (?:for|to|of|für|pour)):( [^,;]*).*/, '$1')
-    return splitIntoClauses(bare).map((clause, place) => {
-      const { label, score: worth } = createLabel(clause, language)
-      return { label, at, worth: worth - 2.5 * at - place }
+    return splitIntoClauses(removeDetails(sentence)).map((clause, clauseIndex) => {
+      const { label, score } = createLabel(clause, language)
+      // Earlier sentences and clauses are better names.
+      return { label, sentenceIndex, score: score - 2.5 * sentenceIndex - clauseIndex }
     })
   })
-  const [best] = candidates.sort((a, b) => b.worth - a.worth)
+  const [best] = candidates.sort((a, b) => b.score - a.score)
   const name = best?.label || sentences[0]?.slice(0, 40) || 'A note'
-  return { name: truncateAtWord(capitalize(name), MAX_NAME_LENGTH), sentenceIndex: best?.at ?? 0 }
+  return { name: truncateAtWord(capitalize(name), MAX_NAME_LENGTH), sentenceIndex: best?.sentenceIndex ?? 0 }
 }
+
+const QUOTATION_MARKS = /["“”„«»「」]/g
+const TEXT_IN_BRACKETS = / ?\([^)]*\)/g
+const ABBREVIATED_TITLE = /\b(Mrs?|Ms|Dr|Prof)\./g
+const LIST_AFTER_COLON = /(?<= (?:for|to|of|für|pour)):( [^,;]*).*/
+
+const removeDetails = (sentence: string) =>
+  removeLeadingTime(sentence.slice(0, MAX_SENTENCE_LENGTH))
+    .replace(QUOTATION_MARKS, '')
+    // "Met Tom (the one from work) for lunch"
+    .replace(TEXT_IN_BRACKETS, '')
+    .replace(ABBREVIATED_TITLE, '$1')
+    // Keep only the first item of the list in "Grateful for: the sun, a seat on the train".
+    .replace(LIST_AFTER_COLON, '$1')
 
 /** Returns a moment's name from the heading above it, or null if the heading is only a date or a time. */
 export const nameFromHeading = (heading: string) =>
   isOnlyDateOrTime(heading) ? null : truncateAtWord(heading, MAX_NAME_LENGTH)
 
+const TIME_UNIT = ' ?(?:am|pm|uhr|h)\\b'
+const START_TIME = `(?:\\d{1,2}[:.]\\d\\d|\\d{1,2}(?=${TIME_UNIT}))`
+const END_TIME = ' ?[–-] ?\\d{1,2}(?:[:.]\\d\\d)?'
+const LEADING_TIME = new RegExp(`^${START_TIME}(?:${END_TIME})?(?:${TIME_UNIT})?:? +`, 'i')
+
 /** Removes a time at the beginning of a text, as in "18:00 football practice" and "7 am: alarm". */
-export const removeLeadingTime = (text: string) =>
-  text.replace(
-    /^(?:\d{1,2}[:.]\d\d|\d{1,2}(?= ?(?:am|pm|uhr|h)\b))(?: ?[–-] ?\d{1,2}(?:[:.]\d\d)?)?(?: ?(?:am|pm|uhr|h)\b)?:? +/i,
-    '',
-  )
+export const removeLeadingTime = (text: string) => text.replace(LEADING_TIME, '')
 
 /** Returns whether a text is only a date or a time, such as "Monday", "4 January" or "Evening". */
 function isOnlyDateOrTime(text: string): boolean {
@@ -63,74 +72,86 @@ function isOnlyDateOrTime(text: string): boolean {
   return words.length > 0 && words.every((word) => isDateWord(word) || timesOfDay.has(word) || /^\d+$/.test(word))
 }
 
-/**
- * Matches an "and" between two clauses, as in "with Tom and went home". It doesn't match in "with Tom and his sister".
- */
-const AND = '(?<!^(?:(?:[Mm]y|[Oo]ur|[Mm]eine?|[Uu]nsere?|[Mm]on|[Mm]a) )?\\p{L}+) (?:and|und|et) '
-const ENDING_AND = [
+const MY = '(?:[Mm]y|[Oo]ur|[Mm]eine?|[Uu]nsere?|[Mm]on|[Mm]a)'
+/** Doesn't match after the first word of a sentence: "Ben and I", "My sister and I". */
+const AND = `(?<!^(?:${MY} )?\\p{L}+) (?:and|und|et) `
+/** Match the "and" in "with Tom and went home" and in "soup and Ben slept", but not in "with Tom and his sister". */
+const AND_BETWEEN_CLAUSES = [
   `(?<!(?:with|of|to|mit|von|avec|de) \\p{L}+)${AND}`,
   `${AND}(?!\\p{Lu}|(?:her|his|my|our|their|the|seine[mnr]?|ihre[mnr]?|meine[mnr]?|sa|son|ses|ma|mon|mes) )`,
 ]
-const END_OF_CLAUSE = new RegExp(
-  [
-    '(?<! (?:says|said|sagte?|meinte?|glaube|denke|hoffe))(?:[,:;!?…—–()]|(?<!\\b\\d{1,2})\\.)+(?=\\s|$)(?! (?:dass|ob|czy|że) )',
-    '[，。！？；：]',
-    ' (?:but|while|because|when|where|who|which|so that|aber|mais|parce que|quand) ',
-    ...ENDING_AND,
-  ].join('|'),
-  'u',
-)
+/** "Tom said: …" and "Ich glaube, dass …" go on after the punctuation. "." doesn't end a clause after a number. */
+const PUNCTUATION = [
+  '(?<! (?:says|said|sagte?|meinte?|glaube|denke|hoffe))',
+  '(?:[,:;!?…—–()]|(?<!\\b\\d{1,2})\\.)+(?=\\s|$)',
+  '(?! (?:dass|ob|czy|że) )',
+].join('')
+const CONJUNCTION = ' (?:but|while|because|when|where|who|which|so that|aber|mais|parce que|quand) '
+const END_OF_CLAUSE = new RegExp([PUNCTUATION, '[，。！？；：]', CONJUNCTION, ...AND_BETWEEN_CLAUSES].join('|'), 'u')
 
+/** Returns the first two clauses of a sentence, or a single text if the sentence is a list. */
 function splitIntoClauses(sentence: string): string[] {
-  const points = sentence.split('; ')
-  if (points.length > 1 && !/[:：](?:\s|$)/.test(sentence)) return [createListLabel(points)]
-  // Keep a list of short items together: "Gym, work, bed".
-  const whole = sentence.replace(/[.!?…。！？\s]+$/, '')
-  if (whole.length < 40 && !whole.includes('，') && whole.split(', ').every((part) => part.split(' ').length <= 2))
-    return [whole]
-  return whole
-    .split(END_OF_CLAUSE)
-    .map((clause) => clause.trim())
-    .filter(Boolean)
-    .slice(0, 2)
+  const items = sentence.split('; ')
+  const hasColon = /[:：](?:\s|$)/.test(sentence)
+  if (items.length > 1 && !hasColon) return [createListLabel(items)]
+
+  const withoutEnd = sentence.replace(/[.!?…。！？\s]+$/, '')
+  if (isListOfWords(withoutEnd)) return [withoutEnd]
+  const clauses = withoutEnd.split(END_OF_CLAUSE).map((clause) => clause.trim())
+  return clauses.filter(Boolean).slice(0, 2)
 }
+
+/** Returns whether a sentence is a short list such as "Gym, work, bed". */
+const isListOfWords = (sentence: string) =>
+  sentence.length < 40 && !sentence.includes('，') && sentence.split(', ').every((item) => item.split(' ').length <= 2)
 
 /** Joins the first items of a list to a label. Leaves out times and text in brackets. */
-function createListLabel(points: string[]): string {
-  const [first = '', ...more] = points
-    .map((point) => point.replace(/ ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g, '').replace(/^[\s,]+|\s+$/g, ''))
+function createListLabel(items: string[]): string {
+  const [firstItem = '', ...otherItems] = items
+    .map((item) => item.replace(/ ?(?:\([^)]*\)|\d{1,2}[:.]\d\d)/g, '').replace(/^[\s,]+|\s+$/g, ''))
     .filter(Boolean)
-  return more.reduce((label, point) => {
-    const longer = `${label}, ${point}`
-    return longer.split(' ').length <= MAX_WORDS && label.length < 40 ? longer : label
-  }, first)
-}
-
-function createLabel(clause: string, language: Language): { label: string; score: number } {
-  if (language === 'zh') return { label: createChineseLabel(clause), score: scoreContent(clause) }
-  const words = labelRules[language]
-  const event = findEventLabel(clause, words)
-  const label = event ?? shortenLabel(removeOpeners(clause, words), words)
-  const isLoose = words.vagueStart.test(label) ? (PERSON_PRONOUN.test(label) ? -2 : -4) : 0
-  const isThin = label.includes(' ') || words.event.test(label) || analyzeText(label).pursuits.size > 0 ? 0 : -3
-  return { label, score: (event ? 2 : 0) + isLoose + isThin + scoreContent(clause) }
-}
-
-/** A label such as "She smiled" is vague, but better than "It was fine". */
-const PERSON_PRONOUN = /^(?:he|she|they|er|sie|ils?|elles?)\b/i
-
-function scoreContent(clause: string): number {
-  const signs = findEventTags(clause)
-  const isTurn = signs.has('birthOrDeath') ? 5 : signs.has('milestone') || signs.has('ending') ? 2 : 0
-  return (findPeople(clause).length > 0 ? 2 : 0) + (analyzeText(clause).pursuits.size > 0 ? 2 : 0) + isTurn
-}
-
-function removeOpeners(clause: string, { openers }: LabelRules): string {
-  let label = clause
-  for (let shorter = label.replace(openers, ''); shorter && shorter !== label; shorter = label.replace(openers, '')) {
-    label = shorter
+  let label = firstItem
+  for (const item of otherItems) {
+    const longerLabel = `${label}, ${item}`
+    if (longerLabel.split(' ').length <= MAX_WORDS && label.length < 40) label = longerLabel
   }
   return label
+}
+
+/** Returns a label for a clause. The score says how well it tells what the moment is about. */
+function createLabel(clause: string, language: Language): { label: string; score: number } {
+  if (language === 'zh') return { label: createChineseLabel(clause), score: scoreContent(clause) }
+  const rules = labelRules[language]
+  const eventLabel = findEventLabel(clause, rules)
+  const label = eventLabel ?? shortenLabel(removeOpeners(clause, rules), rules)
+  return { label, score: (eventLabel ? 2 : 0) + scoreContent(clause) - scoreVagueness(label, rules) }
+}
+
+const PERSON_PRONOUN = /^(?:he|she|they|er|sie|ils?|elles?)\b/i
+
+function scoreVagueness(label: string, rules: LabelRules): number {
+  const isSingleWord = !label.includes(' ') && !rules.event.test(label) && analyzeText(label).topics.size === 0
+  let score = isSingleWord ? 3 : 0
+  // "She smiled" is vague, but better than "It was fine".
+  if (rules.vagueStart.test(label)) score += PERSON_PRONOUN.test(label) ? 2 : 4
+  return score
+}
+
+function scoreContent(clause: string): number {
+  const tags = findEventTags(clause)
+  let score = 0
+  if (findPeople(clause).length > 0) score += 2
+  if (analyzeText(clause).topics.size > 0) score += 2
+  if (tags.has('birthOrDeath')) score += 5
+  else if (tags.has('milestone') || tags.has('ending')) score += 2
+  return score
+}
+
+/** Removes the beginning of a clause while it isn't needed: "Yesterday I had a" in "Yesterday I had a long call". */
+function removeOpeners(clause: string, rules: LabelRules): string {
+  const shorterClause = clause.replace(rules.openers, '')
+  if (!shorterClause || shorterClause === clause) return clause
+  return removeOpeners(shorterClause, rules)
 }
 
 /** Matches words that say that an event didn't happen. The name of the event alone would then be wrong. */
@@ -141,60 +162,61 @@ const CANCELLED =
  * Returns the event in a clause, with the people and the place: "Tom's birthday at the Thai place" for "We celebrated
  * Tom's birthday at the Thai place". Returns null if there is no event.
  */
-function findEventLabel(clause: string, words: LabelRules): string | null {
-  const groups = clause.match(words.event)?.groups
+function findEventLabel(clause: string, rules: LabelRules): string | null {
+  const groups = clause.match(rules.event)?.groups
   if (!groups) return null
-  const { lead = '', event = '', rest = '' } = groups
+  const { textBefore = '', event = '', peopleAndPlace = '' } = groups
   // In "had to run" and "they call", the words "run" and "call" are verbs and no events.
-  if (words.beforeVerb.test(lead) || CANCELLED.test(clause)) return null
-  const before = lead.trim().split(/\s+/)
-  const leading: string[] = []
-  while (before.length > 0 && leading.length < 3 && !words.neverBeforeEvent.has(before.at(-1)?.toLowerCase() ?? '')) {
-    leading.unshift(before.pop() ?? '')
-  }
+  if (rules.beforeVerb.test(textBefore) || CANCELLED.test(clause)) return null
+
+  const wordsBefore = textBefore.trim().split(/\s+/)
+  const eventWords = takeEventWords(wordsBefore, rules)
   // In "Emma had her first lesson", the event isn't the writer's own.
-  if (mentionsPerson(before.join(' '))) return null
+  if (mentionsPerson(wordsBefore.slice(0, wordsBefore.length - eventWords.length).join(' '))) return null
+
   // Change "funeral of my grandmother" to "grandmother's funeral".
-  const whose = rest.match(/^ of my (\p{L}+)$/u)?.[1]
-  const label = whose ? `${whose}'s ${event}` : [...leading, event].join(' ').trim() + rest
-  return label.includes(' ') ? shortenLabel(label, words) : null
+  const [, owner] = peopleAndPlace.match(/^ of my (\p{L}+)$/u) ?? []
+  const label = owner ? `${owner}'s ${event}` : [...eventWords, event].join(' ').trim() + peopleAndPlace
+  return label.includes(' ') ? shortenLabel(label, rules) : null
+}
+
+/** Returns up to three words before an event that are part of its name, such as "first piano" before "lesson". */
+function takeEventWords(wordsBefore: string[], { neverBeforeEvent }: LabelRules): string[] {
+  const lastWords = wordsBefore.slice(-3)
+  const lastOtherWord = lastWords.findLastIndex((word) => neverBeforeEvent.has(word.toLowerCase()))
+  return lastWords.slice(lastOtherWord + 1)
 }
 
 const mentionsPerson = (text: string) =>
-  findPeople(text).length > 0 || [...analyzeText(text).pursuits].some(({ type }) => type === 'RELATIONSHIP')
+  findPeople(text).length > 0 || [...analyzeText(text).topics].some(({ type }) => type === 'RELATIONSHIP')
 
 const ARTICLE = /^(?:an?|the|my|our|his|her|their|der|die|das|den|dem|eine?[mnr]?|meine?[mnr]?|l[ea]s?|une?|m[ao]n?)$/i
 
-/** Matches "today" at the end of a label. It isn't needed, because the date is shown next to the name. */
+/** Matches "today" within a label. It isn't needed, because the date is shown next to the name. */
 const TODAY = / (?:today|tonight|heute|aujourd['’]hui)(?! (?:nacht|morgen|früh|mittag|nachmittag|abend)|['’\p{L}])/giu
 
 /**
  * Shortens a label to a few words, not counting common words such as "the" and "of". If possible, it ends before a
  * preposition, so that no half phrase remains.
  */
-function shortenLabel(label: string, { neverAtEnd: weak }: LabelRules): string {
+function shortenLabel(label: string, { neverAtEnd }: LabelRules): string {
   const words = label.replace(TODAY, '').split(/\s+/)
-  const isLittle = (word = '') => weak.has(word.toLowerCase())
-  let letters = 0
-  let telling = 0
-  const end = words.findIndex((word) => {
-    letters += word.length + 1
-    if (!isLittle(word)) telling++
-    return telling > MAX_WORDS || letters > MAX_LABEL_LENGTH
-  })
-  if (end > 0) {
-    words.length = end
-    const link = words.findLastIndex((word) => isLittle(word) && !ARTICLE.test(word))
-    if (link > 2) words.length = link
-    while (words.length > 1 && isLittle(words.at(-1))) words.pop()
-  }
-  return words.join(' ')
+  const isCommonWord = (word = '') => neverAtEnd.has(word.toLowerCase())
+  const isTooLong = (start: string[]) =>
+    start.filter((word) => !isCommonWord(word)).length > MAX_WORDS || start.join(' ').length >= MAX_LABEL_LENGTH
+
+  const end = words.findIndex((_word, index) => isTooLong(words.slice(0, index + 1)))
+  if (end <= 0) return words.join(' ')
+  const shortened = words.slice(0, end)
+  const lastPreposition = shortened.findLastIndex((word) => isCommonWord(word) && !ARTICLE.test(word))
+  if (lastPreposition > 2) shortened.length = lastPreposition
+  while (shortened.length > 1 && isCommonWord(shortened.at(-1))) shortened.pop()
+  return shortened.join(' ')
 }
 
-const createChineseLabel = (clause: string) => {
-  const label = clause.replace(
-    /^(?:今天|昨天|早上|上午|中午|下午|晚上|然后|后来|终于|我(?!们?的)们?|又|去?上了|去了|有)+/,
-    '',
-  )
+const CHINESE_OPENERS = /^(?:今天|昨天|早上|上午|中午|下午|晚上|然后|后来|终于|我(?!们?的)们?|又|去?上了|去了|有)+/
+
+function createChineseLabel(clause: string): string {
+  const label = clause.replace(CHINESE_OPENERS, '')
   return (label.length > 1 ? label : clause).slice(0, MAX_CHINESE_CHARACTERS)
 }

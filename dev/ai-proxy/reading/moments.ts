@@ -1,4 +1,4 @@
-import { continuesPreviousText, startsLaterInDay, startsWithDiaryVerb } from '../words/sentence-starts.ts'
+import { CONTINUATION, LATER_IN_DAY, startsWithDiaryVerb } from '../words/sentence-starts.ts'
 import { type AnalyzedText, analyzeText } from './analyzed-text.ts'
 import { isHeading, isListItem, markdownToText } from './markdown.ts'
 import { nameFromHeading, removeLeadingTime } from './moment-names.ts'
@@ -18,47 +18,43 @@ export interface TextUnit {
  */
 export function splitIntoMoments(units: TextUnit[]): TextUnit[][] {
   const moments: TextUnit[][] = []
-  let isHeaded = false
-  // A title above the first heading isn't a moment of its own.
-  let isTitle = false
+  let hasOnlyHeadings = false // whether the last moment contains no other text yet
+  let isAnnounced = false // whether the last block was a heading, or ended with a colon
   for (const block of splitIntoBlocks(units)) {
-    const before = moments.at(-1)
-    const belongs: boolean | undefined =
-      before && (isTitle || (!startsWithHeading(block) && (isHeaded || continuesMoment(before, block))))
-    if (before && belongs) before.push(...block)
+    const lastMoment = moments.at(-1)
+    const belongsToLastMoment: boolean =
+      lastMoment !== undefined &&
+      (hasOnlyHeadings || (!startsWithHeading(block) && (isAnnounced || continuesMoment(lastMoment, block))))
+    if (belongsToLastMoment) lastMoment?.push(...block)
     else moments.push(block)
-    isTitle = (isTitle || !belongs) && block.every(({ text }) => isHeading(text))
-    // The text after a heading belongs to it, and so does a list after "Three good things:".
-    isHeaded = announcesNextBlock(block)
+    hasOnlyHeadings = (hasOnlyHeadings || !belongsToLastMoment) && block.every(({ text }) => isHeading(text))
+    isAnnounced = announcesNextBlock(block)
   }
   return moments
 }
 
-/**
- * Joins units to Markdown again. After a full stop, the next unit follows on the same line. Without one, the unit was
- * probably a line of its own.
- */
-export function joinTextUnits(units: TextUnit[]): string {
-  const pieces = units.map(({ text, startsParagraph: isApart }, at) => {
-    const before = units[at - 1]?.text
-    if (before === undefined) return text
-    const goesOn = /[.!?…。！？"”)]/.test(before.at(-1) ?? '') && !isHeading(text) && !isListItem(text)
-    return `${isApart ? '\n\n' : goesOn ? ' ' : '\n'}${text}`
-  })
-  return pieces.join('')
+/** Joins units to Markdown again. */
+export const joinTextUnits = (units: TextUnit[]) =>
+  units.map((unit, index) => separatorBetween(units[index - 1], unit) + unit.text).join('')
+
+function separatorBetween(previous: TextUnit | undefined, { text, startsParagraph }: TextUnit): string {
+  if (!previous) return ''
+  if (startsParagraph) return '\n\n'
+  // Without a full stop, the previous unit was probably a line of its own.
+  const endsWithFullStop = /[.!?…。！？"”)]$/.test(previous.text)
+  return endsWithFullStop && !isHeading(text) && !isListItem(text) ? ' ' : '\n'
 }
 
 const plainTextOf = (units: TextUnit[]) => units.map(({ text }) => markdownToText(text)).join(' ')
 const countWords = (units: TextUnit[]) => analyzeText(plainTextOf(units)).words.length
 
 const startsWithHeading = ([first]: TextUnit[]) => first !== undefined && isHeading(first.text)
-const announcesNextBlock = (block: TextUnit[]) => {
-  const last = block.at(-1)?.text ?? ''
-  return isHeading(last) || /[:：,，]\s*$/.test(last)
-}
 
-/** A moment needs this many words before a new time of day, such as "in the evening", can begin another moment. */
-const MIN_EPISODE_WORDS = 8
+/** Returns whether the next block belongs to this one, as after a heading or "Three good things:". */
+function announcesNextBlock(block: TextUnit[]): boolean {
+  const lastText = block.at(-1)?.text ?? ''
+  return isHeading(lastText) || /[:：,，]\s*$/.test(lastText)
+}
 
 /**
  * Splits an entry into its paragraphs. A paragraph about a whole day is also split at each time of day, and a list of
@@ -66,18 +62,28 @@ const MIN_EPISODE_WORDS = 8
  */
 function splitIntoBlocks(units: TextUnit[]): TextUnit[][] {
   const blocks: TextUnit[][] = []
-  let isListAnnounced = false
+  let isListAnnounced = false // whether the items of a list belong to the heading or sentence above them
   for (const unit of units) {
-    const block = blocks.at(-1)
-    const isPart =
-      startsLaterInDay.test(markdownToText(unit.text)) && block !== undefined && countWords(block) >= MIN_EPISODE_WORDS
-    const isPoint = (isListItem(unit.text) || startsWithTime(unit.text)) && !isListAnnounced && describesEvent(unit)
-    if (!block || unit.startsParagraph || isHeading(unit.text) || isPart || isPoint) blocks.push([unit])
-    else block.push(unit)
+    const lastBlock = blocks.at(-1)
+    if (!lastBlock || startsNewBlock(unit, lastBlock, isListAnnounced)) blocks.push([unit])
+    else lastBlock.push(unit)
     if (isHeading(unit.text)) isListAnnounced = nameFromHeading(markdownToText(unit.text)) !== null
     else if (!isListItem(unit.text)) isListAnnounced = /[:：]\s*$/.test(unit.text)
   }
   return blocks
+}
+
+/**
+ * A moment needs this many words before a new time of day, such as "in the evening", can begin another moment.
+ */
+const MIN_EPISODE_WORDS = 8
+
+function startsNewBlock(unit: TextUnit, lastBlock: TextUnit[], isListAnnounced: boolean): boolean {
+  if (unit.startsParagraph || isHeading(unit.text)) return true
+  const isLaterInDay = LATER_IN_DAY.test(markdownToText(unit.text))
+  if (isLaterInDay && countWords(lastBlock) >= MIN_EPISODE_WORDS) return true
+  const isItem = isListItem(unit.text) || startsWithTime(unit.text)
+  return isItem && !isListAnnounced && describesEvent(unit)
 }
 
 /** Returns whether a text begins with a time, as in "18:00 football practice". */
@@ -88,14 +94,15 @@ const startsWithTime = (text: string) => removeLeadingTime(text) !== text
  * events.
  */
 function describesEvent({ text }: TextUnit): boolean {
-  const { words, pursuits } = analyzeText(markdownToText(text))
-  const isTask = /^\s*[-*+]\s+\[/.test(text)
-  return (
-    words.length > 2 &&
-    !isTask &&
-    (startsWithDiaryVerb(markdownToText(text)) || pursuits.size > 0 || findPeople(text).length > 0)
-  )
+  const plainText = markdownToText(text)
+  const { words, topics } = analyzeText(plainText)
+  const hasCheckbox = /^\s*[-*+]\s+\[/.test(text)
+  if (words.length <= 2 || hasCheckbox) return false
+  return startsWithDiaryVerb(plainText) || topics.size > 0 || findPeople(text).length > 0
 }
+
+/** A shorter paragraph belongs to the one before it, unless it has a topic or a person of its own. */
+const MIN_PARAGRAPH_WORDS = 12
 
 /**
  * Number of units at the end of a moment that are compared with the next paragraph. In a very long entry, it would take
@@ -103,19 +110,25 @@ function describesEvent({ text }: TextUnit): boolean {
  */
 const MAX_COMPARED_UNITS = 40
 
-function continuesMoment(before: TextUnit[], block: TextUnit[]): boolean {
+/** Returns whether a block is still about the same subject as the moment before it. */
+function continuesMoment(moment: TextUnit[], block: TextUnit[]): boolean {
   const next = analyzeText(plainTextOf(block))
   if (next.words.length === 0) return true // an image or a horizontal line
-  if (block.every(({ text }) => isListItem(text) || startsWithTime(text)) && block.some(describesEvent)) return false
-  const hasOwnMatter = next.pursuits.size > 0 || findPeople(next.text).length > 0
-  const isLater = startsLaterInDay.test(next.text)
-  if (next.words.length < (isLater ? MIN_EPISODE_WORDS : 12) && !hasOwnMatter) return true
-  if (continuesPreviousText.test(next.text) && !isLater) return true
-  return hasTopicOrPersonInCommon(analyzeText(plainTextOf(before.slice(-MAX_COMPARED_UNITS))), next)
+  const isList = block.every(({ text }) => isListItem(text) || startsWithTime(text))
+  if (isList && block.some(describesEvent)) return false
+
+  const isLaterInDay = LATER_IN_DAY.test(next.original)
+  const isShort = next.words.length < (isLaterInDay ? MIN_EPISODE_WORDS : MIN_PARAGRAPH_WORDS)
+  if (isShort && next.topics.size === 0 && findPeople(next.original).length === 0) return true
+  if (CONTINUATION.test(next.original) && !isLaterInDay) return true
+  return hasTopicOrPersonInCommon(analyzeText(plainTextOf(moment.slice(-MAX_COMPARED_UNITS))), next)
 }
 
 function hasTopicOrPersonInCommon(earlier: AnalyzedText, next: AnalyzedText): boolean {
-  const shared = [...next.pursuits].filter((pursuit) => earlier.pursuits.has(pursuit))
-  const namesAgain = findPeople(next.text).some(({ name }) => earlier.text.includes(name.split(' ')[0] ?? name))
-  return shared.length > 0 || namesAgain
+  const hasCommonTopic = [...next.topics].some((topic) => earlier.topics.has(topic))
+  if (hasCommonTopic) return true
+  return findPeople(next.original).some(({ name }) => {
+    const [firstName = name] = name.split(' ')
+    return earlier.original.includes(firstName)
+  })
 }

@@ -15,65 +15,74 @@ export interface ThreadCandidate {
   type: ThreadType
   /** Whether the text itself shows that this is more than a single event, as in "my sister Ana" and "piano lesson". */
   isLasting: boolean
-  isMentionedIn: (passage: AnalyzedText) => boolean
+  isMentionedIn: (text: AnalyzedText) => boolean
   /** The words to search the journal for. */
   searchQuery: string
 }
 
+const WORKPLACE =
+  'library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant'
 /** Match "the Linden library", "our Atlas project", "project Atlas" and "my new job at Nordlicht". */
 const WORK_PATTERNS = [
-  /\b(?:[Tt]he|[Oo]ur|at) (\p{Lu}\p{Ll}+ (?:library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant))\b/gu,
+  new RegExp(`\\b(?:[Tt]he|[Oo]ur|at) (\\p{Lu}\\p{Ll}+ (?:${WORKPLACE}))\\b`, 'gu'),
   /(?:[Pp]roject|Projekt|projet) (\p{Lu}\p{L}+)/gu,
   /\b(?:[Jj]ob|[Ww]ork|[Ww]orking|[Ii]nternship|[Ii]nterview|[Dd]ay|[Ww]eek|[Ss]hift) at (\p{Lu}[\p{L}&]+)(?!['’])/gu,
 ]
 
 export function findThreadCandidates(texts: string[]): ThreadCandidate[] {
-  const whole = texts.join('\n\n')
-  const language = detectLanguage(whole)
-  const subjects = new Map<string, ThreadCandidate>()
-  const meet = (name: string, type: ThreadType, isLasting: boolean, words: string[] = [name]) => {
+  const text = texts.join('\n\n')
+  const candidates = new Map<string, ThreadCandidate>()
+  const addCandidate = (name: string, type: ThreadType, isLasting: boolean, searchWords = [name]) => {
     const key = name.toLowerCase()
-    if (subjects.has(key)) return
-    subjects.set(key, {
-      name,
-      type,
-      isLasting,
-      isMentionedIn: createMentionTest({ name, type }),
-      searchQuery: words.join(' ').slice(0, 200),
-    })
+    if (candidates.has(key)) return
+    const isMentionedIn = createMentionTest({ name, type })
+    candidates.set(key, { name, type, isLasting, isMentionedIn, searchQuery: searchWords.join(' ').slice(0, 200) })
   }
 
-  for (const { name, relation } of findPeople(whole)) meet(name, 'RELATIONSHIP', relation !== undefined)
-  for (const [, name = ''] of WORK_PATTERNS.flatMap((pattern) => [...whole.matchAll(pattern)])) {
-    if (!isFirstName(name)) meet(name, 'WORK', false)
+  for (const { name, relation } of findPeople(text)) addCandidate(name, 'RELATIONSHIP', relation !== undefined)
+  for (const [, name = ''] of WORK_PATTERNS.flatMap((pattern) => [...text.matchAll(pattern)])) {
+    if (!isFirstName(name)) addCandidate(name, 'WORK', false)
   }
-  for (const [pursuit, { isLasting, written }] of findTopicMentions(whole)) {
-    const { type, words } = pursuit
+  const language = detectLanguage(text)
+  for (const [topic, { isLasting, writtenAs }] of findTopicMentions(text)) {
+    const isFamilyMember = topic.type === 'RELATIONSHIP' && language !== 'zh'
     // Name family members as the writer does: "Mom" instead of "Mum".
-    const isFamily = type === 'RELATIONSHIP' && language !== 'zh'
-    meet(isFamily ? written : topicName(pursuit, language), type, isLasting && !isFamily, words)
+    if (isFamilyMember) addCandidate(writtenAs, topic.type, false, topic.words)
+    else addCandidate(topicName(topic, language), topic.type, isLasting, topic.words)
   }
-  return [...subjects.values()]
+  return [...candidates.values()]
 }
 
 const topicName = ({ names }: Topic, language: Language) => names[language] ?? names.en ?? Object.values(names)[0] ?? ''
 
-function findTopicMentions(text: string) {
-  const found = new Map<Topic, { isLasting: boolean; written: string }>()
-  for (const sentence of splitIntoSentences(text)) {
-    const isLasting = findEventTags(sentence).has('lasting')
-    for (const { topic: pursuit, found: word } of findTopics(normalizedWords(sentence))) {
-      const known = found.get(pursuit)
-      const written = known?.written ?? capitalize(word)
-      found.set(pursuit, { isLasting: isLasting || (known?.isLasting ?? false), written })
-    }
-  }
-  return found
+interface TopicMention {
+  /** Whether a sentence shows that the topic is more than a single event. */
+  isLasting: boolean
+  /** The first word that mentions the topic. */
+  writtenAs: string
 }
 
+function findTopicMentions(text: string): Map<Topic, TopicMention> {
+  const mentions = new Map<Topic, TopicMention>()
+  for (const sentence of splitIntoSentences(text)) {
+    const isLasting = findEventTags(sentence).has('lasting')
+    for (const { topic, found } of findTopics(normalizedWords(sentence))) {
+      const earlier = mentions.get(topic)
+      mentions.set(topic, {
+        isLasting: isLasting || (earlier?.isLasting ?? false),
+        writtenAs: earlier?.writtenAs ?? capitalize(found),
+      })
+    }
+  }
+  return mentions
+}
+
+type NamedThread = { name: string | null; type: string | null }
+
 /** Returns whether the journal already has a thread about a candidate, possibly under another name. */
-export const hasThread = ({ name, type }: ThreadCandidate, threads: { name: string | null; type: string | null }[]) =>
+export const hasThread = ({ name, type }: ThreadCandidate, threads: NamedThread[]) =>
   threads.some((thread) => {
-    const isSame = thread.name?.trim().toLowerCase().replace(/\s+/g, ' ') === name.toLowerCase()
-    return isSame || (thread.type === type && createMentionTest(thread)(analyzeText(name)))
+    const threadName = thread.name?.trim().toLowerCase().replace(/\s+/g, ' ')
+    if (threadName === name.toLowerCase()) return true
+    return thread.type === type && createMentionTest(thread)(analyzeText(name))
   })

@@ -15,68 +15,74 @@ const IGNORED_WORDS = new Set(
  * Returns a function that tells whether a text mentions this thread. The text may contain the thread's name, or another
  * word for the same topic: "ran" mentions the thread "Running".
  */
-export function createMentionTest({ name, type }: Thread): (passage: AnalyzedText) => boolean {
+export function createMentionTest({ name, type }: Thread): (text: AnalyzedText) => boolean {
   const title = name?.trim() ?? ''
   const words = normalizedWords(title).filter((word) => !IGNORED_WORDS.has(word))
   if (words.length === 0) return () => false
-  const phrase = ` ${words.join(' ')} `
-  const { pursuits: ways } = analyzeText(title)
-  const names = title
-    .split(/\s+/)
-    .filter((part) => part.length > 1 && !IGNORED_WORDS.has(part.replace('.', '').toLowerCase()))
+  const nameParts = title.split(/\s+/).filter((part) => part.length > 1 && !isIgnoredPart(part))
   // Requests for a chapter don't contain the types of threads.
-  const isPerson = type ? type === 'RELATIONSHIP' : names.some(isFirstName)
-  const isPhrase = ways.size === 0 && (!isPerson || words.length > 1)
+  const isPerson = type ? type === 'RELATIONSHIP' : nameParts.some(isFirstName)
+  const mayBeWorkplace = !type || type === 'WORK'
+  const topics = [...analyzeText(title).topics]
+  // "Will" is also an ordinary word, and "running late" isn't about Running. Such names aren't searched as they are.
+  const isUnambiguous = topics.length === 0 && (!isPerson || words.length > 1)
+  const phrase = ` ${words.join(' ')} `
+  const containsName = ({ original, spacedWords }: AnalyzedText) =>
+    isChinese(title) ? original.includes(title) : isUnambiguous && spacedWords.includes(phrase)
 
-  return (passage) => {
-    if (isChinese(title) ? passage.text.includes(title) : isPhrase && passage.spacedWords.includes(phrase)) return true
-    for (const pursuit of ways) if (passage.pursuits.has(pursuit)) return true
-    if (isPerson) return names.some((part) => mentionsPersonName(passage, part))
-    if (ways.size > 0) return false
-    return (
-      words.every((word) => passage.stems.has(stemOf(word))) ||
-      ((type ?? 'WORK') === 'WORK' && mentionsPlaceBriefly(passage, words))
-    )
+  return (text) => {
+    if (containsName(text) || topics.some((topic) => text.topics.has(topic))) return true
+    if (isPerson) return nameParts.some((part) => mentionsPersonName(text, part))
+    if (topics.length > 0) return false
+    const hasAllWords = words.every((word) => text.stems.has(stemOf(word)))
+    return hasAllWords || (mayBeWorkplace && mentionsPlaceBriefly(text, words))
   }
 }
 
 const isChinese = (text: string) => /\p{Script=Han}/u.test(text)
+const isIgnoredPart = (namePart: string) => IGNORED_WORDS.has(namePart.replace('.', '').toLowerCase())
 
 /**
  * Returns whether a text contains a person's name. "Will" and "Rose" are also ordinary words, so a name needs its
  * capital letter unless it is in the list of first names. "Annas" counts as "Anna".
  */
-function mentionsPersonName(passage: AnalyzedText, name: string): boolean {
+function mentionsPersonName({ original, spacedWords }: AnalyzedText, name: string): boolean {
   if (isFirstName(name)) {
     const [word = ''] = normalizedWords(name)
-    return passage.spacedWords.includes(` ${word} `) || passage.spacedWords.includes(` ${word}s `)
+    return spacedWords.includes(` ${word} `) || spacedWords.includes(` ${word}s `)
   }
-  const at = passage.text.indexOf(name)
-  return at >= 0 && !/\p{L}/u.test(passage.text[at - 1] ?? '') && !/\p{L}/u.test(passage.text[at + name.length] ?? '')
+  const start = original.indexOf(name)
+  const characterBefore = original[start - 1] ?? ''
+  const characterAfter = original[start + name.length] ?? ''
+  return start >= 0 && !/\p{L}/u.test(characterBefore + characterAfter)
 }
 
 /** Returns whether a text mentions a place by its last word: "the library" for "Linden library". */
-const mentionsPlaceBriefly = ({ spacedWords: line }: AnalyzedText, words: string[]) =>
-  words.length > 1 && line.includes(` the ${words.at(-1)} `)
+const mentionsPlaceBriefly = ({ spacedWords }: AnalyzedText, nameWords: string[]) =>
+  nameWords.length > 1 && spacedWords.includes(` the ${nameWords.at(-1)} `)
 
 /** The sentences of the last text. They are kept because the program checks each thread with the same text. */
 let lastAnalyzed = { text: '', sentences: [] as AnalyzedText[] }
+
 function analyzeSentences(text: string): AnalyzedText[] {
   if (lastAnalyzed.text !== text) lastAnalyzed = { text, sentences: splitIntoSentences(text).map(analyzeText) }
   return lastAnalyzed.sentences
 }
+
+const STARTS_WITH_PRONOUN = /^(?:he|she|it|they|er|sie|es|il|elle|他|她)(?!\p{L})/iu
 
 /**
  * Returns the sentences about a thread, including those that continue with "she" or "it". If there are none, returns
  * the whole text.
  */
 export function sentencesAbout(thread: Thread, text: string): string {
-  const isIn = createMentionTest(thread)
-  let isAbout = false
-  const about = analyzeSentences(text).filter((sentence) => {
-    isAbout =
-      isIn(sentence) || (isAbout && /^(?:he|she|it|they|er|sie|es|il|elle|他|她)(?!\p{L})/iu.test(sentence.text))
-    return isAbout
-  })
-  return about.map((sentence) => sentence.text).join(' ') || text
+  const isMentionedIn = createMentionTest(thread)
+  const found: string[] = []
+  let wasLastAboutThread = false
+  for (const sentence of analyzeSentences(text)) {
+    const continuesLast: boolean = wasLastAboutThread && STARTS_WITH_PRONOUN.test(sentence.original)
+    wasLastAboutThread = continuesLast || isMentionedIn(sentence)
+    if (wasLastAboutThread) found.push(sentence.original)
+  }
+  return found.join(' ') || text
 }

@@ -6,34 +6,34 @@ export function parseTruncatedJson<Value extends object>(text: string): Partial<
   try {
     return JSON.parse(text)
   } catch {
-    const { whole, cut } = findEnds(text)
+    const { withLastValue, withoutLastValue } = closeTruncatedJson(text)
     try {
-      return JSON.parse(cut)
+      return JSON.parse(withLastValue)
     } catch {
-      return JSON.parse(whole)
+      return JSON.parse(withoutLastValue)
     }
   }
 }
 
 /**
- * Adds the missing quotation marks and brackets at the end of truncated JSON. `cut` also contains the value in which
- * the text was cut off, and may therefore be invalid. `whole` ends before this value.
+ * Adds the missing quotation marks and brackets at the end of truncated JSON, with or without the value in which the
+ * text was cut off. With this value, the result may still be invalid.
  */
-function findEnds(text: string): { whole: string; cut: string } {
-  const open: string[] = []
-  let whole = ''
-  let isInText = false
-  for (let at = 0; at < text.length; at++) {
-    const letter = text[at]
-    if (letter === '\\') at++
-    else if (letter === '"') isInText = !isInText
-    else if (isInText) continue
-    else if (letter === '{' || letter === '[') {
-      open.unshift(letter === '{' ? '}' : ']')
-      whole = text.slice(0, at + 1) + open.join('')
-    } else if (letter === '}' || letter === ']') open.shift()
-    else if (letter === ',') whole = text.slice(0, at) + open.join('')
+function closeTruncatedJson(text: string): { withLastValue: string; withoutLastValue: string } {
+  let missingBrackets = ''
+  let withoutLastValue = ''
+  let isInString = false
+  for (let index = 0; index < text.length; index++) {
+    const character = text[index]
+    if (character === '\\') index++
+    else if (character === '"') isInString = !isInString
+    else if (isInString) continue
+    else if (character === '{' || character === '[') {
+      missingBrackets = (character === '{' ? '}' : ']') + missingBrackets
+      withoutLastValue = text.slice(0, index + 1) + missingBrackets
+    } else if (character === '}' || character === ']') missingBrackets = missingBrackets.slice(1)
+    else if (character === ',') withoutLastValue = text.slice(0, index) + missingBrackets
   }
-  const kept = text.replace(/\\(?:u[\da-f]{0,3})?$/i, '')
-  return { whole, cut: kept + (isInText ? '"' : '') + open.join('') }
+  const withoutHalfEscape = text.replace(/\\(?:u[\da-f]{0,3})?$/i, '')
+  return { withLastValue: withoutHalfEscape + (isInString ? '"' : '') + missingBrackets, withoutLastValue }
 }

@@ -7,8 +7,7 @@ export interface LabelRules {
   /** Matches beginnings of a sentence that aren't needed in a label, such as "Yesterday I had a". */
   openers: RegExp
   /**
-   * Matches an event, such as "birthday", with the text before it (`lead`) and the people and the place after it
-   * (`rest`).
+   * Matches an event, such as "birthday". The groups `textBefore` and `peopleAndPlace` contain what stands around it.
    */
   event: RegExp
   /** Matches text after which "run" and "call" are verbs and no events, such as "had to". */
@@ -32,13 +31,17 @@ const WORD = "[\\p{L}\\p{N}'’-]+"
  * "with my old colleagues", because half of them would make no sense.
  */
 function createEventPattern(eventWords: string, prepositions: string, articles: string, companions: string): RegExp {
-  const anyCase = eventWords.replace(/(?<=^|[|(:])\p{Ll}/gu, (letter) => `[${letter}${letter.toUpperCase()}]`)
-  const whereAndWho = `(?: (?:${prepositions}) ?(?:(?:${articles}) ?)?(?:${companions})){0,2}`
+  const eventInAnyCase = eventWords.replace(FIRST_LETTERS, (letter) => `[${letter}${letter.toUpperCase()}]`)
+  const event = `(?:${eventInAnyCase})(?: (?:${eventWords}))?`
+  const companion = ` (?:${prepositions}) ?(?:(?:${articles}) ?)?(?:${companions})`
   return new RegExp(
-    `^(?<lead>.*?)(?<![\\p{L}-])(?<event>(?:${anyCase})(?: (?:${eventWords}))?)(?![\\p{L}-])(?<rest>${whereAndWho})`,
+    `^(?<textBefore>.*?)(?<![\\p{L}-])(?<event>${event})(?![\\p{L}-])(?<peopleAndPlace>(?:${companion}){0,2})`,
     'u',
   )
 }
+
+/** Matches the first letter of each alternative in a pattern. */
+const FIRST_LETTERS = /(?<=^|[|(:])\p{Ll}/gu
 
 const ENGLISH_NEVER_AT_END = `a an the and or but if of to in on at by for with from as is are was were be that which who whose his her my our their its this
   these those so than i it he she we they has have had not no up out into about without myself before after because when along over

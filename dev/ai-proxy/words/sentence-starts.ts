@@ -4,11 +4,11 @@
  */
 
 /** Matches a sentence that begins another part of the day, such as "In the evening I called Mum". */
-export const startsLaterInDay =
+export const LATER_IN_DAY =
   /^(?:then |and |later,? )?(?:in the (?:morning|afternoon|evening)|at (?:noon|night|lunch|work)|after (?:work|lunch|dinner|school|that)|this (?:morning|afternoon|evening)|tonight|am (?:vormittag|nachmittag|abend)|nachmittags|abends|mittags|nach der arbeit|heute (?:morgen|abend|nachmittag)|ce (?:matin|midi|soir)|cet après-midi|l'après-midi|le soir|après le (?:travail|déjeuner)|早上|上午|中午|下午|晚上)/iu
 
 /** Matches a sentence that continues the one before it, such as "She laughed" or "Then we left". */
-export const continuesPreviousText =
+export const CONTINUATION =
   /^(?:he|she|they|it|we|that|this|then|so|but|and|also|nobody|afterwards|on the way|at home|when (?:i|we|he|she) (?:came|got|woke)|er|sie|es|das|dann|danach|aber|und|wir|il|elle|ils|elles|ça|cela|mais|et|puis|ensuite|然后|但是|不过|他|她|我们)(?!\p{L})/iu
 
 export const timesOfDay = new Set(

@@ -392,10 +392,10 @@ const DISTANCES =
     .flatMap((count) => ['kilometres', 'kilometers', 'km', 'k'].map((unit) => `${count}_${unit}`))
     .join(' ')
 
-export const distanceOnFoot: Topic = { type: 'INTEREST', names: {}, words: [] }
+export const distanceTopic: Topic = { type: 'INTEREST', names: {}, words: [] }
 
 export const topicLexicon = new Lexicon<Topic | null>([
   ...parseTopics(),
   [null, IDIOMS],
-  [distanceOnFoot, `${DISTANCES} 5k 10k`],
+  [distanceTopic, `${DISTANCES} 5k 10k`],
 ])
