@@ -18,21 +18,23 @@ const EntryPeekDialog = lazyView(() => import('../journal/entry-peek-dialog.tsx'
 const MomentPeekDialog = lazyView(() => import('../memory/moment-peek-dialog.tsx'), 'MomentPeekDialog')
 const ThreadPeekDialog = lazyView(() => import('../memory/thread-peek-dialog.tsx'), 'ThreadPeekDialog')
 
-/** The frame of the open journal. */
+/**
+ * The layout of the open journal: the sidebar, the title bar, the current page, and the dialogs that can open over it.
+ */
 export function AppLayout() {
   return (
     <DetailPeekNavigationProvider>
       <TitleBarSlotsProvider>
         <TooltipProvider>
-          <Frame />
-          <PeekDialog />
+          <LayoutContent />
+          <ActivePeekDialog />
         </TooltipProvider>
       </TitleBarSlotsProvider>
     </DetailPeekNavigationProvider>
   )
 }
 
-function Frame() {
+function LayoutContent() {
   const path = useLocation({ select: (location) => location.pathname })
   const [isSidebarOpen, setSidebarOpen] = useState(true)
   const [isSearchOpen, setSearchOpen] = useState(false)
@@ -41,7 +43,8 @@ function Frame() {
   const openSettings = useOpenSettings()
   const navigate = useNavigate()
   const router = useRouter()
-  // Over another page it would hide the field that has the focus there, and no longer hear Escape.
+  // Close the search before another page opens. Otherwise it would cover the field that gets the focus on that page,
+  // and Escape would no longer close it.
   useEffect(() => router.subscribe('onBeforeNavigate', () => setSearchOpen(false)), [router])
   const isSettings = path === '/settings'
   useShortcuts({
@@ -87,7 +90,10 @@ function Frame() {
   )
 }
 
-/** Also heard from outside the layout, such as from the program's menu. */
+/**
+ * Returns a function that opens the settings. Also opens them when another part of the program asks for it, such as the
+ * menu of the operating system.
+ */
 function useOpenSettings(): () => void {
   const navigate = useNavigate()
   useEffect(() => {
@@ -99,13 +105,13 @@ function useOpenSettings(): () => void {
   return useCallback(() => void navigate({ to: '/settings', search: {} }), [navigate])
 }
 
-const pathsToFindIn = ['/journal', '/timeline', '/threads', '/settings']
+const findInPagePaths = ['/journal', '/timeline', '/threads', '/settings']
 
 function isFindInPageEnabledPath(path: string): boolean {
-  return pathsToFindIn.includes(path) || path.startsWith('/moment/') || path.startsWith('/thread/')
+  return findInPagePaths.includes(path) || path.startsWith('/moment/') || path.startsWith('/thread/')
 }
 
-function PeekDialog() {
+function ActivePeekDialog() {
   const { activePeek, closePeek } = useDetailPeekNavigation()
   switch (activePeek?.type) {
     case 'moment':

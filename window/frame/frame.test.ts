@@ -11,7 +11,10 @@ beforeEach(async () => {
   return () => page.close()
 })
 
-/** Runs in the page. */
+/**
+ * Prepares a journal with three pinned threads. This function runs in the browser, so it can't use anything from this
+ * file.
+ */
 function pinThreeThreads() {
   const target = { item_type: 'thread', moment_id: null, chat_id: null, entry_date: null }
   const pins = ['Ana', 'Lisbon', 'Garden'].map((label, position) => ({
@@ -25,32 +28,33 @@ function pinThreeThreads() {
     fakeAnswers: {
       'db:pinned:list': () => pins,
       'db:pinned:unpin': () => Promise.reject(new Error('The journal is busy')),
-      'db:pinned:reorder': () => new Promise((_, reject) => Object.assign(globalThis, { refuse: reject })),
+      'db:pinned:reorder': () => new Promise((_, reject) => Object.assign(globalThis, { rejectReorder: reject })),
       'db:threads:getDetailById': (id: string) => ({ id, name: id === 'nameless' ? '  ' : ` ${id} ` }),
-      'db:threads:delete': () => new Promise((resolve) => Object.assign(globalThis, { answerDeletion: resolve })),
+      'db:threads:delete': () => new Promise((resolve) => Object.assign(globalThis, { finishDeletion: resolve })),
     },
   })
 }
 
 const pins = () => page.locator('aside li')
-const reorders = () =>
+const reorderRequests = () =>
   page.evaluate(() => (Reflect.get(globalThis, 'fakeBridge') as FakeBridge).callsOf('db:pinned:reorder'))
 
-test('pins are moved by mouse and by keyboard, and go back when the order could not be kept', async () => {
+test('moves pinned items by mouse and keyboard, and restores their order if it could not be saved', async () => {
   const [first, third] = [await pins().nth(0).boundingBox(), await pins().nth(2).boundingBox()]
-  if (!first || !third) throw new Error('The pins are not in view')
+  if (!first || !third) throw new Error('The pinned items are not visible')
   await page.mouse.move(third.x + 40, third.y + 16)
   await page.mouse.down()
   await page.mouse.move(first.x + 40, first.y + 12, { steps: 5 })
   await page.mouse.up()
   await expect.poll(() => pins().allInnerTexts()).toEqual(['Garden', 'Ana', 'Lisbon'])
-  expect(await reorders()).toEqual([[{ orderedIds: ['pin of Garden', 'pin of Ana', 'pin of Lisbon'] }]])
-  await page.evaluate(() => Reflect.get(globalThis, 'refuse')())
+  expect(await reorderRequests()).toEqual([[{ orderedIds: ['pin of Garden', 'pin of Ana', 'pin of Lisbon'] }]])
+  await page.evaluate(() => Reflect.get(globalThis, 'rejectReorder')())
   await expect.poll(() => pins().allInnerTexts()).toEqual(['Ana', 'Lisbon', 'Garden'])
 
   await page.getByRole('button', { name: 'Ana', exact: true }).press('Space')
   await page.getByText('Moving Ana, 1 of 3.').waitFor({ state: 'attached' })
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve))) // the arrows count from the next task on
+  // dnd-kit only listens for arrow keys after a timeout of 0 ms
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   await page.keyboard.press('ArrowDown')
   await page.getByText('Moving Ana, 2 of 3.').waitFor({ state: 'attached' })
   await page.keyboard.press('Space')
@@ -58,18 +62,18 @@ test('pins are moved by mouse and by keyboard, and go back when the order could 
   expect(await page.getByRole('dialog').count()).toBe(0)
 })
 
-test('a pin that could not be taken off stays, and says so', async () => {
+test('shows an error and keeps the pinned item if it could not be unpinned', async () => {
   await page.getByRole('button', { name: 'Unpin Ana' }).press('Enter')
   await page.getByRole('alert').getByText("Couldn't update this pin.").waitFor()
   expect(await pins().allInnerTexts()).toEqual(['Ana', 'Lisbon', 'Garden'])
 })
 
-test('a peek outlives a reload; its address opened afresh is the page of the item', async () => {
+test('reopens a peek after a reload, but shows the full page if its URL is opened in a new window', async () => {
   await page.getByRole('button', { name: 'Ana', exact: true }).click()
   const peek = page.getByRole('dialog', { name: 'Thread details' })
   await peek.waitFor()
-  const address = page.url()
-  expect(address).toContain('#/thread/Ana')
+  const peekUrl = page.url()
+  expect(peekUrl).toContain('#/thread/Ana')
 
   await page.reload()
   await peek.waitFor()
@@ -77,28 +81,28 @@ test('a peek outlives a reload; its address opened afresh is the page of the ite
   await peek.waitFor({ state: 'detached' })
   await expect.poll(() => page.url()).toContain('#/home')
 
-  const afresh = await openPage({ hash: new URL(address).hash, before: pinThreeThreads })
-  await afresh.getByRole('heading', { name: 'Ana', level: 1 }).waitFor()
-  expect(await afresh.getByRole('dialog').count()).toBe(0)
-  await afresh.close()
+  const newPage = await openPage({ hash: new URL(peekUrl).hash, before: pinThreeThreads })
+  await newPage.getByRole('heading', { name: 'Ana', level: 1 }).waitFor()
+  expect(await newPage.getByRole('dialog').count()).toBe(0)
+  await newPage.close()
 })
 
-test('a deleted thread takes its page along, also when its dialog was closed before the answer', async () => {
+test('leaves the page of a deleted thread, even if the dialog was closed during the deletion', async () => {
   await page.evaluate(() => location.assign('#/thread/Ana'))
   await page.getByRole('button', { name: 'More thread actions' }).click()
   await page.getByRole('menuitem', { name: 'Delete thread' }).click()
   await page.getByRole('button', { name: 'Delete', exact: true }).press('Enter')
-  const busy = page.getByRole('button', { name: 'Deleting...' })
-  await busy.waitFor()
-  expect(await busy.evaluate((button) => button === document.activeElement)).toBe(true)
+  const deletingButton = page.getByRole('button', { name: 'Deleting...' })
+  await deletingButton.waitFor()
+  expect(await deletingButton.evaluate((button) => button === document.activeElement)).toBe(true)
 
   await page.keyboard.press('Escape')
-  await busy.waitFor({ state: 'detached' })
-  await page.evaluate(() => Reflect.get(globalThis, 'answerDeletion')({ relationsDeleted: 0 }))
+  await deletingButton.waitFor({ state: 'detached' })
+  await page.evaluate(() => Reflect.get(globalThis, 'finishDeletion')({ relationsDeleted: 0 }))
   await expect.poll(() => page.url()).toContain('#/threads')
 })
 
-test('the sidebar follows its shortcut, and closed it is out of reach', async () => {
+test('closes and opens the sidebar with Control+S, and hides its links while it is closed', async () => {
   const home = page.getByRole('link', { name: 'Home' })
   await home.waitFor()
   await page.keyboard.press('Control+s')
@@ -107,7 +111,7 @@ test('the sidebar follows its shortcut, and closed it is out of reach', async ()
   await home.waitFor()
 })
 
-test('shortcuts work on keyboards that write other scripts', async () => {
+test('shortcuts work with Cyrillic, Hebrew, Arabic and Greek keyboards', async () => {
   const press = (key: string, code: string) =>
     page.evaluate(
       (init) => document.body.dispatchEvent(new KeyboardEvent('keydown', { ...init, ctrlKey: true, bubbles: true })),
@@ -131,7 +135,7 @@ test.each([
   ['/journal?date=2025-03-03', 'Journal\nMonday, March 3, 2025'],
   ['/thread/Ana', 'Threads\nAna'],
   ['/thread/nameless', 'Threads\nUntitled thread'],
-])('%s stands at "%s"', async (address, trail) => {
-  await page.evaluate((hash) => location.assign(hash), `#${address}`)
-  await expect.poll(() => page.getByRole('navigation', { name: 'breadcrumb' }).innerText()).toBe(trail)
+])('the breadcrumb of %s is %j', async (path, breadcrumb) => {
+  await page.evaluate((hash) => location.assign(hash), `#${path}`)
+  await expect.poll(() => page.getByRole('navigation', { name: 'breadcrumb' }).innerText()).toBe(breadcrumb)
 })

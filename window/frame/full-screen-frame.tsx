@@ -1,7 +1,10 @@
 import type { ReactNode } from 'react'
 import { TitleBar } from './title-bar/title-bar.tsx'
 
-/** The frame of every screen outside the open journal. A `fullBleed` screen fills it and scrolls by itself. */
+/**
+ * The layout of all screens outside the open journal, such as the sign-in. Their content is centred below the title
+ * bar. With `fullBleed`, it fills the whole window instead, and has to scroll by itself.
+ */
 export function FullScreenFrame({ fullBleed = false, children }: { fullBleed?: boolean; children: ReactNode }) {
   if (fullBleed) {
     return (

@@ -7,17 +7,20 @@ const DEFAULT_CHAT_PANEL_WIDTH = 420
 const CHAT_PANEL_MIN_WIDTH = 360
 const JOURNAL_MAIN_MIN_WIDTH = 400
 const CHAT_PANEL_KEY_STEP = 24
-/** Below this the chats cover the day. The page of a day uses the same measure. */
+/**
+ * In a layout that is narrower than this, the chats cover the day instead of being beside it. The class names of
+ * `EntryPage` contain the same width.
+ */
 const SPLIT_MIN_WIDTH_REM = 50
 
 interface JournalSplitLayoutProps {
   isSidebarOpen: boolean
   onToggleSidebar: () => void
-  /** The page, which finds the width of its chats in `--chats`. */
+  /** The page of the day. Its CSS can read the width of the chat panel from `--chats`. */
   children: ReactNode
 }
 
-/** A day with its chats beside it, and a boundary between them that can be moved. */
+/** Shows a day and the chats beside it. The user can drag the line between them. */
 export function JournalSplitLayout({ children, ...titleBar }: JournalSplitLayoutProps) {
   const chats = useTitleBarChatsSlot()
   const { root, isWide, width, maximum, resize } = useChatPanelWidth()
@@ -34,15 +37,18 @@ export function JournalSplitLayout({ children, ...titleBar }: JournalSplitLayout
     >
       <TitleBar {...titleBar} chatTabs={chats} />
       <div className="min-h-0 flex-1 pt-(--notice-room)">{children}</div>
-      {isSplit && <Boundary {...{ width, maximum, resize, setDragging }} panelId={chats.panelId} layout={root} />}
+      {isSplit && <ResizeHandle {...{ width, maximum, resize, setDragging }} panelId={chats.panelId} layout={root} />}
     </div>
   )
 }
 
-/** The wish is kept while the window is too narrow for it. */
+/**
+ * Calculates the width of the chat panel. While the window is too narrow for the width that the user has chosen, the
+ * panel is narrower. It gets the chosen width again when there is enough space.
+ */
 function useChatPanelWidth() {
   const root = useRef<HTMLDivElement>(null)
-  const [wished, setWished] = useState(DEFAULT_CHAT_PANEL_WIDTH)
+  const [chosenWidth, setChosenWidth] = useState(DEFAULT_CHAT_PANEL_WIDTH)
   const [layout, setLayout] = useState({ width: 0, isWide: false })
 
   useLayoutEffect(() => {
@@ -64,12 +70,12 @@ function useChatPanelWidth() {
     root,
     isWide: layout.isWide,
     maximum,
-    width: Math.min(wished, maximum),
-    resize: (width: number) => setWished(Math.round(Math.max(CHAT_PANEL_MIN_WIDTH, Math.min(width, maximum)))),
+    width: Math.min(chosenWidth, maximum),
+    resize: (width: number) => setChosenWidth(Math.round(Math.max(CHAT_PANEL_MIN_WIDTH, Math.min(width, maximum)))),
   }
 }
 
-interface BoundaryProps {
+interface ResizeHandleProps {
   panelId: string
   layout: React.RefObject<HTMLElement | null>
   width: number
@@ -78,22 +84,22 @@ interface BoundaryProps {
   setDragging: (isDragging: boolean) => void
 }
 
-function Boundary({ panelId, layout, width, maximum, resize, setDragging }: BoundaryProps) {
-  const start = useRef<{ x: number; width: number }>(undefined)
+function ResizeHandle({ panelId, layout, width, maximum, resize, setDragging }: ResizeHandleProps) {
+  const dragStart = useRef<{ x: number; width: number }>(undefined)
 
-  const press = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0 || start.current || !layout.current) return
+  const startDrag = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0 || dragStart.current || !layout.current) return
     const { left, width: thickness } = event.currentTarget.getBoundingClientRect()
-    start.current = { x: event.clientX, width: layout.current.getBoundingClientRect().right - left - thickness / 2 }
+    dragStart.current = { x: event.clientX, width: layout.current.getBoundingClientRect().right - left - thickness / 2 }
     event.currentTarget.setPointerCapture(event.pointerId)
     setDragging(true)
-    resize(start.current.width)
+    resize(dragStart.current.width)
   }
-  const release = () => {
-    start.current = undefined
+  const endDrag = () => {
+    dragStart.current = undefined
     setDragging(false)
   }
-  const step = (event: KeyboardEvent) => {
+  const resizeByKey = (event: KeyboardEvent) => {
     const direction = { ArrowLeft: 1, ArrowRight: -1 }[event.key]
     if (!direction) return
     event.preventDefault()
@@ -101,7 +107,7 @@ function Boundary({ panelId, layout, width, maximum, resize, setDragging }: Boun
   }
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a rule can't be moved.
+    // biome-ignore lint/a11y/useSemanticElements: an <hr> is a line that the user can't move.
     <div
       role="separator"
       tabIndex={0}
@@ -113,10 +119,12 @@ function Boundary({ panelId, layout, width, maximum, resize, setDragging }: Boun
       aria-valuenow={width}
       aria-valuetext={`${width} pixels`}
       style={noDragStyle}
-      onPointerDown={press}
-      onPointerMove={({ clientX }) => start.current && resize(start.current.width + start.current.x - clientX)}
-      onLostPointerCapture={release}
-      onKeyDown={step}
+      onPointerDown={startDrag}
+      onPointerMove={({ clientX }) =>
+        dragStart.current && resize(dragStart.current.width + dragStart.current.x - clientX)
+      }
+      onLostPointerCapture={endDrag}
+      onKeyDown={resizeByKey}
       className="absolute inset-y-0 right-(--chats) z-20 w-2 translate-x-1/2 cursor-col-resize touch-none rounded-mark transition-colors hover:bg-hover"
     />
   )

@@ -2,7 +2,10 @@ import { useAppStore } from '../state/app-store.ts'
 import { Button } from '../ui/button.tsx'
 import { UpdateScreen } from './update-screen.tsx'
 
-/** Once the journal is up to date, or shall wait, the app state replaces this screen. */
+/**
+ * Shown while the journal is being updated, before it can be opened. The app state replaces this screen when the update
+ * is complete or the user has chosen to continue offline.
+ */
 export function JournalUpdateScreen() {
   const { status, processed } = useAppStore((store) => store.journalUpdate)
   const hasFailed = status === 'error'

@@ -6,7 +6,7 @@ import { UpdateScreen } from './update-screen.tsx'
 
 interface MandatoryUpdateScreenProps {
   state: AppUpdateState
-  /** Answers whether a download or an installation was started. */
+  /** Tries the update again. Resolves to whether a download or an installation has started. */
   onRetry: () => Promise<boolean>
 }
 

@@ -1,7 +1,7 @@
 import { type ErrorComponentProps, Navigate } from '@tanstack/react-router'
 import { Button } from '../ui/button.tsx'
 
-/** Stands in for a screen that failed to draw. The rest of the window goes on working. */
+/** Shown instead of a page that has thrown an error while rendering. The rest of the window keeps working. */
 export function PageProblem({ reset }: ErrorComponentProps) {
   return (
     <div
@@ -16,7 +16,7 @@ export function PageProblem({ reset }: ErrorComponentProps) {
   )
 }
 
-/** An address without a page comes from an old link at most, so it leads home. */
+/** Redirects unknown URLs to the home page. They can only come from old links. */
 export function PageNotFound() {
   return <Navigate to="/home" replace />
 }

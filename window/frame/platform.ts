@@ -1,14 +1,16 @@
 import type { ShellApi } from '#shared/bridge/apis.ts'
 import type { WindowState } from '#shared/window-state.ts'
 
-/** The desktop around the page. Nothing when the page is opened without one. */
+/**
+ * Returns the functions of the desktop program around the page. Undefined if the page is opened in an ordinary browser.
+ */
 export const getShellApi = (): ShellApi | undefined => globalThis.shellAPI
 
 export const isMacPlatform = getShellApi()?.platform === 'darwin'
 export const isWindowsPlatform = getShellApi()?.platform === 'win32'
 
-/** What holds until the desktop has said otherwise. */
+/** Used until the main process has reported the real state. */
 export const defaultWindowState: WindowState = { isMaximized: false, isFullScreen: false, isFocused: true }
 
-/** How a shortcut is written on this platform's keys. */
+/** Returns the text for a shortcut on this platform, such as "⌘K" or "Ctrl+K". */
 export const shortcutLabel = (key: string) => (isMacPlatform ? `⌘${key}` : `Ctrl+${key}`)

@@ -8,13 +8,16 @@ const openPage = await useBuiltPage('testing/page.html')
 let page: Page
 
 beforeEach(async () => {
-  page = await openPage({ hash: '#/home', before: fillJournal })
+  page = await openPage({ hash: '#/home', before: fakeJournal })
   await page.getByRole('button', { name: 'Open journal' }).waitFor()
   return () => page.close()
 })
 
-/** Runs in the page. Fifty moments are found for every term, in pages of twenty. */
-function fillJournal() {
+/**
+ * Prepares a journal in which almost every search finds fifty moments, in pages of twenty. This function runs in the
+ * browser, so it can't use anything from this file.
+ */
+function fakeJournal() {
   const moment = (number: number) => ({
     id: `m${number}`,
     kind: 'moment',
@@ -42,7 +45,7 @@ function fillJournal() {
   })
 }
 
-const searches = () =>
+const searchRequests = () =>
   page.evaluate(() =>
     (Reflect.get(globalThis, 'fakeBridge') as FakeBridge)
       .callsOf('search:query')
@@ -50,15 +53,15 @@ const searches = () =>
       .map(({ term, type, sort, cursor }) => [term, type, sort, cursor]),
   )
 const options = () => page.getByRole('option')
-const selected = () => page.locator('[role=option][data-selected=true]').getAttribute('data-value')
+const selectedOption = () => page.locator('[role=option][data-selected=true]').getAttribute('data-value')
 
-test('a search is asked once for what was typed, and goes on as one scrolls', async () => {
+test('searches once for the typed text, and loads more results while the user scrolls', async () => {
   await page.keyboard.press('Control+K')
   const field = page.getByRole('combobox')
   await options().first().waitFor()
   await field.fill('k')
   await page.getByText('Keep typing').waitFor()
-  // Between letters that come one by one a busy machine can pause for long enough to be asked.
+  // Insert all letters at once. If they were typed one by one, a slow machine could start a search between two letters.
   await field.evaluate(() => {
     for (const letter of 'afe') document.execCommand('insertText', false, letter)
   })
@@ -67,7 +70,7 @@ test('a search is asked once for what was typed, and goes on as one scrolls', as
   await expect.poll(() => options().count()).toBe(40)
   await options().nth(39).scrollIntoViewIfNeeded()
   await expect.poll(() => options().count()).toBe(50)
-  expect(await searches()).toEqual([
+  expect(await searchRequests()).toEqual([
     ['', 'all', 'newest', null],
     ['kafe', 'all', 'relevance', null],
     ['kafe', 'all', 'relevance', '20'],
@@ -82,17 +85,17 @@ test('a search is asked once for what was typed, and goes on as one scrolls', as
   expect(await field.evaluate((element) => element === document.activeElement)).toBe(true)
 })
 
-test('the arrows move through the results, on a tab through the tabs, and Enter opens what is marked', async () => {
+test('arrow keys select a result or a tab, and Enter opens the selected result', async () => {
   await page.getByRole('button', { name: 'Search' }).click()
   await options().first().waitFor()
   await page.keyboard.press('ArrowDown')
-  expect(await selected()).toBe('moment:m1')
+  expect(await selectedOption()).toBe('moment:m1')
   await page.keyboard.press('Tab')
   await page.keyboard.press('ArrowRight')
-  await expect.poll(async () => (await searches()).at(-1)).toEqual(['', 'moments', 'newest', null])
-  await expect.poll(selected).toBe('moment:m0')
+  await expect.poll(async () => (await searchRequests()).at(-1)).toEqual(['', 'moments', 'newest', null])
+  await expect.poll(selectedOption).toBe('moment:m0')
   await page.getByRole('combobox').press('ArrowUp')
-  expect(await selected()).toBe('moment:m19')
+  expect(await selectedOption()).toBe('moment:m19')
   await page.keyboard.press('Enter')
   await expect.poll(() => page.url()).toContain('#/moment/m19')
   await page.getByRole('dialog', { name: 'Search your journal' }).waitFor({ state: 'detached' })
@@ -102,7 +105,7 @@ test('the arrows move through the results, on a tab through the tabs, and Enter 
   await expect.poll(() => page.url()).toContain('#/home')
 })
 
-test('who begins a chat instead of searching writes in it', async () => {
+test('closes the search and focuses the text field of a new chat after Control+N', async () => {
   await page.keyboard.press('Control+K')
   await options().first().waitFor()
   await page.keyboard.press('Control+n')
@@ -110,7 +113,7 @@ test('who begins a chat instead of searching writes in it', async () => {
   await page.locator('.bn-editor:focus').waitFor()
 })
 
-test('whoever looks something up writes on where they were', async () => {
+test('returns the focus to the entry when the search or the find bar closes', async () => {
   await page.evaluate(() => Object.assign(location, { hash: '#/journal' }))
   const text = page.locator('.bn-editor')
   await text.click()
@@ -124,60 +127,60 @@ test('whoever looks something up writes on where they were', async () => {
   }
 })
 
-test('the second half of a double click reaches nothing that has opened under the pointer', async () => {
+test('ignores the second click of a double click if the first one has opened a dialog', async () => {
   await page.evaluate(() => {
     Object.assign(globalThis, { presses: 0 })
     document.addEventListener('mousedown', () =>
       Object.assign(globalThis, { presses: Reflect.get(globalThis, 'presses') + 1 }),
     )
   })
-  const presses = () => page.evaluate<number>('presses')
+  const mouseDownCount = () => page.evaluate<number>('presses')
   await page.getByRole('button', { name: 'Search' }).dblclick()
   await options().nth(2).click()
   await page.getByRole('dialog', { name: 'Moment details' }).waitFor()
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })
-  expect(await presses()).toBe(3)
+  expect(await mouseDownCount()).toBe(3)
   await page.getByRole('heading', { name: 'Kafe' }).dblclick()
-  expect(await presses()).toBe(5)
+  expect(await mouseDownCount()).toBe(5)
 })
 
-test('a change of the journal makes what was found old', async () => {
+test('searches again after a change of the journal', async () => {
   await page.keyboard.press('Control+k')
   await options().first().waitFor()
   await page.evaluate(() => (Reflect.get(globalThis, 'fakeBridge') as FakeBridge).notify('db:changeLogs:written'))
-  await expect.poll(async () => (await searches()).length).toBe(2)
+  await expect.poll(async () => (await searchRequests()).length).toBe(2)
 })
 
-const count = () => page.getByRole('search').locator('[aria-live]').innerText()
+const matchCount = () => page.getByRole('search').locator('[aria-live]').innerText()
 
-/** The marked letters, as the browser has them. */
-const highlighted = (name: string) =>
+/** Returns the texts that the browser highlights under this name. */
+const highlightedTexts = (name: string) =>
   page.evaluate((key) => [...(CSS.highlights.get(key) ?? [])].map((range) => (range as Range).toString()), name)
 
-test('what is found in the page is marked where it stands, and one steps through it', async () => {
+test('highlights all matches on the page, and selects one after the other', async () => {
   await page.evaluate(() => location.assign('#/journal?date=2024-03-05'))
   await page.getByText('In İstanbul').waitFor()
   await page.keyboard.press('Control+f')
   await page.keyboard.type('KAFE')
-  await expect.poll(() => highlighted('orvale-find')).toEqual(['kafe', 'kafe'])
-  expect(await count()).toBe('1 of 2')
+  await expect.poll(() => highlightedTexts('orvale-find')).toEqual(['kafe', 'kafe'])
+  expect(await matchCount()).toBe('1 of 2')
   await page.keyboard.press('Shift+Enter')
-  expect(await count()).toBe('2 of 2')
-  expect(await highlighted('orvale-find-active')).toEqual(['kafe'])
+  expect(await matchCount()).toBe('2 of 2')
+  expect(await highlightedTexts('orvale-find-active')).toEqual(['kafe'])
 
   await page.keyboard.press('Control+a')
   await page.keyboard.type('kafé')
-  await expect.poll(count).toBe('0 of 0')
+  await expect.poll(matchCount).toBe('0 of 0')
   await page.keyboard.press('Escape')
-  expect(await highlighted('orvale-find')).toEqual([])
+  expect(await highlightedTexts('orvale-find')).toEqual([])
   await page.evaluate(() => location.assign('#/home'))
   await page.getByRole('button', { name: 'Open journal' }).waitFor()
   await page.keyboard.press('Control+f')
   expect(await page.getByRole('search').count()).toBe(0)
 })
 
-test('the find bar lies above a peek, whichever was there first, and leaves it open', async () => {
+test('Escape closes the find bar or the search, but not the peek below', async () => {
   await page.evaluate(() => location.assign('#/journal?date=2024-03-05'))
   await page.getByText('In İstanbul').waitFor()
   await page.keyboard.press('Control+f')
@@ -189,7 +192,7 @@ test('the find bar lies above a peek, whichever was there first, and leaves it o
   await page.getByRole('button', { name: 'Next result', includeHidden: true }).click()
   await page.keyboard.press('Control+f')
   await page.keyboard.type('KAFE')
-  await expect.poll(count).toMatch(/^1 of [12]$/)
+  await expect.poll(matchCount).toMatch(/^1 of [12]$/)
   await page.keyboard.press('Escape')
   await page.getByRole('search', { includeHidden: true }).waitFor({ state: 'detached' })
   expect(await peek.count()).toBe(1)

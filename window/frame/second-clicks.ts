@@ -1,25 +1,27 @@
-const CONTROL = 'button, a, input, textarea, [role], [contenteditable=true]'
-const LAYER = '[role=dialog], [role=alertdialog]'
+const CONTROLS = 'button, a, input, textarea, [role], [contenteditable=true]'
+const DIALOGS = '[role=dialog], [role=alertdialog]'
 
 /**
- * Many people click twice on whatever opens something. The second press never reaches what has opened under the pointer
- * meanwhile: it would choose a word of a day there, which the next key replaces, or open one thing more.
+ * Ignores the second click of a double click if the first one has already opened something else under the pointer. Many
+ * people double-click everything. Their second click could select a word in an entry that has just opened, and the next
+ * key would replace that word.
  */
 export function ignoreStraySecondClicks(): void {
-  let pressed: Element | undefined
-  let isStray = false
-  const watch = (event: MouseEvent) => {
+  let clickedElement: Element | undefined
+  let isAccidental = false
+  const ignoreIfAccidental = (event: MouseEvent) => {
     const { type, target, detail } = event
     if (type === 'mousedown' && target instanceof Element) {
-      if (detail <= 1) pressed = target.closest(CONTROL) ?? target
-      isStray = detail > 1 && pressed !== undefined && !isStillThere(pressed, target)
+      if (detail <= 1) clickedElement = target.closest(CONTROLS) ?? target
+      isAccidental = detail > 1 && clickedElement !== undefined && !isStillInFront(clickedElement, target)
     }
-    if (!isStray || detail <= 1) return
+    if (!isAccidental || detail <= 1) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  for (const type of ['mousedown', 'mouseup', 'click', 'dblclick'] as const) window.addEventListener(type, watch, true)
+  for (const type of ['mousedown', 'mouseup', 'click', 'dblclick'] as const)
+    window.addEventListener(type, ignoreIfAccidental, true)
 }
 
-const isStillThere = (pressed: Element, target: Element) =>
-  pressed.isConnected && pressed.closest(LAYER) === target.closest(LAYER)
+const isStillInFront = (clickedElement: Element, target: Element) =>
+  clickedElement.isConnected && clickedElement.closest(DIALOGS) === target.closest(DIALOGS)

@@ -2,10 +2,10 @@ import { Fragment, useEffect, useEffectEvent, useLayoutEffect, useRef, useState 
 import type { SpellcheckContextMenu as SpellingMenu } from '#shared/bridge/shell.ts'
 import { DropdownMenuItemSurface, DropdownMenuSurface } from '../ui/dropdown-menu.tsx'
 
-/** The least distance between the menu and the window's edges. */
+/** Minimum distance between the menu and the edges of the window. */
 const SPELLCHECK_MENU_MARGIN_PX = 8
 
-/** Offers corrections for a misspelled word, wherever in the window it stands. */
+/** Opens a menu with corrections when the user right-clicks a misspelled word. */
 export function SpellcheckContextMenu() {
   const [menu, setMenu] = useState<SpellingMenu | null>(null)
   useEffect(() => window.shellAPI?.onSpellcheckContextMenu?.(setMenu), [])
@@ -13,13 +13,13 @@ export function SpellcheckContextMenu() {
   return <OpenMenu {...menu} close={() => setMenu(null)} />
 }
 
-const KEY_STEPS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
-const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta', 'AltGraph']
+const ARROW_DIRECTIONS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
+const MODIFIER_KEYS = ['Shift', 'Control', 'Alt', 'Meta', 'AltGraph']
 
 function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: SpellingMenu & { close: () => void }) {
   const menu = useRef<HTMLDivElement>(null)
-  const [place, setPlace] = useState({ left: 0, top: 0 })
-  const [highlighted, setHighlighted] = useState(-1)
+  const [position, setPosition] = useState({ left: 0, top: 0 })
+  const [highlightedIndex, setHighlightedIndex] = useState(-1)
   const choices = [
     ...dictionarySuggestions.map((word) => ({ label: word, choose: () => window.shellAPI.replaceMisspelling(word) })),
     ...(misspelledWord
@@ -27,41 +27,45 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
       : []),
   ]
 
-  // Measured anew for other words too, which change its size.
+  // Runs again for another word, because other items change the size of the menu.
   useLayoutEffect(() => {
     const { width, height } = menu.current?.getBoundingClientRect() ?? new DOMRect()
-    setPlace({ left: keepInside(x, width, window.innerWidth), top: keepInside(y, height, window.innerHeight) })
-    setHighlighted(-1)
+    setPosition({ left: keepInWindow(x, width, window.innerWidth), top: keepInWindow(y, height, window.innerHeight) })
+    setHighlightedIndex(-1)
   }, [x, y, dictionarySuggestions, misspelledWord])
 
   const closeFromOutside = useEffectEvent((event: Event) => {
     const isInside = event.target instanceof Node && menu.current?.contains(event.target)
     if (!isInside || event.type === 'scroll') close()
   })
-  // The word is replaced in the field that has the focus, so the focus stays there and the keys are taken on their way.
-  const takeKey = useEffectEvent((event: KeyboardEvent) => {
-    if (MODIFIERS.includes(event.key)) return
-    const step = KEY_STEPS[event.key]
-    const chosen = event.key === 'Enter' ? choices[highlighted] : undefined
-    if (step) setHighlighted((Math.max(highlighted, step > 0 ? -1 : 0) + step + choices.length) % choices.length)
-    else if (chosen) void run(chosen.choose)
-    else close() // and whoever writes on, writes on
-    if (step || chosen || event.key === 'Escape') {
+  // The menu never gets the focus, because the correction is inserted in the focused text field. So it handles the keys
+  // before they reach that field.
+  const handleKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (MODIFIER_KEYS.includes(event.key)) return
+    const direction = ARROW_DIRECTIONS[event.key]
+    const chosen = event.key === 'Enter' ? choices[highlightedIndex] : undefined
+    if (direction)
+      setHighlightedIndex(
+        (Math.max(highlightedIndex, direction > 0 ? -1 : 0) + direction + choices.length) % choices.length,
+      )
+    else if (chosen) void runAndClose(chosen.choose)
+    else close() // any other key closes the menu and is typed as usual
+    if (direction || chosen || event.key === 'Escape') {
       event.preventDefault()
       event.stopImmediatePropagation()
     }
   })
   useEffect(() => {
-    const watchers = new AbortController()
-    // Before any view handles them.
-    const options = { capture: true, signal: watchers.signal }
+    const controller = new AbortController()
+    // With `capture`, these listeners are called before those of the page.
+    const options = { capture: true, signal: controller.signal }
     for (const event of ['pointerdown', 'contextmenu', 'scroll', 'resize'])
       window.addEventListener(event, (event) => closeFromOutside(event), options)
-    window.addEventListener('keydown', (event) => takeKey(event), options)
-    return () => watchers.abort()
+    window.addEventListener('keydown', (event) => handleKeyDown(event), options)
+    return () => controller.abort()
   }, [])
 
-  async function run(choose: () => Promise<void>) {
+  async function runAndClose(choose: () => Promise<void>) {
     await choose().catch((error) => console.error('[SpellcheckContextMenu]', error))
     close()
   }
@@ -72,7 +76,7 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
         ref={menu}
         role="menu"
         className="pointer-events-auto absolute w-55"
-        style={place}
+        style={position}
         onMouseDown={(event) => event.preventDefault()}
       >
         {choices.map(({ label, choose }, index) => (
@@ -82,8 +86,8 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
               role="menuitem"
               tabIndex={-1}
               className="hover:bg-hover"
-              data-highlighted={index === highlighted || undefined}
-              onClick={() => run(choose)}
+              data-highlighted={index === highlightedIndex || undefined}
+              onClick={() => runAndClose(choose)}
             >
               {label}
             </DropdownMenuItemSurface>
@@ -94,8 +98,8 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
   )
 }
 
-/** Where the menu doesn't fit, it stays at the near edge. */
-function keepInside(position: number, size: number, room: number): number {
-  const last = Math.max(SPELLCHECK_MENU_MARGIN_PX, room - size - SPELLCHECK_MENU_MARGIN_PX)
-  return Math.min(Math.max(position, SPELLCHECK_MENU_MARGIN_PX), last)
+/** Returns the position, moved so far that the menu is inside the window. */
+function keepInWindow(position: number, menuSize: number, windowSize: number): number {
+  const maxPosition = Math.max(SPELLCHECK_MENU_MARGIN_PX, windowSize - menuSize - SPELLCHECK_MENU_MARGIN_PX)
+  return Math.min(Math.max(position, SPELLCHECK_MENU_MARGIN_PX), maxPosition)
 }

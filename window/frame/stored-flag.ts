@@ -1,15 +1,15 @@
 import { useCallback, useState } from 'react'
 
-/** A choice of the user that the window finds again at its next start. */
-export function useStoredFlag(key: string, initially: boolean): [boolean, (flag: boolean) => void] {
-  const [flag, setFlag] = useState(() => readFlag(key, initially))
+/** Like `useState` for a boolean, but `localStorage` keeps the value for the next start. */
+export function useStoredFlag(key: string, defaultValue: boolean): [boolean, (flag: boolean) => void] {
+  const [flag, setFlag] = useState(() => readFlag(key, defaultValue))
   const change = useCallback(
-    (next: boolean) => {
-      setFlag(next)
+    (newValue: boolean) => {
+      setFlag(newValue)
       try {
-        localStorage.setItem(key, String(next))
+        localStorage.setItem(key, String(newValue))
       } catch {
-        // Forgotten with the next start, and no reason to disturb anyone.
+        // The value is only lost at the next start, which doesn't deserve an error message.
       }
     },
     [key],
@@ -17,10 +17,10 @@ export function useStoredFlag(key: string, initially: boolean): [boolean, (flag:
   return [flag, change]
 }
 
-function readFlag(key: string, initially: boolean): boolean {
+function readFlag(key: string, defaultValue: boolean): boolean {
   try {
-    return (localStorage.getItem(key) ?? String(initially)) === 'true'
+    return (localStorage.getItem(key) ?? String(defaultValue)) === 'true'
   } catch {
-    return initially
+    return defaultValue
   }
 }

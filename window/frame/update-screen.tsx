@@ -4,16 +4,16 @@ import { Spinner } from '../ui/spinner.tsx'
 
 interface UpdateScreenProps {
   title: string
-  /** Null when nothing is under way. */
+  /** What is being done at the moment. Null if nothing is. */
   progress: string | null
-  /** In its place. */
+  /** Shown instead of `progress`. */
   error?: string | null | undefined
   note: string | null
-  /** The ways out. */
+  /** Buttons below the text. */
   children?: ReactNode
 }
 
-/** What a person sees while the program or the journal has to be brought up to date before anything else. */
+/** Shown while an update of the program or the journal must be completed before the journal can be used. */
 export function UpdateScreen({ title, progress, error, note, children }: UpdateScreenProps) {
   return (
     <main aria-live="polite" className="w-(--container-form) max-w-full pb-16">

@@ -1,23 +1,23 @@
 import { useEffect, useRef } from 'react'
 import { shortcutKey } from '../ui/shortcut-key.ts'
 
-/** By key, each pressed together with the command or the control key, on every platform. */
+/** The action of each key, which has to be pressed together with Control or Command. Both work on every platform. */
 type Shortcuts = Partial<Record<string, () => void>>
 
-/** Such a key does nothing else while it has an action here. */
+/** Calls the action of a pressed shortcut, and keeps the browser from handling that shortcut itself. */
 export function useShortcuts(shortcuts: Shortcuts): void {
   const current = useRef(shortcuts)
   useEffect(() => {
     current.current = shortcuts
   })
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => {
-      const act = (event.metaKey || event.ctrlKey) && current.current[shortcutKey(event)]
-      if (!act) return
+    const handleKeyDown = (event: KeyboardEvent) => {
+      const action = (event.metaKey || event.ctrlKey) && current.current[shortcutKey(event)]
+      if (!action) return
       event.preventDefault()
-      act()
+      action()
     }
-    window.addEventListener('keydown', listen)
-    return () => window.removeEventListener('keydown', listen)
+    window.addEventListener('keydown', handleKeyDown)
+    return () => window.removeEventListener('keydown', handleKeyDown)
   }, [])
 }

@@ -11,15 +11,15 @@ import {
   setFindHighlights,
 } from './find-in-page.ts'
 
-const NOTHING = { matches: [] as Range[], active: 0 }
+const NO_MATCHES = { matches: [] as Range[], active: 0 }
 
-/** Opens with Control+F on the pages that have much to read. */
+/** The search field that finds text on the current page. Control+F opens it while `enabled` is true. */
 export function FindInPageBar({ enabled }: { enabled: boolean }) {
   const [isOpen, setOpen] = useState(false)
   const [query, setQuery] = useState('')
-  /** Each press of the shortcut selects the field's text again. */
-  const [requests, setRequests] = useState(0)
-  const [{ matches, active }, setFound] = useState(NOTHING)
+  /** How often the shortcut was pressed. Each time, the field gets the focus and its text is selected. */
+  const [shortcutCount, setShortcutCount] = useState(0)
+  const [{ matches, active }, setMatches] = useState(NO_MATCHES)
   const field = useRef<HTMLInputElement>(null)
   const focusedBefore = useRef<Element>(null)
   const isShown = enabled && isOpen
@@ -27,7 +27,7 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
 
   useEffect(() => {
     if (!enabled) return
-    const listen = (event: globalThis.KeyboardEvent) => {
+    const handleKeyDown = (event: globalThis.KeyboardEvent) => {
       const isShortcut = (event.metaKey || event.ctrlKey) && !event.altKey && shortcutKey(event).toLowerCase() === 'f'
       if (!isShortcut || event.defaultPrevented) return
       event.preventDefault()
@@ -36,64 +36,66 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
       const selected = selectionAsFindQuery()
       if (selected) setQuery(selected)
       setOpen(true)
-      setRequests((count) => count + 1)
+      setShortcutCount((count) => count + 1)
     }
-    window.addEventListener('keydown', listen)
+    window.addEventListener('keydown', handleKeyDown)
     return () => {
-      window.removeEventListener('keydown', listen)
+      window.removeEventListener('keydown', handleKeyDown)
       setOpen(false)
     }
   }, [enabled])
 
   useEffect(() => {
-    if (requests === 0) return
+    if (shortcutCount === 0) return
     field.current?.focus()
     field.current?.select()
-  }, [requests])
+  }, [shortcutCount])
 
-  // With each request, since the page may have become another one.
+  // Searches again each time the shortcut is pressed, because the page may have changed since then.
   useEffect(() => {
-    if (!isShown) return setFound(NOTHING)
+    if (!isShown) return setMatches(NO_MATCHES)
     const frame = requestAnimationFrame(() => {
       const found = findTextMatches(document.body, query)
-      setFound({ matches: found, active: Math.min(found.length, 1) })
+      setMatches({ matches: found, active: Math.min(found.length, 1) })
     })
     return () => cancelAnimationFrame(frame)
-  }, [isShown, query, requests])
+  }, [isShown, query, shortcutCount])
 
   useEffect(() => {
     setFindHighlights(matches, active)
     return clearFindHighlights
   }, [matches, active])
 
-  const step = (by: 1 | -1) => {
+  const goToMatch = (offset: 1 | -1) => {
     if (matches.length === 0) return
-    const next = ((active - 1 + by + matches.length) % matches.length) + 1
-    setFound({ matches, active: next })
+    const next = ((active - 1 + offset + matches.length) % matches.length) + 1
+    setMatches({ matches, active: next })
     const match = matches[next - 1]
     if (match) scrollMatchIntoView(match)
     field.current?.focus()
   }
 
-  /** Whoever was writing writes on. */
+  /** Closes the bar and returns the focus to the element that had it before, such as the editor. */
   const close = () => {
     setOpen(false)
     if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus({ preventScroll: true })
   }
 
-  const press = (event: KeyboardEvent) => {
+  const handleFieldKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || (event.key !== 'Escape' && event.key !== 'Enter')) return
     event.preventDefault()
     if (event.key === 'Escape') close()
-    else step(event.shiftKey ? -1 : 1)
+    else goToMatch(event.shiftKey ? -1 : 1)
   }
 
   if (!isShown) return null
-  // Above everything, notices too: they would cover what one types. An open dialog hides the page around it from screen readers, but not what comes to the page after it. So each request
-  // brings a new bar.
+  // The bar is above everything else, even above toasts, which would cover the typed text.
+  //
+  // An open dialog hides the rest of the page from screen readers, but not elements that are added later. The `key`
+  // therefore adds a new bar to the page each time the shortcut is pressed.
   return createPortal(
     <search
-      key={requests}
+      key={shortcutCount}
       aria-label="Find in page"
       data-find-in-page-ignore="true"
       className="pointer-events-auto fixed top-3 right-3 z-[1000000000] flex h-10 w-[min(20rem,calc(100vw-1rem))] items-center gap-0.5 rounded-card bg-raised pr-1.5 pl-3.5 text-ui text-ink shadow-float animate-open"
@@ -105,16 +107,16 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
         aria-label="Find"
         spellCheck={false}
         onChange={(event) => setQuery(event.target.value)}
-        onKeyDown={press}
+        onKeyDown={handleFieldKey}
         className="h-full min-w-0 flex-1 bg-transparent outline-none"
       />
       <span aria-live="polite" className="px-1.5 text-note text-ink-faint tabular-nums">
         {hasQuery && `${active} of ${matches.length}`}
       </span>
-      <BarButton label="Previous result" disabled={matches.length === 0} onClick={() => step(-1)}>
+      <BarButton label="Previous result" disabled={matches.length === 0} onClick={() => goToMatch(-1)}>
         <ChevronUp />
       </BarButton>
-      <BarButton label="Next result" disabled={matches.length === 0} onClick={() => step(1)}>
+      <BarButton label="Next result" disabled={matches.length === 0} onClick={() => goToMatch(1)}>
         <ChevronDown />
       </BarButton>
       <BarButton label="Close find" onClick={close}>
@@ -132,7 +134,7 @@ interface BarButtonProps {
   children: ReactNode
 }
 
-/** Pressed, it leaves the focus in the field. */
+/** A button that leaves the focus in the text field when it is clicked. */
 function BarButton({ label, ...props }: BarButtonProps) {
   return (
     <Button

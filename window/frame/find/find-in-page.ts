@@ -1,56 +1,68 @@
-/** Finds a text in what the window shows, and marks it without touching the page's own markup. */
+/**
+ * Finds text on the visible page and highlights it. The browser draws the highlights itself (CSS Custom Highlight API),
+ * so the elements of the page don't change.
+ */
 
 import { findIgnoringCase } from '#shared/highlight.ts'
 
-const ALL = 'orvale-find'
-const ACTIVE = 'orvale-find-active'
+const FIND_HIGHLIGHT_NAME = 'orvale-find'
+const FIND_ACTIVE_HIGHLIGHT_NAME = 'orvale-find-active'
 
-const ignored =
+const findIgnoreSelector =
   'script, style, noscript, input, textarea, select, option, [hidden], [aria-hidden="true"], [data-find-in-page-ignore="true"]'
 
-/** In the order of the page. Words that formatting parts are not found as one, since a match lies within one piece of text. */
+/**
+ * Returns all matches in the order of the page. Each match is inside a single text node, so a word that is only partly
+ * bold isn't found.
+ */
 export function findTextMatches(root: Node, query: string): Range[] {
-  const wanted = query.trim()
-  if (!wanted) return []
+  const searchText = query.trim()
+  if (!searchText) return []
   const matches: Range[] = []
-  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
-  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
-    const places = findIgnoringCase(text.nodeValue ?? '', wanted)
-    if (places.length === 0 || !isShown(text.parentElement)) continue
-    for (const { start, end } of places) {
+  const textNodes = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  for (let textNode = textNodes.nextNode(); textNode; textNode = textNodes.nextNode()) {
+    const ranges = findIgnoringCase(textNode.nodeValue ?? '', searchText)
+    if (ranges.length === 0 || !isVisible(textNode.parentElement)) continue
+    for (const { start, end } of ranges) {
       const match = new Range()
-      match.setStart(text, start)
-      match.setEnd(text, end)
+      match.setStart(textNode, start)
+      match.setEnd(textNode, end)
       matches.push(match)
     }
   }
   return matches
 }
 
-const isShown = (element: Element | null) =>
-  element !== null && !element.closest(ignored) && element.checkVisibility({ visibilityProperty: true })
+const isVisible = (element: Element | null) =>
+  element !== null && !element.closest(findIgnoreSelector) && element.checkVisibility({ visibilityProperty: true })
 
-/** `activeNumber` counts from 1. */
+/**
+ * Highlights all matches, and the active one in another colour. `activeNumber` is 1 for the first match, and 0 if none
+ * is active.
+ */
 export function setFindHighlights(matches: Range[], activeNumber: number): void {
   clearFindHighlights()
   const active = matches[activeNumber - 1]
-  if (matches.length > 0) CSS.highlights?.set(ALL, new Highlight(...matches))
-  if (active) CSS.highlights?.set(ACTIVE, new Highlight(active))
+  if (matches.length > 0) CSS.highlights?.set(FIND_HIGHLIGHT_NAME, new Highlight(...matches))
+  if (active) CSS.highlights?.set(FIND_ACTIVE_HIGHLIGHT_NAME, new Highlight(active))
 }
 
 export function clearFindHighlights(): void {
-  CSS.highlights?.delete(ALL)
-  CSS.highlights?.delete(ACTIVE)
+  CSS.highlights?.delete(FIND_HIGHLIGHT_NAME)
+  CSS.highlights?.delete(FIND_ACTIVE_HIGHLIGHT_NAME)
 }
 
 export function scrollMatchIntoView(match: Range): void {
   match.startContainer.parentElement?.scrollIntoView({ behavior: 'smooth', block: 'center', inline: 'nearest' })
 }
 
-const LONGEST_SELECTION = 80
+const MAX_SELECTION_LENGTH = 80
 
-/** Empty when so much is selected that nobody would look for it. */
+/**
+ * Returns the selected text, so that the user can search for it. Returns an empty string if the selection is long or
+ * has several lines.
+ */
 export function selectionAsFindQuery(): string {
   const selected = getSelection()?.toString().trim() ?? ''
-  return selected.length > LONGEST_SELECTION || /[\r\n]/.test(selected) ? '' : selected
+  return selected.length > MAX_SELECTION_LENGTH || /[\r\n]/.test(selected) ? '' : selected
 }

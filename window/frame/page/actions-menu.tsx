@@ -5,14 +5,17 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui
 import { noDragStyle } from '../title-bar/window-drag.ts'
 
 interface ActionsMenuProps {
-  /** Names the button, which shows only its dots. */
+  /** Accessible name of the button, which shows only three dots. */
   label: string
   ref?: Ref<HTMLButtonElement>
   className?: string
   children: ReactNode
 }
 
-/** What can be done with the thing on the screen, in the title bar or in the header of a dialog. */
+/**
+ * A button with three dots in the title bar or in the header of a dialog. It opens a menu with everything that can be
+ * done with the shown item.
+ */
 export function ActionsMenu({ label, ref, className = 'w-52', children }: ActionsMenuProps) {
   return (
     <DropdownMenu>

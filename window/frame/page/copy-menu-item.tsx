@@ -2,19 +2,19 @@ import { Check, Copy } from 'lucide-react'
 import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
 import { useCopied } from '../../ui/use-copied.ts'
 
-const COPIED_MS = 2000
+const SHOW_COPIED_MS = 2000
 
 interface CopyMenuItemProps {
   disabled?: boolean
-  /** Null when there is nothing to copy after all. */
+  /** Returns null if there is nothing to copy. */
   getMarkdown: () => string | null
-  /** For the console, when the clipboard refuses. */
+  /** Message for the console if copying fails. */
   failure: string
 }
 
-/** Leaves the menu open, to say that it worked. */
+/** Menu item that copies a text as Markdown. The menu stays open, so that the user sees the word "Copied". */
 export function CopyMenuItem({ disabled, getMarkdown, failure }: CopyMenuItemProps) {
-  const { isCopied, showCopied } = useCopied(COPIED_MS)
+  const { isCopied, showCopied } = useCopied(SHOW_COPIED_MS)
   const copy = async () => {
     const markdown = getMarkdown()
     if (markdown === null) return

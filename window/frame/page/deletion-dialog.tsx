@@ -15,14 +15,14 @@ interface DeletionDialogProps {
   onClose: () => void
   title: string
   description: string
-  /** Shown when nothing was deleted. */
+  /** Error message for a failed deletion. */
   failure: string
-  /** The request under way, or the last one. */
+  /** State of the request that deletes the item. After a failed deletion, `isError` is true. */
   deletion: { isPending: boolean; isError: boolean }
   onDelete: () => void
 }
 
-/** Asks before something is deleted for good. */
+/** Asks the user for confirmation before something is permanently deleted. */
 export function DeletionDialog({ isOpen, onClose, deletion, onDelete, ...texts }: DeletionDialogProps) {
   return (
     <Dialog open={isOpen} onOpenChange={onClose}>

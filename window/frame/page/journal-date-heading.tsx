@@ -7,11 +7,11 @@ import { Calendar } from '../../ui/calendar.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 
 interface JournalDateHeadingProps {
-  /** Today, unless given. */
+  /** Defaults to today. */
   selectedDate?: Date
   onDateSelect: (date: Date) => void
   weekStartsOn: 0 | 1
-  /** Stands in for the large heading that opens the calendar. */
+  /** The button that opens the calendar. Defaults to a large heading with the selected date. */
   trigger?: ReactElement
 }
 
@@ -22,7 +22,7 @@ export function JournalDateHeading({ selectedDate, onDateSelect, weekStartsOn, t
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{trigger ?? <HeadingButton day={selected} />}</PopoverTrigger>
       <PopoverContent aria-label="Choose a day" className="w-auto p-3">
-        {/* Drawn anew for each opening and each day, and so always begins with the month of the selected day. */}
+        {/* The `key` resets the calendar when another day is selected, so that it shows the month of that day. */}
         <EntryCalendar
           key={toDayKey(selected)}
           selected={selected}
@@ -43,13 +43,13 @@ interface EntryCalendarProps {
   weekStartsOn: 0 | 1
 }
 
-/** Dots the days that have an entry. */
+/** A calendar with a dot below each day that has an entry. */
 function EntryCalendar({ selected, onSelect, weekStartsOn }: EntryCalendarProps) {
   const [month, setMonth] = useState(() => startOfMonth(selected))
   const { data: entries = [] } = useEntriesMetadataInRange(toDayKey(month), toDayKey(endOfMonth(addMonths(month, 4))), {
     preservePreviousData: true,
   })
-  const written = new Set(entries.map((entry) => entry.entry_date))
+  const daysWithEntry = new Set(entries.map((entry) => entry.entry_date))
 
   return (
     <Calendar
@@ -60,7 +60,7 @@ function EntryCalendar({ selected, onSelect, weekStartsOn }: EntryCalendarProps)
       month={month}
       onMonthChange={setMonth}
       weekStartsOn={weekStartsOn}
-      modifiers={{ written: (day) => isSameMonth(day, month) && written.has(toDayKey(day)) }}
+      modifiers={{ written: (day) => isSameMonth(day, month) && daysWithEntry.has(toDayKey(day)) }}
       modifiersClassNames={{
         written:
           'relative after:pointer-events-none after:absolute after:bottom-1 after:left-1/2 after:size-1 after:-translate-x-1/2 after:rounded-full after:bg-ink-faint after:forced-color-adjust-none not-forced-colors:has-[[data-selected-single]]:after:bg-on-pen',

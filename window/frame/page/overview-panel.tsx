@@ -1,4 +1,4 @@
-/** The panel at the right of a day or a chat, and what it is made of. */
+/** The panel on the right side of a day or a chat, and the components for its contents. */
 
 import {
   type ReactNode,
@@ -17,20 +17,23 @@ import { Spinner } from '../../ui/spinner.tsx'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
 import { useStoredFlag } from '../stored-flag.ts'
 
-/** What a page keeps free at its right while the panel floats there. */
+/** Width that a page leaves free on its right side while the panel floats there. */
 export const OVERVIEW_PANEL_WIDTH_REM = 17
-/** Room for a page's column and the panel beside it. */
+/** Minimum width of a page on which the panel can float beside the text. */
 export const OVERVIEW_DESKTOP_MIN_WIDTH_REM = 73
 
 export interface OverviewPanelState {
-  /** Marks the element that has to be wide enough for the panel to float in it. */
+  /** Ref for the page's outer element. Its width decides whether the panel can float beside the text. */
   containerRef: RefObject<HTMLDivElement | null>
   isOpen: boolean
   isDesktop: boolean
   onOpenChange: (isOpen: boolean) => void
 }
 
-/** Remembered for the next start under `storageKey`. */
+/**
+ * Tracks whether the panel is open, and whether the page is wide enough to show it beside the text. `localStorage`
+ * keeps the open state under `storageKey` for the next start.
+ */
 export function useOverviewPanelState(storageKey = 'journal.dayOverviewOpen'): OverviewPanelState {
   const containerRef = useRef<HTMLDivElement>(null)
   const [isOpen, onOpenChange] = useStoredFlag(storageKey, false)
@@ -56,7 +59,7 @@ interface OverviewPanelProps {
   id: string
   title: string
   description: string
-  /** Floats beside the page; otherwise it comes over it as a sheet. */
+  /** Whether the panel floats beside the text. If not, it slides over the page as a sheet. */
   isDesktop: boolean
   onClose: () => void
   children: ReactNode
@@ -78,18 +81,18 @@ export function OverviewPanel({ id, title, description, isDesktop, onClose, chil
   )
 }
 
-const OPEN_ABOVE = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+const OPEN_DIALOG_OR_MENU = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
 
 function FloatingPanel({ id, title, onClose, children }: Omit<OverviewPanelProps, 'isDesktop' | 'description'>) {
   const { activePeek } = useDetailPeekNavigation()
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.defaultPrevented && !document.querySelector(OPEN_ABOVE)) onClose()
+    if (event.key === 'Escape' && !event.defaultPrevented && !document.querySelector(OPEN_DIALOG_OR_MENU)) onClose()
   })
   useEffect(() => {
     if (activePeek) return
-    const listen = (event: KeyboardEvent) => closeOnEscape(event)
-    document.addEventListener('keydown', listen)
-    return () => document.removeEventListener('keydown', listen)
+    const handleKeyDown = (event: KeyboardEvent) => closeOnEscape(event)
+    document.addEventListener('keydown', handleKeyDown)
+    return () => document.removeEventListener('keydown', handleKeyDown)
   }, [activePeek])
 
   return (
@@ -120,7 +123,7 @@ export function OverviewSection({ title, count, children }: { title: string; cou
 
 interface OverviewItemProps {
   children: ReactNode
-  /** Read out in place of the words. */
+  /** Accessible name, if it should differ from the visible text. */
   label?: string
   onClick: () => void
 }
@@ -141,7 +144,7 @@ export function OverviewItem({ children, label, onClick }: OverviewItemProps) {
 }
 
 interface OverviewLoadStateProps {
-  /** What is loading, in the plural. */
+  /** What is being loaded, as a plural noun such as "moments". */
   label: string
   pending: boolean
   error: boolean

@@ -4,19 +4,19 @@ import { ScrollArea } from '../../ui/scroll-area.tsx'
 
 interface PageContainerProps {
   children: ReactNode
-  /** Of the block behind the column, which is at least as high as the view. */
+  /** Class names for the background of the page, which is at least as high as the visible area. */
   className?: string
   style?: CSSProperties
-  /** Of the centred column. */
+  /** Class names for the centred column with the content. */
   contentClassName?: string
-  /** Of the whole scrolling area. */
+  /** Class names for the whole scroll area. */
   containerClassName?: string
   scrollAreaId?: string
   viewportRef?: Ref<HTMLDivElement>
   viewportClassName?: string
 }
 
-/** The scrolling body of a page. */
+/** The content of a page, in a centred column that scrolls. */
 export function PageContainer({
   children,
   className,

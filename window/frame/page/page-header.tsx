@@ -7,7 +7,7 @@ interface PageHeaderProps {
   actions?: ReactNode
   titleBadge?: ReactNode
   className?: string
-  /** Leaves the title to screen readers. */
+  /** Whether only screen readers get the title. */
   hideTitle?: boolean
 }
 

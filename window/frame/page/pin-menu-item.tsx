@@ -5,30 +5,33 @@ import { DropdownMenuItem } from '../../ui/dropdown-menu.tsx'
 import { toast } from '../../ui/toast.tsx'
 
 interface PinMenuItemProps {
-  /** Absent as long as there is nothing to pin. */
+  /** Undefined if there is nothing to pin, such as on a day without an entry. */
   target: PinTarget | undefined
   unpinnedLabel?: string
 }
 
-/** Pins a day, moment, thread or chat to the sidebar, or takes it off again. */
+/** Menu item that pins a day, moment, thread or chat to the sidebar, or unpins it. */
 export function PinMenuItem({ target, unpinnedLabel = 'Pin to sidebar' }: PinMenuItemProps) {
   const { data: status } = usePinStatus(target)
   const { pin, unpin } = usePinMutations()
   const isPinned = status?.isPinned === true
 
-  const toggle = () => {
-    if (isPinned && status.pinnedId) unpin.mutateAsync(status.pinnedId).catch(tellPinFailure)
-    else if (target) pin.mutateAsync(target).catch(tellPinFailure)
+  const togglePin = () => {
+    if (isPinned && status.pinnedId) unpin.mutateAsync(status.pinnedId).catch(showPinError)
+    else if (target) pin.mutateAsync(target).catch(showPinError)
   }
   return (
-    <DropdownMenuItem disabled={!target || pin.isPending || unpin.isPending} onClick={toggle}>
+    <DropdownMenuItem disabled={!target || pin.isPending || unpin.isPending} onClick={togglePin}>
       <Pin className={isPinned ? 'fill-current' : undefined} />
       {isPinned ? 'Unpin' : unpinnedLabel}
     </DropdownMenuItem>
   )
 }
 
-/** By the time of the answer the menu is closed, and the sidebar has no place to tell of it. */
-export function tellPinFailure(): void {
+/**
+ * Shows a toast, because there is no other place for the error: the menu is already closed when the request fails, and
+ * the sidebar has no space for a message.
+ */
+export function showPinError(): void {
   toast.error("Couldn't update this pin. Please try again.", { duration: 4000 })
 }

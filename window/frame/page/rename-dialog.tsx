@@ -13,15 +13,15 @@ import {
 import { Input } from '../../ui/input.tsx'
 
 interface RenameFormProps {
-  /** What has the name, in lower case. */
+  /** What is being renamed, in lower case, such as "thread". */
   thing: string
-  /** As it is stored. */
+  /** The current name. */
   name: string | null
   canBeNameless?: boolean
   maxLength?: number
-  /** The request under way, or the last one. */
+  /** State of the request that stores the new name. After a failed attempt, `isError` is true. */
   renaming: { isPending: boolean; isError: boolean }
-  /** Only another name than the stored one comes here. */
+  /** Called only if the user has changed the name. */
   onRename: (name: string) => void
   onClose: () => void
 }
@@ -36,18 +36,21 @@ export function RenameDialog({ isOpen, ...form }: RenameFormProps & { isOpen: bo
   )
 }
 
-/** Drawn anew each time its dialog opens, and so begins with the stored name. */
+/**
+ * The form inside the dialog. It is mounted again each time the dialog opens, so the text field starts with the current
+ * name.
+ */
 function RenameForm({ thing, name, canBeNameless = false, maxLength, renaming, onRename, onClose }: RenameFormProps) {
-  const stored = name ?? ''
-  const [typed, setTyped] = useState(stored)
-  const written = typed.trim()
-  const isRefused = !written && !canBeNameless
+  const storedName = name ?? ''
+  const [typedName, setTypedName] = useState(storedName)
+  const newName = typedName.trim()
+  const isNameMissing = !newName && !canBeNameless
 
   const save = (event: FormEvent) => {
     event.preventDefault()
-    if (isRefused || renaming.isPending) return
-    if (written === stored.trim()) onClose()
-    else onRename(written)
+    if (isNameMissing || renaming.isPending) return
+    if (newName === storedName.trim()) onClose()
+    else onRename(newName)
   }
   const label = `${thing.charAt(0).toUpperCase()}${thing.slice(1)} name`
 
@@ -61,8 +64,8 @@ function RenameForm({ thing, name, canBeNameless = false, maxLength, renaming, o
         aria-label={label}
         placeholder={label}
         maxLength={maxLength}
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
+        value={typedName}
+        onChange={(event) => setTypedName(event.target.value)}
       />
       {renaming.isError && (
         <Alert variant="destructive">
@@ -73,7 +76,7 @@ function RenameForm({ thing, name, canBeNameless = false, maxLength, renaming, o
         <DialogClose asChild>
           <Button variant="ghost">Cancel</Button>
         </DialogClose>
-        <Button type="submit" disabled={isRefused || renaming.isPending}>
+        <Button type="submit" disabled={isNameMissing || renaming.isPending}>
           {renaming.isPending ? 'Saving...' : 'Save'}
         </Button>
       </DialogFooter>

@@ -5,7 +5,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from '../../ui/hover-ca
 export interface OutlineItem {
   id: string
   label: string
-  /** Read out in place of "Go to <label>". */
+  /** Accessible name. Defaults to "Go to", followed by the label. */
   ariaLabel?: string
 }
 
@@ -18,16 +18,22 @@ interface TableOfContentsRailProps {
   railClassName?: string
 }
 
-/** There may be more than fit. Only the list is scrolled: anything more would stop the page on its way to a section. */
-function keepInView(button: HTMLElement | null): void {
+/**
+ * Scrolls the list until the button is visible. `scrollIntoView` can't do this, because it would also scroll the page,
+ * and stop it on the way to the section that the user has just chosen.
+ */
+function scrollListToButton(button: HTMLElement | null): void {
   const list = button?.closest<HTMLElement>('[data-slot=outline-list]')
   if (!button || !list) return
   const [{ top, bottom }, frame] = [button.getBoundingClientRect(), list.getBoundingClientRect()]
-  const scale = frame.height / list.offsetHeight || 1 // a list that is just opening is still drawn smaller
+  const scale = frame.height / list.offsetHeight || 1 // the list is drawn smaller during its opening animation
   list.scrollTop += (Math.min(0, top - frame.top) + Math.max(0, bottom - frame.bottom)) / scale
 }
 
-/** A dash for each section of a long page; under the pointer the dashes open into the list of their names. */
+/**
+ * A column of dashes beside a long page, one for each section. Pointing at the dashes opens a list with the names of
+ * the sections.
+ */
 export function TableOfContentsRail({
   items,
   activeItemId,
@@ -39,17 +45,18 @@ export function TableOfContentsRail({
   const [isOpen, setOpen] = useState(false)
   const [pointedId, setPointedId] = useState<string>()
   const rail = useRef<HTMLElement>(null)
-  // A long conversation grows at its beginning, which would push the active dash out of sight.
+  // Keep the active dash visible when items are added. In a long conversation, older messages are added at the top, and
+  // would push the active dash out of view.
   useLayoutEffect(() => {
-    if (items.length > 0) keepInView(rail.current?.querySelector<HTMLElement>('[aria-current]') ?? null)
+    if (items.length > 0) scrollListToButton(rail.current?.querySelector<HTMLElement>('[aria-current]') ?? null)
   }, [items.length])
   if (items.length === 0) return null
 
-  const buttonOf = ({ id, label, ariaLabel }: OutlineItem) => ({
+  const buttonProps = ({ id, label, ariaLabel }: OutlineItem) => ({
     type: 'button' as const,
     'aria-label': ariaLabel ?? `Go to ${label}`,
     'aria-current': id === activeItemId ? ('location' as const) : undefined,
-    ref: id === activeItemId ? keepInView : undefined,
+    ref: id === activeItemId ? scrollListToButton : undefined,
     onClick: () => onSelect(id),
     onPointerEnter: () => setPointedId(id),
   })
@@ -77,7 +84,7 @@ export function TableOfContentsRail({
             {items.map((item) => (
               <button
                 key={item.id}
-                {...buttonOf(item)}
+                {...buttonProps(item)}
                 onFocus={() => setPointedId(item.id)}
                 className="group grid h-4 w-8 shrink-0 place-items-center rounded-mark -outline-offset-2"
               >
@@ -96,7 +103,7 @@ export function TableOfContentsRail({
             {items.map((item) => (
               <li key={item.id}>
                 <button
-                  {...buttonOf(item)}
+                  {...buttonProps(item)}
                   title={item.label}
                   dir="auto"
                   onPointerLeave={() => setPointedId(undefined)}

@@ -11,7 +11,7 @@ type Thread = Pick<ThreadDetail, 'id' | 'name'>
 
 interface ThreadActionsMenuProps {
   thread: Thread
-  /** What the page adds. */
+  /** More menu items, which depend on the page. */
   menuItems?: ReactNode
   onDeleted: () => void
 }
@@ -19,7 +19,8 @@ interface ThreadActionsMenuProps {
 export function ThreadActionsMenu({ thread, menuItems, onDeleted }: ThreadActionsMenuProps) {
   const [dialog, setDialog] = useState<'rename' | 'delete'>()
   const close = () => setDialog(undefined)
-  // Outlasts its dialog: closed in the middle of the deletion, the page of the thread has to go all the same.
+  // The menu owns this mutation, and not the dialog. This way, `onDeleted` is called even if the user closes the dialog
+  // before the thread is deleted.
   const deletion = useDeleteThread()
   const renaming = useUpdateThread()
   const open = (next: 'rename' | 'delete') => {

@@ -6,33 +6,34 @@ import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/
 import { prefersReducedMotion } from '../../ui/motion.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 
-/** How long the dialog takes to fade away. */
+/** Duration of the dialog's fade-out, in milliseconds. */
 export const PEEK_CLOSE_DELAY_MS = 200
 
 interface PeekDialogShellProps {
-  /** Title and description are read out, not drawn. */
+  /** The title and the description are only for screen readers. */
   title: string
   description: string
-  /** Called once, when the dialog is gone from view. */
+  /** Called once, after the dialog has faded out. */
   onClose: () => void
   children: ReactNode
 }
 
-let shownShells = 0
+let openDialogCount = 0
 
-/** The large dialog around every peek. */
+/** The large dialog that shows an item of the journal over the current page. */
 export function PeekDialogShell({ title, description, onClose, children }: PeekDialogShellProps) {
   const [isClosing, setClosing] = useState(false)
   const [delay] = useState(() => (prefersReducedMotion() ? 0 : PEEK_CLOSE_DELAY_MS))
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const heading = useRef<HTMLHeadingElement>(null)
 
-  // A peek opened out of another one takes its place: what changes is the content, so the frame doesn't fade in again.
-  const [takesOver] = useState(() => shownShells > 0)
+  // If this dialog replaces another one of its kind, only the content should seem to change. The new dialog then
+  // appears without a fade-in.
+  const [replacesPeek] = useState(() => openDialogCount > 0)
   useEffect(() => {
-    shownShells += 1
+    openDialogCount += 1
     return () => {
-      shownShells -= 1
+      openDialogCount -= 1
       clearTimeout(timer.current)
     }
   }, [])
@@ -48,13 +49,13 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
       <DialogContent
         unstyled
         showCloseButton={false}
-        // The first button would greet everyone with its tooltip.
+        // Focus the hidden title. If the first button got the focus, its tooltip would open, too.
         initialFocus={heading}
-        overlayClassName={cn('backdrop-blur-xl', takesOver && 'data-starting-style:opacity-100')}
+        overlayClassName={cn('backdrop-blur-xl', replacesPeek && 'data-starting-style:opacity-100')}
         className={cn(
           'fixed inset-0 z-50 m-auto flex h-[min(51.25rem,88vh)] max-h-[calc(100vh-2rem)] w-[min(60rem,calc(100vw-2rem))] flex-col overflow-hidden rounded-sheet bg-page text-ui text-ink shadow-dialog outline-none',
           'transition-opacity duration-(--time-open) data-ending-style:opacity-0',
-          takesOver && 'animate-none',
+          replacesPeek && 'animate-none',
         )}
       >
         <DialogTitle ref={heading} tabIndex={-1} className="sr-only">
@@ -67,7 +68,7 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
   )
 }
 
-/** The top row of a view shown in a peek; the children are its actions, at the right. */
+/** The top row of the dialog. The children are buttons for its right side. */
 export function PeekDialogHeader({ onOpenFullPage, children }: { onOpenFullPage?: () => void; children?: ReactNode }) {
   return (
     <div className="flex h-11 shrink-0 items-center gap-0.5 px-2">

@@ -3,44 +3,45 @@ import { expect, test, vi } from 'vitest'
 import { openWindow } from '../../testing/open-window.tsx'
 import { type PeekNavigation, useDetailPeekNavigation } from './peek-navigation.tsx'
 
-let peeks: PeekNavigation
+let peekNavigation: PeekNavigation
 vi.mock('../../memory/home-page.tsx', () => ({
   HomePage: () => {
-    peeks = useDetailPeekNavigation()
+    peekNavigation = useDetailPeekNavigation()
     return null
   },
 }))
 
-async function openPage(...addresses: string[]) {
-  const { address, router } = openWindow(addresses)
-  await vi.waitFor(() => expect(peeks).toBeDefined())
+async function openPage(...urls: string[]) {
+  const { address, router } = openWindow(urls)
+  await vi.waitFor(() => expect(peekNavigation).toBeDefined())
   return {
     address,
-    steps: () => router.history.length,
-    shows: (peek: PeekNavigation['activePeek']) => vi.waitFor(() => expect(peeks.activePeek).toEqual(peek)),
+    historyLength: () => router.history.length,
+    showsPeek: (peek: PeekNavigation['activePeek']) =>
+      vi.waitFor(() => expect(peekNavigation.activePeek).toEqual(peek)),
   }
 }
 
-test('peeks opened out of one another are one step of the history, under the address of the last', async () => {
-  const { address, steps, shows } = await openPage('/journal', '/home')
-  peeks.openMomentPeek('m')
-  await shows({ type: 'moment', momentId: 'm' })
+test('a peek that opens another one is replaced by it, in the URL and in the history', async () => {
+  const { address, historyLength, showsPeek } = await openPage('/journal', '/home')
+  peekNavigation.openMomentPeek('m')
+  await showsPeek({ type: 'moment', momentId: 'm' })
   expect(address()).toBe('/moment/m')
 
-  peeks.openThreadPeek('t')
-  await shows({ type: 'thread', threadId: 't' })
-  expect([address(), steps()]).toEqual(['/thread/t', 3])
+  peekNavigation.openThreadPeek('t')
+  await showsPeek({ type: 'thread', threadId: 't' })
+  expect([address(), historyLength()]).toEqual(['/thread/t', 3])
 
-  peeks.closePeek()
-  peeks.closePeek() // such as a deletion and an Escape at once
-  await shows(undefined)
+  peekNavigation.closePeek()
+  peekNavigation.closePeek() // as if the item was deleted and Escape was pressed at the same time
+  await showsPeek(undefined)
   expect(address()).toBe('/home')
 })
 
-test('a peek without a page before it in the history is closed on the spot', async () => {
-  const { address, shows } = await openPage('/home?peekMomentId=m&peekThreadId=t')
-  await shows({ type: 'moment', momentId: 'm' })
-  peeks.closePeek()
-  await shows(undefined)
+test('closes a peek without going back if the history has no earlier page', async () => {
+  const { address, showsPeek } = await openPage('/home?peekMomentId=m&peekThreadId=t')
+  await showsPeek({ type: 'moment', momentId: 'm' })
+  peekNavigation.closePeek()
+  await showsPeek(undefined)
   expect(address()).toBe('/home')
 })

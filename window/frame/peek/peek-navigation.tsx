@@ -32,30 +32,32 @@ export function DetailPeekNavigationProvider({ children }: { children: ReactNode
 
 function usePeekActions(): Omit<PeekNavigation, 'activePeek'> {
   const router = useRouter()
-  const left = useRef<object>(null)
+  const closedState = useRef<object>(null)
 
   return useMemo(() => {
-    const isPeeking = () => parsePeekTarget(peekSearch(router.latestLocation.search)) !== undefined
+    const isPeekOpen = () => parsePeekTarget(peekSearch(router.latestLocation.search)) !== undefined
 
     /**
-     * Peeks opened out of one another share one step of the history, so that one step back always leads to the page.
-     * The window's address shows the item's own page: opened afresh, that is what it leads to.
+     * Opens an item in a dialog over the current page. If such a dialog is already open, the new one replaces it in the
+     * browser's history, so going back once always leads to the page. `mask` shows the URL of the item's own page in
+     * the address bar. If that URL is opened in a new window, it leads to that page.
      */
     const open = (target: PeekTarget) => {
       void router.navigate({
         to: '.',
         search: (search) => applyPeekTarget(search, target),
         hash: true,
-        replace: isPeeking(),
+        replace: isPeekOpen(),
         mask: peekTargetToRoute(target),
       })
     }
 
     const close = () => {
       const { state } = router.latestLocation
-      // The history goes back only some time after this call; asked twice, it would leave the page as well.
-      if (!isPeeking() || left.current === state) return
-      left.current = state
+      // `history.back()` only takes effect later. If it is called twice before that, it also leaves the page below the
+      // dialog.
+      if (!isPeekOpen() || closedState.current === state) return
+      closedState.current = state
       if (router.history.canGoBack()) router.history.back()
       else void router.navigate({ to: '.', search: (search) => applyPeekTarget(search), hash: true, replace: true })
     }
@@ -70,7 +72,9 @@ function usePeekActions(): Omit<PeekNavigation, 'activePeek'> {
   }, [router])
 }
 
-/** Leaves the dialog for the item's own page, in the same step of the history. */
+/**
+ * Returns a function that replaces the dialog with the item's own page, without a new entry in the browser's history.
+ */
 export function useOpenAsFullPage(target: PeekTarget): () => void {
   const router = useRouter()
   return () => void router.navigate({ ...peekTargetToRoute(target), replace: true })

@@ -1,6 +1,6 @@
 /**
- * A peek shows an item of the journal in a dialog over the current page. The page's address carries it, so that the
- * window's history opens and closes peeks.
+ * A "peek" shows an item of the journal in a dialog over the current page. The item's id is stored in the search
+ * parameters of the page's URL. So the browser's history can open and close the dialog.
  */
 
 import type { DayKey } from '#shared/day-key.ts'
@@ -12,7 +12,10 @@ export type PeekTarget =
   | { type: 'reflection'; reflectionId: string; messageId?: string }
   | { type: 'entry'; date: DayKey }
 
-/** One at most: of several parameters the first in this order counts. */
+/**
+ * Returns the item that the URL asks to show in a dialog. If the URL names several, the first one in this order is
+ * used.
+ */
 export function parsePeekTarget(search: PeekSearch): PeekTarget | undefined {
   const { peekMomentId, peekThreadId, peekReflectionId, peekReflectionMessageId, peekEntryDate } = search
   if (peekMomentId) return { type: 'moment', momentId: peekMomentId }
@@ -22,7 +25,10 @@ export function parsePeekTarget(search: PeekSearch): PeekTarget | undefined {
   if (peekEntryDate) return { type: 'entry', date: peekEntryDate }
 }
 
-/** The page's own parameters stay. Without a target the page is left without a peek. */
+/**
+ * Returns the search parameters with `target` as the item to show in a dialog. Without `target`, no dialog is shown.
+ * The other parameters of the page are kept.
+ */
 export function applyPeekTarget<Search extends PeekSearch>(search: Search, target?: PeekTarget): Search {
   return {
     ...search,
@@ -48,7 +54,7 @@ function peekParameters(target: PeekTarget): PeekSearch {
   }
 }
 
-/** The item's own page. */
+/** Returns the route of the item's own page. */
 export function peekTargetToRoute(target: PeekTarget) {
   switch (target.type) {
     case 'moment':

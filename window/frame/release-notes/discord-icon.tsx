@@ -1,4 +1,4 @@
-/** The mark of the community's meeting place, in the colour of the text around it. */
+/** The logo of Discord, in the colour of the surrounding text. */
 export function DiscordIcon() {
   return (
     <svg role="img" aria-hidden viewBox="0 0 24 24" fill="currentColor" className="size-4 shrink-0">

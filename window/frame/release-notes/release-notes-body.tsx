@@ -3,17 +3,20 @@ import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { openInBrowser } from '../../account/external-link.tsx'
 import { backendConfig } from '../../account/session/backend-client.ts'
-import { fetchReleasePicture, type ReleaseNotes, type ReleasePicture } from './release-notes.ts'
+import { fetchReleaseImage, type ReleaseImage, type ReleaseNotes } from './release-notes.ts'
 
-const plugins = [remarkGfm]
+const remarkPlugins = [remarkGfm]
 
-/** The dialog's own title stands above these headings. */
+/**
+ * How to render the Markdown elements of the release notes. Headings are shown one level lower, because the dialog's
+ * title is above them.
+ */
 const components: Components = {
   h1: 'h2',
   h2: 'h3',
   h3: 'h4',
   a: ({ href = '', children }) => {
-    if (!isTrustworthy(href)) return children
+    if (!isSafeLink(href)) return children
     return (
       <a
         href={href}
@@ -28,8 +31,11 @@ const components: Components = {
   },
 }
 
-/** A name before the host makes an address look like another one. */
-function isTrustworthy(address: string): boolean {
+/**
+ * Returns whether a link may be opened. A user name in a URL can hide where it leads:
+ * `https://known.example@other.example` opens `other.example`.
+ */
+function isSafeLink(address: string): boolean {
   const url = URL.parse(address)
   return url?.protocol === 'https:' && !url.username && !url.password
 }
@@ -38,7 +44,7 @@ export function ReleaseNotesBody({ notes }: { notes: ReleaseNotes }) {
   return (
     <>
       <div className="flow text-[0.9375rem] leading-6 text-ink">
-        <Markdown remarkPlugins={plugins} skipHtml disallowedElements={['img']} components={components}>
+        <Markdown remarkPlugins={remarkPlugins} skipHtml disallowedElements={['img']} components={components}>
           {notes.body}
         </Markdown>
       </div>
@@ -49,24 +55,24 @@ export function ReleaseNotesBody({ notes }: { notes: ReleaseNotes }) {
   )
 }
 
-/** Nothing, when it can't be had. */
-function ReleaseScreenshot({ image: { path, alt, caption } }: { image: ReleasePicture }) {
+/** Shows an image of the release notes with its caption, or nothing if it can't be loaded. */
+function ReleaseScreenshot({ image: { path, alt, caption } }: { image: ReleaseImage }) {
   const [source, setSource] = useState<string>()
   useEffect(() => {
-    const leaving = new AbortController()
-    let address: string | undefined
-    fetchReleasePicture(backendConfig.supabase, path, leaving.signal).then(
-      (picture) => {
-        if (leaving.signal.aborted) return
-        address = URL.createObjectURL(picture)
-        setSource(address)
+    const controller = new AbortController()
+    let objectUrl: string | undefined
+    fetchReleaseImage(backendConfig.supabase, path, controller.signal).then(
+      (image) => {
+        if (controller.signal.aborted) return
+        objectUrl = URL.createObjectURL(image)
+        setSource(objectUrl)
       },
       () => {},
     )
     return () => {
-      leaving.abort()
+      controller.abort()
       setSource(undefined)
-      if (address) URL.revokeObjectURL(address)
+      if (objectUrl) URL.revokeObjectURL(objectUrl)
     }
   }, [path])
   if (!source) return null

@@ -8,26 +8,27 @@ import { Grainient } from '../../ui/grainient/grainient.tsx'
 import { Mark } from '../../ui/mark.tsx'
 import { DiscordIcon } from './discord-icon.tsx'
 import { ReleaseNotesBody } from './release-notes-body.tsx'
+import { useDelayedUntilTypingPause } from './use-delayed-until-typing-pause.ts'
 import { useReleaseNotes } from './use-release-notes.ts'
-import { useRestingHands } from './use-resting-hands.ts'
 
 /**
- * Tells once what is new in a version. It waits for the reminder of unfinished days, so that never two things ask at once, and
- * for a pause in the writing.
+ * Shows the release notes once after an update. The dialog waits until the reminder of unfinished entries is closed, so
+ * that they aren't open at the same time. It also waits until the user stops typing for a moment.
  */
 export function ReleaseNotesDialog() {
   const { notes, hasUnseenRelease, dismiss } = useReleaseNotes()
   const { hasCompletedInitialCheck, isStaleDraftsToastOpen } = useStaleDraftsToast()
   const [palette] = useState(() => palettes[Math.floor(Math.random() * palettes.length)] ?? palettes[0])
   const heading = useRef<HTMLHeadingElement>(null)
-  const isOpen = useRestingHands(hasUnseenRelease && hasCompletedInitialCheck && !isStaleDraftsToastOpen)
+  const isOpen = useDelayedUntilTypingPause(hasUnseenRelease && hasCompletedInitialCheck && !isStaleDraftsToastOpen)
   if (!notes) return null
   return (
     <Dialog open={isOpen} onOpenChange={(open) => open || dismiss()}>
       <DialogContent
         unstyled
         showCloseButton={false}
-        // An Enter that was meant for the page must not send them away unread.
+        // Focus the heading and not the "Continue" button. If the user has just pressed Enter for something else, the
+        // button would close the notes unread.
         initialFocus={heading}
         className="fixed inset-0 z-50 m-auto grid h-[min(40rem,calc(100vh-4rem))] w-[min(57.5rem,calc(100vw-4rem))] overflow-hidden rounded-sheet bg-raised text-ui text-ink shadow-dialog outline-none md:grid-cols-[minmax(0,1fr)_minmax(0,23.5rem)]"
       >
@@ -53,7 +54,7 @@ export function ReleaseNotesDialog() {
             </Button>
           </div>
         </div>
-        <ReleaseArt title={notes.title} palette={palette} />
+        <TitleArtwork title={notes.title} palette={palette} />
       </DialogContent>
     </Dialog>
   )
@@ -62,7 +63,9 @@ export function ReleaseNotesDialog() {
 interface Palette {
   ground: string
   gradient: [string, string, string]
-  /** Two shades, so that the white title can be read over any part of the picture. */
+  /**
+   * `centre` and `foot` darken the middle and the bottom of the gradient, so that the white title is always readable.
+   */
   centre: string
   foot: string
 }
@@ -74,7 +77,7 @@ const palettes: [Palette, ...Palette[]] = [
   { ground: '#2a62d0', gradient: ['#93cdf8', '#2d6be0', '#1b2ca4'], centre: '#123098', foot: '#0c1660' },
 ]
 
-const motion = {
+const gradientOptions = {
   timeSpeed: 0.07,
   colorBalance: 0.04,
   warpStrength: 0.85,
@@ -95,7 +98,7 @@ const motion = {
   zoom: 0.78,
 }
 
-function ReleaseArt({ title, palette: { ground, gradient, centre, foot } }: { title: string; palette: Palette }) {
+function TitleArtwork({ title, palette: { ground, gradient, centre, foot } }: { title: string; palette: Palette }) {
   const [color1, color2, color3] = gradient
   const shades = [
     `radial-gradient(90% 52% at 50% 52%, color-mix(in srgb, ${centre} 82%, transparent), transparent)`,
@@ -106,7 +109,7 @@ function ReleaseArt({ title, palette: { ground, gradient, centre, foot } }: { ti
       className="relative m-2 ml-0 grid select-none place-items-center overflow-hidden rounded-control max-md:hidden"
       style={{ background: ground }}
     >
-      <Grainient {...motion} {...{ color1, color2, color3 }} className="absolute inset-0" />
+      <Grainient {...gradientOptions} {...{ color1, color2, color3 }} className="absolute inset-0" />
       <div className="absolute inset-0" style={{ background: shades.join(', ') }} />
       <div className="relative grid justify-items-center gap-5 px-8 text-center text-white">
         <Mark className="size-11 text-white" />

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Backend, startBackend } from '#dev/backend/server.ts'
 import { readReleaseNotes } from '#dev/release-notes.ts'
-import { fetchReleaseNotes, fetchReleasePicture, validateReleaseNotes } from './release-notes.ts'
+import { fetchReleaseImage, fetchReleaseNotes, validateReleaseNotes } from './release-notes.ts'
 
 let backend: Backend
 
@@ -17,22 +17,22 @@ const publish = (version: string) =>
   })
 const { signal } = new AbortController()
 
-test('published notes are read with their pictures, and only those of the version that runs', async () => {
+test('loads the published notes of the given version, and their images', async () => {
   expect((await publish('1.2.0')).status).toBe(200)
-  expect((await publish('1.2.0')).status).toBe(200) // a correction
+  expect((await publish('1.2.0')).status).toBe(200) // publishing the same version again replaces its notes
   expect(await fetchReleaseNotes(backend, '1.3.0', signal)).toBeNull()
   const notes = await fetchReleaseNotes(backend, '1.2.0', signal)
   expect(notes?.highlights).toHaveLength(3)
   expect(notes?.body).not.toContain('search.webp')
 
-  const picture = await fetchReleasePicture(backend, notes?.screenshots[0]?.path ?? '', signal)
-  expect(picture.type).toBe('image/webp')
-  await expect(fetchReleasePicture(backend, '1.2.0/none.webp', signal)).rejects.toThrow()
+  const image = await fetchReleaseImage(backend, notes?.screenshots[0]?.path ?? '', signal)
+  expect(image.type).toBe('image/webp')
+  await expect(fetchReleaseImage(backend, '1.2.0/none.webp', signal)).rejects.toThrow()
 })
 
-const picture = (path: string) => ({ path, alt: 'A day', caption: 'A day' })
+const createImage = (path: string) => ({ path, alt: 'A day', caption: 'A day' })
 const hash = 'a1'.repeat(32)
-const complete = {
+const validNotes = {
   version: '1.2.0',
   channel: 'stable',
   status: 'published',
@@ -41,22 +41,26 @@ const complete = {
   body: 'New',
   published_at: '2026-10-22T10:00:00Z',
   highlights: ['One'],
-  screenshots: [picture(`1.2.0/a-day-${hash}.png`)],
+  screenshots: [createImage(`1.2.0/a-day-${hash}.png`)],
 }
 
 test.each([
-  ['complete notes', {}, true],
-  ['no pictures', { screenshots: [] }, true],
+  ['all fields', {}, true],
+  ['no images', { screenshots: [] }, true],
   ['another version', { version: '1.2.1', screenshots: [] }, false],
-  ['a beta', { channel: 'beta' }, false],
+  ['the beta channel', { channel: 'beta' }, false],
   ['a blank title', { title: ' ' }, false],
-  ['no highlight', { highlights: [] }, false],
+  ['no highlights', { highlights: [] }, false],
   ['six highlights', { highlights: Array(6).fill('One') }, false],
-  ['no date', { published_at: 'soon' }, false],
-  ['a picture of another version', { screenshots: [picture(`1.1.0/a-day-${hash}.png`)] }, false],
-  ['a picture by a false name', { screenshots: [picture(`1.2.0/a-day-${hash.toUpperCase()}.png`)] }, false],
-  ['a drawing with scripts', { screenshots: [picture(`1.2.0/a-day-${hash}.svg`)] }, false],
-  ['a picture twice', { screenshots: [...complete.screenshots, ...complete.screenshots] }, false],
-])('%s', (_case, change, isValid) => {
-  expect(validateReleaseNotes({ ...complete, ...change }, '1.2.0') !== null).toBe(isValid)
+  ['an invalid date', { published_at: 'soon' }, false],
+  ['an image of another version', { screenshots: [createImage(`1.1.0/a-day-${hash}.png`)] }, false],
+  [
+    'an invalid hash in the name of an image',
+    { screenshots: [createImage(`1.2.0/a-day-${hash.toUpperCase()}.png`)] },
+    false,
+  ],
+  ['an SVG image, which could contain scripts', { screenshots: [createImage(`1.2.0/a-day-${hash}.svg`)] }, false],
+  ['the same image twice', { screenshots: [...validNotes.screenshots, ...validNotes.screenshots] }, false],
+])('validates notes with %s', (_case, change, isValid) => {
+  expect(validateReleaseNotes({ ...validNotes, ...change }, '1.2.0') !== null).toBe(isValid)
 })

@@ -1,4 +1,7 @@
-/** The notes that the team publishes for a version. They come from outside, so nothing in them is taken on trust. */
+/**
+ * Downloads the notes that the team publishes for each version. They come from the internet, so all of their fields are
+ * validated.
+ */
 
 import { z } from 'zod'
 import type { backendConfig } from '../../account/session/backend-client.ts'
@@ -6,20 +9,20 @@ import type { backendConfig } from '../../account/session/backend-client.ts'
 type BackendEndpoint = typeof backendConfig.supabase
 
 const VERSION = /^(0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*)$/
-const PICTURE_PATH = /^\d+\.\d+\.\d+\/[a-z0-9][a-z0-9-]*-[a-f0-9]{64}\.(png|jpg|webp)$/
+const IMAGE_PATH = /^\d+\.\d+\.\d+\/[a-z0-9][a-z0-9-]*-[a-f0-9]{64}\.(png|jpg|webp)$/
 const REQUEST_TIMEOUT_MS = 8000
-const LONGEST_ANSWER = 100_000
+const MAX_RESPONSE_LENGTH = 100_000
 
-const written = (longest: number) =>
+const nonBlankText = (maxLength: number) =>
   z
     .string()
-    .max(longest)
+    .max(maxLength)
     .refine((text) => text.trim() !== '')
 
-const pictureSchema = z.object({
-  path: z.string().regex(PICTURE_PATH),
-  alt: written(500),
-  caption: written(500),
+const imageSchema = z.object({
+  path: z.string().regex(IMAGE_PATH),
+  alt: nonBlankText(500),
+  caption: nonBlankText(500),
 })
 
 const releaseNotesSchema = z
@@ -27,26 +30,26 @@ const releaseNotesSchema = z
     version: z.string().regex(VERSION),
     channel: z.literal('stable'),
     status: z.literal('published'),
-    title: written(120),
-    summary: written(500),
-    body: written(50_000),
-    published_at: written(100).refine((time) => !Number.isNaN(Date.parse(time))),
-    highlights: z.array(written(200)).min(1).max(5),
-    screenshots: z.array(pictureSchema).max(10),
+    title: nonBlankText(120),
+    summary: nonBlankText(500),
+    body: nonBlankText(50_000),
+    published_at: nonBlankText(100).refine((time) => !Number.isNaN(Date.parse(time))),
+    highlights: z.array(nonBlankText(200)).min(1).max(5),
+    screenshots: z.array(imageSchema).max(10),
   })
   .refine(({ version, screenshots }) => screenshots.every(({ path }) => path.startsWith(`${version}/`)))
   .refine(({ screenshots }) => new Set(screenshots.map(({ path }) => path)).size === screenshots.length)
 
 export type ReleaseNotes = z.infer<typeof releaseNotesSchema>
-export type ReleasePicture = z.infer<typeof pictureSchema>
+export type ReleaseImage = z.infer<typeof imageSchema>
 
-/** Null for anything but the complete notes of this version. */
+/** Returns the release notes, or null if the record is invalid or belongs to another version. */
 export function validateReleaseNotes(record: unknown, version: string): ReleaseNotes | null {
   const { data } = releaseNotesSchema.safeParse(record)
   return data?.version === version ? data : null
 }
 
-/** Null when the version has none. */
+/** Returns null if no notes are published for this version. */
 export async function fetchReleaseNotes(
   backend: BackendEndpoint,
   version: string,
@@ -62,46 +65,46 @@ export async function fetchReleaseNotes(
   })
   const response = await fetch(`${backend.url}/rest/v1/desktop_releases?${query}`, {
     headers: { apikey: backend.publishableKey },
-    ...anonymously,
+    ...anonymousRequest,
     signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]),
   })
   if (!response.ok) throw new Error('Release notes are unavailable.')
-  const [row, ...more] = readRows(await response.text())
-  if (more.length > 0) throw new Error(INVALID_ANSWER)
+  const [row, ...otherRows] = parseRows(await response.text())
+  if (otherRows.length > 0) throw new Error(INVALID_RESPONSE)
   if (row === undefined) return null
   const notes = validateReleaseNotes(row, version)
   if (!notes) throw new Error('Invalid published release notes.')
   return notes
 }
 
-const INVALID_ANSWER = 'Invalid release notes response.'
+const INVALID_RESPONSE = 'Invalid release notes response.'
 
-function readRows(text: string): unknown[] {
-  if (text.length <= LONGEST_ANSWER) {
+function parseRows(text: string): unknown[] {
+  if (text.length <= MAX_RESPONSE_LENGTH) {
     try {
       const rows: unknown = JSON.parse(text)
       if (Array.isArray(rows)) return rows
     } catch {
-      // Answered below.
+      // The text isn't valid JSON, so the error below is thrown.
     }
   }
-  throw new Error(INVALID_ANSWER)
+  throw new Error(INVALID_RESPONSE)
 }
 
-/** Nobody learns from such a request who reads. */
-const anonymously = { credentials: 'omit', redirect: 'error', cache: 'no-store' } as const
+/** Options for requests that don't reveal who the user is: without cookies, redirects and the browser's cache. */
+const anonymousRequest = { credentials: 'omit', redirect: 'error', cache: 'no-store' } as const
 
-const PICTURE_TIMEOUT_MS = 15_000
-const LARGEST_PICTURE = 5 * 1024 * 1024
-const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+const IMAGE_TIMEOUT_MS = 15_000
+const MAX_IMAGE_BYTES = 5 * 1024 * 1024
+const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 
-export async function fetchReleasePicture(backend: BackendEndpoint, path: string, signal: AbortSignal): Promise<Blob> {
+export async function fetchReleaseImage(backend: BackendEndpoint, path: string, signal: AbortSignal): Promise<Blob> {
   const response = await fetch(`${backend.url}/storage/v1/object/public/changelog-assets/${path}`, {
-    ...anonymously,
-    signal: AbortSignal.any([signal, AbortSignal.timeout(PICTURE_TIMEOUT_MS)]),
+    ...anonymousRequest,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(IMAGE_TIMEOUT_MS)]),
   })
-  const picture = await response.blob()
-  if (!response.ok || picture.size > LARGEST_PICTURE || !PICTURE_TYPES.includes(picture.type))
-    throw new Error('This is no picture of the release notes.')
-  return picture
+  const image = await response.blob()
+  if (!response.ok || image.size > MAX_IMAGE_BYTES || !IMAGE_TYPES.includes(image.type))
+    throw new Error('This is not an image of the release notes.')
+  return image
 }

@@ -11,13 +11,13 @@ const RETRY_MS = 60_000
 interface ReleaseNotesState {
   notes: ReleaseNotes | null
   hasUnseenRelease: boolean
-  /** They never come again on this device. */
+  /** Hides the notes of this version permanently on this device. */
   dismiss(): void
 }
 
-/** The notes of this version, until somebody has seen them. */
+/** Loads the release notes of the running version, unless the user has already seen them. */
 export function useReleaseNotes(): ReleaseNotesState {
-  const [isUnseen, setUnseen] = useState(() => !wasSeen())
+  const [isUnseen, setUnseen] = useState(() => !hasSeenCurrentNotes())
   const isReachable = useAppStore(({ serviceStatus }) => serviceStatus.hasInternet && serviceStatus.isSupabaseAvailable)
   const backend = backendConfig.supabase
   const { data, isSuccess } = useQuery({
@@ -36,14 +36,14 @@ export function useReleaseNotes(): ReleaseNotesState {
     hasUnseenRelease: isUnseen && notes !== null,
     dismiss() {
       if (!notes) return
-      rememberSeen(notes.version)
+      storeSeenVersion(notes.version)
       setUnseen(false)
     },
   }
 }
 
-/** A window that can remember nothing would show them at each start. */
-function wasSeen(): boolean {
+/** Also returns true if `localStorage` can't be read, because the notes would otherwise open at every start. */
+function hasSeenCurrentNotes(): boolean {
   try {
     return localStorage.getItem(LAST_SEEN_KEY) === APP_VERSION
   } catch {
@@ -51,10 +51,10 @@ function wasSeen(): boolean {
   }
 }
 
-function rememberSeen(version: string): void {
+function storeSeenVersion(version: string): void {
   try {
     localStorage.setItem(LAST_SEEN_KEY, version)
   } catch {
-    // They are closed all the same.
+    // The dialog closes anyway. At worst, the notes are shown again after the next start.
   }
 }

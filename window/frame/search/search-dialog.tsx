@@ -1,4 +1,4 @@
-/** Finds anything in the journal, from anywhere in it. */
+/** The dialog that searches the whole journal. It can be opened from every page. */
 
 import { useNavigate } from '@tanstack/react-router'
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
@@ -11,7 +11,7 @@ import { Spinner } from '../../ui/spinner.tsx'
 import { Tabs, TabsList, TabsTrigger } from '../../ui/tabs.tsx'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
 import { formatDateLabel, type SearchResultItem, toSearchResultItem } from './search-result-item.ts'
-import { rowValue, SearchResultRow } from './search-result-row.tsx'
+import { SearchResultRow, searchResultKey } from './search-result-row.tsx'
 import { SearchStatus } from './search-status.tsx'
 import { useInfiniteScrollSentinel } from './use-infinite-scroll-sentinel.ts'
 
@@ -46,42 +46,47 @@ export function SearchDialog({ open, onOpenChange }: SearchDialogProps) {
         className="fixed inset-0 z-50 m-auto flex h-[min(37.5rem,calc(100vh-4rem))] w-[min(45rem,calc(100vw-4rem))] flex-col overflow-hidden rounded-sheet bg-raised text-ui text-ink shadow-dialog outline-none"
       >
         <DialogTitle className="sr-only">Search your journal</DialogTitle>
-        <Search open={open} onOpenChange={onOpenChange} />
+        <SearchContent open={open} onOpenChange={onOpenChange} />
       </DialogContent>
     </Dialog>
   )
 }
 
-/** Lives as long as the dialog shows, so that each search begins afresh. */
-function Search({ open, onOpenChange }: SearchDialogProps) {
+/**
+ * The content of the dialog. It is mounted again each time the dialog opens, so every search starts with an empty
+ * field.
+ */
+function SearchContent({ open, onOpenChange }: SearchDialogProps) {
   const field = useRef<HTMLInputElement>(null)
-  // At once, but after the dialog has noted who gets the focus back: an `autoFocus` would come before that.
+  // Focus the text field in a microtask. Before that, the dialog stores which element gets the focus back when it
+  // closes. With `autoFocus`, it would store this text field instead.
   useEffect(() => queueMicrotask(() => field.current?.focus()), [])
   const [query, setQuery] = useState('')
   const [tab, setTab] = useState(ALL)
-  const search = resolveSearchState({ query, debounced: useDebounced(query.trim()), searchType: tab.value, open })
+  const search = resolveSearchState({ query, debounced: useDebouncedQuery(query.trim()), searchType: tab.value, open })
   const { hasInput, searchTerm, isTooShortQuery, isWaitingForDebounce, resolvedSort, enabled } = search
-  const found = useGlobalSearch(searchTerm, { type: tab.value, sort: resolvedSort, enabled })
+  const resultQuery = useGlobalSearch(searchTerm, { type: tab.value, sort: resolvedSort, enabled })
   const openResult = useOpenResult(onOpenChange)
-  const sentinel = useInfiniteScrollSentinel(found)
+  const sentinel = useInfiniteScrollSentinel(resultQuery)
 
-  const pages = found.data?.pages
+  const pages = resultQuery.data?.pages
   const items = useMemo(() => pages?.flatMap(({ results }) => results.map(toSearchResultItem)) ?? [], [pages])
-  const isLoading = !isTooShortQuery && (isWaitingForDebounce || found.isLoading)
+  const isLoading = !isTooShortQuery && (isWaitingForDebounce || resultQuery.isLoading)
   const hasResults = enabled && !isLoading && items.length > 0
-  const first = hasResults && items[0] ? rowValue(items[0]) : ''
+  const firstValue = hasResults && items[0] ? searchResultKey(items[0]) : ''
 
-  // By itself the mark would follow the item that had it into the new results.
-  const [marked, setMarked] = useState('')
-  useEffect(() => setMarked(first), [tab, searchTerm, first])
+  // Select the first result after each new search. Otherwise, the previously selected item would stay selected if the
+  // new search finds it, too.
+  const [selectedValue, setSelectedValue] = useState('')
+  useEffect(() => setSelectedValue(firstValue), [tab, searchTerm, firstValue])
 
   return (
     <Command
       label="Search your journal"
       shouldFilter={false}
       loop
-      value={marked}
-      onValueChange={setMarked}
+      value={selectedValue}
+      onValueChange={setSelectedValue}
       className="flex-1"
     >
       <CommandInput
@@ -95,7 +100,7 @@ function Search({ open, onOpenChange }: SearchDialogProps) {
       <Tabs
         value={tab.value}
         onValueChange={(value) => setTab(searchTypeTabs.find((option) => option.value === value) ?? ALL)}
-        onKeyDown={keepFromList}
+        onKeyDown={keepKeysFromResultList}
         className="shrink-0 border-b border-line px-4 pb-3"
       >
         <TabsList activateOnFocus aria-label="Search result type">
@@ -121,16 +126,16 @@ function Search({ open, onOpenChange }: SearchDialogProps) {
           <CommandGroup heading={hasInput ? 'Search results' : 'Recent'} className="**:[[cmdk-group-heading]]:px-3">
             {items.map((item) => (
               <SearchResultRow
-                key={rowValue(item)}
+                key={searchResultKey(item)}
                 item={item}
                 query={query}
                 showIcon={tab === ALL}
                 onOpen={openResult}
               />
             ))}
-            {found.hasNextPage && (
+            {resultQuery.hasNextPage && (
               <div ref={sentinel} className="grid h-10 place-items-center">
-                {found.isFetchingNextPage && <Spinner />}
+                {resultQuery.isFetchingNextPage && <Spinner />}
               </div>
             )}
           </CommandGroup>
@@ -141,8 +146,8 @@ function Search({ open, onOpenChange }: SearchDialogProps) {
           search={search}
           tab={tab}
           isLoading={isLoading}
-          hasFailed={found.isError && items.length === 0}
-          onRetry={() => void found.refetch()}
+          hasFailed={resultQuery.isError && items.length === 0}
+          onRetry={() => void resultQuery.refetch()}
           onClear={() => {
             setQuery('')
             field.current?.focus()
@@ -153,8 +158,8 @@ function Search({ open, onOpenChange }: SearchDialogProps) {
   )
 }
 
-/** An emptied field counts at once. */
-function useDebounced(query: string): string {
+/** Returns the query as soon as the user stops typing for a moment. An empty query is returned without this delay. */
+function useDebouncedQuery(query: string): string {
   const [debounced, setDebounced] = useState('')
   useEffect(() => {
     const timer = setTimeout(() => setDebounced(query), query ? DEBOUNCE_MS : 0)
@@ -163,14 +168,17 @@ function useDebounced(query: string): string {
   return debounced
 }
 
-const listKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End', 'Enter']
+const resultListKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End', 'Enter']
 
-/** On a tab these keys are the tab's own. */
-function keepFromList(event: KeyboardEvent): void {
-  if (listKeys.includes(event.key)) event.stopPropagation()
+/** Keeps these keys from the result list while a tab has the focus, because the tabs use them as well. */
+function keepKeysFromResultList(event: KeyboardEvent): void {
+  if (resultListKeys.includes(event.key)) event.stopPropagation()
 }
 
-/** Always the same function, so that no row is drawn again for it. */
+/**
+ * Returns a function that closes the dialog and opens a result. The function stays the same between renders, so that
+ * the memoised rows don't render again.
+ */
 function useOpenResult(onOpenChange: SearchDialogProps['onOpenChange']): (item: SearchResultItem) => void {
   const navigate = useNavigate()
   const { openEntryPeek, openMomentPeek, openThreadPeek } = useDetailPeekNavigation()

@@ -2,12 +2,12 @@ import { format, isValid, parseISO } from 'date-fns'
 import type { SearchResult } from '#shared/search.ts'
 import type { SourceKind } from '../../chat/source-links.tsx'
 
-/** A found thing as its row shows it. */
+/** A search result with the texts that its row shows. */
 export interface SearchResultItem {
   kind: SourceKind
   id: string
   title: string
-  /** Of an entry the day that it opens. */
+  /** The date of the result. For an entry, this is the day that opens on a click. */
   date: string
   excerpt: string | null
 }
@@ -28,7 +28,7 @@ export function toSearchResultItem({ kind, id, name, date, excerpt, extra }: Sea
   }
 }
 
-/** Null for a text that is no date. */
+/** Returns null if the text isn't a valid date. */
 export function formatDateLabel(text: string, pattern = 'MMMM d, yyyy'): string | null {
   const date = [parseISO(text), new Date(text)].find(isValid)
   return date ? format(date, pattern) : null

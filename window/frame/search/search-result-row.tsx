@@ -8,26 +8,29 @@ import { formatDateLabel, type SearchResultItem } from './search-result-item.ts'
 interface SearchResultRowProps {
   item: SearchResultItem
   query: string
-  /** Not where all rows are of one kind. */
+  /** Whether to show an icon for the kind of the result, such as a moment or a thread. */
   showIcon: boolean
   onOpen: (item: SearchResultItem) => void
 }
 
-export const rowValue = ({ kind, id }: SearchResultItem) => `${kind}:${id}`
+export const searchResultKey = ({ kind, id }: SearchResultItem) => `${kind}:${id}`
 
-/** The shadow is the marker's edge, so that no letter moves. */
-const marker = 'rounded-mark bg-mark-yellow text-ink shadow-[0_0_0_1px_var(--color-mark-yellow)]'
+/**
+ * Class names of highlighted words. Their yellow background is widened by a shadow, because padding would move the
+ * letters.
+ */
+const highlightClassName = 'rounded-mark bg-mark-yellow text-ink shadow-[0_0_0_1px_var(--color-mark-yellow)]'
 
-/** Drawn once, however many others come after it and wherever the mark is. */
+/** Memoised, so that the rows don't render again when more results are loaded or another row is selected. */
 export const SearchResultRow = memo(function SearchResultRow({ item, query, showIcon, onOpen }: SearchResultRowProps) {
   const { kind, title, date, excerpt } = item
   const Icon = sourceKindIcons[kind]
   const day = kind === 'moment' ? formatDateLabel(date) : null
-  // What the user wrote is set as in the journal.
+  // Excerpts of entries and moments have the same font as the journal.
   const isWritten = kind === 'entry' || kind === 'moment'
   return (
     <CommandItem
-      value={rowValue(item)}
+      value={searchResultKey(item)}
       onSelect={() => onOpen(item)}
       aria-label={[title, sourceKindLabels[kind], day].filter(Boolean).join(', ')}
       className={cn(
@@ -38,7 +41,7 @@ export const SearchResultRow = memo(function SearchResultRow({ item, query, show
     >
       {showIcon && <Icon className="translate-y-[3px]" />}
       <bdi className="truncate font-medium">
-        <HighlightedText text={title} query={query} className={marker} />
+        <HighlightedText text={title} query={query} className={highlightClassName} />
       </bdi>
       {day ? (
         <time dateTime={date} title={day} className="text-note text-ink-faint tabular-nums">
@@ -55,7 +58,7 @@ export const SearchResultRow = memo(function SearchResultRow({ item, query, show
             isWritten && 'font-book text-[0.90625rem] leading-5',
           )}
         >
-          <HighlightedText text={excerpt} query={query} className={marker} />
+          <HighlightedText text={excerpt} query={query} className={highlightClassName} />
         </bdi>
       )}
     </CommandItem>

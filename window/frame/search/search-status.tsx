@@ -14,7 +14,7 @@ interface SearchStatusProps {
   onClear: () => void
 }
 
-/** Stands where the results would. */
+/** Shown while there are no results: a loading message, an error, or an explanation. */
 export function SearchStatus({ search, isLoading, ...props }: SearchStatusProps) {
   return (
     <div role="status" className="grid flex-1 place-items-center pb-6">
@@ -24,14 +24,14 @@ export function SearchStatus({ search, isLoading, ...props }: SearchStatusProps)
           {search.hasInput ? 'Searching your journal…' : 'Loading recent items…'}
         </p>
       ) : (
-        <Reason search={search} {...props} />
+        <StatusMessage search={search} {...props} />
       )}
     </div>
   )
 }
 
-function Reason({ search, tab, hasFailed, onRetry, onClear }: Omit<SearchStatusProps, 'isLoading'>) {
-  const { icon: Icon, title, text, action } = reasonFor()
+function StatusMessage({ search, tab, hasFailed, onRetry, onClear }: Omit<SearchStatusProps, 'isLoading'>) {
+  const { icon: Icon, title, text, action } = chooseMessage()
   return (
     <Empty>
       <EmptyMedia variant="icon">
@@ -49,7 +49,7 @@ function Reason({ search, tab, hasFailed, onRetry, onClear }: Omit<SearchStatusP
     </Empty>
   )
 
-  function reasonFor() {
+  function chooseMessage() {
     if (search.isTooShortQuery)
       return { icon: Search, title: 'Keep typing', text: 'Enter at least two characters to search.' }
     if (hasFailed) {

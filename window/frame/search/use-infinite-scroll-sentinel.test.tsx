@@ -5,34 +5,36 @@ import { installFakeBridge } from '../../testing/fake-bridge.ts'
 import { showScreen } from '../../testing/show-screen.tsx'
 import { useInfiniteScrollSentinel } from './use-infinite-scroll-sentinel.ts'
 
-let isNear = true
-const sights = new Set<Sight>()
+let isEndVisible = true
+const observers = new Set<FakeIntersectionObserver>()
 
-/** Tells at once what it sees, and again when that changes, as the browser does. */
-class Sight {
-  constructor(readonly tell: (changes: object[]) => void) {}
+/**
+ * Like the browser's class, reports immediately whether the observed element is visible, and again after each change.
+ */
+class FakeIntersectionObserver {
+  constructor(readonly callback: (changes: object[]) => void) {}
   observe() {
-    sights.add(this)
-    queueMicrotask(() => this.look())
+    observers.add(this)
+    queueMicrotask(() => this.reportVisibility())
   }
-  look = () => sights.has(this) && this.tell([{ isIntersecting: isNear }])
-  disconnect = () => void sights.delete(this)
+  reportVisibility = () => observers.has(this) && this.callback([{ isIntersecting: isEndVisible }])
+  disconnect = () => void observers.delete(this)
 }
 
 function scrollTo(end: 'near' | 'far') {
-  isNear = end === 'near'
-  for (const sight of sights) sight.look()
+  isEndVisible = end === 'near'
+  for (const observer of observers) observer.reportVisibility()
 }
 
-test('a page that failed is asked for again only when somebody comes back to the end', async () => {
-  vi.stubGlobal('IntersectionObserver', Sight)
+test('requests a failed page again only after the user has scrolled away from the end and back', async () => {
+  vi.stubGlobal('IntersectionObserver', FakeIntersectionObserver)
   installFakeBridge()
-  const asked: number[] = []
+  const requestedPages: number[] = []
   const List = () => {
     const list = useInfiniteQuery({
       queryKey: ['pages'],
       queryFn: ({ pageParam }) => {
-        asked.push(pageParam)
+        requestedPages.push(pageParam)
         if (pageParam > 1) throw new Error('broken')
         return pageParam
       },
@@ -46,9 +48,9 @@ test('a page that failed is asked for again only when somebody comes back to the
   const screen = showScreen(<List />)
   await screen.reads('It failed')
   await new Promise((later) => setTimeout(later, 50))
-  expect(asked).toEqual([0, 1, 2])
+  expect(requestedPages).toEqual([0, 1, 2])
   scrollTo('far')
-  expect(asked).toHaveLength(3)
+  expect(requestedPages).toHaveLength(3)
   scrollTo('near')
-  await vi.waitFor(() => expect(asked).toEqual([0, 1, 2, 2]))
+  await vi.waitFor(() => expect(requestedPages).toEqual([0, 1, 2, 2]))
 })

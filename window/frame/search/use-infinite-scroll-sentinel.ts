@@ -5,27 +5,31 @@ interface InfiniteScroll {
   isFetchingNextPage: boolean
   isFetchNextPageError: boolean
   fetchNextPage: () => unknown
-  /** How far ahead of the list's end the next page is asked for. */
+  /** The next page is requested when the end of the list is this close to the visible area. A CSS length. */
   scrollMargin?: string
 }
 
-/** Answers the `ref` of an element after the last row. When it comes near, the next page is fetched. */
+/**
+ * Loads the next page of a list when the user scrolls near its end. Returns a `ref` for an element after the last row.
+ */
 export function useInfiniteScrollSentinel(options: InfiniteScroll) {
   const { hasNextPage, isFetchingNextPage, isFetchNextPageError, fetchNextPage, scrollMargin = '200px' } = options
   const [element, setElement] = useState<HTMLElement | null>(null)
   useEffect(() => {
     if (!element || !hasNextPage || isFetchingNextPage) return
-    // Inside a scrolling list `rootMargin` would do nothing.
-    const margin: IntersectionObserverInit & { scrollMargin: string } = { scrollMargin }
-    // The end of a page that failed is still near. Whoever comes back to it tries once more.
+    // Use `scrollMargin`, because `rootMargin` has no effect inside a scrolling list. TypeScript doesn't know this
+    // option yet.
+    const observerOptions: IntersectionObserverInit & { scrollMargin: string } = { scrollMargin }
+    // After an error, the end of the list is still visible. Wait until the user has scrolled away from it and back, or
+    // the failing request would be repeated without end.
     let mayFetch = !isFetchNextPageError
-    const sight = new IntersectionObserver((changes) => {
-      const isNear = changes.some(({ isIntersecting }) => isIntersecting)
+    const observer = new IntersectionObserver((entries) => {
+      const isNear = entries.some(({ isIntersecting }) => isIntersecting)
       if (isNear && mayFetch) fetchNextPage()
       mayFetch ||= !isNear
-    }, margin)
-    sight.observe(element)
-    return () => sight.disconnect()
+    }, observerOptions)
+    observer.observe(element)
+    return () => observer.disconnect()
   }, [element, hasNextPage, isFetchingNextPage, isFetchNextPageError, fetchNextPage, scrollMargin])
   return setElement
 }

@@ -7,7 +7,7 @@ import { queryKeys } from '../../data/query-keys.ts'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 
-/** Says what the AI is doing with the journal, or why it rests. */
+/** Shows that the journal is being analysed, or why the analysis is paused. */
 export function AnalysisActivityCard() {
   const { data: activity } = useAnalysisActivityStatus()
   const { data: chapters } = useSynthesisQueueState()
@@ -15,14 +15,14 @@ export function AnalysisActivityCard() {
 
   if (pauseReason) {
     return (
-      <Card icon={<Info className="mt-0.5 text-ink-faint" />} {...analysisPauseReasons[pauseReason]}>
-        {pauseReason === 'service_unavailable' && <TryAgain />}
-      </Card>
+      <StatusCard icon={<Info className="mt-0.5 text-ink-faint" />} {...analysisPauseReasons[pauseReason]}>
+        {pauseReason === 'service_unavailable' && <RetryButton />}
+      </StatusCard>
     )
   }
   if (!activity?.isAnalyzing && chapters?.kind !== 'running') return null
   return (
-    <Card
+    <StatusCard
       icon={<Spinner role="presentation" aria-hidden className="mt-0.5" />}
       title="Analyzing journal"
       text="Saved progress continues next time you open the app."
@@ -30,14 +30,14 @@ export function AnalysisActivityCard() {
   )
 }
 
-interface CardProps {
+interface StatusCardProps {
   icon: ReactNode
   title: string
   text: string
   children?: ReactNode
 }
 
-function Card({ icon, title, text, children }: CardProps) {
+function StatusCard({ icon, title, text, children }: StatusCardProps) {
   return (
     <div role="status" className="mt-2 flex gap-2.5 px-2.5 py-2">
       {icon}
@@ -50,7 +50,7 @@ function Card({ icon, title, text, children }: CardProps) {
   )
 }
 
-function TryAgain() {
+function RetryButton() {
   const cache = useQueryClient()
   const retry = useMutation({
     mutationFn: () => analysis.retryPending(),

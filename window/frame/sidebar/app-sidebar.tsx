@@ -12,7 +12,7 @@ import { SidebarGroup } from './sidebar-group.tsx'
 import { ThemeMenu } from './theme-menu.tsx'
 
 interface AppSidebarProps {
-  /** Closed, it keeps what it shows, out of reach and without width. */
+  /** A closed sidebar stays mounted, but has no width and can't get the focus. */
   isOpen: boolean
   onSearchOpen: () => void
 }
@@ -27,7 +27,8 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
       className={cn(
         'shrink-0 overflow-hidden select-none transition-[width] duration-(--time-move) max-lg:hidden',
         isOpen ? 'w-sidebar' : 'w-0',
-        // The settings have a sidebar in the same place. Sliding, the two would push each other aside.
+        // The settings have a sidebar of their own in the same place. Hide this one without an animation, because it
+        // would push the other one aside.
         currentPath === '/settings' && 'hidden',
       )}
     >
@@ -37,7 +38,7 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
           !isOpen && '-translate-x-6 opacity-0',
         )}
       >
-        {/* Under the title bar's controls. */}
+        {/* Space for the buttons of the title bar, which are above the sidebar. */}
         <div className="h-11 shrink-0" />
         <SidebarNavList label="Journal" items={[...homeNavItems, ...journalNavItems]} currentPath={currentPath} />
         <button type="button" onClick={onSearchOpen} className={cn(sidebarRowClassName(), 'mt-0.5 text-left')}>

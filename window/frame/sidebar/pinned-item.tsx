@@ -30,9 +30,12 @@ export const PinnedItem = memo(function PinnedItem({ item, onOpen, onUnpin }: Pi
   )
 })
 
-type Handle = Pick<ReturnType<typeof useSortable>, 'setActivatorNodeRef' | 'attributes' | 'listeners'>
+type DragHandleProps = Pick<ReturnType<typeof useSortable>, 'setActivatorNodeRef' | 'attributes' | 'listeners'>
 
-/** Apart from the row, since every row is drawn again for each step of a drag. */
+/**
+ * The content of a row. It is a memoised component of its own, because dnd-kit renders all rows again and again during
+ * a drag.
+ */
 const PinnedItemContent = memo(function PinnedItemContent({
   item,
   onOpen,
@@ -40,11 +43,11 @@ const PinnedItemContent = memo(function PinnedItemContent({
   setActivatorNodeRef,
   attributes,
   listeners,
-}: PinnedItemProps & Handle) {
-  const label = pinLabel(item)
+}: PinnedItemProps & DragHandleProps) {
+  const label = pinnedItemLabel(item)
   return (
     <>
-      {/* Only the label can be dragged, so that a press on the button beside it never moves the row. */}
+      {/* Only the label can be dragged, so that a click on the button beside it never moves the row. */}
       <button
         {...attributes}
         {...listeners}
@@ -78,18 +81,23 @@ const PinnedItemContent = memo(function PinnedItemContent({
 
 const rowClassName = 'flex h-8 items-center rounded-control px-2.5 text-left text-ui text-ink-soft transition-colors'
 
-/** The copy under the pointer while a row is moved. */
+/** The copy of a row that follows the pointer while the user drags it. */
 export function PinnedItemOverlay({ item }: { item: PinnedListItem }) {
   return (
     <div className={cn(rowClassName, 'cursor-grabbing bg-raised text-ink shadow-float')}>
-      <bdi className="truncate">{pinLabel(item)}</bdi>
+      <bdi className="truncate">{pinnedItemLabel(item)}</bdi>
     </div>
   )
 }
 
-const unnamed = { entry: 'Journal entry', moment: 'Untitled moment', thread: 'Untitled thread', reflection: 'New chat' }
+const defaultLabels = {
+  entry: 'Journal entry',
+  moment: 'Untitled moment',
+  thread: 'Untitled thread',
+  reflection: 'New chat',
+}
 
-export function pinLabel({ item_type, entry_date, label }: PinnedListItem): string {
+export function pinnedItemLabel({ item_type, entry_date, label }: PinnedListItem): string {
   const day = item_type === 'entry' && parseDayKey(entry_date ?? undefined)
-  return day ? format(day, 'EEE, MMM d, yyyy') : label?.trim() || unnamed[item_type]
+  return day ? format(day, 'EEE, MMM d, yyyy') : label?.trim() || defaultLabels[item_type]
 }

@@ -19,12 +19,12 @@ import type { PinnedListItem } from '#shared/pinned.ts'
 import { usePinMutations, usePinnedList } from '../../data/pinned.ts'
 import { cn } from '../../ui/cn.ts'
 import { prefersReducedMotion } from '../../ui/motion.ts'
-import { tellPinFailure } from '../page/pin-menu-item.tsx'
+import { showPinError } from '../page/pin-menu-item.tsx'
 import { useDetailPeekNavigation } from '../peek/peek-navigation.tsx'
 import { useStoredFlag } from '../stored-flag.ts'
-import { PinnedItem, PinnedItemOverlay, pinLabel } from './pinned-item.tsx'
+import { PinnedItem, PinnedItemOverlay, pinnedItemLabel } from './pinned-item.tsx'
 
-/** What the user keeps at hand, in an order of their own. */
+/** The pinned items in the sidebar. The user can drag them into another order. */
 export const PinnedList = memo(function PinnedList() {
   const { data: items = [] } = usePinnedList()
   const [isExpanded, setExpanded] = useStoredFlag('orvale:pinned-expanded', true)
@@ -68,46 +68,49 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
     unpin: { mutateAsync: unpin },
     reorder,
   } = usePinMutations()
-  const takeOff = useCallback((pinnedId: string) => void unpin(pinnedId).catch(tellPinFailure), [unpin])
-  const [movingId, setMovingId] = useState<string>()
-  /** Shown until the main process has answered, so that a dropped row never jumps back for a moment. */
+  const unpinItem = useCallback((pinnedId: string) => void unpin(pinnedId).catch(showPinError), [unpin])
+  const [draggedId, setDraggedId] = useState<string>()
+  /**
+   * The new order, until the main process has stored it. Without this, a dropped row would briefly jump back to its old
+   * position.
+   */
   const [pendingOrder, setPendingOrder] = useState<string[]>()
-  const shown = useMemo(() => (pendingOrder ? inOrder(items, pendingOrder) : items), [items, pendingOrder])
-  const shownIds = useMemo(() => shown.map(({ id }) => id), [shown])
-  const moving = shown.find(({ id }) => id === movingId)
+  const visibleItems = useMemo(() => (pendingOrder ? sortByIds(items, pendingOrder) : items), [items, pendingOrder])
+  const visibleIds = useMemo(() => visibleItems.map(({ id }) => id), [visibleItems])
+  const draggedItem = visibleItems.find(({ id }) => id === draggedId)
 
   const sensors = useSensors(useSensor(PointerSensor, pointerOptions), useSensor(KeyboardSensor, keyboardOptions))
 
-  const drop = ({ active, over }: DragEndEvent) => {
-    setMovingId(undefined)
-    const [from, to] = [shownIds.indexOf(String(active.id)), shownIds.indexOf(String(over?.id))]
+  const handleDrop = ({ active, over }: DragEndEvent) => {
+    setDraggedId(undefined)
+    const [from, to] = [visibleIds.indexOf(String(active.id)), visibleIds.indexOf(String(over?.id))]
     if (from === to || from < 0 || to < 0) return
-    const order = arrayMove(shownIds, from, to)
+    const order = arrayMove(visibleIds, from, to)
     if (order.every((id, index) => id === items[index]?.id)) return setPendingOrder(undefined)
     setPendingOrder(order)
     reorder.mutate(order, { onSettled: () => setPendingOrder(undefined) })
   }
 
-  const open = useOpenPin()
+  const openItem = useOpenPinnedItem()
   return (
     <DndContext
       sensors={sensors}
       collisionDetection={closestCenter}
-      accessibility={{ announcements: announcementsFor(shown), screenReaderInstructions }}
-      onDragStart={({ active }) => setMovingId(String(active.id))}
-      onDragCancel={() => setMovingId(undefined)}
-      onDragEnd={drop}
+      accessibility={{ announcements: createAnnouncements(visibleItems), screenReaderInstructions }}
+      onDragStart={({ active }) => setDraggedId(String(active.id))}
+      onDragCancel={() => setDraggedId(undefined)}
+      onDragEnd={handleDrop}
     >
-      <SortableContext items={shownIds} strategy={verticalListSortingStrategy}>
+      <SortableContext items={visibleIds} strategy={verticalListSortingStrategy}>
         <ul>
-          {shown.map((item) => (
-            <PinnedItem key={item.id} item={item} onOpen={open} onUnpin={takeOff} />
+          {visibleItems.map((item) => (
+            <PinnedItem key={item.id} item={item} onOpen={openItem} onUnpin={unpinItem} />
           ))}
         </ul>
       </SortableContext>
       {createPortal(
         <DragOverlay zIndex={9999} dropAnimation={prefersReducedMotion() ? null : dropAnimation}>
-          {moving && <PinnedItemOverlay item={moving} />}
+          {draggedItem && <PinnedItemOverlay item={draggedItem} />}
         </DragOverlay>,
         document.body,
       )}
@@ -115,16 +118,19 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
   )
 }
 
-/** Items that the order does not know, such as a new pin, come last. */
-function inOrder(items: PinnedListItem[], order: string[]): PinnedListItem[] {
-  const places = new Map(order.map((id, place) => [id, place]))
-  const placeOf = (item: PinnedListItem) => places.get(item.id) ?? order.length
-  return items.toSorted((a, b) => placeOf(a) - placeOf(b))
+/**
+ * Sorts the items by the position of their ids in `orderedIds`. Items with other ids, such as a new pin, are put at the
+ * end.
+ */
+function sortByIds(items: PinnedListItem[], orderedIds: string[]): PinnedListItem[] {
+  const positions = new Map(orderedIds.map((id, place) => [id, place]))
+  const positionOf = (item: PinnedListItem) => positions.get(item.id) ?? orderedIds.length
+  return items.toSorted((a, b) => positionOf(a) - positionOf(b))
 }
 
-/** A few pixels are still a click. */
+/** A drag begins after 4 pixels. A shorter movement is still a click. */
 const pointerOptions = { activationConstraint: { distance: 4 } }
-/** Enter opens an item, so only Space picks it up. */
+/** Only Space starts a drag, because Enter opens the item. */
 const keyboardOptions = {
   coordinateGetter: sortableKeyboardCoordinates,
   keyboardCodes: { start: ['Space'], cancel: ['Escape'], end: ['Space', 'Enter'] },
@@ -136,22 +142,25 @@ const screenReaderInstructions = {
   draggable: 'Press Enter to open, or Space to move. Then the arrow keys move it, Space drops it, and Escape cancels.',
 }
 
-function announcementsFor(items: PinnedListItem[]): Announcements {
+function createAnnouncements(items: PinnedListItem[]): Announcements {
   const name = (id: string | number) => {
     const item = items.find((candidate) => candidate.id === id)
-    return item ? pinLabel(item) : 'The item'
+    return item ? pinnedItemLabel(item) : 'The item'
   }
   const place = (id: string | number) => `${items.findIndex((item) => item.id === id) + 1} of ${items.length}`
   return {
-    onDragStart: () => undefined, // At once it is over its own place, which says more.
+    onDragStart: () => undefined, // `onDragOver` is called immediately afterwards, and also announces the position.
     onDragOver: ({ active, over }) => (over ? `Moving ${name(active.id)}, ${place(over.id)}.` : undefined),
     onDragEnd: ({ active, over }) => `${name(active.id)} dropped${over ? `, ${place(over.id)}` : ''}.`,
     onDragCancel: ({ active }) => `${name(active.id)} put back.`,
   }
 }
 
-/** Stays the same function when a peek opens or closes, so that the rows are not drawn again for it. */
-function useOpenPin(): (item: PinnedListItem) => void {
+/**
+ * Returns a function that opens a pinned item. The function stays the same between renders, so that the memoised rows
+ * don't render again.
+ */
+function useOpenPinnedItem(): (item: PinnedListItem) => void {
   const { openEntryPeek, openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
   const navigate = useNavigate()
   return useCallback(

@@ -18,7 +18,9 @@ import { formatMonthKeyLong } from '../../ui/day-format.ts'
 import { JournalDateHeading } from '../page/journal-date-heading.tsx'
 import { noDragStyle } from './window-drag.ts'
 
-/** Where the page stands in the journal. Pages that name themselves have none. */
+/**
+ * Shows the path to the current page, such as "Threads / Ana". Overview pages, such as the list of threads, have none.
+ */
 export const TitleBarBreadcrumbs = memo(function TitleBarBreadcrumbs() {
   const pathname = useLocation({ select: (location) => location.pathname })
   if (pathname === '/journal') return <JournalDateBreadcrumb />

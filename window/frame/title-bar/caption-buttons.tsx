@@ -9,7 +9,10 @@ const captionGlyphStyle: CSSProperties = {
   lineHeight: 1,
 }
 
-/** Windows draws none for a window without a title bar of its own. */
+/**
+ * The buttons that minimise, maximise and close the window. Windows only draws them in its own title bar, which this
+ * program doesn't use.
+ */
 export function CaptionButtons({ isMaximized }: { isMaximized: boolean }) {
   return (
     <div className="pointer-events-auto flex h-full shrink-0 self-start">

@@ -7,7 +7,7 @@ import { TitleBarIconButton } from './title-bar-icon-button.tsx'
 import type { EntryChatTabsModel } from './title-bar-slots.tsx'
 import { noDragStyle } from './window-drag.ts'
 
-/** Their contents stand in the panel below, which the day's page draws. */
+/** The tabs of the chats beside a day. The page of the day renders the selected chat below them. */
 export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
   const { panelId, tabs, active, onSelect, onClose, onAdd, canAdd } = chats
 
@@ -18,16 +18,16 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
     if (tab) tab.scrollIntoView({ inline: 'nearest', block: 'nearest' })
   }, [activeTabId])
 
-  const press = (event: KeyboardEvent, index: number) => {
+  const handleTabKey = (event: KeyboardEvent, index: number) => {
     const tab = tabs[index]
     const last = tabs.length - 1
-    const steps: Record<string, number> = {
+    const targetIndexes: Record<string, number> = {
       ArrowLeft: index === 0 ? last : index - 1,
       ArrowRight: index === last ? 0 : index + 1,
       Home: 0,
       End: last,
     }
-    const next = tabs[steps[event.key] ?? -1]
+    const next = tabs[targetIndexes[event.key] ?? -1]
     if (!next && event.key !== 'Delete') return
     event.preventDefault()
     if (next) {
@@ -38,14 +38,16 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
 
   return (
     <>
-      {/* The tabs stand beside the buttons that close them, which may not be part of a list of tabs. */}
+      {/* `aria-owns` adds the tabs to this list for screen readers. They can't be inside it, because each tab has a
+          close button beside it, and a `tablist` may only contain tabs. */}
       <div
         role="tablist"
         aria-label="Entry chats"
         aria-owns={tabs.map(({ id }) => tabId(id)).join(' ')}
         className="sr-only"
       />
-      {/* Of the tabs beside the selected one enough is seen to select them, and at their edge the focus around a name. */}
+      {/* `scroll-px-12` keeps a part of the neighbouring tabs visible, so that the user can click them. `-ml-1` and
+          `pl-1` make space for the focus outline of the first tab. */}
       <div className="-ml-1 flex min-w-0 scroll-px-12 gap-4 overflow-x-auto pl-1 [scrollbar-width:none]">
         {tabs.map(({ id, label, responding, closable }, index) => (
           <div
@@ -66,7 +68,7 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
               tabIndex={id === active ? 0 : -1}
               title={label}
               onClick={() => onSelect(id)}
-              onKeyDown={(event) => press(event, index)}
+              onKeyDown={(event) => handleTabKey(event, index)}
               className="-mx-1 flex max-w-38 items-center gap-1.5 rounded-mark px-1 text-label text-ink-faint -outline-offset-2 transition-colors hover:text-ink aria-selected:font-medium aria-selected:text-ink"
             >
               {responding && <Spinner aria-label="Responding" className="size-3.5" />}

@@ -8,10 +8,10 @@ import { TitleBarIconButton } from './title-bar-icon-button.tsx'
 
 const MAC_TRAFFIC_LIGHT_INSET_PX = 84
 const WINDOW_EDGE_PX = 8
-/** Three buttons and a little air. */
+/** Width of the three buttons, with a small space after them. */
 const TITLE_BAR_NAV_WIDTH_PX = 92
 
-const startOf = (hasMacInset: boolean) => (hasMacInset ? MAC_TRAFFIC_LIGHT_INSET_PX : WINDOW_EDGE_PX)
+const navLeftPx = (hasMacInset: boolean) => (hasMacInset ? MAC_TRAFFIC_LIGHT_INSET_PX : WINDOW_EDGE_PX)
 
 interface TitleBarNavControlsProps {
   hasMacInset: boolean
@@ -19,12 +19,15 @@ interface TitleBarNavControlsProps {
   onToggleSidebar: (() => void) | undefined
 }
 
-/** They keep their place at the window's corner, whether the sidebar is open under them or not. */
+/**
+ * The buttons in the top left corner of the window: for the sidebar, and for going back and forward. They stay there
+ * when the sidebar opens or closes below them.
+ */
 export function TitleBarNavControls({ hasMacInset, isOverlay, onToggleSidebar }: TitleBarNavControlsProps) {
   const isLocked = useAppStore((store) => store.appState === 'APP_LOCKED')
   return (
     <div
-      style={{ paddingLeft: startOf(hasMacInset) }}
+      style={{ paddingLeft: navLeftPx(hasMacInset) }}
       className={cn('fixed top-0 left-0 z-30 flex items-center gap-0.5 max-lg:hidden', isOverlay ? 'h-7' : 'h-bar')}
     >
       {onToggleSidebar && (
@@ -39,7 +42,7 @@ export function TitleBarNavControls({ hasMacInset, isOverlay, onToggleSidebar }:
 
 const HistoryButtons = memo(function HistoryButtons() {
   const { history } = useRouter()
-  useLocation() // Each step changes what lies before and behind it.
+  useLocation() // Renders the buttons again after each navigation, because they may have to be enabled or disabled.
   return (
     <>
       <TitleBarIconButton label="Go back" disabled={!history.canGoBack()} onClick={() => history.back()}>
@@ -52,14 +55,17 @@ const HistoryButtons = memo(function HistoryButtons() {
   )
 })
 
-/** The router only knows how far it came, not whether the way leads on. */
+/** Asks the browser whether the user can go forward, because the router doesn't know this. */
 const canGoForward = () => globalThis.navigation?.canGoForward ?? true
 
-/** Keeps the breadcrumb clear of the controls while no sidebar lies under them. */
+/**
+ * Empty space that keeps the breadcrumb from being covered by these buttons. An open sidebar makes enough space by
+ * itself.
+ */
 export function TitleBarNavSpacer({ hasMacInset, isSidebarOpen }: { hasMacInset: boolean; isSidebarOpen: boolean }) {
   return (
     <div
-      style={{ width: isSidebarOpen ? 0 : startOf(hasMacInset) + TITLE_BAR_NAV_WIDTH_PX }}
+      style={{ width: isSidebarOpen ? 0 : navLeftPx(hasMacInset) + TITLE_BAR_NAV_WIDTH_PX }}
       className="shrink-0 transition-[width] duration-(--time-move) max-lg:hidden"
     />
   )

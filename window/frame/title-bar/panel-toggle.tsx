@@ -6,7 +6,7 @@ import { noDragStyle } from './window-drag.ts'
 interface PanelToggleProps {
   ref?: Ref<HTMLButtonElement>
   label: string
-  /** What the tooltip offers to show or to hide. */
+  /** Name of the panel in the tooltip, such as "chats" in "Show chats". */
   shown: string
   panelId: string
   isOpen: boolean
@@ -16,7 +16,7 @@ interface PanelToggleProps {
   children: ReactNode
 }
 
-/** Shows and hides a panel beside the page. */
+/** A button that shows or hides a panel beside the page. */
 export function PanelToggle({ ref, label, shown, panelId, isOpen, disabled, onClick, children }: PanelToggleProps) {
   return (
     <Tooltip>
@@ -40,7 +40,7 @@ export function PanelToggle({ ref, label, shown, panelId, isOpen, disabled, onCl
   )
 }
 
-/** Once its panel is closed, unless something opened over the page meanwhile. */
+/** Focuses the button after its panel was closed, unless a dialog has opened since then. */
 export function focusToggle(toggle: RefObject<HTMLButtonElement | null>): void {
   requestAnimationFrame(() => {
     if (!document.querySelector('[role=dialog], [role=alertdialog]')) toggle.current?.focus()

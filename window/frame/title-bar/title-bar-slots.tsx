@@ -1,18 +1,18 @@
 import { createContext, type ReactNode, useContext, useLayoutEffect, useState } from 'react'
 
-/** What the current page puts into the title bar. */
+/** The parts of the title bar that the current page provides. */
 export interface TitleBarContent {
-  /** Buttons at the right. */
+  /** Buttons for the right side. */
   trailingActions?: ReactNode
-  /** Shows and hides the chats of a day; stands beside them while they are open. */
+  /** The button that shows or hides the chats of a day. While they are open, it is beside their tabs. */
   chatToggle?: ReactNode
   /** Items of the page's "more" menu. */
   actionMenuItems?: ReactNode
-  /** Asks the title bar to step back while the user writes. */
+  /** Whether to fade out the title bar, because the user is typing. */
   fadeOut?: boolean
 }
 
-/** The chats beside a day, whose tabs stand in the title bar. */
+/** The open chats of a day, which have tabs in the title bar. */
 export interface EntryChatTabsModel {
   panelId: string
   tabs: { id: string; label: string; responding: boolean; closable: boolean }[]
@@ -23,34 +23,38 @@ export interface EntryChatTabsModel {
   canAdd: boolean
 }
 
-const content = createSlot<TitleBarContent>()
-const chats = createSlot<EntryChatTabsModel>()
+const contentSlot = createSlot<TitleBarContent>()
+const chatsSlot = createSlot<EntryChatTabsModel>()
 
 export function TitleBarSlotsProvider({ children }: { children: ReactNode }) {
   return (
-    <content.Provider initially={{}}>
-      <chats.Provider>{children}</chats.Provider>
-    </content.Provider>
+    <contentSlot.Provider defaultContent={{}}>
+      <chatsSlot.Provider>{children}</chatsSlot.Provider>
+    </contentSlot.Provider>
   )
 }
 
-/** For pages only, never for a view inside a peek. The content leaves the title bar together with its page. */
-export const useTitleBarContent = content.useFill
-export const useTitleBarChats = chats.useFill
+/**
+ * Shows the given content in the title bar while the calling page is open. Don't use this in a dialog, because the
+ * title bar belongs to the page below it.
+ */
+export const useTitleBarContent = contentSlot.useShowContent
+export const useTitleBarChats = chatsSlot.useShowContent
 
-/** Nothing outside the open journal, where no page has actions. */
-export const useTitleBarContentSlot = content.useSlot
-/** Nothing while no chats are open beside a day. */
-export const useTitleBarChatsSlot = chats.useSlot
+/** Returns what the current page provides. Undefined on screens outside the open journal, such as the lock screen. */
+export const useTitleBarContentSlot = contentSlot.useCurrentContent
+/** Returns the tabs of the chats beside a day, or undefined if no chats are open. */
+export const useTitleBarChatsSlot = chatsSlot.useCurrentContent
 
 function createSlot<Content>() {
-  // Two contexts, so that a page which fills the slot isn't drawn again for it.
+  // Use separate contexts for the content and its setter. A page that only sets the content then doesn't render again
+  // when it changes.
   const ContentContext = createContext<Content | undefined>(undefined)
   const SetContentContext = createContext<((content: Content | undefined) => void) | undefined>(undefined)
 
   return {
-    Provider({ initially, children }: { initially?: Content; children: ReactNode }) {
-      const [empty] = useState(initially)
+    Provider({ defaultContent, children }: { defaultContent?: Content; children: ReactNode }) {
+      const [empty] = useState(defaultContent)
       const [content = empty, setContent] = useState<Content>()
       return (
         <SetContentContext value={setContent}>
@@ -58,7 +62,7 @@ function createSlot<Content>() {
         </SetContentContext>
       )
     },
-    useFill(content: Content | undefined): void {
+    useShowContent(content: Content | undefined): void {
       const setContent = useContext(SetContentContext)
       useLayoutEffect(() => {
         if (!setContent || !content) return
@@ -66,6 +70,6 @@ function createSlot<Content>() {
         return () => setContent(undefined)
       }, [setContent, content])
     },
-    useSlot: () => useContext(ContentContext),
+    useCurrentContent: () => useContext(ContentContext),
   }
 }

@@ -12,18 +12,18 @@ import { dragRegionStyle } from './window-drag.ts'
 
 interface TitleBarOptions {
   isSidebarOpen?: boolean
-  /** Without it there is no button for the sidebar. */
+  /** If this is missing, the title bar has no button for the sidebar. */
   onToggleSidebar?: () => void
   hideBreadcrumb?: boolean
   hideNavigation?: boolean
-  /** A thin strip laid over the page, which gets the clicks beside its controls. */
+  /** Whether the title bar is a thin strip over the page. Clicks beside its buttons then reach the page. */
   overlay?: boolean
   transparent?: boolean
-  /** Of the chats open beside a day. They stand above their panel, in a column as wide as `--chats`. */
+  /** The tabs of the chats beside a day. They are above the chats, in a column of the same width (`--chats`). */
   chatTabs?: EntryChatTabsModel | undefined
 }
 
-/** Stands at the top of every screen, in place of the system's title bar. */
+/** The title bar at the top of every screen. It replaces the one of the operating system. */
 export function TitleBar({
   isSidebarOpen = false,
   onToggleSidebar,
@@ -36,10 +36,10 @@ export function TitleBar({
   const { windowState, isWindows, needsMacTrafficLightInset } = useWindowState()
   const content = useTitleBarContentSlot()
   const isFading = !overlay && content?.fadeOut === true
-  const keepsNavigation = isSidebarOpen && !hideNavigation
+  const isNavigationAlwaysVisible = isSidebarOpen && !hideNavigation
   const captionButtons = isWindows && <CaptionButtons isMaximized={windowState.isMaximized} />
-  const Bar = overlay ? 'div' : 'header' // a screen reader would announce an empty banner
-  const fading = isFading ? fadedClassName : 'transition-opacity duration-(--time-fade)'
+  const Bar = overlay ? 'div' : 'header' // screen readers would announce an empty <header>
+  const fadeClassName = isFading ? hiddenClassName : 'transition-opacity duration-(--time-fade)'
 
   return (
     <Bar
@@ -49,7 +49,7 @@ export function TitleBar({
         overlay ? 'pointer-events-none absolute inset-x-0 top-0 z-20 h-7' : 'h-bar',
         !transparent && 'bg-page',
         needsMacTrafficLightInset && 'max-lg:pl-[84px]',
-        !keepsNavigation && fading,
+        !isNavigationAlwaysVisible && fadeClassName,
       )}
     >
       {overlay && <div aria-hidden style={dragRegionStyle} className="absolute inset-0" />}
@@ -63,7 +63,7 @@ export function TitleBar({
           <TitleBarNavSpacer hasMacInset={needsMacTrafficLightInset} isSidebarOpen={isSidebarOpen} />
         </>
       )}
-      <div className={cn('flex h-full min-w-0 flex-1 items-center gap-2', keepsNavigation && fading)}>
+      <div className={cn('flex h-full min-w-0 flex-1 items-center gap-2', isNavigationAlwaysVisible && fadeClassName)}>
         <div className="min-w-0 flex-1 pl-5">{!hideBreadcrumb && <TitleBarBreadcrumbs />}</div>
         {!overlay && content && <PageActions hasChats={chatTabs !== undefined} />}
         {!chatTabs && captionButtons}
@@ -79,8 +79,11 @@ export function TitleBar({
   )
 }
 
-/** Back in view for the pointer, the keyboard's focus, and as long as something is open that it has opened. */
-const fadedClassName =
+/**
+ * Hides an element while the user is typing. It reappears under the pointer, with the keyboard focus, and while a menu
+ * that it has opened is open.
+ */
+const hiddenClassName =
   'opacity-0 transition-opacity duration-(--time-fade) hover:opacity-100 has-focus-visible:opacity-100 has-data-popup-open:opacity-100'
 
 const PageActions = memo(function PageActions({ hasChats }: { hasChats: boolean }) {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { WindowState } from '#shared/window-state.ts'
 import { defaultWindowState, getShellApi, isMacPlatform, isWindowsPlatform } from '../platform.ts'
 
-/** So that the title bar of the next screen starts from what the last one knew. */
+/** The last known state. When another screen opens, its title bar starts with this state. */
 let cachedWindowState = defaultWindowState
 
 export function useWindowState() {
@@ -12,12 +12,12 @@ export function useWindowState() {
     const shell = getShellApi()
     if (!shell) return
     let isMounted = true
-    const apply = (state: WindowState) => {
+    const applyState = (state: WindowState) => {
       cachedWindowState = state
       if (isMounted) setWindowState(state)
     }
-    const unsubscribe = shell.onWindowStateChange(apply)
-    shell.getWindowState().then(apply, () => {})
+    const unsubscribe = shell.onWindowStateChange(applyState)
+    shell.getWindowState().then(applyState, () => {})
     return () => {
       isMounted = false
       unsubscribe()
@@ -28,7 +28,7 @@ export function useWindowState() {
     windowState,
     isMac: isMacPlatform,
     isWindows: isWindowsPlatform,
-    /** The system's window buttons lie over the page's top left corner. */
+    /** Whether macOS draws its window buttons over the top left corner of the page. */
     needsMacTrafficLightInset: isMacPlatform && !windowState.isFullScreen,
   }
 }

@@ -1,5 +1,8 @@
 import type { CSSProperties } from 'react'
 
-/** The title bar moves the window; whatever in it takes clicks must be exempt. */
+/**
+ * The user can move the window by dragging an element with this style. Such an element gets no clicks, so the buttons
+ * inside it need `noDragStyle`.
+ */
 export const dragRegionStyle = { WebkitAppRegion: 'drag' } as CSSProperties
 export const noDragStyle = { WebkitAppRegion: 'no-drag' } as CSSProperties

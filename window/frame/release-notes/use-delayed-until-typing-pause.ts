@@ -1,0 +1,27 @@
+import { useEffect, useState } from 'react'
+
+const TYPING_PAUSE_MS = 3000
+
+/**
+ * Returns true as soon as `isDue` is true and no key has been pressed for three seconds. Use this for dialogs that open
+ * by themselves. They take the focus, so a user who is typing would lose the next words.
+ */
+export function useDelayedUntilTypingPause(isDue: boolean): boolean {
+  const [hasPaused, setPaused] = useState(false)
+  useEffect(() => {
+    if (!isDue) return
+    let timer: ReturnType<typeof setTimeout>
+    const restartTimer = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => setPaused(true), TYPING_PAUSE_MS)
+    }
+    restartTimer()
+    window.addEventListener('keydown', restartTimer, true)
+    return () => {
+      clearTimeout(timer)
+      window.removeEventListener('keydown', restartTimer, true)
+      setPaused(false)
+    }
+  }, [isDue])
+  return hasPaused
+}
