@@ -5,6 +5,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { Outlet, useLocation, useNavigate } from '@tanstack/react-router'
 import { type ReactNode, useEffect } from 'react'
+import type { AppStateKind } from '#shared/app-state.ts'
 import { startAuthSessionBridge } from './account/session/session-bridge.ts'
 import { FullScreenFrame } from './frame/full-screen-frame.tsx'
 import { JournalUpdateScreen } from './frame/journal-update-screen.tsx'
@@ -36,9 +37,9 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
   const isInstallingAtLaunch = update.state.status === 'installing' && update.state.atLaunch === true
   const isBlockedByUpdate = update.state.mandatory || isInstallingAtLaunch
   const appState = useAppStore((store) => store.appState)
+  const isUnlocked = appState === 'APP_UNLOCKED' || appState === 'APP_UNLOCKED_NEEDS_REAUTH'
   const isInitialized = useAppStore((store) => store.isInitialized)
   const isOnAuthPath = isAuthRoute(useLocation({ select: (location) => location.pathname }))
-  const isUnlocked = appState === 'APP_UNLOCKED' || appState === 'APP_UNLOCKED_NEEDS_REAUTH'
 
   useAppStateAndSessionSync(update.isInitialized && !isBlockedByUpdate)
   useClearCacheOnUnlockOrUserChange()
@@ -46,11 +47,7 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
   useEffect(() => {
     if (isInitialized) preloadViews()
   }, [isInitialized])
-
-  const navigate = useNavigate()
-  useEffect(() => {
-    if (isInitialized && isUnlocked && isOnAuthPath) void navigate({ to: '/home', replace: true })
-  }, [isInitialized, isUnlocked, isOnAuthPath, navigate])
+  useRedirectToHome(isInitialized && isUnlocked && isOnAuthPath)
 
   if (!update.isInitialized) return <LoadingScreen />
   if (update.state.status !== 'idle' && update.state.mandatory) {
@@ -61,8 +58,12 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
     )
   }
   if (isInstallingAtLaunch) return <LoadingScreen text="Updating Orvale…" />
-  if (!isInitialized) return <LoadingScreen />
+  if (!isInitialized || (isUnlocked && isOnAuthPath)) return <LoadingScreen />
+  return getScreen(appState, children)
+}
 
+/** Returns what the window shows in an app state. */
+function getScreen(appState: AppStateKind, openJournal: ReactNode): ReactNode {
   switch (appState) {
     case 'APP_UPDATING':
       return (
@@ -99,10 +100,9 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
       )
     case 'APP_UNLOCKED':
     case 'APP_UNLOCKED_NEEDS_REAUTH':
-      if (isOnAuthPath) return <LoadingScreen />
       return (
         <StaleDraftsToastProvider>
-          {children}
+          {openJournal}
           <ReleaseNotesDialog />
           <ReauthDialog />
         </StaleDraftsToastProvider>
@@ -113,10 +113,18 @@ export function AppStateGate({ children = <Outlet /> }: { children?: ReactNode }
 }
 
 /**
- * Returns whether a path belongs to the sign-in screens. While the journal is open, these paths lead to the home page.
+ * Returns whether a path belongs to the sign-in screens. While the journal is open, the user is redirected from these
+ * paths to the home page.
  */
 export function isAuthRoute(path: string): boolean {
   return path === '/' || path.includes('/sign-in') || path.includes('/signup')
+}
+
+function useRedirectToHome(isNeeded: boolean): void {
+  const navigate = useNavigate()
+  useEffect(() => {
+    if (isNeeded) void navigate({ to: '/home', replace: true })
+  }, [isNeeded, navigate])
 }
 
 function AuthScreenSwitch() {

@@ -4,7 +4,7 @@ import sharp from 'sharp'
 
 const iconSizes = [16, 24, 32, 48, 64, 128, 256, 512, 1024]
 
-/** The types of the images in an .icns file, by their size in pixels. Some sizes are listed for two kinds of screens. */
+/** The types of the images in an .icns file, by size in pixels. Some sizes have one type for each kind of screen. */
 const icnsTypes = {
   32: ['ic11'],
   64: ['ic12'],
@@ -40,21 +40,25 @@ export async function buildIcons(folder) {
   ])
 }
 
+const ICO_HEADER_LENGTH = 6
+const ICO_ENTRY_LENGTH = 16
+
 function encodeIco(images) {
-  const header = Buffer.alloc(6 + 16 * images.length)
-  header.writeUInt16LE(1, 2)
+  const header = Buffer.alloc(ICO_HEADER_LENGTH + ICO_ENTRY_LENGTH * images.length)
+  header.writeUInt16LE(1, 2) // file type: icon
   header.writeUInt16LE(images.length, 4)
-  let offset = header.length
-  images.forEach(({ size, png }, index) => {
-    const entry = 6 + 16 * index
-    header.writeUInt8(size % 256, entry)
-    header.writeUInt8(size % 256, entry + 1)
-    header.writeUInt16LE(1, entry + 4)
-    header.writeUInt16LE(32, entry + 6)
+  let pngOffset = header.length
+  for (const [index, { size, png }] of images.entries()) {
+    const entry = ICO_HEADER_LENGTH + ICO_ENTRY_LENGTH * index
+    const storedSize = size === 256 ? 0 : size // the field has only one byte, and 0 means 256
+    header.writeUInt8(storedSize, entry) // width
+    header.writeUInt8(storedSize, entry + 1) // height
+    header.writeUInt16LE(1, entry + 4) // colour planes
+    header.writeUInt16LE(32, entry + 6) // bits per pixel
     header.writeUInt32LE(png.length, entry + 8)
-    header.writeUInt32LE(offset, entry + 12)
-    offset += png.length
-  })
+    header.writeUInt32LE(pngOffset, entry + 12)
+    pngOffset += png.length
+  }
   return Buffer.concat([header, ...images.map(({ png }) => png)])
 }
 
@@ -63,9 +67,10 @@ function encodeIcns(images) {
   return encodeIcnsBlock('icns', Buffer.concat(blocks))
 }
 
+/** Encodes a block of an .icns file: its type, total length and content. The whole file is such a block, too. */
 function encodeIcnsBlock(type, content) {
   const header = Buffer.alloc(8)
   header.write(type, 'latin1')
-  header.writeUInt32BE(content.length + 8, 4)
+  header.writeUInt32BE(header.length + content.length, 4)
   return Buffer.concat([header, content])
 }

@@ -21,18 +21,18 @@ export function lazyView<Name extends string, Props extends object>(
 
   return function LazyView(props: Props) {
     const [, setLoaded] = useState(View !== undefined)
+    const [failure, setFailure] = useState<{ error: unknown }>()
     useEffect(() => {
-      let isAwaited = true
-      const settle = (next: () => boolean) => isAwaited && setLoaded(next)
-      const fail = (error: unknown) =>
-        settle(() => {
-          throw error // thrown while rendering, so that the error screen appears
-        })
-      preload().then(() => settle(() => true), fail)
+      let isMounted = true
+      preload().then(
+        () => isMounted && setLoaded(true),
+        (error) => isMounted && setFailure({ error }),
+      )
       return () => {
-        isAwaited = false
+        isMounted = false
       }
     }, [])
+    if (failure) throw failure.error // errors that are thrown while rendering open the error screen
     return View && <View {...props} />
   }
 }

@@ -1,7 +1,7 @@
 /**
- * Checks the search parameters of each route. A link from outside the program can contain any value. An invalid
- * parameter is set to undefined instead of left out, because the router passes parameters that are missing in the
- * result to the screen unchecked.
+ * Checks the search parameters of each route, because a link from outside the program can contain any value. An invalid
+ * parameter must be returned as undefined. If it were left out, the router would pass the unchecked value to the
+ * screen.
  */
 
 import type { DayKey, MonthKey } from '#shared/day-key.ts'
@@ -10,7 +10,7 @@ import { isMonthKey } from '#shared/month-key.ts'
 type RawSearch = Record<string, unknown>
 
 const stringOrUndefined = (value: unknown) => (typeof value === 'string' ? value : undefined)
-const nonEmptyString = (value: unknown) => stringOrUndefined(value) || undefined
+const nonEmptyStringOrUndefined = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined)
 
 export interface PeekSearch {
   peekEntryDate?: DayKey
@@ -35,7 +35,7 @@ interface JournalSearch {
 }
 
 export const parseJournalSearch = (raw: RawSearch): JournalSearch => ({
-  date: nonEmptyString(raw.date),
+  date: nonEmptyStringOrUndefined(raw.date),
   reflect: raw.reflect === 'open' ? 'open' : undefined,
 })
 
@@ -55,7 +55,7 @@ const CHAPTER_FILTERS = new Map<unknown, ChaptersSearch['filter']>([
 export const parseChaptersSearch = (raw: RawSearch): ChaptersSearch => ({
   period: isMonthKey(raw.period) ? raw.period : undefined,
   filter: CHAPTER_FILTERS.get(raw.filter),
-  q: nonEmptyString(raw.q)?.slice(0, MAX_QUERY_LENGTH),
+  q: nonEmptyStringOrUndefined(raw.q)?.slice(0, MAX_QUERY_LENGTH),
 })
 
 const SETTINGS_SECTIONS = ['general', 'analysis', 'development', 'data', 'security', 'account'] as const

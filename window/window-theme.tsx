@@ -11,8 +11,8 @@ export function WindowTheme({ children }: { children: ReactNode }) {
       defaultTheme="system"
       enableSystem
       disableTransitionOnChange
-      // `ThemeProvider` renders a script that only works with server-side rendering. React would log a warning that the
-      // script doesn't run. It doesn't do this for the type JSON.
+      // `ThemeProvider` renders a script that only works on a server. React doesn't run it, and would log a warning
+      // about it if its type were not JSON.
       scriptProps={{ type: 'application/json' }}
     >
       {children}
@@ -27,5 +27,6 @@ export function WindowTheme({ children }: { children: ReactNode }) {
 export function showStoredTheme(): void {
   const theme = localStorage.getItem(STORAGE_KEY) ?? 'system'
   const prefersDark = matchMedia('(prefers-color-scheme: dark)').matches
-  document.documentElement.classList.toggle('dark', theme === 'dark' || (theme === 'system' && prefersDark))
+  const isDark = theme === 'dark' || (theme === 'system' && prefersDark)
+  document.documentElement.classList.toggle('dark', isDark)
 }

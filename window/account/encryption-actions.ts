@@ -59,9 +59,9 @@ const actions = {
   },
 
   generateRecoveryKey: () =>
-    createRecoveryKey(() => appCrypto.generateRecoveryKey(), 'Failed to generate recovery key'),
+    requestRecoveryKey(() => appCrypto.generateRecoveryKey(), 'Failed to generate recovery key'),
   regenerateRecoveryKey: () =>
-    createRecoveryKey(() => appCrypto.regenerateRecoveryKey(), 'Failed to regenerate recovery key'),
+    requestRecoveryKey(() => appCrypto.regenerateRecoveryKey(), 'Failed to regenerate recovery key'),
 
   revokeRecoveryKey: (): Promise<Outcome> =>
     runWithOutcome('Failed to revoke recovery key', async () =>
@@ -89,8 +89,8 @@ const actions = {
 }
 
 /**
- * Returns whether the backend can be reached. The keys are then downloaded before they are used, because the password
- * may have been changed on another device.
+ * Returns whether the backend can be reached. If so, the newest keys are downloaded before they are used, because the
+ * password may have been changed on another device.
  */
 const isBackendAvailable = () => useAppStore.getState().capabilities.canUseAuth
 
@@ -105,16 +105,17 @@ async function refreshKeysFromBackend(): Promise<void> {
 
 async function unlockEncryption(userId: string, email: string, password: string): Promise<UnlockOutcome> {
   const unlocked = await appCrypto.unlock({ password, refreshFromRemote: isBackendAvailable() })
-  if (!unlocked.success) {
-    if (await appState.hasUserCache()) return withErrorText(unlocked, 'Incorrect password')
-    const firstUnlock = await fetchKeysAndUnlock(userId, email, password)
-    if (!firstUnlock.success) return firstUnlock
-  }
-  return openJournal()
+  if (unlocked.success) return openJournal()
+
+  const hasKeysOnDevice = await appState.hasUserCache()
+  if (hasKeysOnDevice) return withErrorText(unlocked, 'Incorrect password')
+
+  const firstUnlock = await downloadKeysAndUnlock(userId, email, password)
+  return firstUnlock.success ? openJournal() : firstUnlock
 }
 
-/** Unlocks an account for the first time on this device. */
-async function fetchKeysAndUnlock(userId: string, email: string, password: string): Promise<Outcome> {
+/** Downloads the keys and unlocks the journal. This is needed for the first unlock on this device. */
+async function downloadKeysAndUnlock(userId: string, email: string, password: string): Promise<Outcome> {
   if (!isBackendAvailable()) {
     return {
       success: false,
@@ -138,26 +139,31 @@ async function openJournal(): Promise<UnlockOutcome> {
   }
 }
 
-function createRecoveryKey(create: () => Promise<RecoveryKeyOutcome>, failure: string): Promise<RecoveryKeyOutcome> {
-  return runWithOutcome(failure, async () => {
-    const created = await create()
-    if (created.success && !created.recoveryKey) return { success: false, error: failure }
-    return withErrorText(created, failure)
+function requestRecoveryKey(
+  request: () => Promise<RecoveryKeyOutcome>,
+  errorMessage: string,
+): Promise<RecoveryKeyOutcome> {
+  return runWithOutcome(errorMessage, async () => {
+    const outcome = await request()
+    const isKeyMissing = outcome.success && !outcome.recoveryKey
+    return isKeyMissing ? { success: false, error: errorMessage } : withErrorText(outcome, errorMessage)
   })
 }
 
 /** Adds an error text to a failure that has none. */
 function withErrorText<Result extends { success: boolean; error?: string | undefined }>(
   outcome: Result,
-  fallback: string,
+  errorMessage: string,
 ): Result {
-  return outcome.success || outcome.error ? outcome : { ...outcome, error: fallback }
+  const needsErrorText = !outcome.success && !outcome.error
+  return needsErrorText ? { ...outcome, error: errorMessage } : outcome
 }
 
-async function runWithOutcome<Result>(fallback: string, action: () => Promise<Result>): Promise<Result | Failure> {
+/** Runs an action. If it throws, returns a failure with the error's message, or with `errorMessage` if it has none. */
+async function runWithOutcome<Result>(errorMessage: string, action: () => Promise<Result>): Promise<Result | Failure> {
   try {
     return await action()
   } catch (error) {
-    return { success: false, error: errorText(error, fallback) }
+    return { success: false, error: errorText(error, errorMessage) }
   }
 }

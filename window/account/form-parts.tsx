@@ -59,7 +59,7 @@ export function SubmitButton({ className, ...props }: ButtonProps) {
 
 export const largeFieldClass = 'h-11'
 
-/** A labelled input for `Form`, which stores its value and shows its validation errors. */
+/** An input with a label and an error message. The surrounding `Form` stores its value. */
 export function LabeledField({
   name,
   label,

@@ -21,7 +21,7 @@ import { UnlockForm } from './unlock/unlock-form.tsx'
 interface Progress {
   step: string
   user: { user_id: string; email: string }
-  /** Every step after the first one writes to the journal. After a restart, the user must therefore unlock it first. */
+  /** Whether the journal is open. All steps after the first one need it, so after a restart the user must unlock it. */
   isJournalOpen: boolean
   /** True if a recovery phrase was created before a restart or on another device. */
   hasRecoveryKey: boolean
@@ -63,22 +63,31 @@ export function OnboardingFlow({ preview = false }: { preview?: boolean }) {
     else await loadProgress()
   }
 
+  const canShowStep = !isLoading && progress !== null && loadError === undefined
   return (
     <OnboardingFrame action={!preview && <SignOutButton confirmation={signOut} />}>
-      {isLoading ? (
-        <div className="grid min-h-72 place-items-center">
-          <Spinner className="appear-late" />
-        </div>
-      ) : progress && !loadError ? (
-        <CurrentStep progress={progress} preview={preview} onComplete={showNextStep} />
-      ) : (
-        <div role="alert" className="text-center">
-          <p className="font-book text-h2 text-ink">Unable to load onboarding</p>
-          <p className="mt-1.5 text-lead text-ink-soft">{loadError ?? 'Please restart Orvale and try again.'}</p>
-        </div>
-      )}
+      {isLoading && <LoadingStep />}
+      {canShowStep && <CurrentStep progress={progress} preview={preview} onComplete={showNextStep} />}
+      {!isLoading && !canShowStep && <LoadError>{loadError ?? 'Please restart Orvale and try again.'}</LoadError>}
       <SignOutDialog confirmation={signOut} />
     </OnboardingFrame>
+  )
+}
+
+function LoadingStep() {
+  return (
+    <div className="grid min-h-72 place-items-center">
+      <Spinner className="appear-late" />
+    </div>
+  )
+}
+
+function LoadError({ children }: { children: string }) {
+  return (
+    <div role="alert" className="text-center">
+      <p className="font-book text-h2 text-ink">Unable to load onboarding</p>
+      <p className="mt-1.5 text-lead text-ink-soft">{children}</p>
+    </div>
   )
 }
 

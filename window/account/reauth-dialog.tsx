@@ -38,7 +38,8 @@ export function ReauthDialog() {
     return () => window.removeEventListener(REAUTH_OPEN_EVENT, openDialog)
   }, [reset, setError])
 
-  // A sign-in with Google doesn't end in this dialog, but with a deep link. The dialog notices it by the new session.
+  // A sign-in with Google ends outside this dialog, with a deep link. So the dialog waits for the new session, and then
+  // closes.
   useEffect(() => {
     const { subscription } = getBackendClient().onAuthStateChange((event, session) => {
       if (event !== 'SIGNED_IN' || !session) return

@@ -22,8 +22,8 @@ const reasons = {
 }
 
 /**
- * Says that the internet or the backend can't be reached, which a new journal needs for its setup. When the connection
- * is back, the app state changes and `AppStateGate` shows another screen.
+ * The screen that is shown during the setup of a journal if the internet or the backend can't be reached. When the
+ * connection is back, the app state changes and `AppStateGate` shows another screen.
  */
 export function ServiceUnavailableCard({ reason }: { reason: 'internet' | 'server' }) {
   const { Icon, title, description, explanation, outlook } = reasons[reason]

@@ -30,7 +30,8 @@ export function SignInScreen() {
         await signIn(credentials)
       } catch (failure) {
         const message = errorText(failure, 'An error occurred')
-        if (!message.toLowerCase().includes('email not confirmed')) return message
+        const isEmailUnconfirmed = message.toLowerCase().includes('email not confirmed')
+        if (!isEmailUnconfirmed) return message
         setUnconfirmedEmail(credentials.email)
         void resendConfirmation(credentials.email)
       }

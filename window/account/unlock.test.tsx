@@ -119,7 +119,7 @@ test('accepts only 24 words as a recovery phrase, and keeps the typed text if th
   await screen.press('Continue')
   await screen.reads('Your recovery key must contain all 24 words.')
 
-  const phrase = words.map((word, index) => `${index + 1}.\n${word}\n`).join('') // numbered, like the words on the screen
+  const phrase = words.map((word, index) => `${index + 1}.\n${word}\n`).join('') // numbered as on the screen
   await screen.type('Recovery key', phrase)
   await screen.press('Continue')
   await screen.type('New password', 'new password')

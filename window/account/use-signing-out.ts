@@ -2,18 +2,20 @@ import { errorText } from '#shared/error-text.ts'
 import { useTask } from '../state/use-task.ts'
 import { useSignOut } from './session/account-mutations.ts'
 
-/** Signs the user out. Also returns whether this is running, and the error message if it has failed. */
+/** Returns a function that signs the user out, whether this is running, and the error message if it has failed. */
 export function useSigningOut() {
   const { mutateAsync: signOut } = useSignOut()
   const { run, ...task } = useTask()
-  const leave = () =>
-    run(async () => {
-      try {
-        await signOut()
-      } catch (error) {
-        console.error('Failed to sign out:', error)
-        return errorText(error, 'Orvale could not sign out. Please try again.')
-      }
-    })
-  return { ...task, leave }
+  return {
+    ...task,
+    leave: () =>
+      run(async () => {
+        try {
+          await signOut()
+        } catch (error) {
+          console.error('Failed to sign out:', error)
+          return errorText(error, 'Orvale could not sign out. Please try again.')
+        }
+      }),
+  }
 }

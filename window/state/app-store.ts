@@ -8,7 +8,7 @@ interface AppStore extends AppStateSnapshot {
   isInitialized: boolean
   /** The day that the journal page opens if the URL contains no date. */
   selectedJournalDate: DayKey | null
-  /** The month that the calendar showed last, counted from its first month. Null means the current month. */
+  /** The month that the calendar showed last, as an index into all its months. Null means the current month. */
   journalCalendarMonth: number | null
 
   updateFromMainProcess(snapshot: AppStateSnapshot): void

@@ -34,10 +34,10 @@ export function useAppUpdateState(): AppUpdate {
     }
   }, [])
 
-  return { state, isInitialized, retry }
+  return { state, isInitialized, retry: retryMandatoryUpdate }
 }
 
-const retry = () => appUpdate.retryMandatoryUpdate().catch(() => false)
+const retryMandatoryUpdate = () => appUpdate.retryMandatoryUpdate().catch(() => false)
 
 /** Returns whether an optional update has been downloaded, and a function that asks the user whether to install it. */
 export function useAppUpdateReady() {

@@ -2,7 +2,7 @@
 
 export const designPreviewUser = { user_id: 'onboarding-design-preview', email: 'mira@example.com' }
 
-/** These are just words, and never were the recovery phrase of a journal. */
+/** Sample words, not the recovery phrase of a real journal. */
 export const sampleRecoveryPhrase =
   'orchard lantern velvet minute harbor copper walnut gentle ribbon season planet silver ' +
   'meadow anchor simple butter window travel cousin pepper island marble thunder almost'

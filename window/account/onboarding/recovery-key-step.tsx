@@ -21,7 +21,8 @@ export function RecoveryKeyStep({ hasRecoveryKey, onComplete, preview }: StepPro
       if (preview) return void setPhrase(sampleRecoveryPhrase)
       const result = await (hasRecoveryKey ? regenerateRecoveryKey() : generateRecoveryKey())
       if (result.success) return void setPhrase(result.recoveryKey)
-      await onComplete() // if another device has just created a phrase, this step then asks whether to replace it
+      // Load the progress again. If another device has created a phrase, this step then asks whether to replace it.
+      await onComplete()
       return result.error || 'Could not create a recovery key.'
     })
 

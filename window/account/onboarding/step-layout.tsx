@@ -46,12 +46,13 @@ export function OnboardingStepLayout({ step, title, description, children }: Onb
 }
 
 export function OnboardingProgress({ step, complete = false }: { step?: string; complete?: boolean }) {
-  const { current, total } = step ? onboardingStepPosition(step) : { current: 4, total: 4 }
+  const total = onboardingSteps.length
+  const current = step ? onboardingStepPosition(step).current : total
   return (
     <ol aria-label="Onboarding progress" className="flex justify-center">
       {onboardingSteps.map((key, index) => {
         const position = index + 1
-        const state = complete || position < current ? 'done' : position === current ? 'current' : 'ahead'
+        const state = complete ? 'done' : getStepState(position, current)
         return (
           <li key={key} aria-current={state === 'current' ? 'step' : undefined} className="flex items-center">
             <span
@@ -65,9 +66,7 @@ export function OnboardingProgress({ step, complete = false }: { step?: string; 
             >
               {state === 'done' ? <Check className="size-3.5 stroke-[2.5]" /> : position}
             </span>
-            <span className="sr-only">
-              {`Step ${position} of ${total}${{ done: ', completed', current: ', current step', ahead: '' }[state]}`}
-            </span>
+            <span className="sr-only">{`Step ${position} of ${total}${spokenStates[state]}`}</span>
             {position < total && <Connector state={state} />}
           </li>
         )
@@ -76,10 +75,20 @@ export function OnboardingProgress({ step, complete = false }: { step?: string; 
   )
 }
 
+type StepState = 'done' | 'current' | 'ahead'
+
+/** Screen readers read this text after the number of a step. */
+const spokenStates: Record<StepState, string> = { done: ', completed', current: ', current step', ahead: '' }
+
+function getStepState(position: number, currentPosition: number): StepState {
+  if (position < currentPosition) return 'done'
+  return position === currentPosition ? 'current' : 'ahead'
+}
+
 /**
  * The line between two step numbers. The line after the current step grows to half its length when the step appears.
  */
-function Connector({ state }: { state: 'done' | 'current' | 'ahead' }) {
+function Connector({ state }: { state: StepState }) {
   return (
     <span aria-hidden className="mx-2 h-0.5 w-12 overflow-hidden rounded-full bg-line">
       <span

@@ -3,13 +3,16 @@ import { ONBOARDING_STEPS } from '#shared/onboarding.ts'
 /** The steps that have a number. The final screen has none. */
 export const onboardingSteps: readonly string[] = ONBOARDING_STEPS.slice(0, -1)
 
+/** Returns the step after the given one. The preview starts again after the final screen. */
 export function nextOnboardingStep(step: string): string {
-  return ONBOARDING_STEPS[onboardingSteps.indexOf(step) + 1] ?? 'ONBOARDING_COMPLETE'
+  const nextIndex = onboardingSteps.indexOf(step) + 1 // 0 for the final screen
+  return ONBOARDING_STEPS[nextIndex] ?? 'ONBOARDING_COMPLETE'
 }
 
 /** Returns the number of a step, starting with 1. Returns 0 for a step without a number. */
 export function onboardingStepPosition(step: string): { current: number; total: number } {
-  return { current: onboardingSteps.indexOf(step) + 1, total: onboardingSteps.length }
+  const current = onboardingSteps.indexOf(step) + 1
+  return { current, total: onboardingSteps.length }
 }
 
 /** The props that all steps have in common. */

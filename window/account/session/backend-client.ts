@@ -17,8 +17,8 @@ class BackendClient extends AuthClient {
    * would last for hours.
    */
   endOverlongCooldown(): void {
-    const endsAt = this.lastRefreshFailure?.expiresAt ?? 0
-    if (endsAt - Date.now() > REFRESH_COOLDOWN_MS) this.lastRefreshFailure = null
+    const cooldownEnd = this.lastRefreshFailure?.expiresAt ?? 0
+    if (cooldownEnd > Date.now() + REFRESH_COOLDOWN_MS) this.lastRefreshFailure = null
   }
 }
 
@@ -53,9 +53,10 @@ export function getBackendClient(): BackendClient {
 }
 
 /** Works like `fetch`, but with a timeout, and with an error message that can be shown to the user. */
-export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameters<typeof fetch>): Promise<Response> {
+export async function fetchWithin(timeoutMs: number, url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
   try {
-    return rejectHtmlResponse(await fetch(input, { ...init, signal: AbortSignal.timeout(timeoutMs) }))
+    const response = await fetch(url, { ...init, signal: AbortSignal.timeout(timeoutMs) })
+    return rejectHtmlResponse(response)
   } catch (error) {
     throw new Error(NO_CONNECTION_MESSAGE, { cause: error })
   }
@@ -65,9 +66,10 @@ export async function fetchWithin(timeoutMs: number, ...[input, init]: Parameter
  * Sends the requests of the auth library. Throws if the backend has an internal error. The library then handles it like
  * a missing connection. Otherwise, it would show "{}" as the error message.
  */
-async function fetchForAuthClient(...request: Parameters<typeof fetch>): Promise<Response> {
-  const response = await fetchWithin(REQUEST_TIMEOUT_MS, ...request)
-  if (response.status >= 500) throw new Error(NO_CONNECTION_MESSAGE)
+async function fetchForAuthClient(url: RequestInfo | URL, init?: RequestInit): Promise<Response> {
+  const response = await fetchWithin(REQUEST_TIMEOUT_MS, url, init)
+  const isInternalError = response.status >= 500
+  if (isInternalError) throw new Error(NO_CONNECTION_MESSAGE)
   return response
 }
 
@@ -84,7 +86,8 @@ export const hasStoredSession = () => localStorage.getItem(SESSION_KEY) !== null
 export async function endSession(): Promise<void> {
   const backend = getBackendClient()
   const { error } = await backend.signOut({ scope: 'local' })
-  if (!error) return
+  const isSessionDeleted = error === null
+  if (isSessionDeleted) return
   localStorage.removeItem(SESSION_KEY)
   // Without a stored session, this sends no request. It only notifies the page that the user is signed out.
   await backend.signOut({ scope: 'local' })

@@ -64,43 +64,50 @@ function readTokens(parameters: URLSearchParams): Tokens | null {
   return access_token && refresh_token ? { access_token, refresh_token } : null
 }
 
-const isPathInApp = (text: string) => /^\/(?![/\\])/.test(text)
+/** Returns whether a link leads to a page of the program. Paths such as "//example.com" would lead to another host. */
+function isPathInApp(path: string): boolean {
+  const leadsToOtherHost = path.startsWith('//') || path.startsWith('/\\')
+  return path.startsWith('/') && !leadsToOtherHost
+}
 
 async function signInWithLink({ code, tokens }: AuthLink): Promise<void> {
   const backend = getBackendClient()
-  const hasKeys = await appState.hasUserCache()
+  const hasJournal = await appState.hasUserCache()
   const { appState: stateBefore, user: owner } = await appState.getState()
-  // The link must belong to this user. Without a journal on this device, it is the user who is signed in. Otherwise,
-  // they could create a journal in another account without noticing.
-  const expectedUserId = hasKeys ? owner?.id : (await backend.getSession()).data.session?.user.id
-  if (!code && tokens && (hasKeys || expectedUserId) && !isValidTokenOf(expectedUserId, tokens.access_token)) return
+  const currentUserId = hasJournal ? owner?.id : (await backend.getSession()).data.session?.user.id
+
+  // Tokens must belong to the current user, even if this user has no journal yet. Otherwise, the user could create the
+  // journal in another account without noticing.
+  if (!code && tokens) {
+    const acceptsAnyUser = !hasJournal && !currentUserId
+    if (!acceptsAnyUser && !isValidTokenOf(currentUserId, tokens.access_token)) return
+  }
 
   const { data, error } = code ? await backend.exchangeCodeForSession(code) : await backend.setSession(tokens as Tokens)
   if (error || !data.user) return
 
-  // The user has signed in with another account than the journal's. Undo this, because only the sign-in screens may
-  // change the account of this device.
-  if (hasKeys && stateBefore !== 'NO_USER' && data.user.id !== owner?.id) {
-    await endSession()
-    return
-  }
-  await restoreUserAfterSignIn(data.user)
+  // The user has signed in with an account that doesn't own the journal. Undo this, because only the sign-in screens
+  // may change the account of this device.
+  const isWrongAccount = hasJournal && stateBefore !== 'NO_USER' && data.user.id !== owner?.id
+  if (isWrongAccount) await endSession()
+  else await restoreUserAfterSignIn(data.user)
 }
 
 const MIN_TOKEN_LIFETIME_S = 60
 
 /**
- * Returns whether an access token belongs to the user and is still valid for a while. The library exchanges an expired
- * token for a new one with the refresh token of the link, which may belong to another account.
+ * Returns whether an access token belongs to the user and is still valid for a while. An expired token must be refused:
+ * the library would exchange it for a new one with the refresh token of the link, which may belong to another account.
  */
 function isValidTokenOf(userId: string | undefined, accessToken: string): boolean {
   const { sub, exp } = parseTokenClaims(accessToken)
-  return (
-    userId !== undefined && sub === userId && typeof exp === 'number' && exp > Date.now() / 1000 + MIN_TOKEN_LIFETIME_S
-  )
+  const nowInSeconds = Date.now() / 1000
+  const isStillValid = typeof exp === 'number' && exp > nowInSeconds + MIN_TOKEN_LIFETIME_S
+  return userId !== undefined && sub === userId && isStillValid
 }
 
 function parseTokenClaims(accessToken: string): { sub?: unknown; exp?: unknown } {
-  const payload = accessToken.split('.')[1] ?? ''
-  return JSON.parse(atob(payload.replaceAll('-', '+').replaceAll('_', '/'))) ?? {}
+  const base64UrlPayload = accessToken.split('.')[1] ?? ''
+  const base64Payload = base64UrlPayload.replaceAll('-', '+').replaceAll('_', '/')
+  return JSON.parse(atob(base64Payload)) ?? {}
 }

@@ -8,11 +8,13 @@ type SignedInUser = Pick<User, 'id' | 'email'>
  * if it has none. Data of another account is deleted first.
  */
 export async function restoreUserAfterSignIn(user: SignedInUser): Promise<void> {
-  if (await appState.hasUserCache()) {
+  const hasJournal = await appState.hasUserCache()
+  if (hasJournal) {
     const { user: owner } = await appState.getState()
-    if (owner?.id === user.id) return
-    // If the owner is unknown, the file with the keys is damaged. Keep the journal then, because only its owner can
-    // open it.
+    const isOwnJournal = owner?.id === user.id
+    if (isOwnJournal) return
+    // If the key file is damaged, the owner of the journal is unknown. Keep the journal then: it may belong to this
+    // user, and nobody else can decrypt it.
     if (owner) throwIfFailed(await appState.clearAllAppData(), 'Failed to clear app data')
   } else {
     // Delete an unfinished onboarding, which may belong to another user. As long as it exists, the main process treats

@@ -37,7 +37,8 @@ async function reportSession(event: AuthChangeEvent, session: Session | null): P
       else if (!hasStoredSession()) await appState.setSessionValid(false)
       return
     case 'SIGNED_IN':
-      await (accessToken ? appState.setSessionValid(true, accessToken) : appState.setSessionValid(true))
+      if (accessToken) await appState.setSessionValid(true, accessToken)
+      else await appState.setSessionValid(true)
       return
     case 'SIGNED_OUT':
       await appState.setSessionValid(false)

@@ -40,15 +40,16 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
     void run(async () => {
       const reset = await resetPasswordWithRecoveryKey(phrase, password)
       if (!reset.success) {
-        if (reset.error.toLowerCase().includes('invalid recovery key')) setView('phrase')
+        const isPhraseWrong = reset.error.toLowerCase().includes('invalid recovery key')
+        if (isPhraseWrong) setView('phrase')
         return reset.error || 'Orvale could not reset your password.'
       }
       await onSuccess()
     })
   }
 
-  const updateOnInput = (set: (text: string) => void) => (event: { target: { value: string } }) => {
-    set(event.target.value)
+  function updateField(setText: (text: string) => void, text: string) {
+    setText(text)
     setError(undefined)
   }
 
@@ -85,12 +86,12 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
               autoCorrect="off"
               autoComplete="off"
               spellCheck={false}
-              // biome-ignore lint/a11y/noAutofocus: the user asked for this very field.
+              // biome-ignore lint/a11y/noAutofocus: the user opens this view to fill in this field.
               autoFocus
               required
               aria-invalid={error !== undefined}
               value={phrase}
-              onChange={updateOnInput(setPhrase)}
+              onChange={(event) => updateField(setPhrase, event.target.value)}
             />
           </div>
           <FormError>{error}</FormError>
@@ -119,7 +120,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
           minLength={PASSWORD_MIN_LENGTH}
           autoFocus
           value={password}
-          onChange={updateOnInput(setPassword)}
+          onChange={(event) => updateField(setPassword, event.target.value)}
         />
         <PasswordField
           label="Confirm new password"
@@ -127,7 +128,7 @@ export function RecoveryReset({ onBack, onSuccess }: { onBack: () => void; onSuc
           placeholder="Enter it again"
           autoComplete="new-password"
           value={confirmation}
-          onChange={updateOnInput(setConfirmation)}
+          onChange={(event) => updateField(setConfirmation, event.target.value)}
         />
         <FormError>{error}</FormError>
         {signInAgainAlert}
