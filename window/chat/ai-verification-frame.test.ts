@@ -4,20 +4,23 @@ import { useBuiltPage } from '#dev/test-page.ts'
 
 const openPage = await useBuiltPage('testing/page.html')
 
-/** Stands in for the service's page: shows what it gets, and is ready when told. */
+/**
+ * Replaces the service's page. It shows the messages that it receives, and reports a successful check when it is
+ * clicked.
+ */
 const verificationPage = `<p>Nothing yet</p><script>
   addEventListener('message', ({ data }) => { document.querySelector('p').textContent = JSON.stringify(data) })
   parent.postMessage({ type: 'TINFOIL_REQUEST_VERIFICATION_DOCUMENT' }, '*')
   addEventListener('click', () => parent.postMessage({ type: 'TINFOIL_VERIFICATION_CENTER_READY' }, '*'))
 </script>`
 
-test('the proof reaches the page of the AI service, which alone can say that it holds', async () => {
+test('sends the document to the verification page, and only believes that page when it reports success', async () => {
   const page = await openPage({
     hash: '#/settings?section=security',
     colorScheme: 'dark',
     before: () => {
-      const proof = { enclave: 'measured' }
-      Object.assign(globalThis, { fakeAnswers: { 'shell:getAiVerificationDocument': () => proof } })
+      const verificationDocument = { enclave: 'measured' }
+      Object.assign(globalThis, { fakeAnswers: { 'shell:getAiVerificationDocument': () => verificationDocument } })
     },
   })
   await page.route(`${VERIFICATION_CENTER_ORIGIN}/**`, (route) =>
@@ -36,7 +39,7 @@ test('the proof reaches the page of the AI service, which alone can say that it 
   await expect.poll(() => status.innerText()).toBe('Verified')
 })
 
-test('without a connection there is a plain sentence, and no error page of the browser', async () => {
+test("shows a message instead of the browser's error page when there is no connection", async () => {
   const page = await openPage({ hash: '#/settings?section=security' })
   await page.route(`${VERIFICATION_CENTER_ORIGIN}/**`, (route) => route.abort())
   await page.getByRole('button', { name: 'View verification' }).click()

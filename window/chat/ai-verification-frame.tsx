@@ -1,4 +1,7 @@
-/** The AI service's own page that proves what runs behind it, fed with the proof that the main process has fetched. */
+/**
+ * Shows the AI service's verification page in a frame. That page checks a document that proves which software the
+ * service runs. The main process fetches the document, and this component sends it to the page.
+ */
 
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useTheme } from 'next-themes'
@@ -7,61 +10,65 @@ import { VERIFICATION_CENTER_ORIGIN } from '#config/environment.ts'
 import { cn } from '../ui/cn.ts'
 import { Spinner } from '../ui/spinner.tsx'
 
-const POST_INTERVAL_MS = 250
-/** A page that is still loading hears nothing, so the proof is posted more than once. */
-const MAX_POSTS = 12
+const SEND_INTERVAL_MS = 250
+/** The document is sent repeatedly, because a page that is still loading doesn't receive it. */
+const MAX_SEND_COUNT = 12
 
 export function AiVerificationFrame({ compact = false }: { compact?: boolean }) {
-  const isNight = useTheme().resolvedTheme === 'dark'
-  const address = `${VERIFICATION_CENTER_ORIGIN}?darkMode=${isNight}&showHeader=${!compact}`
-  const { proof, hasFailed } = useProof()
-  const frame = useRef<HTMLIFrameElement>(null)
-  const [readyAddress, setReadyAddress] = useState<string>()
-  const isReady = readyAddress === address
-  /** Only a page that was heard is shown. Without a connection it would be the browser's own error page. */
-  const [speakingAddress, setSpeakingAddress] = useState<string>()
-  const isSpeaking = speakingAddress === address
-  const [isSilent, setSilent] = useState(false)
+  const isDark = useTheme().resolvedTheme === 'dark'
+  const url = `${VERIFICATION_CENTER_ORIGIN}?darkMode=${isDark}&showHeader=${!compact}`
+  const { verificationDocument, hasFailed } = useVerificationDocument()
+  const iframe = useRef<HTMLIFrameElement>(null)
+  const [verifiedUrl, setVerifiedUrl] = useState<string>()
+  const isVerified = verifiedUrl === url
+  /**
+   * The frame stays invisible until its page has sent a message. Otherwise it could show the browser's own error page.
+   */
+  const [respondingUrl, setRespondingUrl] = useState<string>()
+  const hasResponded = respondingUrl === url
+  const [hasTimedOut, setTimedOut] = useState(false)
 
-  const post = useCallback(() => {
-    if (proof === undefined) return
-    const message = { type: 'TINFOIL_VERIFICATION_DOCUMENT', document: proof }
-    frame.current?.contentWindow?.postMessage(message, VERIFICATION_CENTER_ORIGIN)
-  }, [proof])
+  const sendDocument = useCallback(() => {
+    if (verificationDocument === undefined) return
+    const message = { type: 'TINFOIL_VERIFICATION_DOCUMENT', document: verificationDocument }
+    iframe.current?.contentWindow?.postMessage(message, VERIFICATION_CENTER_ORIGIN)
+  }, [verificationDocument])
 
-  // Another address is another page, which has heard nothing yet.
+  // Also runs when the URL changes, because the frame then loads a new page that hasn't received the document.
   useEffect(() => {
-    post()
-    setSilent(false)
-    if (isReady) return
-    let posts = 1
+    sendDocument()
+    setTimedOut(false)
+    if (isVerified) return
+    let sendCount = 1
     const timer = setInterval(() => {
-      post()
-      posts += 1
-      if (posts < MAX_POSTS) return
+      sendDocument()
+      sendCount += 1
+      if (sendCount < MAX_SEND_COUNT) return
       clearInterval(timer)
-      setSilent(true)
-    }, POST_INTERVAL_MS)
+      setTimedOut(true)
+    }, SEND_INTERVAL_MS)
     return () => clearInterval(timer)
-  }, [post, isReady, address])
+  }, [sendDocument, isVerified, url])
 
   useEffect(() => {
-    const listen = ({ origin, source, data }: MessageEvent) => {
-      if (origin !== VERIFICATION_CENTER_ORIGIN || !source || source !== frame.current?.contentWindow) return
-      setSpeakingAddress(address)
+    const handleMessage = ({ origin, source, data }: MessageEvent) => {
+      if (origin !== VERIFICATION_CENTER_ORIGIN || !source || source !== iframe.current?.contentWindow) return
+      setRespondingUrl(url)
       if (data?.type === 'TINFOIL_VERIFICATION_CENTER_READY') {
-        setReadyAddress(address)
-        post()
-      } else if (data?.type === 'TINFOIL_REQUEST_VERIFICATION_DOCUMENT') post()
+        setVerifiedUrl(url)
+        sendDocument()
+      } else if (data?.type === 'TINFOIL_REQUEST_VERIFICATION_DOCUMENT') sendDocument()
     }
-    window.addEventListener('message', listen)
-    return () => window.removeEventListener('message', listen)
-  }, [post, address])
+    window.addEventListener('message', handleMessage)
+    return () => window.removeEventListener('message', handleMessage)
+  }, [sendDocument, url])
 
   return (
     <div className="grid gap-3">
       <VerificationStatus
-        state={hasFailed ? 'failed' : proof === undefined ? 'loading' : isReady ? 'verified' : 'ready'}
+        state={
+          hasFailed ? 'failed' : verificationDocument === undefined ? 'loading' : isVerified ? 'verified' : 'ready'
+        }
       />
       {hasFailed && (
         <p role="alert" className="text-label text-danger">
@@ -73,57 +80,57 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
         className="relative overflow-hidden rounded-card border border-line bg-well"
         style={{ height: compact ? 'min(300px, 45dvh)' : 'min(500px, 55dvh)' }}
       >
-        {isSilent && !isSpeaking && (
+        {hasTimedOut && !hasResponded && (
           <p className="absolute inset-0 grid place-items-center p-6 text-center text-label text-ink-soft">
             The verification page can’t be reached right now.
           </p>
         )}
         <iframe
-          key={address}
-          ref={frame}
-          src={address}
+          key={url}
+          ref={iframe}
+          src={url}
           title="Tinfoil Verification Center"
           loading="lazy"
           referrerPolicy="no-referrer"
-          onLoad={post}
-          inert={!isSpeaking}
-          className={cn('size-full', !isSpeaking && 'opacity-0')}
+          onLoad={sendDocument}
+          inert={!hasResponded}
+          className={cn('size-full', !hasResponded && 'opacity-0')}
         />
       </div>
     </div>
   )
 }
 
-/** Asked for once: a new attempt takes a new frame. */
-function useProof(): { proof: unknown; hasFailed: boolean } {
-  const [proof, setProof] = useState<unknown>()
+/** Fetches the document once. To try again after an error, mount the component again. */
+function useVerificationDocument(): { verificationDocument: unknown; hasFailed: boolean } {
+  const [verificationDocument, setVerificationDocument] = useState<unknown>()
   const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
-    let isCurrent = true
+    let isMounted = true
     shellAPI.getAiVerificationDocument().then(
-      (answer) => isCurrent && setProof(answer),
+      (response) => isMounted && setVerificationDocument(response),
       (error) => {
-        if (!isCurrent) return
+        if (!isMounted) return
         console.error('Error loading confidential AI verification:', error)
         setFailed(true)
       },
     )
     return () => {
-      isCurrent = false
+      isMounted = false
     }
   }, [])
-  return { proof, hasFailed }
+  return { verificationDocument, hasFailed }
 }
 
-const states = { failed: 'Unavailable', loading: 'Loading...', ready: 'Ready', verified: 'Verified' }
+const stateLabels = { failed: 'Unavailable', loading: 'Loading...', ready: 'Ready', verified: 'Verified' }
 
-function VerificationStatus({ state }: { state: keyof typeof states }) {
+function VerificationStatus({ state }: { state: keyof typeof stateLabels }) {
   return (
     <p role="status" className="flex items-center gap-2 text-label text-ink-soft">
       {state === 'failed' && <CircleAlert className="text-danger" />}
       {state === 'loading' && <Spinner role="presentation" aria-hidden />}
       {(state === 'ready' || state === 'verified') && <CircleCheck className="text-success" />}
-      {states[state]}
+      {stateLabels[state]}
     </p>
   )
 }

@@ -16,15 +16,16 @@ interface ChatActionsMenuProps {
 
 type OpenDialog = 'rename' | 'delete' | 'privacy'
 
+/** The menu for a reflection: pin, rename, privacy and delete. */
 export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps) {
   const { id, name } = reflection
   const displayName = chatDisplayName(reflection)
   const trigger = useRef<HTMLButtonElement>(null)
   const [dialog, setDialog] = useState<OpenDialog>()
-  const close = () => setDialog(undefined)
+  const closeDialog = () => setDialog(undefined)
   const renaming = useRenameChat()
   const deletion = useDeleteChat()
-  const open = (next: OpenDialog) => {
+  const openDialog = (next: OpenDialog) => {
     if (renaming.isError) renaming.reset()
     if (deletion.isError) deletion.reset()
     setDialog(next)
@@ -34,30 +35,30 @@ export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps)
     <>
       <ActionsMenu ref={trigger} label={`Actions for ${displayName}`} className="min-w-60">
         <PinMenuItem target={{ type: 'reflection', id }} unpinnedLabel="Pin" />
-        <DropdownMenuItem onClick={() => open('rename')}>
+        <DropdownMenuItem onClick={() => openDialog('rename')}>
           <Pencil /> Rename
         </DropdownMenuItem>
-        <DropdownMenuItem onClick={() => open('privacy')}>
+        <DropdownMenuItem onClick={() => openDialog('privacy')}>
           <ShieldCheck /> Chat privacy and AI verification
         </DropdownMenuItem>
         <DropdownMenuSeparator />
-        <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
+        <DropdownMenuItem variant="destructive" onClick={() => openDialog('delete')}>
           <Trash2 /> Delete chat
         </DropdownMenuItem>
       </ActionsMenu>
       <RenameDialog
         isOpen={dialog === 'rename'}
-        onClose={close}
+        onClose={closeDialog}
         thing="chat"
         name={name}
         maxLength={CHAT_NAME_MAX_LENGTH}
         renaming={renaming}
-        onRename={(next) => renaming.mutate({ id, name: next }, { onSuccess: close })}
+        onRename={(next) => renaming.mutate({ id, name: next }, { onSuccess: closeDialog })}
       />
-      <ChatPrivacyDialog open={dialog === 'privacy'} onOpenChange={close} finalFocus={trigger} />
+      <ChatPrivacyDialog open={dialog === 'privacy'} onOpenChange={closeDialog} finalFocus={trigger} />
       <DeletionDialog
         isOpen={dialog === 'delete'}
-        onClose={close}
+        onClose={closeDialog}
         title="Delete chat?"
         description={`"${displayName}" and all its messages will be permanently removed.`}
         failure="Couldn't delete this chat. Nothing was changed."
@@ -67,7 +68,7 @@ export function ChatActionsMenu({ reflection, onDeleted }: ChatActionsMenuProps)
             { id },
             {
               onSuccess: () => {
-                close()
+                closeDialog()
                 onDeleted()
               },
             },

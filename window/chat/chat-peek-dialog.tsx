@@ -8,6 +8,7 @@ interface ChatPeekDialogProps {
   closePage: () => void
 }
 
+/** Shows a reflection in a dialog over another page. */
 export function ChatPeekDialog({ reflectionId, messageId, closePage }: ChatPeekDialogProps) {
   const openFullPage = useOpenAsFullPage({ type: 'reflection', reflectionId, messageId })
   return (

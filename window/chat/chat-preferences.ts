@@ -1,4 +1,7 @@
-/** What the user last chose in a reflection, for the next one. None of it says anything about the journal. */
+/**
+ * Remembers the user's last choices in a reflection, as defaults for the next one. They are in the browser's local
+ * storage, outside the encrypted journal, because they reveal nothing about it.
+ */
 
 import {
   migrateReflectModel,
@@ -8,38 +11,38 @@ import {
 } from '#shared/models.ts'
 import { DEFAULT_REFLECTION_PERSONA_ID } from '#shared/reflection-personas.ts'
 
-const MODEL = 'reflect.lastUsedModel.tinfoil'
-/** As earlier versions named it. The first that holds anything counts. */
-const EARLIER_MODELS = ['reflect.lastUsedModel', 'chat.lastUsedModel']
-const EFFORT = 'reflect.lastUsedReasoningEffort'
-const PERSONA = 'reflect.lastUsedPersona'
-const JOURNAL_MEMORY = 'reflect.lastUsedJournalMemory'
+const MODEL_KEY = 'reflect.lastUsedModel.tinfoil'
+/** Earlier versions stored the model under these keys. They are only read if `MODEL_KEY` has no value. */
+const OLD_MODEL_KEYS = ['reflect.lastUsedModel', 'chat.lastUsedModel']
+const EFFORT_KEY = 'reflect.lastUsedReasoningEffort'
+const PERSONA_KEY = 'reflect.lastUsedPersona'
+const JOURNAL_MEMORY_KEY = 'reflect.lastUsedJournalMemory'
 
 export function readLastUsedModel(): ReflectModel | null {
-  const stored = [MODEL, ...EARLIER_MODELS].map(read).find(Boolean)
-  return migrateReflectModel(stored)
+  const storedModel = [MODEL_KEY, ...OLD_MODEL_KEYS].map(readItem).find(Boolean)
+  return migrateReflectModel(storedModel)
 }
 
-export const saveLastUsedModel = (model: ReflectModel) => write(MODEL, model)
+export const saveLastUsedModel = (model: ReflectModel) => saveItem(MODEL_KEY, model)
 
 export function readLastUsedReasoningEffort(): ReflectReasoningEffort | null {
-  const stored = read(EFFORT)
-  return REFLECT_REASONING_EFFORT_VALUES.find((effort) => effort === stored) ?? null
+  const storedEffort = readItem(EFFORT_KEY)
+  return REFLECT_REASONING_EFFORT_VALUES.find((effort) => effort === storedEffort) ?? null
 }
 
-export const saveLastUsedReasoningEffort = (effort: ReflectReasoningEffort) => write(EFFORT, effort)
+export const saveLastUsedReasoningEffort = (effort: ReflectReasoningEffort) => saveItem(EFFORT_KEY, effort)
 
 export function readLastUsedPersona(): string {
-  const id = read(PERSONA)?.trim() ?? ''
+  const id = readItem(PERSONA_KEY)?.trim() ?? ''
   return id.length >= 1 && id.length <= 64 ? id : DEFAULT_REFLECTION_PERSONA_ID
 }
 
-export const saveLastUsedPersona = (personaId: string) => write(PERSONA, personaId)
+export const saveLastUsedPersona = (personaId: string) => saveItem(PERSONA_KEY, personaId)
 
-export const readJournalMemoryPreference = () => read(JOURNAL_MEMORY) !== 'false'
-export const saveJournalMemoryPreference = (isEnabled: boolean) => write(JOURNAL_MEMORY, String(isEnabled))
+export const readJournalMemoryPreference = () => readItem(JOURNAL_MEMORY_KEY) !== 'false'
+export const saveJournalMemoryPreference = (isEnabled: boolean) => saveItem(JOURNAL_MEMORY_KEY, String(isEnabled))
 
-function read(key: string): string | null {
+function readItem(key: string): string | null {
   try {
     return localStorage.getItem(key)
   } catch {
@@ -47,10 +50,10 @@ function read(key: string): string | null {
   }
 }
 
-function write(key: string, value: string): void {
+function saveItem(key: string, value: string): void {
   try {
     localStorage.setItem(key, value)
   } catch {
-    // Forgotten with the next start, and no reason to disturb anyone.
+    // Without local storage, the choice is forgotten at the next start. The user needs no error message for that.
   }
 }

@@ -1,8 +1,8 @@
 import type { ReflectModel, ReflectReasoningEffort } from '#shared/models.ts'
 
 /**
- * How a reflection is answered, with what changes it. Whoever owns the reflection keeps the choices and says why one could
- * not be kept; a change that fails also rejects, so that nothing goes on from it.
+ * The settings of a reflection, with functions that change them. If a change can't be stored, its function shows an
+ * error and also rejects, so that the caller doesn't continue with the new value.
  */
 export interface ChatSettings {
   personaId: string

@@ -1,45 +1,52 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 
-/** A text that the journal keeps while it is typed. `read` and `save` have to stay the same functions. */
-export function useKeptText(read: () => Promise<string>, save: (text: string) => void) {
+/**
+ * Stores a text in the journal while the user types it, and restores it when the view opens again. `load` and `save`
+ * must be the same functions in every render.
+ */
+export function useKeptText(load: () => Promise<string>, save: (text: string) => void) {
   const [text, setText] = useState('')
-  const latest = useRef(text)
-  /** Saved before, what is typed at once would take the place of what was kept. */
-  const isRead = useRef(false)
-  const show = useCallback((next: string) => {
-    latest.current = next
+  const latestText = useRef(text)
+  /** Whether the stored text has been loaded. Saving earlier would overwrite it with the first typed letter. */
+  const isLoaded = useRef(false)
+  const updateText = useCallback((next: string) => {
+    latestText.current = next
     setText(next)
   }, [])
   const write = useCallback(
     (next: string) => {
-      show(next)
-      if (isRead.current) save(next)
+      updateText(next)
+      if (isLoaded.current) save(next)
     },
-    [show, save],
+    [updateText, save],
   )
 
   useEffect(() => {
-    let isShown = true
-    const join = (kept: string) => {
-      const whole = appendTypedText(kept, latest.current)
-      // Whoever has left by now had typed it all the same.
-      if (latest.current) save(whole)
-      if (isShown) show(whole)
-      isRead.current = true
+    let isMounted = true
+    const restoreText = (storedText: string) => {
+      const completeText = appendTypedText(storedText, latestText.current)
+      // Save what was typed while loading, even if the view has been closed since.
+      if (latestText.current) save(completeText)
+      if (isMounted) updateText(completeText)
+      isLoaded.current = true
     }
-    read().then(join, () => join(''))
+    load().then(restoreText, () => restoreText(''))
     return () => {
-      isShown = false
+      isMounted = false
     }
-  }, [read, save, show])
+  }, [load, save, updateText])
 
-  /** Once it has been changed elsewhere. */
-  const readAgain = useCallback(() => {
-    if (isRead.current) read().then(show, () => {})
-  }, [read, show])
+  /** Loads the stored text again. Call this when another view may have changed it. */
+  const reload = useCallback(() => {
+    if (isLoaded.current) load().then(updateText, () => {})
+  }, [load, updateText])
 
-  return { text, latest, write, readAgain }
+  return { text, latestText, write, reload }
 }
 
-/** What comes back stands before what was typed meanwhile. The editor ends each text with a line break. */
-export const appendTypedText = (back: string, typed: string) => [back.trimEnd(), typed].filter(Boolean).join(' ')
+/**
+ * Returns the restored text, followed by what the user has typed before it was restored. The editor ends every text
+ * with a line break, which is removed between them.
+ */
+export const appendTypedText = (restoredText: string, typedText: string) =>
+  [restoredText.trimEnd(), typedText].filter(Boolean).join(' ')

@@ -4,32 +4,32 @@ import type { MomentRow } from '#db/records/memory.ts'
 import type { ChatMessageRow, ChatRow } from '#db/records/reflections.ts'
 import type { ChatMessageRecord, ChatRecord } from '#shared/chats.ts'
 import { openWindow } from '../testing/open-window.tsx'
-import './reflect-page.tsx' // on a busy machine it takes longer to load than a test waits for what is drawn
+import './reflect-page.tsx' // loaded in advance, because on a busy machine this takes longer than a test waits
 
 const chat = { id: 'c', name: 'The lake', model: 'kimi-k3-1-pro', journal_memory_enabled: true } as ChatRecord
-const says = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
+const waitForText = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
-test('a reflection that sync has just brought is not taken for a deleted one', async () => {
-  const found = [null, chat]
-  const { address } = openWindow(['/reflect?id=c'], { 'db:chats:getById': () => found.shift() ?? chat })
-  await says('The lake')
+test('shows a reflection that sync has just pulled, instead of treating it as deleted', async () => {
+  const storedChats = [null, chat]
+  const { address } = openWindow(['/reflect?id=c'], { 'db:chats:getById': () => storedChats.shift() ?? chat })
+  await waitForText('The lake')
   expect(address()).toBe('/reflect?id=c')
 })
 
-test('a deleted one leaves the address, and nothing to go back to', async () => {
+test('replaces a deleted reflection in the history by the page for a new one', async () => {
   const { address, router } = openWindow(['/home', '/reflect?id=c'])
-  await says("What's on your mind?")
+  await waitForText("What's on your mind?")
   await vi.waitFor(() => expect([address(), router.history.length]).toEqual(['/reflect', 2]))
 })
 
-test('one that can not be read is no empty one', async () => {
+test('shows an error and "Try again" when the messages can not be loaded', async () => {
   const { bridge, find } = openWindow(['/reflect?id=c'], {
     'db:chats:getById': () => chat,
     'db:chatMessages:listByChatId': () => {
       throw new Error('disk')
     },
   })
-  await says("Couldn't load this chat.")
+  await waitForText("Couldn't load this chat.")
   bridge.answer({ 'db:chatMessages:listByChatId': () => [] })
   ;(await find('Try again')).click()
   await vi.waitFor(() => expect(document.body.textContent).not.toContain("Couldn't load this chat."))
@@ -37,10 +37,10 @@ test('one that can not be read is no empty one', async () => {
 
 test.each([
   ['moment', { content: 'Cold.' }, '/moment/m'],
-  ['day, when its moment is gone', null, '/journal?date=2026-01-02'],
-])('a source leads to its %s', async (_case, found, place) => {
+  ['entry if the moment was deleted', null, '/journal?date=2026-01-02'],
+])('a source opens its %s', async (_case, storedMoment, expectedAddress) => {
   const source = { key: 'S1', type: 'moment', id: 'm', label: 'The lake', date: '2026-01-02', references: [] }
-  const answer = {
+  const reply = {
     id: 'a',
     chat_id: 'c',
     role: 'assistant',
@@ -49,41 +49,42 @@ test.each([
   }
   const { address, find } = openWindow(['/reflect?id=c'], {
     'db:chats:getById': () => chat,
-    'db:chatMessages:listByChatId': () => [{ ...answer, citations: JSON.stringify([source]) } as ChatMessageRecord],
-    'db:moments:getById': () => found as MomentRow | null,
+    'db:chatMessages:listByChatId': () => [{ ...reply, citations: JSON.stringify([source]) } as ChatMessageRecord],
+    'db:moments:getById': () => storedMoment as MomentRow | null,
   })
   ;(await find('Moment: the lake')).click()
-  await vi.waitFor(() => expect(address()).toBe(place))
+  await vi.waitFor(() => expect(address()).toBe(expectedAddress))
 })
 
-describe('a first question', () => {
+describe('the first question of a reflection', () => {
   const prompt = { id: 'q', chat_id: 'c', role: 'user', content: 'Why?', updated_at: '2026' } as ChatMessageRow
-  const ask = async (goTo?: string) => {
-    const opened = openWindow(['/reflect'], {
+  /** Sends the question. With `nextPage`, the user opens that page while the reflection is being created. */
+  const askFirstQuestion = async (nextPage?: string) => {
+    const openedWindow = openWindow(['/reflect'], {
       'db:chats:getNewChatDraft': () => 'Why?',
       'db:chats:create': () => {
-        if (goTo) opened.router.history.push(goTo)
+        if (nextPage) openedWindow.router.history.push(nextPage)
         return { chat: chat as ChatRow, prompt }
       },
       'db:chats:getById': () => chat,
       'db:chatMessages:listByChatId': () => [prompt],
       'chat:turn:start': () => ({ success: false, error: { code: 'turn_start_failed', message: 'No active session' } }),
     })
-    const send = await opened.find<HTMLButtonElement>('Send message')
-    await vi.waitFor(() => expect(send.getAttribute('aria-disabled')).not.toBe('true'))
-    send.click()
-    return opened
+    const sendButton = await openedWindow.find<HTMLButtonElement>('Send message')
+    await vi.waitFor(() => expect(sendButton.getAttribute('aria-disabled')).not.toBe('true'))
+    sendButton.click()
+    return openedWindow
   }
 
-  test('whose answer can not begin says so beside it, and can be asked again', async () => {
-    const { address, bridge, find } = await ask()
+  test('offers "Retry" when the reply can not be started', async () => {
+    const { address, bridge, find } = await askFirstQuestion()
     await find('Retry')
     expect(address()).toBe('/reflect?id=c')
     expect(bridge.callsOf('db:chats:create')).toMatchObject([[{ prompt: 'Why?' }]])
   })
 
-  test('fetches nobody back who has left', async () => {
-    const { address, bridge } = await ask('/threads')
+  test('does not navigate to the new reflection if the user has opened another page', async () => {
+    const { address, bridge } = await askFirstQuestion('/threads')
     await vi.waitFor(() => expect(bridge.callsOf('chat:turn:start')).toHaveLength(1))
     await new Promise((resolve) => setTimeout(resolve, 300))
     expect(address()).toBe('/threads')

@@ -4,12 +4,13 @@ import { chatDisplayName, useChat } from '../data/chats.ts'
 import { useIsConfirmedMissing } from '../data/confirmed-missing.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { ChatConversation, type ChatConversationProps } from './conversation/chat-conversation.tsx'
-import { UnreadableChat } from './conversation/unreadable-chat.tsx'
+import { ChatLoadError } from './conversation/chat-load-error.tsx'
 import { NewChatScreen } from './new-chat/new-chat-screen.tsx'
 import type { UnansweredPrompt } from './session/start-reply.ts'
 
 const route = getRouteApi('/_app/reflect')
 
+/** The page of a reflection. Without an id in the URL, it starts a new one. */
 export function ReflectPage() {
   const { id, messageId } = route.useSearch()
   const [firstPrompt, setFirstPrompt] = useState<UnansweredPrompt>()
@@ -35,19 +36,19 @@ interface StoredChatProps extends Pick<ChatConversationProps, 'firstPrompt' | 'o
   messageId: string | undefined
 }
 
-function StoredChat({ id, messageId, ...first }: StoredChatProps) {
+function StoredChat({ id, messageId, ...firstPromptProps }: StoredChatProps) {
   const chat = useChat(id)
-  const isGone = useIsConfirmedMissing(chat, chat.data === null)
+  const isDeleted = useIsConfirmedMissing(chat, chat.data === null)
   if (chat.data) {
     return (
       <>
-        {/* The title bar shows it already. */}
+        {/* Only for screen readers, because the title bar already shows the name. */}
         <h1 className="sr-only">{chatDisplayName(chat.data)}</h1>
-        <ChatConversation reflectionId={id} initialMessageId={messageId} {...first} />
+        <ChatConversation reflectionId={id} initialMessageId={messageId} {...firstPromptProps} />
       </>
     )
   }
-  if (isGone) return <Navigate to="/reflect" search={{}} replace />
-  if (chat.isError) return <UnreadableChat onRetry={() => void chat.refetch()} />
+  if (isDeleted) return <Navigate to="/reflect" search={{}} replace />
+  if (chat.isError) return <ChatLoadError onRetry={() => void chat.refetch()} />
   return <Spinner className="absolute inset-0 m-auto appear-late" />
 }

@@ -1,4 +1,4 @@
-/** What stands in a text for an item of the journal, and opens it. */
+/** Links within a text that open an entry, a moment, a thread or a reflection. */
 
 import { Feather, type LucideIcon, MessageCircle, NotebookText, Spool } from 'lucide-react'
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react'
@@ -9,7 +9,10 @@ import { cn } from '../ui/cn.ts'
 
 export type SourceTarget =
   | { kind: 'entry'; id: string; date: DayKey }
-  /** A day that is finished once more has other moments. Where the date is known, it leads to the day then. */
+  /**
+   * Analysing a day again replaces its moments. If the moment doesn't exist any more, the link opens the entry of
+   * `date` instead.
+   */
   | { kind: 'moment'; id: string; date?: DayKey | undefined }
   | { kind: 'thread'; id: string }
   | { kind: 'reflection'; id: string; messageId?: string }
@@ -30,37 +33,40 @@ export const sourceKindIcons: Record<SourceKind, LucideIcon> = {
   reflection: MessageCircle,
 }
 
-interface SourceLinkLook {
+interface SourceLinkAppearance {
   children: ReactNode
-  /** Read out in place of the kind and the words. */
+  /** What screen readers read instead of the kind of the source and the link text. */
   label?: string
   showIcon?: boolean
 }
 
-interface SourceLinkButtonProps extends SourceLinkLook {
+interface SourceLinkButtonProps extends SourceLinkAppearance {
   kind: SourceKind
   onOpen: (event: MouseEvent<HTMLElement>) => void
 }
 
-/** Part of a line, as a `<button>` could not be: it breaks where the words around it do. */
+/**
+ * A button within a line of text. It isn't a `<button>`, because that couldn't wrap to the next line like the text
+ * around it.
+ */
 export function SourceLinkButton({ kind, children, label, showIcon = false, onOpen }: SourceLinkButtonProps) {
   const Icon = sourceKindIcons[kind]
-  const press = (event: KeyboardEvent<HTMLElement>) => {
+  const clickWithKeyboard = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
     event.currentTarget.click()
   }
   return (
-    // biome-ignore lint/a11y/useSemanticElements: see above.
+    // biome-ignore lint/a11y/useSemanticElements: a `<button>` can't wrap like text.
     <span
       role="button"
       tabIndex={0}
       aria-label={label}
       data-slot="source-link"
       onClick={onOpen}
-      onKeyDown={press}
+      onKeyDown={clickWithKeyboard}
       className={cn(
-        // Isolated, an Arabic source leaves the punctuation around it in its place.
+        // `unicode-bidi: isolate` keeps an Arabic link text from moving the punctuation around it.
         'cursor-pointer rounded-mark transition-colors [unicode-bidi:isolate] hover:bg-pen-wash',
         showIcon ? 'font-medium text-link' : 'underline decoration-pen/45 decoration-[1.5px] underline-offset-[0.22em]',
       )}
@@ -72,16 +78,16 @@ export function SourceLinkButton({ kind, children, label, showIcon = false, onOp
   )
 }
 
-export function SourceLink({ source, ...look }: SourceLinkLook & { source: SourceTarget }) {
+export function SourceLink({ source, ...appearance }: SourceLinkAppearance & { source: SourceTarget }) {
   const openSource = useOpenSource()
-  return <SourceLinkButton kind={source.kind} {...look} onOpen={() => openSource(source)} />
+  return <SourceLinkButton kind={source.kind} {...appearance} onOpen={() => openSource(source)} />
 }
 
 export function useOpenSource(): (source: SourceTarget) => void {
   const { openEntryPeek, openMomentPeek, openThreadPeek, openReflectionPeek } = useDetailPeekNavigation()
   const openMoment = async (id: string, date?: DayKey) => {
-    const isGone = date !== undefined && (await momentsRepository.getById(id).catch(() => undefined)) === null
-    if (isGone) openEntryPeek(date)
+    const isDeleted = date !== undefined && (await momentsRepository.getById(id).catch(() => undefined)) === null
+    if (isDeleted) openEntryPeek(date)
     else openMomentPeek(id)
   }
   return (source) => {

@@ -19,73 +19,78 @@ import { ScrollToLatestButton } from '../scroller/message-list.tsx'
 import { useMessageScroller } from '../scroller/use-message-scroller.ts'
 import type { UnansweredPrompt } from '../session/start-reply.ts'
 import { type ChatSession, useChatSession } from '../session/use-chat-session.ts'
+import { ChatLoadError } from './chat-load-error.tsx'
 import { ChatSourcesPanel, SOURCES_PANEL_ID } from './chat-sources-panel.tsx'
 import { ConversationMessages } from './conversation-messages.tsx'
 import { ConversationOutline } from './conversation-outline.tsx'
-import { UnreadableChat } from './unreadable-chat.tsx'
-import { usePromptWriting } from './use-prompt-writing.ts'
-import { useSeenAnswer } from './use-seen-answer.ts'
+import { useConversationComposer } from './use-conversation-composer.ts'
+import { useMarkReplyAsSeen } from './use-mark-reply-as-seen.ts'
 
 export type ViewPresentation = 'page' | 'dialog' | 'panel'
 
 export interface ChatConversationProps {
-  /** Another reflection needs another `key`. */
+  /** Can't change: another reflection needs a component with another `key`. */
   reflectionId: string
-  /** Where to begin reading; otherwise at the end. */
+  /** The message to scroll to at first. Without it, the view starts at the end. */
   initialMessageId?: string | undefined
+  /** The day beside which the reflection is shown. The composer suggests its entry first when the user types "@". */
   contextEntryDate?: DayKey | undefined
   presentation?: ViewPresentation
   onOpenFullPage?: () => void
-  /** False while the view is hidden. It goes on, but takes no focus, and nobody has seen what comes. */
+  /** False while the view is hidden. It still updates, but doesn't take the focus or mark new replies as seen. */
   isActive?: boolean
+  /** A stored prompt whose reply has to be started by this view. */
   firstPrompt?: UnansweredPrompt | undefined
   onFirstPromptStarted?: () => void
 }
 
-const columns: Record<ViewPresentation, string> = {
+const columnClasses: Record<ViewPresentation, string> = {
   page: 'max-w-[56rem] px-16',
   dialog: 'max-w-[56rem] px-16',
   panel: 'max-w-[48rem] px-4',
 }
 
-/** One reflection, to read and to go on with: on its page, in a peek, or beside a day. */
+/**
+ * Shows a reflection with its composer: on its own page, in a dialog over another page, or in the panel beside a day.
+ */
 export function ChatConversation(props: ChatConversationProps) {
   const { reflectionId, initialMessageId, contextEntryDate, presentation = 'page', isActive = true } = props
   const session = useChatSession(reflectionId)
-  const writing = usePromptWriting(reflectionId, session)
-  const { rewound, focusCount } = writing
+  const composer = useConversationComposer(reflectionId, session)
+  const { rewindState, focusTrigger } = composer
   const isAnswering = session.status !== 'idle'
-  const isBusy = isAnswering || writing.isHeld
-  // A composer that is held could not take it. Beside a day the day has it, until something is to be written anew here.
-  const takesFocus = isActive && !writing.isHeld && (presentation !== 'panel' || focusCount > 0)
+  const isBusy = isAnswering || composer.isReadOnly
+  // A read-only composer can't take the focus. In the panel beside a day, the focus stays in the entry until the user
+  // rewinds or restores a prompt here.
+  const canTakeFocus = isActive && !composer.isReadOnly && (presentation !== 'panel' || focusTrigger > 0)
   const messages = useMemo(() => {
-    const hidden = new Set(rewound?.hiddenMessageIds)
-    return session.messages.filter(({ id }) => !hidden.has(id))
-  }, [session.messages, rewound])
+    const hiddenIds = new Set(rewindState?.hiddenMessageIds)
+    return session.messages.filter(({ id }) => !hiddenIds.has(id))
+  }, [session.messages, rewindState])
 
-  const isStartMissing =
-    session.isReading && initialMessageId !== undefined && !messages.some(({ id }) => id === initialMessageId)
+  const isInitialMessageMissing =
+    session.isLoadingHistory && initialMessageId !== undefined && !messages.some(({ id }) => id === initialMessageId)
   const lastPromptId = session.messages.findLast(({ role }) => role === 'user')?.id
-  const canGoBack = !isBusy && !rewound
+  const canRewind = !isBusy && !rewindState
 
-  useSeenAnswer(reflectionId, messages, isActive)
-  useHandedPrompt(props, session.answer)
-  const { scroller, noteSending, dock } = useMessageScroller(initialMessageId, session.messages)
-  const sources = useOverviewPanelState('reflect.overviewOpen')
-  const closeSources = useSourcesToggle(presentation === 'page', sources)
-  const isFloating = presentation === 'page' && sources.isOpen && sources.isDesktop
+  useMarkReplyAsSeen(reflectionId, messages, isActive)
+  useFirstPrompt(props, session.startEntryTurn)
+  const { scroller, scrollToNewPrompt, composerRef } = useMessageScroller(initialMessageId, session.messages)
+  const sourcesPanel = useOverviewPanelState('reflect.overviewOpen')
+  const closeSourcesPanel = useSourcesToggle(presentation === 'page', sourcesPanel)
+  const isPanelFloating = presentation === 'page' && sourcesPanel.isOpen && sourcesPanel.isDesktop
 
   return (
     <div className="flex h-full flex-col">
       {props.onOpenFullPage && <DialogHeader onOpenFullPage={props.onOpenFullPage} />}
-      <div ref={sources.containerRef} className="@container relative min-h-0 flex-1">
+      <div ref={sourcesPanel.containerRef} className="@container relative min-h-0 flex-1">
         <div
           className="relative h-full transition-[padding] duration-180 ease-out motion-reduce:transition-none"
-          style={{ paddingRight: isFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
+          style={{ paddingRight: isPanelFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
         >
-          {session.isUnreadable ? (
-            <UnreadableChat onRetry={session.reload} />
-          ) : session.isLoading || isStartMissing ? (
+          {session.hasLoadError ? (
+            <ChatLoadError onRetry={session.reload} />
+          ) : session.isLoading || isInitialMessageMissing ? (
             <Spinner className="absolute inset-0 m-auto appear-late" />
           ) : (
             <ConversationMessages
@@ -93,22 +98,22 @@ export function ChatConversation(props: ChatConversationProps) {
               scroller={scroller}
               startAt={initialMessageId}
               isBusy={isBusy}
-              rowClassName={columns[presentation]}
-              failure={session.error}
-              onRetry={canGoBack ? session.retry : undefined}
+              rowClassName={columnClasses[presentation]}
+              sessionError={session.error}
+              onRetry={canRewind ? session.retryLastMessage : undefined}
               onDismiss={session.clearError}
-              rewindableId={canGoBack ? lastPromptId : undefined}
-              onRewind={writing.takeBack}
-              writingFailure={writing.error}
-              onWritingDismiss={writing.dismissError}
-              onWritingRetry={writing.retryLoading}
+              rewindableId={canRewind ? lastPromptId : undefined}
+              onRewind={composer.rewindTo}
+              composerError={composer.error}
+              onComposerErrorDismiss={composer.dismissError}
+              onComposerRetry={composer.retryLoading}
             />
           )}
           <div
             className="pointer-events-none absolute inset-x-0 bottom-0 bg-linear-to-t from-page from-70% to-transparent pt-8 transition-[right] duration-180 ease-out motion-reduce:transition-none"
-            style={{ right: isFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
+            style={{ right: isPanelFloating ? `${OVERVIEW_PANEL_WIDTH_REM}rem` : 0 }}
           >
-            <div ref={dock} className={cn('relative mx-auto pb-5', columns[presentation])}>
+            <div ref={composerRef} className={cn('relative mx-auto pb-5', columnClasses[presentation])}>
               <div className="absolute inset-x-0 bottom-full mb-3 flex justify-center">
                 <ScrollToLatestButton scroller={scroller} />
               </div>
@@ -117,22 +122,22 @@ export function ChatConversation(props: ChatConversationProps) {
                   settings={session.settings}
                   reflectionId={reflectionId}
                   contextEntryDate={contextEntryDate}
-                  value={writing.value}
-                  onValueChange={writing.change}
+                  value={composer.value}
+                  onValueChange={composer.change}
                   onSubmit={(text) => {
-                    noteSending()
-                    return writing.submit(text)
+                    scrollToNewPrompt()
+                    return composer.submit(text)
                   }}
                   isBusy={isBusy}
-                  isReadOnly={writing.isHeld || session.isUnreadable}
+                  isReadOnly={composer.isReadOnly || session.hasLoadError}
                   onStop={isAnswering ? session.stop : undefined}
                   autoFocus={presentation === 'page'}
-                  focusTrigger={takesFocus ? focusCount : undefined}
+                  focusTrigger={canTakeFocus ? focusTrigger : undefined}
                   topAccessory={
-                    rewound && (
+                    rewindState && (
                       <RewoundMessageBanner
-                        content={rewound.originalContent}
-                        onRestore={() => void writing.restore()}
+                        content={rewindState.originalContent}
+                        onRestore={() => void composer.restore()}
                         isBusy={isBusy}
                       />
                     )
@@ -143,8 +148,8 @@ export function ChatConversation(props: ChatConversationProps) {
           </div>
           {presentation !== 'panel' && <ConversationOutline messages={messages} scroller={scroller} />}
         </div>
-        {presentation === 'page' && sources.isOpen && (
-          <ChatSourcesPanel messages={messages} isDesktop={sources.isDesktop} onClose={closeSources} />
+        {presentation === 'page' && sourcesPanel.isOpen && (
+          <ChatSourcesPanel messages={messages} isDesktop={sourcesPanel.isDesktop} onClose={closeSourcesPanel} />
         )}
         <p role="status" className="sr-only">
           {session.status === 'submitted' && 'Sending message'}
@@ -167,18 +172,21 @@ function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
   )
 }
 
-/** Starts the reply to a prompt that was stored together with its reflection, once. */
-function useHandedPrompt({ firstPrompt, onFirstPromptStarted }: ChatConversationProps, answer: ChatSession['answer']) {
+/** Starts the reply to the first prompt of a new reflection, if that hasn't worked before. */
+function useFirstPrompt(
+  { firstPrompt, onFirstPromptStarted }: ChatConversationProps,
+  startEntryTurn: ChatSession['startEntryTurn'],
+) {
   const startedId = useRef<string>(undefined)
   useEffect(() => {
     if (!firstPrompt || firstPrompt.messageId === startedId.current) return
     startedId.current = firstPrompt.messageId
     onFirstPromptStarted?.()
-    void answer(firstPrompt.messageId, firstPrompt.reasoningEffort)
-  }, [firstPrompt, onFirstPromptStarted, answer])
+    void startEntryTurn(firstPrompt.messageId, firstPrompt.reasoningEffort)
+  }, [firstPrompt, onFirstPromptStarted, startEntryTurn])
 }
 
-/** Puts the button of the sources into the title bar. Answers how the panel is closed. */
+/** Adds the button that opens the sources panel to the title bar. Returns a function that closes the panel. */
 function useSourcesToggle(isPage: boolean, { isOpen, onOpenChange }: OverviewPanelState): () => void {
   const button = useRef<HTMLButtonElement>(null)
   useTitleBarContent(

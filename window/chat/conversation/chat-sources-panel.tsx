@@ -13,13 +13,13 @@ interface ChatSourcesPanelProps {
   onClose: () => void
 }
 
-/** There may be thousands. */
+/** The panel that lists the sources of a reflection. `memo`, because there may be thousands of them. */
 export const ChatSourcesPanel = memo(function ChatSourcesPanel(props: ChatSourcesPanelProps) {
   const { messages, isDesktop, onClose } = props
   const openSource = useOpenCitationSource()
   const sections = useMemo(() => collectChatSources(messages), [messages])
   const open = (citation: ReflectionCitation) => {
-    if (!isDesktop) onClose() // the sheet would cover what opens
+    if (!isDesktop) onClose() // on a narrow window, the panel would cover the opened source
     openSource(citation)
   }
   return (

@@ -4,13 +4,13 @@ import type { ChatViewMessage } from '../session/chat-messages.ts'
 import { citationDisplayLabel, collectChatSources } from './chat-sources.ts'
 import { toOutlineItems } from './conversation-outline.tsx'
 
-const cite = (type: ReflectionCitation['type'], id: string, more: Partial<ReflectionCitation> = {}) => ({
+const citation = (type: ReflectionCitation['type'], id: string, otherFields: Partial<ReflectionCitation> = {}) => ({
   key: 'S1',
   type,
   id,
   label: id,
   references: [],
-  ...more,
+  ...otherFields,
 })
 const message = (
   role: ChatViewMessage['role'],
@@ -26,11 +26,11 @@ const message = (
   updatedAt: null,
 })
 
-test('each source is listed once, as the newest reply names it', () => {
+test('lists each source once, with its name from the newest reply', () => {
   const sections = collectChatSources([
-    message('assistant', 'a', cite('moment', 'm', { title: 'Old name' }), cite('thread', 't')),
-    message('assistant', 'b', cite('entry', 'e'), cite('moment', 'm', { title: 'New name' })),
-    { ...message('assistant', 'c', cite('moment', 'n')), pending: true },
+    message('assistant', 'a', citation('moment', 'm', { title: 'Old name' }), citation('thread', 't')),
+    message('assistant', 'b', citation('entry', 'e'), citation('moment', 'm', { title: 'New name' })),
+    { ...message('assistant', 'c', citation('moment', 'n')), pending: true },
   ])
   expect(sections.map(({ title, citations }) => [title, ...citations.map(citationDisplayLabel)])).toEqual([
     ['Threads', 't'],
@@ -43,11 +43,11 @@ test.each([
   [{ entryDate: '2025-03-05' }, 'Mar 5, 2025'],
   [{ date: 'some day' }, 'some day'],
   [{}, 'Label'],
-])('a day is named by its date: %j', (dates, label) => {
-  expect(citationDisplayLabel(cite('entry', 'e', { label: 'Label', ...dates }))).toBe(label)
+])('shows the date as the name of an entry: %j', (dates, label) => {
+  expect(citationDisplayLabel(citation('entry', 'e', { label: 'Label', ...dates }))).toBe(label)
 })
 
-test('a long prompt is announced by its beginning', () => {
+test('screen readers only read the beginning of a long prompt in the outline', () => {
   const [, item] = toOutlineItems([
     message('user', 'One'),
     message('assistant', 'x'),

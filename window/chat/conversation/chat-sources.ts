@@ -1,5 +1,3 @@
-/** What the replies of a reflection draw on, each source once. */
-
 import type { ReflectionCitation } from '#shared/citations.ts'
 import type { ChatViewMessage } from '../session/chat-messages.ts'
 
@@ -9,7 +7,10 @@ const sections = [
   { type: 'entry', title: 'Entries' },
 ] as const
 
-/** As the newest reply that cites it names it. */
+/**
+ * Returns the sources that are cited in a reflection, grouped by type. Each source is listed once, with the name that
+ * it has in the newest reply.
+ */
 export function collectChatSources(messages: ChatViewMessage[]) {
   const sources = new Map<string, ReflectionCitation>()
   for (const { citations, pending } of messages.toReversed()) {
@@ -26,10 +27,11 @@ export function collectChatSources(messages: ChatViewMessage[]) {
 
 const dayFormat = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium', timeZone: 'UTC' })
 
+/** Returns the name of a source, or the date if the source is an entry. */
 export function citationDisplayLabel({ type, title, label, entryDate, date }: ReflectionCitation): string {
   if (type !== 'entry') return title?.trim() || label
   const day = entryDate ?? date
   if (!day) return label
-  const time = Date.parse(`${day.slice(0, 10)}T00:00:00Z`)
-  return Number.isNaN(time) ? day : dayFormat.format(time)
+  const timestamp = Date.parse(`${day.slice(0, 10)}T00:00:00Z`)
+  return Number.isNaN(timestamp) ? day : dayFormat.format(timestamp)
 }

@@ -13,27 +13,27 @@ interface ConversationMessagesProps {
   startAt: string | undefined
   isBusy: boolean
   rowClassName: string
-  /** Why a prompt got no answer, with what can be done about it. */
-  failure: ChatSessionError | null
+  /** Why a prompt got no reply. It is shown below that prompt. */
+  sessionError: ChatSessionError | null
   onRetry: (() => void) | undefined
   onDismiss: () => void
-  /** The prompt that can be taken back. */
+  /** The id of the prompt that the user can take back and edit. */
   rewindableId: string | undefined
   onRewind: (messageId: string) => void
-  /** Why a prompt could not be written anew. */
-  writingFailure: string | null
-  onWritingRetry: (() => void) | undefined
-  onWritingDismiss: () => void
+  /** Why a prompt could not be rewound, restored or sent again. */
+  composerError: string | null
+  onComposerRetry: (() => void) | undefined
+  onComposerErrorDismiss: () => void
 }
 
-/** Not drawn again for the letters that are typed below it. */
+/** The messages with their errors. `memo` keeps them from being rendered again with each key press in the composer. */
 export const ConversationMessages = memo(function ConversationMessages(props: ConversationMessagesProps) {
-  const { messages, failure, rewindableId, onRewind } = props
-  const isFailureShown = messages.some(({ id }) => id === failure?.userMessageId)
-  const failureBanner = failure && (
-    <ChatErrorBanner message={failure.message} onRetry={props.onRetry} onDismiss={props.onDismiss} />
+  const { messages, sessionError, rewindableId, onRewind } = props
+  const isPromptVisible = messages.some(({ id }) => id === sessionError?.userMessageId)
+  const sessionErrorBanner = sessionError && (
+    <ChatErrorBanner message={sessionError.message} onRetry={props.onRetry} onDismiss={props.onDismiss} />
   )
-  const hasFooter = Boolean((failure && !isFailureShown) || props.writingFailure)
+  const hasFooter = Boolean((sessionError && !isPromptVisible) || props.composerError)
   return (
     <MessageList
       scroller={props.scroller}
@@ -44,12 +44,12 @@ export const ConversationMessages = memo(function ConversationMessages(props: Co
       footer={
         hasFooter && (
           <>
-            {!isFailureShown && failureBanner}
-            {props.writingFailure && (
+            {!isPromptVisible && sessionErrorBanner}
+            {props.composerError && (
               <ChatErrorBanner
-                message={props.writingFailure}
-                onRetry={props.onWritingRetry}
-                onDismiss={props.onWritingRetry ? undefined : props.onWritingDismiss}
+                message={props.composerError}
+                onRetry={props.onComposerRetry}
+                onDismiss={props.onComposerRetry ? undefined : props.onComposerErrorDismiss}
               />
             )}
           </>
@@ -63,7 +63,7 @@ export const ConversationMessages = memo(function ConversationMessages(props: Co
             onCopy={copyText}
             onRewind={id === rewindableId ? onRewind : undefined}
           />
-          {id === failure?.userMessageId && failureBanner}
+          {id === sessionError?.userMessageId && sessionErrorBanner}
         </>
       )}
     </MessageList>

@@ -7,7 +7,9 @@ import type { ChatViewMessage } from '../session/chat-messages.ts'
 
 const OUTLINE_LABEL_MAX_CHARS = 72
 
-/** A mark for each prompt, to go from one to another. It may come a moment after the messages. */
+/**
+ * The outline beside the messages, with a mark for each prompt that scrolls to it. It is rendered after the messages.
+ */
 export function ConversationOutline({
   messages,
   scroller,
@@ -39,12 +41,12 @@ const Outline = memo(function Outline({
   )
 })
 
-/** A prompt never changes, and there are hundreds of them in a long reflection. */
-const labels = new WeakMap<ChatViewMessage, string>()
+/** Caches the plain text of each prompt, because a long reflection has hundreds of prompts, and they never change. */
+const promptTexts = new WeakMap<ChatViewMessage, string>()
 
-function labelOf(prompt: ChatViewMessage): string {
-  const label = labels.get(prompt) ?? momentMarkdownToPlainText(prompt.content)
-  labels.set(prompt, label)
+function getPromptText(prompt: ChatViewMessage): string {
+  const label = promptTexts.get(prompt) ?? momentMarkdownToPlainText(prompt.content)
+  promptTexts.set(prompt, label)
   return label
 }
 
@@ -53,9 +55,9 @@ export function toOutlineItems(messages: ChatViewMessage[]) {
     .filter(({ role }) => role === 'user')
     .map((prompt, index) => {
       const { id } = prompt
-      const label = labelOf(prompt)
+      const label = getPromptText(prompt)
       const isLong = label.length > OUTLINE_LABEL_MAX_CHARS
-      const spoken = isLong ? `${label.slice(0, OUTLINE_LABEL_MAX_CHARS - 1)}…` : label
-      return { id, label, ariaLabel: `Go to turn ${index + 1}: ${spoken}` }
+      const shortLabel = isLong ? `${label.slice(0, OUTLINE_LABEL_MAX_CHARS - 1)}…` : label
+      return { id, label, ariaLabel: `Go to turn ${index + 1}: ${shortLabel}` }
     })
 }

@@ -21,11 +21,12 @@ interface ChatMessageProps {
   onRewind?: ((id: string) => void) | undefined
 }
 
-/** Drawn again only when it changes, however long the reflection around it. */
+/** A prompt or a reply. It is only rendered again when it changes, which keeps long reflections fast. */
 export const ChatMessage = memo(function ChatMessage({ role, citations, ...message }: ChatMessageProps) {
   return role === 'user' ? <UserPromptBubble {...message} /> : <Reply citations={citations} {...message} />
 })
 
+/** The text of a reply, or "Thinking…" while there is none. */
 function Reply({ content, citations, pending, onCopy }: Omit<ChatMessageProps, 'id' | 'role' | 'onRewind'>) {
   if (!content) {
     return (

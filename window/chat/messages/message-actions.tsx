@@ -5,9 +5,9 @@ import { cn } from '../../ui/cn.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import { useCopied } from '../../ui/use-copied.ts'
 
-const COPIED_MS = 1500
+const COPIED_LABEL_MS = 1500
 
-/** Below a message, for the pointer over it and for the keyboard in it. */
+/** The buttons below a message. They appear when the pointer is over the message, or the focus is within it. */
 export function MessageActions({ align, children }: { align: 'start' | 'end'; children: ReactNode }) {
   return (
     <div
@@ -45,10 +45,10 @@ interface CopyMessageButtonProps {
   onCopy: (text: string) => Promise<void>
 }
 
-/** Says so only when the text was copied. */
+/** Copies the text of a message. The label changes to "Copied" for a moment if that has worked. */
 export function CopyMessageButton({ content, onCopy }: CopyMessageButtonProps) {
-  const { isCopied, showCopied } = useCopied(COPIED_MS)
-  const copy = () => onCopy(content()).then(showCopied, () => {}) // otherwise the button stays as it was
+  const { isCopied, showCopied } = useCopied(COPIED_LABEL_MS)
+  const copy = () => onCopy(content()).then(showCopied, () => {}) // the label doesn't change if copying fails
   return (
     <MessageActionButton
       label={isCopied ? 'Copied' : 'Copy as markdown'}

@@ -1,4 +1,4 @@
-/** The texts of a reflection and of chapters, with what they say about the journal as links into it. */
+/** Renders the Markdown of prompts, replies and chapters. Links to entries, moments and threads open them. */
 
 import { createContext, memo, type ReactNode, useContext, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
@@ -11,7 +11,7 @@ import {
   citationMarkersToLinks,
   citationSourceTarget,
   parseLegacyMomentLink,
-  shownAddress,
+  urlAfterLinkText,
 } from './citation-links.ts'
 
 export function useOpenCitationSource(): (citation: ReflectionCitation) => void {
@@ -33,7 +33,7 @@ function CitationLink({ href = '', children }: { href?: string | undefined; chil
   return (
     <>
       {children}
-      {!isCitation && shownAddress(href, children)}
+      {!isCitation && urlAfterLinkText(href, children)}
     </>
   )
 }
@@ -50,44 +50,48 @@ function PromptLink({ href = '', children }: { href?: string | undefined; childr
   return href.startsWith(REFLECTION_CONTEXT_LINK_PREFIX) ? children : <WebLink href={href}>{children}</WebLink>
 }
 
-// Always the same ones: a link that was replaced by another in the meantime could not get the focus back.
-const replyParts: Components = {
+// These objects must never change. With new functions in each render, React would replace the links in the page, and a
+// dialog that was opened by a link couldn't return the focus to it.
+const replyComponents: Components = {
   ...markdownParts,
   a: ({ href, children }) => <CitationLink href={href}>{children}</CitationLink>,
 }
-const promptParts: Components = {
+const promptComponents: Components = {
   ...markdownParts,
   a: ({ href, children }) => <PromptLink href={href}>{children}</PromptLink>,
 }
-const inlineParts: Components = { a: replyParts.a, p: ({ children }) => children }
+const inlineComponents: Components = { a: replyComponents.a, p: ({ children }) => children }
 
-interface CitedText {
+interface CitedContent {
   content: string
   citations: ReflectionCitation[]
 }
 
-/** The stored reply has the words of the running one, and need not be read again. */
-function isSameText(one: CitedText, other: CitedText): boolean {
-  const keysOf = ({ citations }: CitedText) => citations.map(({ key, id }) => `${key} ${id}`).join()
-  return one.content === other.content && (one.citations === other.citations || keysOf(one) === keysOf(other))
+/** A reply gets new objects when it is stored, but its content stays the same. It needn't be rendered again then. */
+function hasSameContent(previous: CitedContent, next: CitedContent): boolean {
+  const getCitationIds = ({ citations }: CitedContent) => citations.map(({ key, id }) => `${key} ${id}`).join()
+  return (
+    previous.content === next.content &&
+    (previous.citations === next.citations || getCitationIds(previous) === getCitationIds(next))
+  )
 }
 
-export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }: CitedText) {
+export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }: CitedContent) {
   return (
     <div className="flow max-w-read text-read text-ink text-pretty wrap-anywhere">
       <CitedMarkdown content={content} citations={citations}>
         {(text) => (
-          <Markdown remarkPlugins={markdownPlugins} components={replyParts}>
+          <Markdown remarkPlugins={markdownPlugins} components={replyComponents}>
             {text}
           </Markdown>
         )}
       </CitedMarkdown>
     </div>
   )
-}, isSameText)
+}, hasSameContent)
 
-/** One paragraph, without an element of its own. */
-export const InlineCitationMarkdown = memo(function InlineCitationMarkdown({ content, citations }: CitedText) {
+/** Renders a single paragraph without the surrounding `<p>`. */
+export const InlineCitationMarkdown = memo(function InlineCitationMarkdown({ content, citations }: CitedContent) {
   return (
     <CitedMarkdown content={content} citations={citations}>
       {(text) => (
@@ -95,7 +99,7 @@ export const InlineCitationMarkdown = memo(function InlineCitationMarkdown({ con
           remarkPlugins={paragraphPlugins}
           allowedElements={['p', 'a', 'strong', 'em']}
           unwrapDisallowed
-          components={inlineParts}
+          components={inlineComponents}
         >
           {text}
         </Markdown>
@@ -104,20 +108,22 @@ export const InlineCitationMarkdown = memo(function InlineCitationMarkdown({ con
   )
 })
 
-function CitedMarkdown({ content, citations, children }: CitedText & { children: (text: string) => ReactNode }) {
-  const byKey = useMemo(() => new Map(citations.map((citation) => [citation.key, citation])), [citations])
-  return <CitationsContext value={byKey}>{children(citationMarkersToLinks(content, citations))}</CitationsContext>
+function CitedMarkdown({ content, citations, children }: CitedContent & { children: (text: string) => ReactNode }) {
+  const citationByKey = useMemo(() => new Map(citations.map((citation) => [citation.key, citation])), [citations])
+  return (
+    <CitationsContext value={citationByKey}>{children(citationMarkersToLinks(content, citations))}</CitationsContext>
+  )
 }
 
-const promptElements = ['p', 'a', 'strong', 'em', 'br', 'h1', 'h2', 'h3', 'ul', 'ol', 'li', 'input']
+const allowedPromptElements = ['p', 'a', 'strong', 'em', 'br', 'h1', 'h2', 'h3', 'ul', 'ol', 'li', 'input']
 
 export const PromptMarkdown = memo(function PromptMarkdown({ content }: { content: string }) {
   return (
     <Markdown
       remarkPlugins={markdownPlugins}
-      allowedElements={promptElements}
+      allowedElements={allowedPromptElements}
       unwrapDisallowed
-      components={promptParts}
+      components={promptComponents}
     >
       {content}
     </Markdown>

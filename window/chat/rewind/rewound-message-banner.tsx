@@ -10,7 +10,7 @@ interface RewoundMessageBannerProps {
   isBusy?: boolean
 }
 
-/** The prompt that was taken back, above the one that is to replace it. */
+/** Shows the rewound prompt above the composer, in which the user edits it. */
 export function RewoundMessageBanner({ content, onRestore, isBusy = false }: RewoundMessageBannerProps) {
   const [isExpanded, setExpanded] = useState(false)
   const bodyId = useId()

@@ -1,6 +1,6 @@
 /**
- * Taking back the last prompt to write it anew. The main process keeps what is taken back and the new words; here are the
- * words while they are typed, which reach it one after the other.
+ * Rewinding means that the user takes back the last prompt of a reflection to edit it. The main process stores the
+ * rewound prompt and its edited text. Each change of the text is sent to the main process, one after the other.
  */
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
@@ -13,17 +13,19 @@ import { queryKeys } from '../../data/query-keys.ts'
 import { queryPresets } from '../../data/query-presets.ts'
 import { type ReflectionMessageRecord, toReflectionMessage } from '../../data/repositories.ts'
 
-// Shared by all views of a reflection.
-/** The last write that is on its way. */
-const draftWrites = new Map<string, Promise<void>>()
-/** Grows with each change made here, so that an older reading is known as such. */
-const generations = new Map<string, number>()
+// Both maps are shared by all views of a reflection. Their keys are the ids of reflections.
+/** The last write of the edited text, while it is pending. */
+const rewindDraftWrites = new Map<string, Promise<void>>()
+/**
+ * Counts the changes in this window. If the number grows while the state is being loaded, the loaded state is outdated.
+ */
+const rewindGenerations = new Map<string, number>()
 
-const generationOf = (chatId: string) => generations.get(chatId) ?? 0
-const lastWriteOf = (chatId: string) => draftWrites.get(chatId)
+const getGeneration = (chatId: string) => rewindGenerations.get(chatId) ?? 0
+const getLastDraftWrite = (chatId: string) => rewindDraftWrites.get(chatId)
 
-const NOT_LOADED = 'The saved rewind could not be loaded.'
-const NOT_SAVED = 'Your edited prompt could not be saved. Keep this conversation open and try again.'
+const LOAD_ERROR = 'The saved rewind could not be loaded.'
+const SAVE_ERROR = 'Your edited prompt could not be saved. Keep this conversation open and try again.'
 
 export function useChatRewind(chatId: string) {
   const cache = useQueryClient()
@@ -35,20 +37,20 @@ export function useChatRewind(chatId: string) {
     queryKey,
     refetchOnMount: 'always',
     queryFn: async () => {
-      const generation = generationOf(chatId)
-      await lastWriteOf(chatId)
-      const stored = await getDatabaseApi().chatMessages.getRewind(chatId)
-      const known = cache.getQueryData<RewindState | null>(queryKey)
-      return generation !== generationOf(chatId) && known !== undefined ? known : stored
+      const generation = getGeneration(chatId)
+      await getLastDraftWrite(chatId)
+      const storedState = await getDatabaseApi().chatMessages.getRewind(chatId)
+      const cachedState = cache.getQueryData<RewindState | null>(queryKey)
+      return generation !== getGeneration(chatId) && cachedState !== undefined ? cachedState : storedState
     },
   })
 
-  const show = (state: RewindState | null) => {
-    generations.set(chatId, generationOf(chatId) + 1)
+  const updateCachedState = (state: RewindState | null) => {
+    rewindGenerations.set(chatId, getGeneration(chatId) + 1)
     cache.setQueryData<RewindState | null>(queryKey, state)
   }
 
-  const readConversationAgain = () =>
+  const reloadConversation = () =>
     Promise.all([cache.invalidateQueries({ queryKey: queryKeys.reflections.messages(chatId) }), refreshChats(cache)])
 
   const stage = useMutation({
@@ -56,53 +58,53 @@ export function useChatRewind(chatId: string) {
       getDatabaseApi().chatMessages.stageRewind(chatId, messageId, previousDraft),
     onSuccess: (state) => {
       setError(null)
-      show(state)
+      updateCachedState(state)
     },
   })
 
   const restore = useMutation({
     mutationFn: async () => {
-      await lastWriteOf(chatId)
+      await getLastDraftWrite(chatId)
       return getDatabaseApi().chatMessages.restoreRewind(chatId)
     },
     onSuccess: async () => {
       setError(null)
-      show(null)
-      await readConversationAgain()
+      updateCachedState(null)
+      await reloadConversation()
     },
   })
 
   const commit = useMutation({
     mutationFn: async ({ messageId, draft, model }: { messageId: string; draft: string; model: ReflectModel }) => {
-      await lastWriteOf(chatId)
+      await getLastDraftWrite(chatId)
       return getDatabaseApi().chatMessages.commitRewind(chatId, messageId, draft, model)
     },
     onSuccess: async (prompt) => {
       setError(null)
-      const hidden = cache.getQueryData<RewindState | null>(queryKey)?.hiddenMessageIds ?? []
+      const replacedIds = cache.getQueryData<RewindState | null>(queryKey)?.hiddenMessageIds ?? []
       cache.setQueryData<ReflectionMessageRecord[]>(queryKeys.reflections.messages(chatId), (messages) => [
-        ...(messages ?? []).filter(({ id }) => !hidden.includes(id)),
+        ...(messages ?? []).filter(({ id }) => !replacedIds.includes(id)),
         toReflectionMessage(prompt),
       ])
-      show(null)
-      await readConversationAgain()
+      updateCachedState(null)
+      await reloadConversation()
     },
   })
 
   const updateDraft = (draft: string) => {
     const state = cache.getQueryData<RewindState | null>(queryKey)
     if (!state) return
-    show({ ...state, draft })
-    const write = (lastWriteOf(chatId) ?? Promise.resolve())
+    updateCachedState({ ...state, draft })
+    const write = (getLastDraftWrite(chatId) ?? Promise.resolve())
       .then(() => getDatabaseApi().chatMessages.updateRewindDraft(chatId, state.messageId, draft))
       .then(
         () => setError(null),
-        () => setError(NOT_SAVED),
+        () => setError(SAVE_ERROR),
       )
       .finally(() => {
-        if (lastWriteOf(chatId) === write) draftWrites.delete(chatId)
+        if (getLastDraftWrite(chatId) === write) rewindDraftWrites.delete(chatId)
       })
-    draftWrites.set(chatId, write)
+    rewindDraftWrites.set(chatId, write)
   }
 
   return {
@@ -110,7 +112,7 @@ export function useChatRewind(chatId: string) {
     isLoading: query.isPending,
     isLoadError: query.isError,
     isBusy: stage.isPending || restore.isPending || commit.isPending,
-    error: error ?? (query.isError ? NOT_LOADED : null),
+    error: error ?? (query.isError ? LOAD_ERROR : null),
     stage: stage.mutateAsync,
     restore: restore.mutateAsync,
     commit: commit.mutateAsync,

@@ -13,25 +13,27 @@ import { cn } from '../../ui/cn.ts'
 import { ScrollArea } from '../../ui/scroll-area.tsx'
 import { MESSAGE_GAP, type MessageScroller } from './message-scroller.ts'
 
-/** In characters. The shortest message takes as much room as some lines. */
-const SCREENFUL = 4500
-const SHORTEST = 250
-const NEXT_ROWS = 24
+/** The number of characters that fill a large screen. */
+const SCREEN_CHARACTERS = 4500
+/** A short message needs as much space as a text of this length, because of its margins. */
+const MIN_MESSAGE_CHARACTERS = 250
+/** The number of messages that are added with each step, at the beginning and at the end of the rendered ones. */
+const MESSAGES_PER_STEP = 24
 
 interface MessageListProps<Message> {
   scroller: MessageScroller
   messages: Message[]
-  /** Where the view begins; otherwise at the end. */
+  /** The id of the message to scroll to at first. Without it, the list starts at the end. */
   startAt: string | undefined
   isBusy: boolean
   rowClassName?: string
   children: (message: Message) => ReactNode
-  /** What follows the last message. */
+  /** Shown below the last message. */
   footer?: ReactNode
 }
 
-/** The messages of a reflection in their order, however many. */
-export function MessageList<Message extends Sized & { role: 'user' | 'assistant' }>({
+/** The scrollable list of messages. It opens fast, even with hundreds of messages. */
+export function MessageList<Message extends ListedMessage & { role: 'user' | 'assistant' }>({
   scroller,
   messages,
   startAt,
@@ -40,33 +42,34 @@ export function MessageList<Message extends Sized & { role: 'user' | 'assistant'
   children,
   footer,
 }: MessageListProps<Message>) {
-  const view = useRef<HTMLDivElement>(null)
+  const viewport = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
-  const room = useRef<HTMLDivElement>(null)
+  const spacer = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    if (view.current && list.current && room.current) {
-      return scroller.attach({ view: view.current, list: list.current, room: room.current })
+    if (viewport.current && list.current && spacer.current) {
+      return scroller.attach({ viewport: viewport.current, list: list.current, spacer: spacer.current })
     }
   }, [scroller])
 
-  const { from, to } = useDrawnRange(messages, startAt)
-  const shown = messages.slice(from, to)
-  /** The stored answer takes over the row of the running one. */
-  const keyOf = ({ id, role }: Message, index: number) =>
+  const { from, to } = useRenderedRange(messages, startAt)
+  const renderedMessages = messages.slice(from, to)
+  // A reply gets another id when it is stored. Its key is made from the prompt's id, so that React keeps the same row.
+  const getRowKey = ({ id, role }: Message, index: number) =>
     role === 'user' ? id : `after ${messages[from + index - 1]?.id}`
 
   return (
-    <ScrollArea viewportRef={view} role="region" aria-label="Chat" className="h-full">
+    <ScrollArea viewportRef={viewport} role="region" aria-label="Chat" className="h-full">
       <div className="relative" style={{ paddingBlock: MESSAGE_GAP }}>
         <div ref={list} aria-busy={isBusy}>
-          {shown.map((message, index) => (
+          {renderedMessages.map((message, index) => (
             <article
-              key={keyOf(message, index)}
+              key={getRowKey(message, index)}
               aria-label={message.role === 'user' ? 'You' : 'Orvale'}
               data-message-id={message.id}
               data-prompt={message.role === 'user' || undefined}
-              // All are drawn: what the browser may skip while it is out of view, assistive technology doesn't get either.
-              // Contained, a growing answer costs no more for what stands above it.
+              // `contain-content` saves the browser the layout of all other messages while a reply grows. Don't use
+              // `content-visibility: auto` to save more, because it hides messages outside the viewport from screen
+              // readers.
               className={cn('pb-2 contain-content', rowClassName)}
             >
               {children(message)}
@@ -74,57 +77,62 @@ export function MessageList<Message extends Sized & { role: 'user' | 'assistant'
           ))}
           {footer && <div className={cn('pb-6', rowClassName)}>{footer}</div>}
         </div>
-        <div ref={room} />
+        <div ref={spacer} />
       </div>
     </ScrollArea>
   )
 }
 
-interface Sized {
+interface ListedMessage {
   id: string
   content: string
 }
 
-/** What is seen first is drawn first. The rest follows in the background, a few at a time, so that no picture waits for it. */
-function useDrawnRange(messages: Sized[], startAt: string | undefined) {
-  // Known by its id: others come before it and behind.
-  const [first] = useState(() => {
-    const start = messages.findIndex(({ id }) => id === startAt)
-    if (start >= 0) return { id: startAt, count: countFilling(messages.slice(start)), hasEnd: false }
-    const count = countFilling(messages.toReversed())
-    return { id: messages.at(-count)?.id, count, hasEnd: true }
+/**
+ * Returns which messages to render. At first, these are the ones that fill the screen. The others are added in the
+ * background, a few at a time, so that the page stays responsive.
+ */
+function useRenderedRange(messages: ListedMessage[], startAt: string | undefined) {
+  // The first message is remembered by its id, because its index changes when earlier messages are loaded.
+  const [initialRange] = useState(() => {
+    const startIndex = messages.findIndex(({ id }) => id === startAt)
+    if (startIndex >= 0)
+      return { id: startAt, count: countMessagesPerScreen(messages.slice(startIndex)), includesEnd: false }
+    const count = countMessagesPerScreen(messages.toReversed())
+    return { id: messages.at(-count)?.id, count, includesEnd: true }
   })
-  const [hasEnd, setHasEnd] = useState(first.hasEnd)
-  const [reach, setReach] = useState(0)
-  const start = Math.max(
+  const [includesEnd, setIncludesEnd] = useState(initialRange.includesEnd)
+  const [extraCount, setExtraCount] = useState(0)
+  const startIndex = Math.max(
     0,
-    messages.findIndex(({ id }) => id === first.id),
+    messages.findIndex(({ id }) => id === initialRange.id),
   )
-  const from = Math.max(0, start - reach)
-  const to = hasEnd ? messages.length : start + first.count + reach
-  const isEndReached = to >= messages.length
+  const from = Math.max(0, startIndex - extraCount)
+  const to = includesEnd ? messages.length : startIndex + initialRange.count + extraCount
+  const hasReachedEnd = to >= messages.length
 
   useEffect(() => {
-    if (isEndReached) setHasEnd(true) // what is said from now on shows at once
-    if (from > 0 || !isEndReached) startTransition(() => setReach(reach + NEXT_ROWS))
-  }, [from, isEndReached, reach])
+    if (hasReachedEnd) setIncludesEnd(true) // new messages are rendered immediately from now on
+    if (from > 0 || !hasReachedEnd) startTransition(() => setExtraCount(extraCount + MESSAGES_PER_STEP))
+  }, [from, hasReachedEnd, extraCount])
   return { from, to }
 }
 
-/** How many of these messages fill a large screen. */
-function countFilling(messages: Sized[]): number {
-  let length = 0
-  const last = messages.findIndex(({ content }) => {
-    length += Math.max(SHORTEST, content.length)
-    return length > SCREENFUL
+/** Returns how many of these messages fill a large screen, beginning with the first one. */
+function countMessagesPerScreen(messages: ListedMessage[]): number {
+  let characterCount = 0
+  const lastIndex = messages.findIndex(({ content }) => {
+    characterCount += Math.max(MIN_MESSAGE_CHARACTERS, content.length)
+    return characterCount > SCREEN_CHARACTERS
   })
-  return last < 0 ? messages.length : last + 1
+  return lastIndex < 0 ? messages.length : lastIndex + 1
 }
 
 export function useScrollerState(scroller: MessageScroller) {
   return useSyncExternalStore(scroller.subscribe, scroller.getState)
 }
 
+/** The button that scrolls to the end. It is hidden while the user is there. */
 export function ScrollToLatestButton({ scroller, className }: { scroller: MessageScroller; className?: string }) {
   const { isAtEnd } = useScrollerState(scroller)
   return (
@@ -136,7 +144,7 @@ export function ScrollToLatestButton({ scroller, className }: { scroller: Messag
       onClick={() => scroller.scrollToEnd(true)}
       className={cn(
         'rounded-full border-0 bg-raised shadow-float transition-[opacity,transform] duration-(--time-move)',
-        // What it stands in lets the pointer through.
+        // The element around this button has `pointer-events-none`, so the button has to allow clicks itself.
         isAtEnd ? 'pointer-events-none translate-y-2 scale-95 opacity-0' : 'pointer-events-auto',
         className,
       )}

@@ -1,51 +1,62 @@
 /**
- * Keeps a reflection still while its messages come, grow and change. It holds a place: the end, or a message at the top of
- * the view. Each correction is made before the next picture is drawn, so nothing is ever seen to jump.
+ * Keeps the visible messages of a reflection in place while messages are added, grow or change. For this, it has an
+ * anchor: the end of the messages, or a message at the top of the viewport. Whenever sizes change, it corrects the
+ * scroll position before the next frame is drawn, so the user never sees a jump.
  *
- * While a reply is written its prompt is that place, with room under it: the answer appears there from its first line, and
- * nothing moves. Only the reader's own movement lets go of a place, and the end takes hold of them again. The distance from
- * the end would be no sign: it also changes when a message grows.
+ * While a reply is written, its prompt is the anchor. An empty space below the prompt leaves room for the reply, which
+ * then appears without moving anything.
+ *
+ * Only the user can release the anchor, by scrolling. Scrolling back to the end sets it again. The distance to the end
+ * alone doesn't show that the user has scrolled, because it also changes when a message grows.
  */
 
 import { prefersReducedMotion } from '../../ui/motion.ts'
 
-type Place = { messageId: string } | 'end' | 'free'
+/** What stays in place. `free` means that there is no anchor, because the user has scrolled. */
+type Anchor = { messageId: string } | 'end' | 'free'
 
 export interface ScrollerState {
   isAtEnd: boolean
-  /** The prompt whose answer is in view. */
+  /** The id of the prompt that the user is reading, or whose reply the user is reading. */
   currentPromptId: string | undefined
 }
 
 interface Elements {
-  /** Scrolls. */
-  view: HTMLElement
-  /** Holds the messages: each has `data-message-id`, and prompts `data-prompt`. */
+  /** The element that scrolls. */
+  viewport: HTMLElement
+  /**
+   * Contains the messages. Each message has the attribute `data-message-id`, and each prompt also has `data-prompt`.
+   */
   list: HTMLElement
-  /** Follows the list. It alone hears how high the composer is: told to all of a long chat, that held up each new line. */
-  room: HTMLElement
+  /**
+   * The empty space below the list. Its bottom margin is as high as the composer. A CSS variable on the viewport would
+   * do the same, but with each new line in the composer, the browser would then recalculate the styles of all messages.
+   */
+  spacer: HTMLElement
 }
 
-/** Between the top of the view and a message that is held there, and between the end and the composer. */
+/** Pixels between the top of the viewport and an anchored message, and between the last message and the composer. */
 export const MESSAGE_GAP = 24
-const AT_END = 8
-const GLIDE_MS = 300
+/** Up to this many pixels away from the end, the user counts as being at the end. */
+const END_TOLERANCE = 8
+const SMOOTH_SCROLL_MS = 300
 const SCROLLING_KEYS = new Set(['PageUp', 'PageDown', 'Home', 'End', 'ArrowUp', 'ArrowDown', ' ', 'Tab'])
 
 export class MessageScroller {
   #elements: Elements | undefined
-  #place: Place
-  /** Has room under it. */
-  #answeredId: string | undefined
-  #dockHeight = 0
-  #gliding: number | undefined
-  #lastTop = 0
-  #pressed: { place: Place; top: number } | undefined
+  #anchor: Anchor
+  /** The prompt whose reply is or was written last. The spacer leaves room for that reply. */
+  #answeredPromptId: string | undefined
+  #composerHeight = 0
+  #animationFrame: number | undefined
+  #lastScrollTop = 0
+  /** The anchor and the scroll position when the pointer was pressed. */
+  #pressed: { anchor: Anchor; scrollTop: number } | undefined
   #state: ScrollerState = { isAtEnd: true, currentPromptId: undefined }
   readonly #listeners = new Set<() => void>()
 
-  constructor(startAt: string | undefined) {
-    this.#place = startAt ? { messageId: startAt } : 'end'
+  constructor(initialMessageId: string | undefined) {
+    this.#anchor = initialMessageId ? { messageId: initialMessageId } : 'end'
   }
 
   readonly subscribe = (listener: () => void): (() => void) => {
@@ -55,183 +66,207 @@ export class MessageScroller {
 
   readonly getState = (): ScrollerState => this.#state
 
-  /** Answers how to let go of the elements. */
+  /** Starts to control the scroll position of these elements. Returns a function that stops it. */
   attach(elements: Elements): () => void {
-    const { view, list } = elements
+    const { viewport, list } = elements
     this.#elements = elements
-    if (!this.#isThere(this.#place)) this.#place = 'end'
-    this.setDockHeight(this.#dockHeight)
-    // The room isn't watched: only this changes it.
-    const observer = new ResizeObserver(() => this.#settle())
+    if (!this.#hasElement(this.#anchor)) this.#anchor = 'end'
+    this.setComposerHeight(this.#composerHeight)
+    // The spacer isn't observed, because only this class changes its size.
+    const observer = new ResizeObserver(() => this.#updateLayout())
     observer.observe(list)
-    observer.observe(view)
+    observer.observe(viewport)
 
-    const listening = new AbortController()
-    const options = { signal: listening.signal, passive: true }
-    const letGo = () => this.#letGo()
-    view.addEventListener('wheel', letGo, options)
-    view.addEventListener('touchmove', letGo, options)
-    view.addEventListener('keydown', ({ key }) => SCROLLING_KEYS.has(key) && letGo(), options)
-    view.parentElement?.addEventListener('pointerdown', () => this.#press(), options) // with the scroll bar beside the view
-    window.addEventListener('pointerup', () => this.#release(), options)
-    view.addEventListener('scroll', () => this.#noticeScroll(), options)
+    const listeners = new AbortController()
+    const options = { signal: listeners.signal, passive: true }
+    const releaseAnchor = () => this.#releaseAnchor()
+    viewport.addEventListener('wheel', releaseAnchor, options)
+    viewport.addEventListener('touchmove', releaseAnchor, options)
+    viewport.addEventListener('keydown', ({ key }) => SCROLLING_KEYS.has(key) && releaseAnchor(), options)
+    // The scroll bar is beside the viewport, within the same parent element.
+    viewport.parentElement?.addEventListener('pointerdown', () => this.#handlePointerDown(), options)
+    window.addEventListener('pointerup', () => this.#handlePointerUp(), options)
+    viewport.addEventListener('scroll', () => this.#handleScroll(), options)
     return () => {
       observer.disconnect()
-      listening.abort()
-      this.#stopGliding()
+      listeners.abort()
+      this.#stopSmoothScroll()
       this.#elements = undefined
     }
   }
 
-  /** The composer lies over the end of the view. */
-  setDockHeight(height: number): void {
-    const wasAtEnd = this.#distanceToEnd() < AT_END
-    this.#dockHeight = height
-    if (this.#elements) this.#elements.room.style.marginBottom = `${height}px`
-    this.#settle()
-    if (wasAtEnd && this.#place === 'free') this.#move(this.#distanceToEnd())
+  /** Leaves space for the composer, which covers the end of the viewport. */
+  setComposerHeight(height: number): void {
+    const wasAtEnd = this.#distanceToEnd() < END_TOLERANCE
+    this.#composerHeight = height
+    if (this.#elements) this.#elements.spacer.style.marginBottom = `${height}px`
+    this.#updateLayout()
+    if (wasAtEnd && this.#anchor === 'free') this.#scrollBy(this.#distanceToEnd())
   }
 
-  /** Whoever follows the conversation gets this prompt to the top of the view, for its answer. */
-  showAnswering(promptId: string, isSmooth: boolean): void {
-    const isFollowing = this.#place === 'end' || this.#isAt(this.#answeredId)
-    this.#answeredId = promptId
+  /**
+   * Call this when the reply to a prompt begins. Moves the prompt to the top of the viewport, with space for the reply.
+   * Does not scroll if the user is reading earlier messages.
+   */
+  showAnsweredPrompt(promptId: string, isSmooth: boolean): void {
+    const isFollowing = this.#anchor === 'end' || this.#isAnchor(this.#answeredPromptId)
+    this.#answeredPromptId = promptId
     if (isFollowing) this.scrollToMessage(promptId, isSmooth)
-    else this.#settle()
+    else this.#updateLayout()
   }
 
   scrollToMessage(messageId: string, isSmooth = false): void {
-    this.#goTo({ messageId }, isSmooth)
+    this.#scrollToAnchor({ messageId }, isSmooth)
   }
 
   scrollToEnd(isSmooth = false): void {
-    this.#goTo('end', isSmooth)
+    this.#scrollToAnchor('end', isSmooth)
   }
 
-  #goTo(place: Place, isSmooth: boolean): void {
-    this.#stopGliding()
-    this.#place = this.#isThere(place) ? place : 'end'
-    if (isSmooth && !prefersReducedMotion()) this.#glide()
-    this.#settle()
+  #scrollToAnchor(anchor: Anchor, isSmooth: boolean): void {
+    this.#stopSmoothScroll()
+    this.#anchor = this.#hasElement(anchor) ? anchor : 'end'
+    if (isSmooth && !prefersReducedMotion()) this.#startSmoothScroll()
+    this.#updateLayout()
   }
 
-  /** Heights change on the way, so the aim is taken anew for each picture. */
-  #glide(): void {
-    const height = this.#elements?.view.clientHeight ?? 0
-    const far = this.#distance()
-    if (Math.abs(far) > 2 * height) this.#move(far - Math.sign(far) * height)
-    const began = performance.now()
-    const step = () => {
-      const part = (performance.now() - began) / GLIDE_MS
-      this.#gliding = part < 1 ? requestAnimationFrame(step) : undefined
-      this.#move(this.#distance() * (part < 1 ? 0.12 + part / 2 : 1))
+  /**
+   * Scrolls to the anchor in several frames. Each frame measures the distance again, because messages may still grow.
+   */
+  #startSmoothScroll(): void {
+    const viewportHeight = this.#elements?.viewport.clientHeight ?? 0
+    const distance = this.#distanceToAnchor()
+    // Jump over a long distance, and only scroll smoothly along the last screen.
+    if (Math.abs(distance) > 2 * viewportHeight) this.#scrollBy(distance - Math.sign(distance) * viewportHeight)
+    const startTime = performance.now()
+    const scrollOneFrame = () => {
+      const progress = (performance.now() - startTime) / SMOOTH_SCROLL_MS
+      this.#animationFrame = progress < 1 ? requestAnimationFrame(scrollOneFrame) : undefined
+      this.#scrollBy(this.#distanceToAnchor() * (progress < 1 ? 0.12 + progress / 2 : 1))
     }
-    this.#gliding = requestAnimationFrame(step)
+    this.#animationFrame = requestAnimationFrame(scrollOneFrame)
   }
 
-  #stopGliding(): void {
-    if (this.#gliding !== undefined) cancelAnimationFrame(this.#gliding)
-    this.#gliding = undefined
+  #stopSmoothScroll(): void {
+    if (this.#animationFrame !== undefined) cancelAnimationFrame(this.#animationFrame)
+    this.#animationFrame = undefined
   }
 
-  #settle(): void {
-    if (!this.#elements?.view.clientHeight) return // hidden: everything stays as it was left
-    this.#makeRoom(this.#elements)
-    if (this.#gliding === undefined) this.#move(this.#distance())
-    this.#noteState()
+  /** Called whenever a size may have changed. Moves the anchor back to its place. */
+  #updateLayout(): void {
+    if (!this.#elements?.viewport.clientHeight) return // keep the scroll position while the view is hidden
+    this.#resizeSpacer(this.#elements)
+    if (this.#animationFrame === undefined) this.#scrollBy(this.#distanceToAnchor())
+    this.#updateState()
   }
 
-  /** As much as the prompt needs to stand at the top of the view when that is at its end. */
-  #makeRoom({ view, room }: Elements): void {
-    const prompt = this.#find(this.#answeredId)
-    const used = prompt ? room.getBoundingClientRect().top - prompt.getBoundingClientRect().top : view.clientHeight
-    room.style.height = `${Math.max(0, view.clientHeight - this.#dockHeight - 2 * MESSAGE_GAP - used)}px`
+  /**
+   * Makes the spacer so high that the answered prompt is at the top of the viewport when the user scrolls to the end.
+   */
+  #resizeSpacer({ viewport, spacer }: Elements): void {
+    const prompt = this.#findMessage(this.#answeredPromptId)
+    const usedHeight = prompt
+      ? spacer.getBoundingClientRect().top - prompt.getBoundingClientRect().top
+      : viewport.clientHeight
+    spacer.style.height = `${Math.max(0, viewport.clientHeight - this.#composerHeight - 2 * MESSAGE_GAP - usedHeight)}px`
   }
 
-  #move(distance: number): void {
-    if (this.#elements && Math.abs(distance) >= 0.5) this.#elements.view.scrollTop += distance
+  #scrollBy(distance: number): void {
+    if (this.#elements && Math.abs(distance) >= 0.5) this.#elements.viewport.scrollTop += distance
   }
 
-  /** From the place that is held. */
-  #distance(): number {
-    if (this.#place === 'free') return 0
-    return this.#place === 'end' ? this.#distanceToEnd() : this.#distanceTo(this.#place.messageId)
+  /** Returns how many pixels to scroll down until the anchor is in its place. Negative numbers mean up. */
+  #distanceToAnchor(): number {
+    if (this.#anchor === 'free') return 0
+    return this.#anchor === 'end' ? this.#distanceToEnd() : this.#distanceToMessage(this.#anchor.messageId)
   }
 
   #distanceToEnd(): number {
     if (!this.#elements) return 0
-    const { scrollHeight, clientHeight, scrollTop } = this.#elements.view
+    const { scrollHeight, clientHeight, scrollTop } = this.#elements.viewport
     return scrollHeight - clientHeight - scrollTop
   }
 
-  #distanceTo(messageId: string): number {
-    const message = this.#find(messageId)
+  #distanceToMessage(messageId: string): number {
+    const message = this.#findMessage(messageId)
     if (!this.#elements || !message) return 0
-    return message.getBoundingClientRect().top - this.#elements.view.getBoundingClientRect().top - MESSAGE_GAP
+    return message.getBoundingClientRect().top - this.#elements.viewport.getBoundingClientRect().top - MESSAGE_GAP
   }
 
-  #find(messageId: string | undefined): Element | null {
+  #findMessage(messageId: string | undefined): Element | null {
     if (!messageId || !this.#elements) return null
     return this.#elements.list.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`)
   }
 
-  #isAt(messageId: string | undefined): boolean {
-    return typeof this.#place === 'object' && this.#place.messageId === messageId
+  #isAnchor(messageId: string | undefined): boolean {
+    return typeof this.#anchor === 'object' && this.#anchor.messageId === messageId
   }
 
-  #isThere(place: Place): boolean {
-    return !this.#elements || typeof place === 'string' || this.#find(place.messageId) !== null
+  /** Returns whether the anchor can be used. A message can't if it isn't in the list. */
+  #hasElement(anchor: Anchor): boolean {
+    return !this.#elements || typeof anchor === 'string' || this.#findMessage(anchor.messageId) !== null
   }
 
-  #letGo(): void {
-    this.#stopGliding()
-    this.#place = 'free'
+  #releaseAnchor(): void {
+    this.#stopSmoothScroll()
+    this.#anchor = 'free'
   }
 
-  /** The pointer may drag the view along, or only choose something in it. */
-  #press(): void {
-    this.#pressed = { place: this.#place, top: this.#elements?.view.scrollTop ?? 0 }
-    this.#letGo()
+  /** Releases the anchor, because the user may drag the scroll bar or select text beyond the edge of the viewport. */
+  #handlePointerDown(): void {
+    this.#pressed = { anchor: this.#anchor, scrollTop: this.#elements?.viewport.scrollTop ?? 0 }
+    this.#releaseAnchor()
   }
 
-  #release(): void {
+  /** Restores the anchor if nothing was scrolled since the pointer was pressed. */
+  #handlePointerUp(): void {
     const pressed = this.#pressed
     this.#pressed = undefined
-    if (this.#place === 'free' && pressed && pressed.top === this.#elements?.view.scrollTop) this.#place = pressed.place
+    if (this.#anchor === 'free' && pressed && pressed.scrollTop === this.#elements?.viewport.scrollTop)
+      this.#anchor = pressed.anchor
   }
 
-  #noticeScroll(): void {
-    const top = this.#elements?.view.scrollTop ?? 0
-    const isBackAtEnd = this.#place === 'free' && top > this.#lastTop && this.#distanceToEnd() < AT_END
-    this.#lastTop = top
-    if (isBackAtEnd) {
-      const isAtPrompt = this.#answeredId && Math.abs(this.#distanceTo(this.#answeredId)) < AT_END
-      this.#place = isAtPrompt && this.#answeredId ? { messageId: this.#answeredId } : 'end'
+  /** Sets an anchor again when the user has scrolled down to the end. */
+  #handleScroll(): void {
+    const scrollTop = this.#elements?.viewport.scrollTop ?? 0
+    const hasReachedEnd =
+      this.#anchor === 'free' && scrollTop > this.#lastScrollTop && this.#distanceToEnd() < END_TOLERANCE
+    this.#lastScrollTop = scrollTop
+    if (hasReachedEnd) {
+      const isPromptAtTop =
+        this.#answeredPromptId && Math.abs(this.#distanceToMessage(this.#answeredPromptId)) < END_TOLERANCE
+      this.#anchor = isPromptAtTop && this.#answeredPromptId ? { messageId: this.#answeredPromptId } : 'end'
     }
-    this.#noteState()
+    this.#updateState()
   }
 
-  #noteState(): void {
-    const isAtEnd = this.#distanceToEnd() < AT_END
+  #updateState(): void {
+    const isAtEnd = this.#distanceToEnd() < END_TOLERANCE
     const currentPromptId = this.#findCurrentPrompt(isAtEnd)
     if (isAtEnd === this.#state.isAtEnd && currentPromptId === this.#state.currentPromptId) return
     this.#state = { isAtEnd, currentPromptId }
     for (const listener of this.#listeners) listener()
   }
 
-  /** The one that is held, the last one at the end, and otherwise the last that begins in the upper third of the view. */
+  /**
+   * Returns the id of the prompt that the user is probably reading:
+   *
+   * - the anchored prompt, if there is one
+   * - at the end of the messages, the last prompt
+   * - otherwise, the last prompt that begins above a line at one third of the viewport
+   */
   #findCurrentPrompt(isAtEnd: boolean): string | undefined {
     if (!this.#elements) return
-    const { view, list } = this.#elements
+    const { viewport, list } = this.#elements
     const prompts = [...list.querySelectorAll<HTMLElement>('[data-prompt]')]
-    const held = prompts.find(({ dataset }) => this.#isAt(dataset.messageId))
-    if (held) return held.dataset.messageId
+    const anchoredPrompt = prompts.find(({ dataset }) => this.#isAnchor(dataset.messageId))
+    if (anchoredPrompt) return anchoredPrompt.dataset.messageId
     if (isAtEnd) return prompts.at(-1)?.dataset.messageId
-    const line = view.getBoundingClientRect().top + view.clientHeight / 3
+    const readingLine = viewport.getBoundingClientRect().top + viewport.clientHeight / 3
     let [first, last] = [0, prompts.length - 1]
     while (first < last) {
       const middle = Math.ceil((first + last) / 2)
-      if ((prompts[middle]?.getBoundingClientRect().top ?? 0) <= line) first = middle
+      if ((prompts[middle]?.getBoundingClientRect().top ?? 0) <= readingLine) first = middle
       else last = middle - 1
     }
     return prompts[first]?.dataset.messageId

@@ -2,37 +2,41 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 're
 import type { ChatViewMessage } from '../session/chat-messages.ts'
 import { MessageScroller } from './message-scroller.ts'
 
-/** Steers the scroller of one conversation. `dock` is to mark what lies over the end of the messages. */
+/**
+ * Creates the scroller of a conversation and tells it about new prompts. Set `composerRef` on the element that contains
+ * the composer and covers the end of the messages.
+ */
 export function useMessageScroller(initialMessageId: string | undefined, messages: ChatViewMessage[]) {
   const [scroller] = useState(() => new MessageScroller(initialMessageId))
-  const hasSent = useRef(false)
-  const answeredId = messages.at(-1)?.pending ? messages.at(-2)?.id : undefined
+  const hasSentPrompt = useRef(false)
+  const answeredPromptId = messages.at(-1)?.pending ? messages.at(-2)?.id : undefined
 
   useEffect(() => {
     if (initialMessageId) scroller.scrollToMessage(initialMessageId)
   }, [scroller, initialMessageId])
 
   useLayoutEffect(() => {
-    if (answeredId) scroller.showAnswering(answeredId, hasSent.current)
-  }, [scroller, answeredId])
+    if (answeredPromptId) scroller.showAnsweredPrompt(answeredPromptId, hasSentPrompt.current)
+  }, [scroller, answeredPromptId])
 
-  /** Whoever sends something wants to see it, wherever they were reading. */
-  const noteSending = () => {
-    hasSent.current = true
+  /** Call this when the user sends a prompt, so that it is visible even if the user was reading an earlier message. */
+  const scrollToNewPrompt = () => {
+    hasSentPrompt.current = true
     scroller.scrollToEnd(true)
   }
-  return { scroller, noteSending, dock: useDock(scroller) }
+  return { scroller, scrollToNewPrompt, composerRef: useComposerHeight(scroller) }
 }
 
-function useDock(scroller: MessageScroller): RefObject<HTMLDivElement | null> {
-  const dock = useRef<HTMLDivElement>(null)
+/** Returns a ref for the composer's element, and tells the scroller whenever the height of that element changes. */
+function useComposerHeight(scroller: MessageScroller): RefObject<HTMLDivElement | null> {
+  const composerRef = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
-    const element = dock.current
+    const element = composerRef.current
     if (!element) return
-    const observer = new ResizeObserver(() => scroller.setDockHeight(element.offsetHeight))
-    scroller.setDockHeight(element.offsetHeight)
+    const observer = new ResizeObserver(() => scroller.setComposerHeight(element.offsetHeight))
+    scroller.setComposerHeight(element.offsetHeight)
     observer.observe(element)
     return () => observer.disconnect()
   }, [scroller])
-  return dock
+  return composerRef
 }

@@ -2,12 +2,12 @@ import type { ReflectionCitation } from '#shared/citations.ts'
 import { parseEntryReflectionTriggerContent } from '#shared/entry-reflections.ts'
 import type { ReflectionMessageRecord } from '../../data/repositories.ts'
 
-/** One message as a reflection shows it. */
+/** A message in the form in which the conversation shows it. */
 export interface ChatViewMessage {
   id: string
   role: 'user' | 'assistant'
   messageKind: 'message' | 'entry_excerpt'
-  /** Markdown; of an entry the part that was asked about. */
+  /** Markdown. For an `entry_excerpt`, only the part of the entry that the user asked about. */
   content: string
   citations: ReflectionCitation[]
   model: string | null
@@ -16,20 +16,26 @@ export interface ChatViewMessage {
   pending?: boolean
 }
 
-export const RUNNING_REPLY_ID = '__streaming__'
+/** The id of the pending message that stands for a reply until the reply is stored. */
+export const PENDING_REPLY_ID = '__streaming__'
 
-const known = new WeakMap<ReflectionMessageRecord, ChatViewMessage | null>()
+const viewMessages = new WeakMap<ReflectionMessageRecord, ChatViewMessage | null>()
 
-/** The same message for the same record, so that what shows it needs no second look. */
+/**
+ * Returns the same object whenever it is called with the same record, so that React doesn't render the message again.
+ */
 export function toChatViewMessages(records: ReflectionMessageRecord[]): ChatViewMessage[] {
   return records.flatMap((record) => {
-    const message = known.has(record) ? known.get(record) : toChatViewMessage(record)
-    known.set(record, message ?? null)
+    const message = viewMessages.has(record) ? viewMessages.get(record) : toChatViewMessage(record)
+    viewMessages.set(record, message ?? null)
     return message ?? []
   })
 }
 
-/** Null for the opening of an older reflection on an entry that can't be read: nobody is shown its raw form. */
+/**
+ * Returns null for a message that must not be shown. Earlier versions began a reflection about an entry with a
+ * `trigger` message in an internal format. If that can't be parsed, the user would see raw data.
+ */
 export function toChatViewMessage(record: ReflectionMessageRecord): ChatViewMessage | null {
   const { id, role, content, citations, model, updated_at: updatedAt } = record
   const message = { id, role, messageKind: 'message', content, citations, model, updatedAt } as const

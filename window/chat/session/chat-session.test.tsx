@@ -5,11 +5,11 @@ import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 import { queryKeys } from '../../data/query-keys.ts'
 import { type FakeAnswers, installFakeBridge } from '../../testing/fake-bridge.ts'
 import { runHook } from '../../testing/run-hook.tsx'
-import { usePromptWriting } from '../conversation/use-prompt-writing.ts'
+import { useConversationComposer } from '../conversation/use-conversation-composer.ts'
 import { useChatSession } from './use-chat-session.ts'
 
 const chat = { id: 'c', name: null, model: 'kimi-k3-1-pro', journal_memory_enabled: true } as ChatRow
-const row = (id: string, role: 'user' | 'assistant', content: string): ChatMessageRow => ({
+const messageRow = (id: string, role: 'user' | 'assistant', content: string): ChatMessageRow => ({
   id,
   chat_id: 'c',
   role,
@@ -22,7 +22,7 @@ const row = (id: string, role: 'user' | 'assistant', content: string): ChatMessa
   deleted_at: null,
   sync_status: 'dirty',
 })
-const turn = (change: Partial<ReflectionTurnSnapshot>) =>
+const turnSnapshot = (fields: Partial<ReflectionTurnSnapshot>) =>
   ({
     streamId: 's',
     reflectionId: 'c',
@@ -30,9 +30,9 @@ const turn = (change: Partial<ReflectionTurnSnapshot>) =>
     status: 'submitted',
     content: '',
     citations: [],
-    ...change,
+    ...fields,
   }) as ReflectionTurnSnapshot
-const answered = turn({
+const completedTurn = turnSnapshot({
   status: 'completed',
   content: 'At the lake.',
   assistantMessage: {
@@ -47,124 +47,128 @@ const answered = turn({
   },
 })
 
+/** Runs the hooks of an open reflection. `renderedTexts` gets the texts of all messages with each render. */
 async function openSession(answers: FakeAnswers = {}) {
-  const stored: ChatMessageRow[] = []
+  const storedRows: ChatMessageRow[] = []
   const bridge = installFakeBridge({
     'db:chats:getById': () => chat,
-    'db:chatMessages:listByChatId': () => stored,
+    'db:chatMessages:listByChatId': () => storedRows,
     'db:chatMessages:append': ({ content }) => {
-      const message = row('1', 'user', content)
-      stored.push(message)
-      return message
+      const prompt = messageRow('1', 'user', content)
+      storedRows.push(prompt)
+      return prompt
     },
-    'chat:turn:start': () => ({ success: true, turn: turn({}) }),
+    'chat:turn:start': () => ({ success: true, turn: turnSnapshot({}) }),
     ...answers,
   })
-  const pictures: string[][] = []
+  const renderedTexts: string[][] = []
   const screen = runHook(() => {
     const session = useChatSession('c')
-    const writing = usePromptWriting('c', session)
-    pictures.push(session.messages.map(({ content }) => content || '…'))
-    return { ...session, writing }
+    const composer = useConversationComposer('c', session)
+    renderedTexts.push(session.messages.map(({ content }) => content || '…'))
+    return { ...session, composer }
   })
-  await vi.waitFor(() => expect(screen.result.isLoading || screen.result.writing.isHeld).toBe(false))
-  return { bridge, screen, pictures }
+  await vi.waitFor(() => expect(screen.result.isLoading || screen.result.composer.isReadOnly).toBe(false))
+  return { bridge, screen, renderedTexts }
 }
 
 afterEach(() => localStorage.clear())
 
-test('the answer comes whole, once, and never leaves the screen again', async () => {
-  const { bridge, screen, pictures } = await openSession()
-  /** How often the screen was drawn, once it comes to rest. */
-  const lastDrawing = async () => {
-    let drawn: number
+test('shows a reply only when it is complete, never twice, and never removes it again', async () => {
+  const { bridge, screen, renderedTexts } = await openSession()
+  /** Waits until nothing is rendered any more. Returns the number of renders so far. */
+  const countRenders = async () => {
+    let renderCount: number
     do {
-      drawn = pictures.length
+      renderCount = renderedTexts.length
       await new Promise((resolve) => setTimeout(resolve, 50))
-    } while (drawn < pictures.length)
-    return drawn
+    } while (renderCount < renderedTexts.length)
+    return renderCount
   }
   expect(await screen.result.sendMessage(' Where was I? ')).toBe(true)
-  await vi.waitFor(() => expect(pictures.at(-1)).toEqual(['Where was I?', '…']))
+  await vi.waitFor(() => expect(renderedTexts.at(-1)).toEqual(['Where was I?', '…']))
 
-  const drawings = await lastDrawing()
+  const renderCount = await countRenders()
   for (let tool = 0; tool < 5; tool++)
-    bridge.notify('chat:turn:update', turn({ activeTools: [{ id: `${tool}`, name: 'a' }] }))
-  expect(await lastDrawing()).toBeLessThanOrEqual(drawings + 1) // React may look once whether something has changed
+    bridge.notify('chat:turn:update', turnSnapshot({ activeTools: [{ id: `${tool}`, name: 'a' }] }))
+  expect(await countRenders()).toBeLessThanOrEqual(renderCount + 1) // React may render once to find out that nothing has changed
 
-  const before = pictures.length
-  bridge.notify('chat:turn:update', turn({ status: 'streaming', content: 'At the lake.' }))
-  bridge.notify('chat:turn:update', answered)
-  bridge.notify('chat:turn:update', answered) // again once the reflection has a title
+  const countBeforeReply = renderedTexts.length
+  bridge.notify('chat:turn:update', turnSnapshot({ status: 'streaming', content: 'At the lake.' }))
+  bridge.notify('chat:turn:update', completedTurn)
+  bridge.notify('chat:turn:update', completedTurn) // sent again when the reflection has got a title
   await vi.waitFor(() => expect(screen.result.status).toBe('idle'))
-  const since = pictures.slice(before).filter((picture) => picture[1] !== '…')
-  expect(new Set(since.map(String))).toEqual(new Set(['Where was I?,At the lake.']))
+  const textsWithReply = renderedTexts.slice(countBeforeReply).filter((texts) => texts[1] !== '…')
+  expect(new Set(textsWithReply.map(String))).toEqual(new Set(['Where was I?,At the lake.']))
 })
 
 test.each<[string, FakeAnswers, string, string | undefined]>([
   [
     'could not be stored',
-    { 'db:chatMessages:append': refuse },
+    { 'db:chatMessages:append': throwConnectionError },
     "We couldn't save your message. Please try again.",
     undefined,
   ],
   [
     'could not be sent',
-    { 'chat:turn:start': refuse },
+    { 'chat:turn:start': throwConnectionError },
     "We couldn't reach Orvale just now. Check your internet connection and try again.",
     '1',
   ],
   [
     'was too long',
-    { 'chat:turn:start': () => ({ success: true, turn: failed('context_too_large') }) },
+    { 'chat:turn:start': () => ({ success: true, turn: failedTurn('context_too_large') }) },
     'From the main process',
     '1',
   ],
   [
-    'got no answer',
-    { 'chat:turn:start': () => ({ success: true, turn: failed('stream_failed') }) },
+    'got no reply',
+    { 'chat:turn:start': () => ({ success: true, turn: failedTurn('stream_failed') }) },
     "Orvale couldn't respond just now. Please try again.",
     '1',
   ],
-])('a prompt that %s says so', async (_case, answers, message, userMessageId) => {
+])('shows an error if a prompt %s', async (_case, answers, message, userMessageId) => {
   const { screen } = await openSession(answers)
   expect(await screen.result.sendMessage('Where was I?')).toBe(userMessageId !== undefined)
   await vi.waitFor(() => expect(screen.result.error).toEqual({ message, userMessageId }))
   expect(screen.result.status).toBe('idle')
-  // What was not stored is still in the composer. Asked again, the question before it would be answered once more.
-  expect(screen.result.retry !== undefined).toBe(userMessageId !== undefined)
+  // A prompt that was not stored is still in the composer. "Retry" would answer the previous prompt again.
+  expect(screen.result.retryLastMessage !== undefined).toBe(userMessageId !== undefined)
 })
 
-function refuse(): never {
+function throwConnectionError(): never {
   throw new Error('connection lost')
 }
 
-const failed = (code: 'context_too_large' | 'stream_failed') =>
-  turn({ status: 'error', error: { kind: 'generic', code, message: 'From the main process', userMessageId: '1' } })
+const failedTurn = (code: 'context_too_large' | 'stream_failed') =>
+  turnSnapshot({
+    status: 'error',
+    error: { kind: 'generic', code, message: 'From the main process', userMessageId: '1' },
+  })
 
-test('what was not sent stands there again when the reflection is opened again', async () => {
-  let unsent = 'Half a thought'
-  let answerRead = () => {}
+test('restores the unsent text when the reflection is opened again', async () => {
+  let unsentText = 'Half a thought'
+  let finishLoading = () => {}
   const { screen } = await openSession({
     'db:chatMessages:getUnsent': () =>
       new Promise((resolve) => {
-        answerRead = () => resolve(unsent)
+        finishLoading = () => resolve(unsentText)
       }),
     'db:chatMessages:saveUnsent': (_chat, text) => {
-      unsent = text
+      unsentText = text
     },
   })
-  screen.result.writing.change('about the lake') // typed at once
-  expect(unsent).toBe('Half a thought')
-  answerRead()
-  await vi.waitFor(() => expect(unsent).toBe('Half a thought about the lake'))
-  expect(screen.result.writing.value).toBe(unsent)
-  expect(await screen.result.writing.submit(unsent)).toBe(true)
-  await vi.waitFor(() => expect(unsent).toBe(''))
+  screen.result.composer.change('about the lake') // typed before the stored text has been loaded
+  expect(unsentText).toBe('Half a thought')
+  finishLoading()
+  await vi.waitFor(() => expect(unsentText).toBe('Half a thought about the lake'))
+  expect(screen.result.composer.value).toBe(unsentText)
+  expect(await screen.result.composer.submit(unsentText)).toBe(true)
+  await vi.waitFor(() => expect(unsentText).toBe(''))
 })
 
-test('a prompt is written anew, and what stood in the composer comes back', async () => {
-  const rewound = {
+test('sends an edited prompt, and then restores the text that was in the composer before', async () => {
+  const rewindState = {
     messageId: '1',
     originalContent: 'Where was I?',
     messageKind: 'message' as const,
@@ -174,55 +178,55 @@ test('a prompt is written anew, and what stood in the composer comes back', asyn
     hiddenMessageIds: ['1'],
   }
   const { bridge, screen } = await openSession({
-    'db:chatMessages:stageRewind': () => rewound,
+    'db:chatMessages:stageRewind': () => rewindState,
     'db:chatMessages:updateRewindDraft': () => {},
-    'db:chatMessages:commitRewind': (_chat, _message, draft) => row('3', 'user', draft),
+    'db:chatMessages:commitRewind': (_chat, _message, draft) => messageRow('3', 'user', draft),
   })
-  const writing = () => screen.result.writing
+  const composer = () => screen.result.composer
   await screen.result.sendMessage('Where was I?')
-  bridge.notify('chat:turn:update', answered)
+  bridge.notify('chat:turn:update', completedTurn)
   await vi.waitFor(() => expect(screen.result.status).toBe('idle'))
-  writing().change('Half a thought')
-  await vi.waitFor(() => expect(writing().value).toBe('Half a thought'))
-  await writing().takeBack('1')
+  composer().change('Half a thought')
+  await vi.waitFor(() => expect(composer().value).toBe('Half a thought'))
+  await composer().rewindTo('1')
   expect(bridge.callsOf('db:chatMessages:stageRewind')).toEqual([['c', '1', 'Half a thought']])
 
-  for (const text of ['Where', 'Where were', 'Where were we?']) writing().change(text)
-  await vi.waitFor(() => expect(writing().value).toBe('Where were we?'))
-  expect(await writing().submit('Where were we?')).toBe(true)
-  writing().change('about the lake') // typed while it was being sent
-  const written = bridge.calls.map(([channel, ...args]) => `${channel.split(':')[2]} ${args[2]}`)
-  expect(written.filter((call) => /RewindDraft|commitRewind/.test(call))).toEqual([
+  for (const text of ['Where', 'Where were', 'Where were we?']) composer().change(text)
+  await vi.waitFor(() => expect(composer().value).toBe('Where were we?'))
+  expect(await composer().submit('Where were we?')).toBe(true)
+  composer().change('about the lake') // typed while the prompt was being sent
+  const requests = bridge.calls.map(([channel, ...args]) => `${channel.split(':')[2]} ${args[2]}`)
+  expect(requests.filter((request) => /RewindDraft|commitRewind/.test(request))).toEqual([
     'updateRewindDraft Where',
     'updateRewindDraft Where were',
     'updateRewindDraft Where were we?',
     'commitRewind Where were we?',
   ])
-  await vi.waitFor(() => expect(writing().value).toBe('Half a thought about the lake'))
+  await vi.waitFor(() => expect(composer().value).toBe('Half a thought about the lake'))
 })
 
-test('what is written in a dialog over the same reflection stands there when the dialog is closed', async () => {
-  let kept = ''
+test('takes over the unsent text from a dialog with the same reflection when the dialog is closed', async () => {
+  let unsentText = ''
   const { screen } = await openSession({
-    'db:chatMessages:getUnsent': () => kept,
+    'db:chatMessages:getUnsent': () => unsentText,
     'db:chatMessages:saveUnsent': (_id, text) => {
-      kept = text
+      unsentText = text
     },
   })
-  const dialog = runHook(() => usePromptWriting('c', useChatSession('c')))
-  await vi.waitFor(() => expect(dialog.result.isHeld).toBe(false))
+  const dialog = runHook(() => useConversationComposer('c', useChatSession('c')))
+  await vi.waitFor(() => expect(dialog.result.isReadOnly).toBe(false))
   dialog.result.change('Half a thought')
-  await vi.waitFor(() => expect(kept).toBe('Half a thought'))
+  await vi.waitFor(() => expect(unsentText).toBe('Half a thought'))
   dialog.close()
-  await vi.waitFor(() => expect(screen.result.writing.value).toBe('Half a thought'))
+  await vi.waitFor(() => expect(screen.result.composer.value).toBe('Half a thought'))
 })
 
-test('a reflection that is read once more stays on the screen meanwhile', async () => {
+test('keeps showing the reflection while its messages are loaded again', async () => {
   const { bridge, screen } = await openSession()
-  await vi.waitFor(() => expect(screen.result.isReading).toBe(false))
+  await vi.waitFor(() => expect(screen.result.isLoadingHistory).toBe(false))
   bridge.answer({ 'db:chatMessages:listByChatId': () => new Promise(() => {}) })
   void screen.cache.invalidateQueries({ queryKey: queryKeys.reflections.messagesRoot() })
   await vi.waitFor(() => expect(screen.cache.isFetching()).toBe(1))
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(screen.result.isReading).toBe(false)
+  expect(screen.result.isLoadingHistory).toBe(false)
 })

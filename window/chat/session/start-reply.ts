@@ -1,7 +1,7 @@
 import { normalizeReflectReasoningEffort, type ReflectModel, type ReflectReasoningEffort } from '#shared/models.ts'
 import type { ReflectionTurnSnapshot } from '#shared/reflection-turn.ts'
 
-/** A stored prompt that nobody has begun to answer. */
+/** A stored prompt whose reply has not been started. */
 export interface UnansweredPrompt {
   chatId: string
   messageId: string
@@ -13,10 +13,10 @@ interface StoredPrompt extends UnansweredPrompt {
   journalMemoryEnabled: boolean
 }
 
-/** Has a stored prompt answered. Whoever looks at the reflection follows the reply by itself. */
+/** Makes the main process answer a stored prompt. Every view of the reflection is notified of the reply's progress. */
 export async function startReply(prompt: StoredPrompt): Promise<ReflectionTurnSnapshot> {
   const { chatId, messageId, model, reasoningEffort, journalMemoryEnabled } = prompt
-  const start = await reflect.startTurn({
+  const result = await reflect.startTurn({
     streamId: `reflection-${chatId}-${Date.now().toString(36)}`,
     reflectionId: chatId,
     triggerUserMessageId: messageId,
@@ -24,13 +24,14 @@ export async function startReply(prompt: StoredPrompt): Promise<ReflectionTurnSn
     reasoningEffort: normalizeReflectReasoningEffort(model, reasoningEffort),
     enableTools: journalMemoryEnabled,
   })
-  if (!start.success) throw new Error(start.error.message)
-  return start.turn
+  if (!result.success) throw new Error(result.error.message)
+  return result.turn
 }
 
 /**
- * Whoever begins a reflection may leave before any view of it is there, so its first reply begins by itself. Where it can't,
- * the answer is for that view, which tries again and says why.
+ * Starts the first reply of a new reflection. This doesn't wait for the reflection's own view, because the user may
+ * leave before it opens. If the reply can't be started, returns the prompt: the view then tries again and shows the
+ * error.
  */
 export function startFirstReply(prompt: StoredPrompt): Promise<UnansweredPrompt | undefined> {
   return startReply(prompt).then(

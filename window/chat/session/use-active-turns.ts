@@ -5,48 +5,49 @@ import { refreshChats } from '../../data/chats.ts'
 
 const isRunning = (turn: ReflectionTurnSnapshot | null) => turn?.status === 'submitted' || turn?.status === 'streaming'
 
-/** Those of the given reflections in which a reply is being written. */
+/** Returns the ids of those reflections among `chatIds` in which a reply is being written. */
 export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
   const cache = useQueryClient()
-  const [active, setActive] = useState<ReadonlySet<string>>(new Set())
-  const ids = chatIds.join('\0')
+  const [activeIds, setActiveIds] = useState<ReadonlySet<string>>(new Set())
+  // A text that only changes with the ids. The array is a new one in each render, and would restart the effect.
+  const joinedIds = chatIds.join('\0')
 
   useEffect(() => {
-    const followed = ids ? ids.split('\0') : []
-    const heardOf = new Set<string>()
-    let isCurrent = true
-    const note = (id: string, runs: boolean) =>
-      setActive((now) => {
-        if (now.has(id) === runs) return now
-        const next = new Set(now)
-        if (runs) next.add(id)
-        else next.delete(id)
-        return next
+    const trackedIds = joinedIds ? joinedIds.split('\0') : []
+    const updatedIds = new Set<string>()
+    let isMounted = true
+    const setIsActive = (id: string, isActive: boolean) =>
+      setActiveIds((currentIds) => {
+        if (currentIds.has(id) === isActive) return currentIds
+        const nextIds = new Set(currentIds)
+        if (isActive) nextIds.add(id)
+        else nextIds.delete(id)
+        return nextIds
       })
 
-    setActive((now) => {
-      const left = [...now].filter((id) => followed.includes(id))
-      return left.length === now.size ? now : new Set(left)
+    setActiveIds((currentIds) => {
+      const remainingIds = [...currentIds].filter((id) => trackedIds.includes(id))
+      return remainingIds.length === currentIds.size ? currentIds : new Set(remainingIds)
     })
-    const stops = followed.map((id) =>
+    const unsubscribers = trackedIds.map((id) =>
       reflect.onTurnUpdate(id, (turn) => {
-        heardOf.add(id)
-        note(id, isRunning(turn))
-        // Its name and its last words have changed.
+        updatedIds.add(id)
+        setIsActive(id, isRunning(turn))
+        // Lists of reflections show the name and the latest text, which have changed with the reply.
         if (!isRunning(turn)) void refreshChats(cache)
       }),
     )
-    for (const id of followed) {
+    for (const id of trackedIds) {
       reflect.getTurn(id).then(
-        (turn) => isCurrent && !heardOf.has(id) && note(id, isRunning(turn)),
+        (turn) => isMounted && !updatedIds.has(id) && setIsActive(id, isRunning(turn)),
         () => {},
       )
     }
     return () => {
-      isCurrent = false
-      for (const stop of stops) stop()
+      isMounted = false
+      for (const unsubscribe of unsubscribers) unsubscribe()
     }
-  }, [cache, ids])
+  }, [cache, joinedIds])
 
-  return active
+  return activeIds
 }

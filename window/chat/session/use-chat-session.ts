@@ -1,8 +1,8 @@
 /**
- * One open reflection: what was said in it, the reply that is being written, and how it is answered.
+ * The state of an open reflection: its messages, the reply that is being written, and its settings.
  *
- * The reply itself is written in the main process, whoever looks on. Each view follows it through its snapshots, and picks it
- * up where it is when the view opens.
+ * The main process writes the reply, whether or not a view is open. After each step it sends a snapshot of the reply to
+ * all views. A view that opens later requests the latest snapshot.
  */
 
 import { type QueryClient, useQueryClient } from '@tanstack/react-query'
@@ -14,8 +14,8 @@ import { addCachedMessage, refreshChats, useReflectionMessages } from '../../dat
 import { queryKeys } from '../../data/query-keys.ts'
 import { chatMessagesRepository, type ReflectionMessageRecord } from '../../data/repositories.ts'
 import { readLastUsedReasoningEffort } from '../chat-preferences.ts'
-import { NO_ANSWER, NOT_SAVED, toChatErrorMessage } from './chat-failures.ts'
-import { type ChatViewMessage, RUNNING_REPLY_ID, toChatViewMessages } from './chat-messages.ts'
+import { NO_REPLY_MESSAGE, PROMPT_NOT_SAVED_MESSAGE, toChatErrorMessage } from './chat-error-messages.ts'
+import { type ChatViewMessage, PENDING_REPLY_ID, toChatViewMessages } from './chat-messages.ts'
 import { startReply } from './start-reply.ts'
 import { useStoredChatSettings } from './use-stored-chat-settings.ts'
 
@@ -23,111 +23,116 @@ export type ChatSessionStatus = 'idle' | 'submitted' | 'streaming'
 
 export interface ChatSessionError {
   message: string
-  /** The prompt that got no answer, when there is one. */
+  /** The id of the stored prompt that got no reply. Undefined if the error isn't about a stored prompt. */
   userMessageId?: string
 }
 
-interface Reply {
+interface ReplyState {
   status: ChatSessionStatus
-  /** Empty until the answer is there, which comes whole. */
+  /** Empty until the reply is complete. */
   content: string
   citations: ReflectionCitation[]
 }
 
-const noReply: Reply = { status: 'idle', content: '', citations: [] }
-const awaitedReply: Reply = { ...noReply, status: 'submitted' }
+const noReply: ReplyState = { status: 'idle', content: '', citations: [] }
+const submittedReply: ReplyState = { ...noReply, status: 'submitted' }
 
 export type ChatSession = ReturnType<typeof useChatSession>
 
 export function useChatSession(chatId: string) {
   const cache = useQueryClient()
-  const { reply, setReply, isAnswering } = useReply()
+  const { reply, setReply, isAnswering } = useReplyState()
   const [error, setError] = useState<ChatSessionError | null>(null)
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>(
     () => readLastUsedReasoningEffort() ?? DEFAULT_REFLECT_REASONING_EFFORT,
   )
-  const fail = useCallback((failure: unknown) => setError({ message: toChatErrorMessage(failure) }), [])
-  const { settings, chat } = useStoredChatSettings(chatId, { reasoningEffort, setReasoningEffort, onFailure: fail })
-  const stored = useReflectionMessages(chatId)
-  const [isRead, setRead] = useState(false)
-  if (!isRead && !stored.isPending && !stored.isFetching) setRead(true)
+  const showError = useCallback((reason: unknown) => setError({ message: toChatErrorMessage(reason) }), [])
+  const { settings, chat } = useStoredChatSettings(chatId, { reasoningEffort, setReasoningEffort, onError: showError })
+  const messageQuery = useReflectionMessages(chatId)
+  const [isHistoryLoaded, setHistoryLoaded] = useState(false)
+  if (!isHistoryLoaded && !messageQuery.isPending && !messageQuery.isFetching) setHistoryLoaded(true)
   const { model, journalMemoryEnabled } = settings
 
-  const endedStreamId = useRef<string>(undefined)
-  const apply = useCallback(
-    (turn: ReflectionTurnSnapshot) => {
-      const { streamId, status, content, citations } = turn
+  const lastEndedStreamId = useRef<string>(undefined)
+  const applySnapshot = useCallback(
+    (snapshot: ReflectionTurnSnapshot) => {
+      const { streamId, status, content, citations } = snapshot
       if (status === 'submitted' || status === 'streaming') {
         setError(null)
         return setReply({ status, content, citations })
       }
       if (status !== 'error') void refreshChats(cache)
-      // Told once more when the reflection has a title. By then the next prompt may be on its way.
-      if (endedStreamId.current === streamId) return
-      endedStreamId.current = streamId
-      showAnswer(cache, turn)
+      // The last snapshot is sent again when the reflection has got a title. By then, the next reply may have started.
+      if (lastEndedStreamId.current === streamId) return
+      lastEndedStreamId.current = streamId
+      cacheStoredReply(cache, snapshot)
       setReply(noReply)
-      setError(status === 'error' ? describeFailure(turn) : null)
+      setError(status === 'error' ? toSessionError(snapshot) : null)
     },
     [cache, chatId, setReply],
   )
 
-  useFollowedTurn(chatId, apply)
+  useTurnSnapshots(chatId, applySnapshot)
 
-  const startTurn = useCallback(
+  const requestReply = useCallback(
     async (messageId: string, effort = reasoningEffort) => {
       setError(null)
-      setReply(awaitedReply)
+      setReply(submittedReply)
       try {
-        apply(await startReply({ chatId, messageId, model, reasoningEffort: effort, journalMemoryEnabled }))
-      } catch (failure) {
+        applySnapshot(await startReply({ chatId, messageId, model, reasoningEffort: effort, journalMemoryEnabled }))
+      } catch (reason) {
         setReply(noReply)
-        setError({ message: toChatErrorMessage(failure), userMessageId: messageId })
+        setError({ message: toChatErrorMessage(reason), userMessageId: messageId })
       }
     },
-    [apply, chatId, model, reasoningEffort, journalMemoryEnabled, setReply],
+    [applySnapshot, chatId, model, reasoningEffort, journalMemoryEnabled, setReply],
   )
 
-  /** Starts the reply to a prompt that is already stored. */
-  const answer = useCallback(
+  /** Starts the reply to a stored prompt, unless another reply is being written. */
+  const startEntryTurn = useCallback(
     async (messageId: string, effort?: ReflectReasoningEffort) => {
-      if (!isAnswering()) await startTurn(messageId, effort)
+      if (!isAnswering()) await requestReply(messageId, effort)
     },
-    [startTurn, isAnswering],
+    [requestReply, isAnswering],
   )
 
-  /** True once the prompt is stored, also when nothing answers it. */
+  /**
+   * Stores a prompt and starts its reply. Returns true if the prompt was stored, even if its reply can't be started.
+   */
   const sendMessage = useCallback(
     async (text: string): Promise<boolean> => {
       const content = text.trim()
       if (!content || isAnswering()) return false
       setError(null)
-      setReply(awaitedReply)
+      setReply(submittedReply)
       let prompt: ReflectionMessageRecord
       try {
         prompt = await chatMessagesRepository.append({ reflectionId: chatId, role: 'user', content, model })
       } catch {
         setReply(noReply)
-        setError({ message: NOT_SAVED })
+        setError({ message: PROMPT_NOT_SAVED_MESSAGE })
         return false
       }
       addCachedMessage(cache, prompt)
       void refreshChats(cache)
-      await startTurn(prompt.id)
+      await requestReply(prompt.id)
       return true
     },
-    [cache, chatId, model, startTurn, setReply, isAnswering],
+    [cache, chatId, model, requestReply, setReply, isAnswering],
   )
 
   const unansweredId = error?.userMessageId
-  const retry = useMemo(() => (unansweredId ? () => void answer(unansweredId) : undefined), [unansweredId, answer])
+  const retryLastMessage = useMemo(
+    () => (unansweredId ? () => void startEntryTurn(unansweredId) : undefined),
+    [unansweredId, startEntryTurn],
+  )
 
-  const said = useMemo(() => toChatViewMessages(stored.data ?? []), [stored.data])
+  const storedMessages = useMemo(() => toChatViewMessages(messageQuery.data ?? []), [messageQuery.data])
   const messages = useMemo(() => {
-    // The list changes a picture before this state does. The answer in it takes the place of the running one.
-    const isAwaited = reply.status !== 'idle' && said.at(-1)?.role === 'user'
-    return isAwaited ? [...said, toRunningRow(reply, model)] : said
-  }, [said, reply, model])
+    // A complete reply is in `storedMessages` one render before `reply` becomes idle. It must not be shown twice.
+    const isReplyMissing = reply.status !== 'idle' && storedMessages.at(-1)?.role === 'user'
+    return isReplyMissing ? [...storedMessages, toPendingMessage(reply, model)] : storedMessages
+  }, [storedMessages, reply, model])
 
   return {
     messages,
@@ -135,78 +140,85 @@ export function useChatSession(chatId: string) {
     error,
     settings,
     sendMessage,
-    answer,
-    /** Only where a stored prompt waits for its answer. One that could not be stored is still in the composer. */
-    retry,
+    startEntryTurn,
+    /** Undefined unless a stored prompt got no reply. A prompt that wasn't stored is still in the composer. */
+    retryLastMessage,
     stop: useCallback(() => void reflect.abortTurn(chatId).catch(() => {}), [chatId]),
     clearError: useCallback(() => setError(null), []),
-    isLoading: chat.isPending || stored.isPending,
-    /** For the first time: the beginning of a long reflection may still be missing. */
-    isReading: !isRead,
-    /** There is no telling what was said, and so nothing to go on from. */
-    isUnreadable: (chat.isError && !chat.data) || (stored.isError && !stored.data),
+    isLoading: chat.isPending || messageQuery.isPending,
+    /** True until all messages have been loaded once. A long reflection is loaded in parts, beginning at its end. */
+    isLoadingHistory: !isHistoryLoaded,
+    /** Whether the reflection can't be shown because loading it has failed. The user can't send prompts then. */
+    hasLoadError: (chat.isError && !chat.data) || (messageQuery.isError && !messageQuery.data),
     reload: () => {
       void chat.refetch()
-      void stored.refetch()
+      void messageQuery.refetch()
     },
   }
 }
 
-function useReply() {
-  const [reply, draw] = useState(noReply)
-  // Known at once: one click may follow another before anything is drawn.
-  const latest = useRef(noReply)
-  const setReply = useCallback((next: Reply) => {
-    const { status, content } = latest.current
-    // Most snapshots tell of work that isn't shown.
-    if (status === next.status && content === next.content) return
-    latest.current = next
-    draw(next)
+/** Contains the reply that is being written. `isAnswering` returns whether there is one. */
+function useReplyState() {
+  const [reply, setRenderedReply] = useState(noReply)
+  // The state only changes with the next render. A second click may come before that, so `isAnswering` reads this ref.
+  const latestReply = useRef(noReply)
+  const setReply = useCallback((nextReply: ReplyState) => {
+    const { status, content } = latestReply.current
+    // Most snapshots only report progress that isn't shown, so they don't need a new render.
+    if (status === nextReply.status && content === nextReply.content) return
+    latestReply.current = nextReply
+    setRenderedReply(nextReply)
   }, [])
-  const isAnswering = useCallback(() => latest.current.status !== 'idle', [])
+  const isAnswering = useCallback(() => latestReply.current.status !== 'idle', [])
   return { reply, setReply, isAnswering }
 }
 
-/** What runs already is picked up where it is; what comes meanwhile is newer. */
-function useFollowedTurn(chatId: string, apply: (turn: ReflectionTurnSnapshot) => void): void {
+/**
+ * Calls `onSnapshot` with the latest snapshot of the reflection's reply, and then with each new one. The latest
+ * snapshot is ignored if a new one arrives before it.
+ */
+function useTurnSnapshots(chatId: string, onSnapshot: (snapshot: ReflectionTurnSnapshot) => void): void {
   useEffect(() => {
-    let isCurrent = true
-    let hasNews = false
-    const stop = reflect.onTurnUpdate(chatId, (turn) => {
-      hasNews = true
-      apply(turn)
+    let isMounted = true
+    let hasNewSnapshot = false
+    const unsubscribe = reflect.onTurnUpdate(chatId, (snapshot) => {
+      hasNewSnapshot = true
+      onSnapshot(snapshot)
     })
     reflect.getTurn(chatId).then(
-      (turn) => isCurrent && !hasNews && turn && apply(turn),
+      (snapshot) => isMounted && !hasNewSnapshot && snapshot && onSnapshot(snapshot),
       () => {},
     )
     return () => {
-      isCurrent = false
-      stop()
+      isMounted = false
+      unsubscribe()
     }
-  }, [chatId, apply])
+  }, [chatId, onSnapshot])
 }
 
-/** Puts the stored answer behind its question. Where that is no longer the last one, the whole list is read again. */
-function showAnswer(cache: QueryClient, turn: ReflectionTurnSnapshot): void {
-  const { reflectionId, triggerUserMessageId, assistantMessage } = turn
+/**
+ * Adds the stored reply to the cached messages, after its prompt. If the prompt isn't the last cached message, loads
+ * all messages again.
+ */
+function cacheStoredReply(cache: QueryClient, snapshot: ReflectionTurnSnapshot): void {
+  const { reflectionId, triggerUserMessageId, assistantMessage } = snapshot
   const queryKey = queryKeys.reflections.messages(reflectionId)
-  const known = cache.getQueryData<ReflectionMessageRecord[]>(queryKey)
-  if (!assistantMessage || known?.some(({ id }) => id === assistantMessage.id)) return
+  const cachedMessages = cache.getQueryData<ReflectionMessageRecord[]>(queryKey)
+  if (!assistantMessage || cachedMessages?.some(({ id }) => id === assistantMessage.id)) return
   const { reflectionId: reflection_id, ...message } = assistantMessage
-  if (known?.at(-1)?.id !== triggerUserMessageId) void cache.invalidateQueries({ queryKey })
+  if (cachedMessages?.at(-1)?.id !== triggerUserMessageId) void cache.invalidateQueries({ queryKey })
   else addCachedMessage(cache, { ...message, reflection_id, message_kind: 'message' })
 }
 
-function describeFailure({ error }: ReflectionTurnSnapshot): ChatSessionError | null {
+function toSessionError({ error }: ReflectionTurnSnapshot): ChatSessionError | null {
   if (!error) return null
   const { code, message, userMessageId } = error
-  return { message: code === 'context_too_large' ? message : NO_ANSWER, userMessageId }
+  return { message: code === 'context_too_large' ? message : NO_REPLY_MESSAGE, userMessageId }
 }
 
-function toRunningRow({ content, citations }: Reply, model: string): ChatViewMessage {
+function toPendingMessage({ content, citations }: ReplyState, model: string): ChatViewMessage {
   return {
-    id: RUNNING_REPLY_ID,
+    id: PENDING_REPLY_ID,
     role: 'assistant',
     messageKind: 'message',
     content,

@@ -15,49 +15,55 @@ import {
 } from '../chat-preferences.ts'
 import type { ChatSettings } from '../chat-settings.ts'
 
-interface Effort {
+interface StoredChatSettingsOptions {
   reasoningEffort: ReflectReasoningEffort
   setReasoningEffort: (effort: ReflectReasoningEffort) => void
-  onFailure: (failure: unknown) => void
+  onError: (error: unknown) => void
 }
 
-/** What a reflection keeps of its settings. The effort belongs to each reply, and only the window remembers the last one. */
-export function useStoredChatSettings(chatId: string, { reasoningEffort, setReasoningEffort, onFailure }: Effort) {
+/**
+ * Reads and changes the settings that are stored with a reflection. Each change also becomes the default for new ones.
+ * The reasoning effort isn't stored with the reflection, because it is sent with each prompt.
+ */
+export function useStoredChatSettings(
+  chatId: string,
+  { reasoningEffort, setReasoningEffort, onError }: StoredChatSettingsOptions,
+) {
   const cache = useQueryClient()
   const chat = useChat(chatId)
   const { model, persona_id: personaId, journal_memory_enabled: journalMemoryEnabled = true } = chat.data ?? {}
 
   const settings = useMemo((): ChatSettings => {
-    const change = async (request: () => Promise<Partial<ChatRecord>>, remember: () => void) => {
+    const saveChange = async (sendChange: () => Promise<Partial<ChatRecord>>, saveAsDefault: () => void) => {
       try {
-        const changed = await request()
+        const changedFields = await sendChange()
         cache.setQueryData<ChatRecord | null>(
           queryKeys.reflections.byId(chatId),
-          (chat) => chat && { ...chat, ...changed },
+          (chat) => chat && { ...chat, ...changedFields },
         )
-      } catch (failure) {
-        onFailure(failure)
-        throw failure
+      } catch (error) {
+        onError(error)
+        throw error
       }
-      remember()
+      saveAsDefault()
       void refreshChats(cache)
     }
     return {
       model: resolveReflectModel(model, readLastUsedModel()),
       setModel: (model) =>
-        change(
+        saveChange(
           () => chatsRepository.updateModel(chatId, { model }),
           () => saveLastUsedModel(model),
         ),
       personaId: personaId ?? DEFAULT_REFLECTION_PERSONA_ID,
       setPersona: (id) =>
-        change(
+        saveChange(
           () => chatsRepository.updatePersona(chatId, id),
           () => saveLastUsedPersona(id),
         ),
       journalMemoryEnabled,
       setJournalMemoryEnabled: (isEnabled) =>
-        change(
+        saveChange(
           () => chatsRepository.updateJournalMemory(chatId, isEnabled),
           () => saveJournalMemoryPreference(isEnabled),
         ),
@@ -67,7 +73,7 @@ export function useStoredChatSettings(chatId: string, { reasoningEffort, setReas
         saveLastUsedReasoningEffort(effort)
       },
     }
-  }, [cache, chatId, model, personaId, journalMemoryEnabled, reasoningEffort, setReasoningEffort, onFailure])
+  }, [cache, chatId, model, personaId, journalMemoryEnabled, reasoningEffort, setReasoningEffort, onError])
 
   return { settings, chat }
 }

@@ -1,0 +1,122 @@
+/**
+ * The text in the composer of a reflection, and what happens to it. A sent prompt is added at the end of the reflection. If
+ * the user has rewound the last prompt to edit it, the text replaces that prompt.
+ */
+
+import { useCallback, useEffect, useState } from 'react'
+import { chatMessagesRepository } from '../../data/repositories.ts'
+import { appendTypedText, useKeptText } from '../kept-text.ts'
+import { useChatRewind } from '../rewind/use-chat-rewind.ts'
+import type { ChatSession } from '../session/use-chat-session.ts'
+
+const REWIND_ERROR = "Couldn't rewind this chat. Nothing was changed."
+const RESTORE_ERROR = "Couldn't restore this conversation. Please try again."
+const COMMIT_ERROR = "Couldn't send the edited prompt. Your original conversation is still available to restore."
+
+export function useConversationComposer(reflectionId: string, session: ChatSession) {
+  const { sendMessage, startEntryTurn, clearError, settings, status } = session
+  const rewind = useChatRewind(reflectionId)
+  const { text, latestText, write, save } = useUnsentText(reflectionId)
+  const [error, setError] = useState<string | null>(null)
+  /** Increased whenever the composer should get the focus. */
+  const [focusTrigger, setFocusTrigger] = useState(0)
+  const isReadOnly = rewind.isBusy || rewind.isLoading || rewind.isLoadError
+
+  const replaceText = useCallback(
+    (nextText: string) => {
+      setError(null)
+      clearError()
+      write(nextText)
+      setFocusTrigger((count) => count + 1)
+    },
+    [clearError, write],
+  )
+
+  const submit = async (prompt: string): Promise<boolean> => {
+    if (isReadOnly) return false
+    if (!rewind.state) {
+      const isStored = await sendMessage(prompt)
+      if (isStored) save('') // the composer also empties itself, unless it has been closed in the meantime
+      return isStored
+    }
+    try {
+      const { messageId, previousDraft } = rewind.state
+      const { id } = await rewind.commit({ messageId, draft: prompt, model: settings.model })
+      setError(null)
+      clearError()
+      void startEntryTurn(id)
+      // Restore the earlier text after the composer has emptied itself. By then, the user may have typed something new.
+      setTimeout(() => write(appendTypedText(previousDraft, latestText.current)))
+      return true
+    } catch {
+      setError(COMMIT_ERROR)
+      return false
+    }
+  }
+
+  const { stage } = rewind
+  const canRewind = !rewind.state && !isReadOnly && status === 'idle'
+  const rewindTo = useCallback(
+    async (messageId: string) => {
+      if (!canRewind) return
+      await stage({ messageId, previousDraft: latestText.current }).then(
+        () => replaceText(''),
+        () => setError(REWIND_ERROR),
+      )
+    },
+    [canRewind, stage, replaceText, latestText],
+  )
+
+  const restore = async () => {
+    await rewind.restore().then(
+      ({ draft }) => replaceText(draft),
+      () => setError(RESTORE_ERROR),
+    )
+  }
+
+  return {
+    value: rewind.state ? rewind.state.draft : text,
+    change: (nextText: string) => (rewind.state ? rewind.updateDraft(nextText) : write(nextText)),
+    submit,
+    /** The rewound prompt while the user edits it, otherwise null. */
+    rewindState: rewind.state,
+    rewindTo,
+    restore,
+    /** True while a rewind is being loaded or changed, and if it couldn't be loaded. */
+    isReadOnly,
+    focusTrigger,
+    error: error ?? rewind.error,
+    dismissError: useCallback(() => setError(null), []),
+    retryLoading: rewind.isLoadError ? () => void rewind.reload() : undefined,
+  }
+}
+
+/**
+ * For each reflection, the functions with which its open views load the unsent text again. A reflection can have several
+ * views, for example in the panel beside a day and in a dialog above it.
+ */
+const reloadersByReflection = new Map<string, Set<() => void>>()
+
+/** Stores the text that was typed but not sent, so that it is still there when the user opens the reflection again. */
+function useUnsentText(reflectionId: string) {
+  const load = useCallback(() => chatMessagesRepository.getUnsent(reflectionId), [reflectionId])
+  const save = useCallback(
+    (text: string) => {
+      chatMessagesRepository.saveUnsent(reflectionId, text).catch(() => {}) // the text is still in the composer
+    },
+    [reflectionId],
+  )
+  const keptText = useKeptText(load, save)
+
+  const { reload } = keptText
+  useEffect(() => {
+    const reloaders = reloadersByReflection.get(reflectionId) ?? new Set()
+    reloadersByReflection.set(reflectionId, reloaders.add(reload))
+    return () => {
+      reloaders.delete(reload)
+      for (const reloadOtherView of reloaders) reloadOtherView()
+    }
+  }, [reflectionId, reload])
+
+  return { ...keptText, save }
+}
