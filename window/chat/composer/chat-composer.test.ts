@@ -2,43 +2,43 @@ import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { useBuiltPage } from '#dev/test-page.ts'
 
-// In a real browser: the cursor, the focus and how a key travels are its own business.
+// These tests need a real browser, because they are about the cursor, the focus and the order of key events.
 const openPage = await useBuiltPage('testing/composer.html')
 let page: Page
 
 beforeEach(async () => {
   page = await openPage()
-  await message().waitFor()
+  await messageField().waitFor()
   return () => page.close()
 })
 
-const message = () => page.locator('.bn-editor')
-const sources = () => page.getByRole('listbox', { name: 'Journal sources' })
-const chip = (name: string) => page.getByRole('button', { name, exact: true })
-const read = () => page.evaluate<string>('composer.value.trimEnd()')
-const sent = () => page.evaluate<string[]>('composer.sent')
+const messageField = () => page.locator('.bn-editor')
+const mentionMenu = () => page.getByRole('listbox', { name: 'Journal sources' })
+const buttonNamed = (name: string) => page.getByRole('button', { name, exact: true })
+const readMessage = () => page.evaluate<string>('composer.value.trimEnd()')
+const sentMessages = () => page.evaluate<string[]>('composer.sent')
 
-const show = async (props: object) => {
+const showComposer = async (props: object) => {
   await page.evaluate((props) => Reflect.get(window, 'composer').show(props), props)
-  await message().waitFor()
+  await messageField().waitFor()
 }
 const type = (text: string) => page.keyboard.type(text)
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key)
 }
-const link = (title: string, id: string) => `[${title}](https://context.orvale.invalid/thread/${id})`
+const threadLink = (title: string, id: string) => `[${title}](https://context.orvale.invalid/thread/${id})`
 
-/** Types "@" and the query, and takes what comes first. */
-async function mention(query: string) {
+/** Types "@" and the query, and chooses the first suggestion. */
+async function mentionFirstMatch(query: string) {
   await type(`@${query}`)
-  await sources().getByRole('option').first().waitFor()
+  await mentionMenu().getByRole('option').first().waitFor()
   await press('Enter')
 }
 
-test('what is typed at once goes on in the editor, at its end', async () => {
-  const quick = await openPage({
+test('text that is typed before the editor is ready continues in the editor', async () => {
+  const newPage = await openPage({
     before: () => {
-      // The first letters fall into the plain field.
+      // Type the first characters into the `textarea` as soon as it appears.
       new MutationObserver((_changes, observer) => {
         const field = document.querySelector('textarea')
         if (!field) return
@@ -47,62 +47,62 @@ test('what is typed at once goes on in the editor, at its end', async () => {
       }).observe(document, { childList: true, subtree: true })
     },
   })
-  await quick.locator('.bn-editor').waitFor()
-  await quick.keyboard.type('I tired?')
-  expect(await quick.evaluate('composer.value.trimEnd()')).toBe('Why am I tired?')
-  await quick.close()
+  await newPage.locator('.bn-editor').waitFor()
+  await newPage.keyboard.type('I tired?')
+  expect(await newPage.evaluate('composer.value.trimEnd()')).toBe('Why am I tired?')
+  await newPage.close()
 })
 
-test('what is typed at once stands behind a message that was begun before', async () => {
+test('text that is typed before the editor is ready is added at the end of a restored message', async () => {
   await page.evaluate(`composer.show({ value: 'Why am I' }); document.execCommand('insertText', false, ' ti')`)
-  await message().waitFor()
+  await messageField().waitFor()
   await type('red?')
-  await expect.poll(read).toBe('Why am I tired?')
+  await expect.poll(readMessage).toBe('Why am I tired?')
 })
 
-test('one can write as soon as the owner allows it', async () => {
-  await show({ isReadOnly: true, value: 'Why' })
+test('the composer has the focus when it stops being read-only', async () => {
+  await showComposer({ isReadOnly: true, value: 'Why' })
   await page.evaluate('composer.allow()')
   await page.locator('.bn-editor[contenteditable=true]').waitFor()
   await type('?')
-  await expect.poll(read).toBe('Why?')
+  await expect.poll(readMessage).toBe('Why?')
 })
 
-describe('a text that is shown again', () => {
-  const showAgain = async (text: string) => {
+describe('a text that the parent component sets', () => {
+  const replaceTextAndType = async (text: string) => {
     await page.evaluate((text) => Reflect.get(window, 'composer').set(text), text)
-    await message().focus()
+    await messageField().focus()
     await press('Control+End')
     await type('!')
   }
 
-  test('is written as it was', async () => {
+  test('becomes the same Markdown again', async () => {
     for (const text of [
       'one\\\ntwo',
       'one\\\n\\- two\\\n2\\. three\\\n\\## four',
       '# Title\n\n1. one\n2. two\n\nthe end',
       '* one\\\n  two\n* three',
       '**bold** *soft* [old](https://example.org/a\\(b\\)) link',
-      `${link('a\\] \\<b> & \\_c\\_', 't1')} AT\\&amp;T`,
+      `${threadLink('a\\] \\<b> & \\_c\\_', 't1')} AT\\&amp;T`,
       'To whom ',
     ]) {
-      await showAgain(text)
+      await replaceTextAndType(text)
       await expect.poll(() => page.evaluate('composer.value')).toBe(`${text}!`)
     }
   })
 
-  test('keeps each word, and each sign', async () => {
+  test('shows Markdown that a message cannot contain as plain text', async () => {
     for (const text of [
       '<the lake> and x < y <br> <!-- why -->',
       '> said\n> so\n\n---\n\n| a | b |\n| - | - |\n| c | d |',
       '![a picture](https://example.org/a.png) of it',
       '24. Dezember\n31. Dezember',
     ]) {
-      await showAgain(text)
+      await replaceTextAndType(text)
       const lines = text.split(/\n+/)
       await expect
         .poll(() =>
-          message()
+          messageField()
             .innerText()
             .then((shown) => shown.split(/\s*\n\s*/)),
         )
@@ -110,255 +110,255 @@ describe('a text that is shown again', () => {
     }
   })
 
-  test('holds no tasks, but points with the words of their boxes', async () => {
-    await showAgain('* [ ] milk\n* [x] bread')
-    await expect.poll(read).toBe('* \\[ ] milk\n* \\[x] bread!')
+  test('turns tasks into list items that begin with the check box as text', async () => {
+    await replaceTextAndType('* [ ] milk\n* [x] bread')
+    await expect.poll(readMessage).toBe('* \\[ ] milk\n* \\[x] bread!')
   })
 
-  test('leaves the cursor where it is, when only something comes in front', async () => {
+  test('does not move the cursor if a mention is added at the start', async () => {
     await type('What of the lake')
     await press('ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft')
-    // The browser moves the cursor by itself, and tells the editor of it a moment later.
+    // Wait until the browser has reported the new position of the cursor to the editor.
     await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))')
     await page.evaluate(
       (mention) => {
         const { value, set } = Reflect.get(window, 'composer')
         set(`${mention} ${value}`)
       },
-      link('Mar 5, 2025', 'e1'),
+      threadLink('Mar 5, 2025', 'e1'),
     )
-    await chip('Thread: Mar 5, 2025').waitFor()
+    await buttonNamed('Thread: Mar 5, 2025').waitFor()
     await type('old ')
-    await expect.poll(read).toBe(`${link('Mar 5, 2025', 'e1')} What of the old lake`)
+    await expect.poll(readMessage).toBe(`${threadLink('Mar 5, 2025', 'e1')} What of the old lake`)
   })
 })
 
 describe('keys', () => {
-  test('Enter sends from a paragraph, and elsewhere only together with Control', async () => {
+  test('Enter sends the message from a paragraph, and only with Control from a list', async () => {
     await type('one')
     await press('Shift+Enter')
     await type('two')
     await press('Shift+Enter')
     await type('- three')
     await press('Enter')
-    await expect.poll(sent).toEqual(['one\\\ntwo\\\n\\- three'])
-    await expect.poll(read).toBe('')
+    await expect.poll(sentMessages).toEqual(['one\\\ntwo\\\n\\- three'])
+    await expect.poll(readMessage).toBe('')
 
     await type('- three')
     await press('Enter')
     await type('four')
-    expect(await sent()).toHaveLength(1)
+    expect(await sentMessages()).toHaveLength(1)
     await press('Control+Enter')
-    await expect.poll(sent).toEqual(['one\\\ntwo\\\n\\- three', '* three\n* four'])
+    await expect.poll(sentMessages).toEqual(['one\\\ntwo\\\n\\- three', '* three\n* four'])
     await type('on I write')
-    await expect.poll(read).toBe('on I write')
+    await expect.poll(readMessage).toBe('on I write')
   })
 
-  test('blanks are no message', async () => {
+  test('a message with only whitespace is not sent', async () => {
     await type('   ')
     await press('Shift+Enter', 'Enter')
-    expect(await sent()).toEqual([])
+    expect(await sentMessages()).toEqual([])
     expect(await page.getByRole('button', { name: 'Send message' }).getAttribute('aria-disabled')).toBe('true')
   })
 
-  test('a source is removed as a whole, from either side', async () => {
-    await mention('a]')
+  test('Backspace and Delete remove a whole mention', async () => {
+    await mentionFirstMatch('a]')
     await type('?')
     await press('ArrowLeft', 'Backspace')
-    await expect.poll(read).toBe('?')
+    await expect.poll(readMessage).toBe('?')
     await press('Home')
-    await mention('a]')
+    await mentionFirstMatch('a]')
     await press('Home', 'Delete')
-    await expect.poll(read).toBe('?')
+    await expect.poll(readMessage).toBe('?')
   })
 })
 
 describe('"@"', () => {
-  test('offers the journal at the beginning of a word, and brings what is chosen as a link', async () => {
+  test('opens the menu only at the start of a word, and inserts the chosen item as a link', async () => {
     await type('mail@la')
     await page.waitForTimeout(100)
-    expect(await sources().count()).toBe(0)
+    expect(await mentionMenu().count()).toBe(0)
 
     await press('Control+a', 'Backspace')
     await type('(')
-    await mention('a]')
+    await mentionFirstMatch('a]')
     await type(') why?')
     await press('Enter')
-    await expect.poll(sent).toEqual([`(${link('a\\] b', 't1')}) why?`])
+    await expect.poll(sentMessages).toEqual([`(${threadLink('a\\] b', 't1')}) why?`])
   })
 
-  test('is followed by a blank before the next word, and the next source', async () => {
-    await mention('a]')
-    await mention('a]')
+  test('adds a space between a mention and the next word or mention', async () => {
+    await mentionFirstMatch('a]')
+    await mentionFirstMatch('a]')
     await type('why?')
     await press('Enter')
-    const source = link('a\\] b', 't1')
-    await expect.poll(sent).toEqual([`${source} ${source} why?`])
+    const source = threadLink('a\\] b', 't1')
+    await expect.poll(sentMessages).toEqual([`${source} ${source} why?`])
   })
 
-  test('searches only for the last of what is typed meanwhile', async () => {
+  test('skips queries that are outdated when the running search ends', async () => {
     await page.evaluate(`{
       const typed = new Promise((resolve) => Object.assign(window, { endTyping: resolve }))
       fakeBridge.answer({ 'search:query': () => typed.then(() => ({ results: [], nextCursor: null })) })
     }`)
     await type('@lake')
     await page.evaluate('endTyping()')
-    await sources().getByText('No matching sources.').waitFor()
-    const asked = await page.evaluate<{ term: string }[][]>(`fakeBridge.callsOf('search:query')`)
-    expect(new Set(asked.map(([search]) => search?.term))).toEqual(new Set(['', 'lake']))
+    await mentionMenu().getByText('No matching sources.').waitFor()
+    const searches = await page.evaluate<{ term: string }[][]>(`fakeBridge.callsOf('search:query')`)
+    expect(new Set(searches.map(([search]) => search?.term))).toEqual(new Set(['', 'lake']))
   })
 
-  test('sends nothing while there is nothing to choose, and closes with Escape', async () => {
+  test('does not send the message with Enter while the menu is open, and closes the menu with Escape', async () => {
     await type('at noon @zz')
-    await sources().getByText('No matching sources.').waitFor()
+    await mentionMenu().getByText('No matching sources.').waitFor()
     await press('Enter')
     await press('Escape')
-    await sources().waitFor({ state: 'detached' })
-    expect(await sent()).toEqual([])
+    await mentionMenu().waitFor({ state: 'detached' })
+    expect(await sentMessages()).toEqual([])
     await press('Enter')
-    await expect.poll(sent).toEqual(['at noon @zz'])
+    await expect.poll(sentMessages).toEqual(['at noon @zz'])
   })
 
-  test('is only a sign in front of a blank', async () => {
+  test('closes the menu if a space follows', async () => {
     await type('lunch @')
-    await sources().getByRole('option').first().waitFor()
+    await mentionMenu().getByRole('option').first().waitFor()
     await type(' la')
-    await sources().waitFor({ state: 'detached' })
+    await mentionMenu().waitFor({ state: 'detached' })
     await press('Enter')
-    await expect.poll(sent).toEqual(['lunch @ la'])
+    await expect.poll(sentMessages).toEqual(['lunch @ la'])
   })
 
-  test('is only a sign while the journal is not read, and then sources are only words', async () => {
-    await show({ memory: false, value: `Of ${link('a\\] b', 't1')}` })
+  test('does not open the menu while journal memory is off, and mentions are sent as plain text', async () => {
+    await showComposer({ memory: false, value: `Of ${threadLink('a\\] b', 't1')}` })
     await page.getByText('Journal memory is off. Mentions will be sent as plain text.').waitFor()
-    await message().click()
+    await messageField().click()
     await press('Control+End')
     await type(' @la')
     await page.waitForTimeout(100)
-    expect(await sources().count()).toBe(0)
+    expect(await mentionMenu().count()).toBe(0)
     await press('Enter')
-    await expect.poll(sent).toEqual(['Of a\\] b @la'])
+    await expect.poll(sentMessages).toEqual(['Of a\\] b @la'])
     expect(await page.evaluate(`fakeBridge.callsOf('chat:context:preview')`)).toEqual([])
   })
 })
 
-describe('a message that can not be sent stays, with the reason', () => {
-  const six = Array.from({ length: 6 }, (_, index) => link(`T${index}`, `t${index}`)).join(' ')
-  const missing = `fakeBridge.answer({ 'chat:context:preview': ({ href }) => (/t[01]$/.test(href) ? null : { content: '' }) })`
-  const failing = `fakeBridge.answer({ 'chat:context:preview': () => { throw new Error('locked') } })`
+describe('a message that cannot be sent stays in the composer', () => {
+  const sixLinks = Array.from({ length: 6 }, (_, index) => threadLink(`T${index}`, `t${index}`)).join(' ')
+  const twoMissingSources = `fakeBridge.answer({ 'chat:context:preview': ({ href }) => (/t[01]$/.test(href) ? null : { content: '' }) })`
+  const failingPreviews = `fakeBridge.answer({ 'chat:context:preview': () => { throw new Error('locked') } })`
   test.each([
-    ['too many sources', `${six} ${link('T6', 't6')}`, '', 'Include up to 6 sources in one message.'],
-    ['missing sources', six, missing, 'Unavailable sources: T0, T1. Remove or replace them to send.'],
-    ['a failed check', six, failing, 'Couldn’t check your sources. Try again.'],
-  ])('%s', async (_case, text, before, reason) => {
-    await page.evaluate(before)
-    await show({ value: text })
+    ['too many sources', `${sixLinks} ${threadLink('T6', 't6')}`, '', 'Include up to 6 sources in one message.'],
+    ['missing sources', sixLinks, twoMissingSources, 'Unavailable sources: T0, T1. Remove or replace them to send.'],
+    ['a failed check', sixLinks, failingPreviews, 'Couldn’t check your sources. Try again.'],
+  ])('with an error message for %s', async (_case, text, setup, errorMessage) => {
+    await page.evaluate(setup)
+    await showComposer({ value: text })
     await press('Enter')
-    await expect.poll(() => page.getByRole('alert').textContent()).toBe(reason)
-    expect([await read(), await sent()]).toEqual([text, []])
+    await expect.poll(() => page.getByRole('alert').textContent()).toBe(errorMessage)
+    expect([await readMessage(), await sentMessages()]).toEqual([text, []])
     await type('.')
     await expect.poll(() => page.getByRole('alert').count()).toBe(0)
   })
 
-  test('six sources pass, also when one is named twice', async () => {
-    await show({ value: `${six} ${link('T0', 't0')}` })
+  test('a message with six sources can be sent, even if one is mentioned twice', async () => {
+    await showComposer({ value: `${sixLinks} ${threadLink('T0', 't0')}` })
     await press('Enter')
-    await expect.poll(sent).toHaveLength(1)
+    await expect.poll(sentMessages).toHaveLength(1)
   })
 
-  test('when its owner refuses it, one writes on', async () => {
+  test('the user can continue to type if the parent component does not send the message', async () => {
     await page.evaluate('composer.submit = async () => false')
     await type('Why')
     await press('Enter')
-    await expect.poll(sent).toEqual(['Why'])
+    await expect.poll(sentMessages).toEqual(['Why'])
     await type('?')
-    await expect.poll(read).toBe('Why?')
+    await expect.poll(readMessage).toBe('Why?')
   })
 })
 
-describe('no letter is lost', () => {
-  test('that is typed while the last message is on its way, also when another field is to take it', async () => {
+describe('no typed character is lost', () => {
+  test('while the previous message is being sent, even if another composer appears', async () => {
     await page.evaluate(`composer.submit = () => new Promise((resolve) => (composer.answer = resolve))`)
     await type('Why')
     await press('Enter')
     await type('And then')
     await page.evaluate('composer.answer(true)')
-    await expect.poll(read).toBe('And then')
+    await expect.poll(readMessage).toBe('And then')
 
     await press('Enter')
     await type('On a ')
-    await show({ isReadOnly: true })
+    await showComposer({ isReadOnly: true })
     await type('new ')
     await page.evaluate('composer.allow()')
     await page.locator('.bn-editor[contenteditable=true]').waitFor()
     await type('screen')
-    await expect.poll(read).toBe('On a new screen')
+    await expect.poll(readMessage).toBe('On a new screen')
   })
 
-  test('that is typed beside the message, unless something else takes it', async () => {
+  test('while a button has the focus, but text for another field stays there', async () => {
     await type('Why')
-    await chip('Chat settings').focus()
+    await buttonNamed('Chat settings').focus()
     await type(' ')
     await page.getByRole('menuitem', { name: 'Model' }).waitFor()
     await type('m')
     await press('Escape')
     await page.getByRole('menuitem').first().waitFor({ state: 'detached' })
     await type('?')
-    await expect.poll(read).toBe('Why?')
+    await expect.poll(readMessage).toBe('Why?')
 
     await page.evaluate(`document.querySelector('main').append(document.createElement('input'))`)
     await page.locator('main > input').focus()
     await type('lake')
-    expect([await read(), await page.locator('main > input').inputValue()]).toEqual(['Why?', 'lake'])
+    expect([await readMessage(), await page.locator('main > input').inputValue()]).toEqual(['Why?', 'lake'])
   })
 })
 
-test('what is pasted runs no words together', async () => {
+test('pasting keeps words from different lines apart', async () => {
   await type('Why')
-  await message().evaluate((field) => {
+  await messageField().evaluate((field) => {
     const clipboardData = new DataTransfer()
     clipboardData.setData('text/html', 'did<div>Ana</div>or<table><tr><td>Ben</td><td>go</td></tr></table>')
     clipboardData.setData('text/plain', ' did\nAna\nor\nBen\tgo ')
     field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   })
   await type('now?')
-  await expect.poll(read).toBe('Why did\n\nAna\n\nor\n\nBen\n\ngo now?')
+  await expect.poll(readMessage).toBe('Why did\n\nAna\n\nor\n\nBen\n\ngo now?')
 })
 
-test('a question that begins with a date keeps it', async () => {
+test('a date at the start of a message does not become a list', async () => {
   for (const question of ['24. 12. 2026 Ana', '1. 5. was war?']) {
-    await show({})
-    await message().click()
+    await showComposer({})
+    await messageField().click()
     await type(question)
-    expect((await message().innerText()).trim()).toBe(question)
+    expect((await messageField().innerText()).trim()).toBe(question)
   }
 })
 
-test('Escape closes what was opened last, and only then the dialog around', async () => {
-  await show({ inDialog: true, value: link('old', 't1') })
+test('Escape closes the menu or preview first, and then the dialog around the composer', async () => {
+  await showComposer({ inDialog: true, value: threadLink('old', 't1') })
   const dialog = page.getByRole('dialog', { name: 'Chat' })
   const preview = page.getByText('Rowed the lake until the argument was over.')
-  await message().click()
+  await messageField().click()
   await press('Control+End')
   await type(' @la')
-  await sources().getByRole('option').first().waitFor()
+  await mentionMenu().getByRole('option').first().waitFor()
   await press('Escape')
-  await sources().waitFor({ state: 'detached' })
+  await mentionMenu().waitFor({ state: 'detached' })
 
-  await chip('Thread: old').click()
+  await buttonNamed('Thread: old').click()
   await preview.waitFor()
   await press('Escape')
   await preview.waitFor({ state: 'detached' })
   await type('!')
-  expect(await read()).toContain('!')
+  expect(await readMessage()).toContain('!')
   await press('Escape')
   await dialog.waitFor({ state: 'detached' })
 })
 
-describe('the settings', () => {
-  const settings = () => page.getByRole('button', { name: 'Chat settings' }).click()
-  const persona = () => page.evaluate<string>('composer.persona')
-  const answerPersonas = (names: string[]) =>
+describe('chat settings', () => {
+  const openSettings = () => page.getByRole('button', { name: 'Chat settings' }).click()
+  const selectedPersona = () => page.evaluate<string>('composer.persona')
+  const fakePersonas = (names: string[]) =>
     page.evaluate((names) => {
       const rows = names.map((name) => ({ id: name, name, instructions: 'Be kind.', updated_at: '' }))
       Reflect.get(window, 'fakeBridge').answer({
@@ -372,43 +372,43 @@ describe('the settings', () => {
       })
     }, names)
 
-  test('a model that lacks the effort gets the nearest one', async () => {
-    await settings()
+  test('choosing a model changes the reasoning effort if the model does not support it', async () => {
+    await openSettings()
     await page.getByRole('menuitem', { name: 'Model' }).click()
     await page.getByRole('menuitemradio', { name: 'Kimi K3.1 Pro' }).click()
-    await settings()
+    await openSettings()
     await page.getByRole('menuitem', { name: 'Reasoning effort High' }).waitFor()
   })
 
-  test('a persona that is written is chosen, and once it is deleted it is the default one again', async () => {
-    await answerPersonas([])
-    const manage = async () => {
-      await settings()
+  test('a new persona is chosen at once, and the default persona replaces it when it is deleted', async () => {
+    await fakePersonas([])
+    const openPersonaDialog = async () => {
+      await openSettings()
       await page.getByRole('menuitem', { name: 'Persona' }).click()
       await page.getByRole('menuitem', { name: 'Manage personas' }).click()
     }
-    await manage()
+    await openPersonaDialog()
     await page.getByRole('button', { name: 'Create persona' }).click()
     await page.getByLabel('Name').fill('  Old friend ')
     await page.getByLabel('Instructions').fill('Speak as one who was there.')
-    await page.mouse.click(5, 5) // beside the dialog, by mistake
+    await page.mouse.click(5, 5) // a click outside the dialog must not close it
     await press('Escape', 'Tab', 'Tab', 'Enter')
-    await expect.poll(persona).toBe('Old friend')
-    expect(await sent()).toEqual([])
+    await expect.poll(selectedPersona).toBe('Old friend')
+    expect(await sentMessages()).toEqual([])
 
-    await manage()
+    await openPersonaDialog()
     await page.getByRole('button', { name: 'Delete Old friend' }).click()
     await page.getByRole('button', { name: 'Delete persona' }).click()
-    await expect.poll(persona).toBe('builtin:default')
+    await expect.poll(selectedPersona).toBe('builtin:default')
   })
 
-  test('a persona that sync has just brought is kept, also when an older list lacks it', async () => {
-    await answerPersonas(['Brought'])
-    await show({ persona: 'Brought' })
-    await settings()
+  test('a persona that sync has just pulled stays chosen, even if the cached list does not contain it yet', async () => {
+    await fakePersonas(['Brought'])
+    await showComposer({ persona: 'Brought' })
+    await openSettings()
     await page.getByRole('menuitem', { name: 'Persona Brought' }).waitFor()
-    expect(await persona()).toBe('Brought')
-    await show({ persona: 'Gone' })
-    await expect.poll(persona).toBe('builtin:default')
+    expect(await selectedPersona()).toBe('Brought')
+    await showComposer({ persona: 'Gone' })
+    await expect.poll(selectedPersona).toBe('builtin:default')
   })
 })

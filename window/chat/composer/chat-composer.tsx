@@ -17,41 +17,46 @@ import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import type { ChatSettings } from '../chat-settings.ts'
 import { ChatSettingsMenu } from './chat-settings-menu.tsx'
+import { ComposerEditorView } from './composer-editor-view.tsx'
 import { handleComposerKeyDown } from './composer-keys.ts'
 import { readComposerMarkdown } from './composer-markdown.ts'
-import { ComposerSurface } from './composer-surface.tsx'
+import { findSourceProblem } from './find-source-problem.ts'
 import { MentionContext } from './mention-chip.tsx'
 import { MentionMenu } from './mention-menu.tsx'
 import type { MentionSuggestion } from './mention-search.ts'
-import { findSourceProblem } from './source-check.ts'
-import { useStrayLetters } from './stray-letters.ts'
 import { useComposerEditor } from './use-composer-editor.ts'
+import { useTypingRedirect } from './use-typing-redirect.ts'
 
 export interface ChatComposerProps {
   settings: ChatSettings
-  /** The reflection that is written in; none while it is yet to be begun. */
+  /** Undefined for a reflection that hasn't been started yet. */
   reflectionId?: string | undefined
-  /** The day that the reflection belongs to, whose entry is the first source on offer. */
+  /** The day to which the reflection belongs. Its entry is the first suggestion in the "@" menu. */
   contextEntryDate?: DayKey | undefined
-  /** The message as Markdown. It belongs to the owner, who may replace it at any time. */
+  /** The message as Markdown. The parent component stores it, and may replace it at any time. */
   value: string
   onValueChange: (text: string) => void
-  /** Answers false when the message was not sent, which then stays. The owner says why. */
+  /**
+   * Returns false if the message could not be sent. It then stays in the composer, and the parent component shows the
+   * error.
+   */
   onSubmit: (text: string) => Promise<boolean>
-  /** A reply is on its way, or the owner is at work with the last message. */
+  /** Whether a message is being sent or a reply is being written. Nothing can be sent then. */
   isBusy: boolean
   isReadOnly?: boolean
-  /** Ends the running reply. */
+  /** Stops the running reply. */
   onStop?: (() => void) | undefined
   placeholder?: string
   autoFocus?: boolean
-  /** While given, each change of it puts the cursor at the end of the message, and so does the first showing. */
+  /**
+   * If given, the cursor moves to the end of the message when the composer appears, and whenever this number changes.
+   */
   focusTrigger?: number | undefined
-  /** Shown above the field, inside one frame with it. */
+  /** Shown above the message, within the same frame. */
   topAccessory?: ReactNode
 }
 
-/** Where a message is written, in every reflection. */
+/** The form in which the user writes and sends a message, with the settings of the reflection. */
 export function ChatComposer({
   settings,
   reflectionId,
@@ -69,18 +74,18 @@ export function ChatComposer({
 }: ChatComposerProps) {
   const { journalMemoryEnabled } = settings
   const [labelId, helpId] = [useId(), useId()]
-  const plainField = useRef<HTMLTextAreaElement>(null)
+  const textarea = useRef<HTMLTextAreaElement>(null)
   const suggestions = useRef<MentionSuggestion[]>([])
   const [error, setError] = useState<string | null>(null)
 
-  const change = (text: string) => {
+  const updateText = (text: string) => {
     setError(null)
     onValueChange(text)
   }
-  const { editor, focusEnd, typeAtEnd } = useComposerEditor({
-    plainField,
+  const { editor, focusEnd, appendText } = useComposerEditor({
+    textarea,
     value,
-    onValueChange: change,
+    onValueChange: updateText,
     placeholder,
     labelId,
     helpId,
@@ -88,47 +93,47 @@ export function ChatComposer({
 
   const { isSubmitting, submit } = useSubmission()
   const isEditable = !isReadOnly && !isSubmitting
-  const focus = useReturningFocus(isEditable, focusEnd)
-  useStrayLetters({ composer: focus.form, isEditable, focusEnd, typeAtEnd })
-  const isHeld = isBusy || !isEditable
-  const usesSources = journalMemoryEnabled && isEditable
-  const canMention = usesSources && !isBusy
+  const focus = useFocusRestoration(isEditable, focusEnd)
+  useTypingRedirect({ composer: focus.form, isEditable, focusEnd, appendText })
+  const isDisabled = isBusy || !isEditable
+  const areMentionsActive = journalMemoryEnabled && isEditable
+  const canAddMentions = areMentionsActive && !isBusy
 
   useEffect(() => {
     if (focusTrigger !== undefined) focusEnd()
   }, [focusTrigger, focusEnd])
-  useFittingEffort(settings)
+  useSupportedEffort(settings)
 
   const send = () => {
-    if (!editor || isHeld) return
-    const written = readComposerMarkdown(editor)
-    const message = (journalMemoryEnabled ? written : stripReflectionContextLinks(written)).trim()
+    if (!editor || isDisabled) return
+    const markdown = readComposerMarkdown(editor)
+    const message = (journalMemoryEnabled ? markdown : stripReflectionContextLinks(markdown)).trim()
     if (!message) return
-    focus.bringBack()
+    focus.restoreLater()
     void submit(async () => {
       setError(null)
-      const problem = journalMemoryEnabled ? await findSourceProblem(message, reflectionId) : null
-      if (problem) return setError(problem)
-      if ((await onSubmit(message)) && readComposerMarkdown(editor) === written) onValueChange('')
+      const sourceProblem = journalMemoryEnabled ? await findSourceProblem(message, reflectionId) : null
+      if (sourceProblem) return setError(sourceProblem)
+      if ((await onSubmit(message)) && readComposerMarkdown(editor) === markdown) onValueChange('')
     })
   }
 
-  const mentions = useMemo(
-    () => ({ enabled: usesSources, locked: !isEditable, reflectionId }),
-    [usesSources, isEditable, reflectionId],
+  const mentionContext = useMemo(
+    () => ({ enabled: areMentionsActive, locked: !isEditable, reflectionId }),
+    [areMentionsActive, isEditable, reflectionId],
   )
   const mentionMenu = useMemo(
     () =>
-      canMention && (
+      canAddMentions && (
         <MentionMenu
           reflectionId={reflectionId}
           contextEntryDate={contextEntryDate}
-          onShown={(shown) => {
-            suggestions.current = shown
+          onSuggestionsChange={(newSuggestions) => {
+            suggestions.current = newSuggestions
           }}
         />
       ),
-    [canMention, reflectionId, contextEntryDate],
+    [canAddMentions, reflectionId, contextEntryDate],
   )
 
   return (
@@ -136,7 +141,7 @@ export function ChatComposer({
       ref={focus.form}
       onSubmit={(event: FormEvent) => {
         event.preventDefault()
-        if (event.target === event.currentTarget) send() // not for a form in a dialog that was opened from here
+        if (event.target === event.currentTarget) send() // React also calls this for the form in the persona dialog
       }}
       className={cn(Boolean(topAccessory) && 'rounded-[1.25rem] bg-desk')}
     >
@@ -146,22 +151,22 @@ export function ChatComposer({
           Message
         </span>
         <div
-          onFocusCapture={focus.bringBack}
-          onBlurCapture={focus.letGo}
+          onFocusCapture={focus.restoreLater}
+          onBlurCapture={focus.handleBlur}
           onKeyDownCapture={(event: KeyboardEvent) =>
             editor && handleComposerKeyDown(event, { editor, suggestions: suggestions.current, send })
           }
         >
           {editor ? (
-            <MentionContext value={mentions}>
-              <ComposerSurface editor={editor} editable={isEditable}>
+            <MentionContext value={mentionContext}>
+              <ComposerEditorView editor={editor} editable={isEditable}>
                 {mentionMenu}
-              </ComposerSurface>
+              </ComposerEditorView>
             </MentionContext>
           ) : (
             <textarea
-              ref={plainField}
-              // biome-ignore lint/a11y/noAutofocus: who opens a reflection wants to write.
+              ref={textarea}
+              // biome-ignore lint/a11y/noAutofocus: a user who opens a reflection wants to write.
               autoFocus={autoFocus}
               aria-labelledby={labelId}
               aria-describedby={helpId}
@@ -169,10 +174,11 @@ export function ChatComposer({
               placeholder={placeholder}
               readOnly={!isEditable}
               value={value}
-              onChange={(event) => change(event.target.value)}
+              onChange={(event) => updateText(event.target.value)}
               className={cn(
                 'block field-sizing-content max-h-60 min-h-14 w-full resize-none px-5 pt-4 text-read outline-none placeholder:text-ink-faint',
-                // For the blink of an eye nobody has to see the addresses of its sources.
+                // Hide the text if it contains links to the journal. The `textarea` would show their URLs until the
+                // editor is ready.
                 value.includes(REFLECTION_CONTEXT_LINK_PREFIX) && 'text-transparent',
               )}
             />
@@ -181,7 +187,7 @@ export function ChatComposer({
         <p id={helpId} className="sr-only">
           Press Enter to send from normal text. In headings and lists, Enter creates the next block. Press Command or
           Control plus Enter to send from any block. Shift plus Enter creates a line break. Select text to format it.
-          {canMention && ' Type @ to add journal context.'}
+          {canAddMentions && ' Type @ to add journal context.'}
         </p>
         {error && (
           <p role="alert" className="px-5 pt-1 pb-2 text-label text-danger">
@@ -194,7 +200,7 @@ export function ChatComposer({
           </p>
         )}
         <div className="flex items-center justify-between px-2.5 pb-2.5">
-          <ChatSettingsMenu {...settings} disabled={isHeld} />
+          <ChatSettingsMenu {...settings} disabled={isDisabled} />
           {isBusy && onStop ? (
             <Button size="icon" aria-label="Stop response" className="rounded-full" onClick={onStop}>
               <Square className="size-3 fill-current" />
@@ -205,7 +211,7 @@ export function ChatComposer({
               size="icon"
               aria-label="Send message"
               className="rounded-full"
-              disabled={!editor || isHeld || !value.trim()}
+              disabled={!editor || isDisabled || !value.trim()}
             >
               <ArrowUp className="size-4.25 stroke-[2.25]" />
             </Button>
@@ -216,7 +222,7 @@ export function ChatComposer({
   )
 }
 
-/** One message at a time. */
+/** Sends one message at a time. While a message is being sent, further calls are ignored. */
 function useSubmission() {
   const isRunning = useRef(false)
   const [isSubmitting, setSubmitting] = useState(false)
@@ -232,30 +238,33 @@ function useSubmission() {
   return { isSubmitting, submit }
 }
 
-/** A text that can't be changed for a moment loses the focus, and gets it back if nothing else has taken it. */
-function useReturningFocus(isEditable: boolean, focusEnd: () => void) {
+/**
+ * Restores the focus of the message. It loses the focus while it can't be edited, for example during sending. It gets
+ * it back afterwards, unless the user has focused something else.
+ */
+function useFocusRestoration(isEditable: boolean, focusEnd: () => void) {
   const form = useRef<HTMLFormElement>(null)
-  const isWanted = useRef(false)
+  const shouldRestore = useRef(false)
   useEffect(() => {
-    const [own, active] = [form.current, document.activeElement]
-    if (!isEditable || !isWanted.current || !own || !active) return
-    if (active.contains(own) || own.contains(active)) focusEnd()
+    const [formElement, activeElement] = [form.current, document.activeElement]
+    if (!isEditable || !shouldRestore.current || !formElement || !activeElement) return
+    if (activeElement.contains(formElement) || formElement.contains(activeElement)) focusEnd()
   }, [isEditable, focusEnd])
   return {
     form,
-    bringBack: () => {
-      isWanted.current = true
+    restoreLater: () => {
+      shouldRestore.current = true
     },
-    letGo: ({ relatedTarget }: FocusEvent) => {
-      if (relatedTarget) isWanted.current = false
+    handleBlur: ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget) shouldRestore.current = false
     },
   }
 }
 
-/** Not every model offers every effort. */
-function useFittingEffort({ model, reasoningEffort, setReasoningEffort }: ChatSettings) {
+/** Changes the reasoning effort if the chosen model doesn't support it. */
+function useSupportedEffort({ model, reasoningEffort, setReasoningEffort }: ChatSettings) {
   useEffect(() => {
-    const fitting = normalizeReflectReasoningEffort(model, reasoningEffort)
-    if (fitting !== reasoningEffort) setReasoningEffort(fitting)
+    const supportedEffort = normalizeReflectReasoningEffort(model, reasoningEffort)
+    if (supportedEffort !== reasoningEffort) setReasoningEffort(supportedEffort)
   }, [model, reasoningEffort, setReasoningEffort])
 }

@@ -20,7 +20,7 @@ import {
 } from '../../ui/dropdown-menu.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/tooltip.tsx'
 import type { ChatSettings } from '../chat-settings.ts'
-import { effortLabel, ModelReasoningMenu } from './model-reasoning-menu.tsx'
+import { getEffortLabel, ModelReasoningMenu } from './model-reasoning-menu.tsx'
 import { PersonaDialog } from './persona-dialog.tsx'
 
 interface ChatSettingsMenuProps extends ChatSettings {
@@ -28,21 +28,21 @@ interface ChatSettingsMenuProps extends ChatSettings {
 }
 
 /**
- * Each choice goes to the owner of the reflection, who also says when one could not be kept. Not drawn again with each letter
- * of the message.
+ * The menu with the settings of a reflection. The parent component saves them, and shows an error if that fails. `memo`
+ * avoids rendering the menu for each typed character.
  */
 export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...settings }: ChatSettingsMenuProps) {
   const { personaId, setPersona, journalMemoryEnabled, setJournalMemoryEnabled, model, reasoningEffort } = settings
-  const [isManaging, setManaging] = useState(false)
-  const [isSaving, setSaving] = useState(false)
+  const [isPersonaDialogOpen, setPersonaDialogOpen] = useState(false)
+  const [isSavingMemory, setSavingMemory] = useState(false)
   const { personas } = usePersonas()
   const persona = personas.find(({ id }) => id === personaId) ?? personas[0]
-  useResetOfMissingPersona(settings)
+  useReplaceDeletedPersona(settings)
 
-  const changeMemory = async (isEnabled: boolean) => {
-    setSaving(true)
+  const changeJournalMemory = async (isEnabled: boolean) => {
+    setSavingMemory(true)
     await setJournalMemoryEnabled(isEnabled).catch(() => {})
-    setSaving(false)
+    setSavingMemory(false)
   }
   const choosePersona = (id: string) => void setPersona(id).catch(() => {})
 
@@ -57,7 +57,7 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
                   variant="ghost"
                   size="icon"
                   aria-label="Chat settings"
-                  disabled={disabled || isSaving}
+                  disabled={disabled || isSavingMemory}
                   className="data-popup-open:bg-hover data-popup-open:text-ink"
                 >
                   <SlidersHorizontal />
@@ -70,8 +70,8 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
         <DropdownMenuContent side="top" sideOffset={8} className="w-80 max-w-[calc(100vw-2rem)]">
           <DropdownMenuSwitchItem
             checked={journalMemoryEnabled}
-            disabled={disabled || isSaving}
-            onCheckedChange={(isEnabled) => void changeMemory(isEnabled)}
+            disabled={disabled || isSavingMemory}
+            onCheckedChange={(isEnabled) => void changeJournalMemory(isEnabled)}
           >
             Use memory
           </DropdownMenuSwitchItem>
@@ -87,7 +87,7 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
                 ))}
               </DropdownMenuRadioGroup>
               <DropdownMenuSeparator />
-              <DropdownMenuItem onClick={() => setManaging(true)}>Manage personas</DropdownMenuItem>
+              <DropdownMenuItem onClick={() => setPersonaDialogOpen(true)}>Manage personas</DropdownMenuItem>
             </DropdownMenuSubContent>
           </DropdownMenuSub>
           {TINFOIL_REFLECT_MODELS.length > 1 && (
@@ -98,15 +98,15 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
             </ModelReasoningMenu>
           )}
           <ModelReasoningMenu {...settings} section="reasoning">
-            <DropdownMenuSubTrigger selectedValue={effortLabel(model, reasoningEffort)}>
+            <DropdownMenuSubTrigger selectedValue={getEffortLabel(model, reasoningEffort)}>
               Reasoning effort
             </DropdownMenuSubTrigger>
           </ModelReasoningMenu>
         </DropdownMenuContent>
       </DropdownMenu>
       <PersonaDialog
-        open={isManaging}
-        onOpenChange={setManaging}
+        open={isPersonaDialogOpen}
+        onOpenChange={setPersonaDialogOpen}
         selectedPersonaId={persona?.id ?? DEFAULT_REFLECTION_PERSONA_ID}
         onPersonaChange={setPersona}
         onCreated={choosePersona}
@@ -115,12 +115,12 @@ export const ChatSettingsMenu = memo(function ChatSettingsMenu({ disabled, ...se
   )
 })
 
-/** A reflection whose persona was deleted goes on with the default one. */
-function useResetOfMissingPersona({ personaId, setPersona }: ChatSettings) {
+/** Chooses the default persona if the persona of the reflection has been deleted. */
+function useReplaceDeletedPersona({ personaId, setPersona }: ChatSettings) {
   const { personas, isSuccess, refetch } = usePersonas()
-  const isGone = useIsConfirmedMissing({ refetch }, isSuccess && !personas.some(({ id }) => id === personaId))
-  const reset = useEffectEvent(() => void setPersona(DEFAULT_REFLECTION_PERSONA_ID).catch(() => {}))
+  const isDeleted = useIsConfirmedMissing({ refetch }, isSuccess && !personas.some(({ id }) => id === personaId))
+  const selectDefaultPersona = useEffectEvent(() => void setPersona(DEFAULT_REFLECTION_PERSONA_ID).catch(() => {}))
   useEffect(() => {
-    if (isGone) reset()
-  }, [isGone])
+    if (isDeleted) selectDefaultPersona()
+  }, [isDeleted])
 }

@@ -5,7 +5,7 @@ import { reflectionMention } from './reflection-mention.tsx'
 
 const { paragraph, bulletListItem, numberedListItem } = defaultBlockSpecs
 
-/** What a message can hold. */
+/** The blocks, inline content and text styles that a message can contain. */
 export const composerEditorSchema = BlockNoteSchema.create({
   blockSpecs: {
     paragraph,
@@ -17,9 +17,9 @@ export const composerEditorSchema = BlockNoteSchema.create({
   styleSpecs: textStyleSpecs,
 })
 
-export type ComposerKitEditor = typeof composerEditorSchema.BlockNoteEditor
+export type ComposerBlockNoteEditor = typeof composerEditorSchema.BlockNoteEditor
 
-/** The editor around a control. */
-export function useComposerKitEditor(): ComposerKitEditor {
+/** Returns the editor to which the calling component belongs. */
+export function useComposerBlockNoteEditor(): ComposerBlockNoteEditor {
   return useBlockNoteEditor(composerEditorSchema)
 }

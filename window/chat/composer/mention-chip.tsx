@@ -6,16 +6,16 @@ import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { sourceKindIcons, sourceKindLabels } from '../source-links.tsx'
 
-interface MentionSurroundings {
-  /** Whether the AI will read what is mentioned. */
+interface MentionContextValue {
+  /** Whether the AI will read the mentioned items. If not, their previews aren't shown. */
   enabled: boolean
-  /** Nothing can be changed. */
+  /** Whether the message can't be edited now. */
   locked: boolean
   reflectionId: string | undefined
 }
 
-/** What the chips of one composer go by. */
-export const MentionContext = createContext<MentionSurroundings>({
+/** The state of the composer that its mentions need. */
+export const MentionContext = createContext<MentionContextValue>({
   enabled: false,
   locked: false,
   reflectionId: undefined,
@@ -30,13 +30,13 @@ interface MentionChipProps {
 export function MentionChip({ href, title, onRemove }: MentionChipProps) {
   const { enabled, locked, reflectionId } = useContext(MentionContext)
   const [preview, setPreview] = useState<SourcePreview>('loading')
-  const container = usePortalElement()
+  const portalElement = usePortalElement()
   const chip = useRef<HTMLButtonElement>(null)
   const source = parseReflectionContextHref(href)
   if (!source) return title
   const Icon = sourceKindIcons[source.kind]
 
-  const load = async () => {
+  const loadPreview = async () => {
     setPreview('loading')
     setPreview((await reflect.previewContext({ href, reflectionId }).catch(() => null)) ?? 'unavailable')
   }
@@ -44,8 +44,8 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
   return (
     <Popover
       onOpenChange={(isOpen, { reason }) => {
-        if (isOpen && enabled) void load()
-        // Back to the text, before a dialog around it takes the focus for itself.
+        if (isOpen && enabled) void loadPreview()
+        // Focus the text before the popover restores the focus. Otherwise, a dialog around the composer would get it.
         if (reason === 'escape-key') chip.current?.closest<HTMLElement>('[contenteditable=true]')?.focus()
       }}
     >
@@ -55,15 +55,15 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
         contentEditable={false}
         disabled={locked}
         aria-label={`${sourceKindLabels[source.kind]}: ${title}`}
-        // The cursor stays where it is.
+        // Keep the cursor where it is in the text.
         onMouseDown={(event) => event.preventDefault()}
         className="inline-flex max-w-64 items-baseline rounded-mark align-bottom font-medium text-link hover:bg-pen-wash data-popup-open:bg-pen-wash"
       >
         <Icon aria-hidden className="mr-1 size-[0.9em] shrink-0 self-center" />
         <bdi className="truncate">{title}</bdi>
       </PopoverTrigger>
-      <PopoverContent container={container} side="top" align="start" className="grid justify-items-start gap-2 p-3">
-        {enabled && <Preview preview={preview} />}
+      <PopoverContent container={portalElement} side="top" align="start" className="grid justify-items-start gap-2 p-3">
+        {enabled && <PreviewText preview={preview} />}
         <Button variant="outline" size="sm" onClick={onRemove}>
           Remove
         </Button>
@@ -74,7 +74,7 @@ export function MentionChip({ href, title, onRemove }: MentionChipProps) {
 
 type SourcePreview = ReflectionContextPreview | 'loading' | 'unavailable'
 
-function Preview({ preview }: { preview: SourcePreview }) {
+function PreviewText({ preview }: { preview: SourcePreview }) {
   if (preview === 'loading') return <p className="text-label text-ink-faint">Loading…</p>
   if (preview === 'unavailable') return <p className="text-label text-ink-faint">Source unavailable.</p>
   return (

@@ -13,7 +13,7 @@ import {
 import { cn } from '../../ui/cn.ts'
 import { HighlightedText } from '../../ui/highlighted-text.tsx'
 import { sourceKindIcons, sourceKindLabels } from '../source-links.tsx'
-import { useComposerKitEditor } from './composer-schema.ts'
+import { useComposerBlockNoteEditor } from './composer-schema.ts'
 import { type MentionResult, type MentionSuggestion, searchMentionSources } from './mention-search.ts'
 import { REFLECTION_MENTION } from './reflection-mention.tsx'
 
@@ -22,47 +22,48 @@ const TRIGGER = '@'
 interface MentionMenuProps {
   reflectionId: string | undefined
   contextEntryDate: DayKey | undefined
-  /** Hears what the menu shows, and of nothing once that is out of date. */
-  onShown: (suggestions: MentionSuggestion[]) => void
+  /** Called with the suggestions that the menu shows, and with an empty list when this component is removed. */
+  onSuggestionsChange: (suggestions: MentionSuggestion[]) => void
 }
 
-/** While it is there, "@" offers the journal's items. */
-export function MentionMenu({ reflectionId, contextEntryDate, onShown }: MentionMenuProps) {
-  const editor = useComposerKitEditor()
+/** The menu that opens when the user types "@". It suggests items of the journal to mention. */
+export function MentionMenu({ reflectionId, contextEntryDate, onSuggestionsChange }: MentionMenuProps) {
+  const editor = useComposerBlockNoteEditor()
   const menu = editor.getExtension(SuggestionMenu)
 
   useEffect(
     () => () => {
       menu?.removeSuggestionMenu(TRIGGER)
       if (menu?.shown()) menu.closeMenu()
-      onShown([])
+      onSuggestionsChange([])
     },
-    [menu, onShown],
+    [menu, onSuggestionsChange],
   )
 
-  // One search at a time, and then only for what is typed by now: some read the text of all days.
-  const running = useRef<Promise<unknown>>(undefined)
+  // Run only one search at a time, since some read the text of all days. Skip queries that the user has already
+  // changed.
+  const runningSearch = useRef<Promise<unknown>>(undefined)
   const getItems = useCallback(
     async (query: string) => {
       const isCurrent = () => menu?.store.state?.query === query
-      await running.current
+      await runningSearch.current
       if (!isCurrent()) return []
       const search = searchMentionSources(query, reflectionId, contextEntryDate)
-      running.current = search
+      runningSearch.current = search
       const suggestions = await search
-      if (isCurrent()) onShown(suggestions)
+      if (isCurrent()) onSuggestionsChange(suggestions)
       return suggestions
     },
-    [menu, reflectionId, contextEntryDate, onShown],
+    [menu, reflectionId, contextEntryDate, onSuggestionsChange],
   )
-  const shouldOpen = useCallback((change: Transaction) => !menu?.shown() && startsWord(change), [menu])
+  const shouldOpen = useCallback((transaction: Transaction) => !menu?.shown() && isAtWordStart(transaction), [menu])
 
   return (
     <SuggestionMenuController
       triggerCharacter={TRIGGER}
       shouldOpen={shouldOpen}
       getItems={getItems}
-      floatingUIOptions={besideLine}
+      floatingUIOptions={menuPosition}
       suggestionMenuComponent={MentionSuggestionList}
       onItemClick={(item: MentionSuggestion) => {
         if (!('result' in item)) return
@@ -74,24 +75,27 @@ export function MentionMenu({ reflectionId, contextEntryDate, onShown }: Mention
 }
 
 const GAP = 10
-/** Of the longest list. */
+/** The height of the longest list of suggestions, in pixels. */
 const MAX_HEIGHT = 320
 
-/** Below the line if any list has room there, so that it never changes sides while one types, and never wider than the message. */
-const besideLine: FloatingUIOptions = {
+/**
+ * Opens the menu below the line with the cursor if the longest list fits there. The menu therefore stays on the same
+ * side while the user types. It never extends beyond the sides of the message.
+ */
+const menuPosition: FloatingUIOptions = {
   useFloatingOptions: {
     middleware: [
       {
         name: 'besideLine',
         fn({ x, y, rects, elements: { reference, floating } }) {
           const line = reference.getBoundingClientRect()
-          const above = line.top - 2 * GAP
-          const below = window.innerHeight - line.bottom - 2 * GAP
-          const isBelow = below >= Math.min(above, MAX_HEIGHT)
-          floating.style.maxHeight = `${isBelow ? below : above}px`
-          const width = floating.offsetParent?.clientWidth ?? 0
+          const spaceAbove = line.top - 2 * GAP
+          const spaceBelow = window.innerHeight - line.bottom - 2 * GAP
+          const isBelow = spaceBelow >= Math.min(spaceAbove, MAX_HEIGHT)
+          floating.style.maxHeight = `${isBelow ? spaceBelow : spaceAbove}px`
+          const messageWidth = floating.offsetParent?.clientWidth ?? 0
           return {
-            x: Math.max(Math.min(x, width - rects.floating.width), 0),
+            x: Math.max(Math.min(x, messageWidth - rects.floating.width), 0),
             y: isBelow ? y + GAP : rects.reference.y - rects.floating.height - GAP,
           }
         },
@@ -100,11 +104,14 @@ const besideLine: FloatingUIOptions = {
   },
 }
 
-/** Inside a word, as in an address, "@" is only a sign. */
-function startsWord({ selection: { $from } }: Transaction): boolean {
-  const leaf = ({ type }: Node) => (type.name === 'hardBreak' ? '\n' : '\ufffc')
-  const before = $from.parent.textBetween(0, $from.parentOffset, undefined, leaf)
-  return /(^|[\s([{])$/.test(before)
+/**
+ * Returns whether the cursor is at the start of a word. Within a word, as in an email address, "@" doesn't open the
+ * menu.
+ */
+function isAtWordStart({ selection: { $from } }: Transaction): boolean {
+  const getLeafText = ({ type }: Node) => (type.name === 'hardBreak' ? '\n' : '\ufffc')
+  const textBefore = $from.parent.textBetween(0, $from.parentOffset, undefined, getLeafText)
+  return /(^|[\s([{])$/.test(textBefore)
 }
 
 export function MentionSuggestionList({
@@ -123,12 +130,12 @@ export function MentionSuggestionList({
             <EditorSuggestionOption
               key={item.result.href}
               id={suggestionItemId(index)}
-              label={nameOf(item.result)}
+              label={getAccessibleName(item.result)}
               isSelected={index === selectedIndex}
               onClick={() => onItemClick?.(item)}
               className="grid grid-cols-[1rem_minmax(0,1fr)_auto] items-baseline gap-x-2.5 rounded-control px-2.5 py-1.5 hover:bg-hover aria-selected:bg-hover group-has-[[role=option]:hover]/sources:not-hover:bg-transparent"
             >
-              <Source {...item.result} query={item.query} />
+              <MentionResultDetails {...item.result} query={item.query} />
             </EditorSuggestionOption>
           ) : (
             <EditorMenuStatus key="status">{item.status}</EditorMenuStatus>
@@ -138,10 +145,18 @@ export function MentionSuggestionList({
   )
 }
 
-const nameOf = ({ title, kind, isDraft, dateLabel, excerpt }: MentionResult) =>
+const getAccessibleName = ({ title, kind, isDraft, dateLabel, excerpt }: MentionResult) =>
   [title, sourceKindLabels[kind], isDraft ? 'Draft' : dateLabel, excerpt].filter(Boolean).join(', ')
 
-function Source({ kind, title, date, dateLabel, isDraft, excerpt, query }: MentionResult & { query: string }) {
+function MentionResultDetails({
+  kind,
+  title,
+  date,
+  dateLabel,
+  isDraft,
+  excerpt,
+  query,
+}: MentionResult & { query: string }) {
   const Icon = sourceKindIcons[kind]
   const hasDate = kind === 'moment' || kind === 'reflection'
   const highlight = { query, className: 'font-semibold text-ink' }

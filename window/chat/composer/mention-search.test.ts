@@ -5,7 +5,7 @@ import { parseSearchDate, searchMentionSources } from './mention-search.ts'
 
 const PREFIX = 'https://context.orvale.invalid/'
 
-function result(kind: SearchResult['kind'], id: string, rest: Partial<SearchResult> = {}): SearchResult {
+function searchResult(kind: SearchResult['kind'], id: string, rest: Partial<SearchResult> = {}): SearchResult {
   return {
     id,
     kind,
@@ -19,47 +19,47 @@ function result(kind: SearchResult['kind'], id: string, rest: Partial<SearchResu
     ...rest,
   }
 }
-const entry = (date: string) => result('entry', `e-${date}`, { name: date, date })
+const entryOfDay = (date: string) => searchResult('entry', `e-${date}`, { name: date, date })
 
-let found: SearchResult[]
-let asked: SearchOptions[]
+let foundItems: SearchResult[]
+let requestedSearches: SearchOptions[]
 beforeEach(() => {
-  found = []
-  asked = []
+  foundItems = []
+  requestedSearches = []
   installFakeBridge({
     'search:query': (options) => {
-      asked.push(options)
-      return { results: options.fromDate ? [entry(options.fromDate)] : found, nextCursor: null }
+      requestedSearches.push(options)
+      return { results: options.fromDate ? [entryOfDay(options.fromDate)] : foundItems, nextCursor: null }
     },
   })
 })
 
-/** The titles that are offered, or the one line that stands in their place. */
-async function offer(query: string, ...place: [reflectionId?: string, day?: string]) {
+/** Returns the titles of the suggestions. A status text is in parentheses. */
+async function getSuggestions(query: string, ...place: [reflectionId?: string, day?: string]) {
   const suggestions = await searchMentionSources(query, ...place)
   return suggestions.map((item) => ('result' in item ? item.result.title : `(${item.status})`))
 }
 
-test('without a word, the day of the reflection comes first and then what is new', async () => {
-  found = [...'abcdef'].map((id) => result('moment', id))
-  found.splice(1, 0, entry('2026-03-05'))
-  expect(await offer('', undefined, '2026-03-05')).toEqual(['Mar 5, 2026', 'a', 'b', 'c', 'd'])
-  expect(await offer(' ')).toEqual(['a', 'Mar 5, 2026', 'b', 'c', 'd'])
+test('without a search text, the entry of the reflection comes first, then the newest items', async () => {
+  foundItems = [...'abcdef'].map((id) => searchResult('moment', id))
+  foundItems.splice(1, 0, entryOfDay('2026-03-05'))
+  expect(await getSuggestions('', undefined, '2026-03-05')).toEqual(['Mar 5, 2026', 'a', 'b', 'c', 'd'])
+  expect(await getSuggestions(' ')).toEqual(['a', 'Mar 5, 2026', 'b', 'c', 'd'])
 })
 
-test('one letter asks for nothing', async () => {
-  expect(await offer('l')).toEqual(['(Type at least two characters to search.)'])
-  expect(asked).toEqual([])
+test('a single character starts no search', async () => {
+  expect(await getSuggestions('l')).toEqual(['(Type at least two characters to search.)'])
+  expect(requestedSearches).toEqual([])
 })
 
-test('only what a link can lead to is offered, and never the reflection itself', async () => {
-  const answered = { extra: { context_message_id: 'a1' } }
-  found = [
-    result('reflection', 'own', answered),
-    result('reflection', 'unanswered', { extra: { context_message_id: null } }),
-    result('reflection', 'other', { ...answered, name: '', matched_at: '2026-04-02T10:00:00Z' }),
-    result('thread', 'not/an/id'),
-    result('thread', 't1', { name: '' }),
+test('suggests only items that a message can link to, and never the current reflection', async () => {
+  const repliedChat = { extra: { context_message_id: 'a1' } }
+  foundItems = [
+    searchResult('reflection', 'own', repliedChat),
+    searchResult('reflection', 'unanswered', { extra: { context_message_id: null } }),
+    searchResult('reflection', 'other', { ...repliedChat, name: '', matched_at: '2026-04-02T10:00:00Z' }),
+    searchResult('thread', 'not/an/id'),
+    searchResult('thread', 't1', { name: '' }),
   ]
   const suggestions = await searchMentionSources('la', 'own')
   expect(suggestions).toMatchObject([
@@ -69,11 +69,11 @@ test('only what a link can lead to is offered, and never the reflection itself',
   expect(suggestions[0]).not.toHaveProperty('result.excerpt', 'words')
 })
 
-test('a date leads to its day, before all that holds its words', async () => {
-  expect(await offer('lake')).toEqual(['(No matching sources.)'])
-  expect(await offer('2025-05-04')).toEqual(['May 4, 2025'])
-  found = [result('moment', 'm1', { name: 'It may rain' }), entry('2025-05-04')]
-  expect(await offer('May 4, 2025')).toEqual(['May 4, 2025', 'It may rain'])
+test('for a date, the entry of that day comes before other matches', async () => {
+  expect(await getSuggestions('lake')).toEqual(['(No matching sources.)'])
+  expect(await getSuggestions('2025-05-04')).toEqual(['May 4, 2025'])
+  foundItems = [searchResult('moment', 'm1', { name: 'It may rain' }), entryOfDay('2025-05-04')]
+  expect(await getSuggestions('May 4, 2025')).toEqual(['May 4, 2025', 'It may rain'])
 })
 
 test.each([
@@ -86,15 +86,15 @@ test.each([
   ['Feb 29', '2024-02-29'],
   ['Feb 30', undefined],
   ['lake', undefined],
-])('on March 1, 2026, "%s" is the day %s', (text, day) => {
+])('on March 1, 2026, "%s" means %s', (text, day) => {
   expect(parseSearchDate(text, new Date(2026, 2, 1, 9))).toBe(day)
 })
 
-test('a search that fails says so', async () => {
+test('shows a message if the search fails', async () => {
   installFakeBridge({
     'search:query': () => {
       throw new Error('locked')
     },
   })
-  expect(await offer('lake')).toEqual(['(Couldn’t search your journal. Try again.)'])
+  expect(await getSuggestions('lake')).toEqual(['(Couldn’t search your journal. Try again.)'])
 })

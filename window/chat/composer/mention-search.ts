@@ -1,4 +1,4 @@
-/** What "@" offers in a message: items of the journal that the AI can be pointed to. */
+/** Searches the journal for the items that the user can mention in a message by typing "@". */
 
 import { format, isValid, parse, parseISO, subDays, subYears } from 'date-fns'
 import { type DayKey, toDayKey } from '#shared/day-key.ts'
@@ -7,11 +7,11 @@ import type { SearchResult } from '#shared/search.ts'
 import { resolveSearchState, searchJournal } from '../../data/search.ts'
 import { type SourceKind, sourceKindLabels } from '../source-links.tsx'
 
-const MAX_FOUND = 8
-const MAX_RECENT = 5
+const MAX_SEARCH_RESULTS = 8
+const MAX_RECENT_ITEMS = 5
 
 export interface MentionResult {
-  /** The link that a message holds. */
+  /** The URL of the item in the message's Markdown. */
   href: string
   kind: SourceKind
   title: string
@@ -21,7 +21,7 @@ export interface MentionResult {
   excerpt?: string | undefined
 }
 
-/** A source, or one line that says why there is none. */
+/** A row in the menu: a journal item, or a text that says why there are none. */
 export type MentionSuggestion = { query: string } & ({ result: MentionResult } | { status: string })
 
 export async function searchMentionSources(
@@ -31,46 +31,55 @@ export async function searchMentionSources(
 ): Promise<MentionSuggestion[]> {
   const search = resolveSearchState({ query, debounced: query, searchType: 'all', open: true })
   const { searchTerm: term, hasInput, resolvedSort: sort } = search
-  const say = (status: string) => [{ query, status }]
-  if (search.isTooShortQuery) return say('Type at least two characters to search.')
+  const showStatus = (status: string) => [{ query, status }]
+  if (search.isTooShortQuery) return showStatus('Type at least two characters to search.')
   try {
-    // Many moments hold "May" or "today", but whoever types a date means its day.
+    // Many texts contain "May" or "today". If the user types a date, offer the entry of that day first.
     const day = hasInput ? parseSearchDate(term) : contextEntryDate
-    const [ofDay, found] = await Promise.all([
-      day ? findEntry(day) : [],
+    const [entriesOfDay, searchResults] = await Promise.all([
+      day ? findEntryOfDay(day) : [],
       searchJournal(term, { sort }).then(({ results }) => results),
     ])
 
     const results = new Map<string, MentionResult>()
-    for (const candidate of [...ofDay, ...found]) {
+    for (const candidate of [...entriesOfDay, ...searchResults]) {
       if (candidate.kind === 'reflection' && candidate.id === reflectionId) continue
       const result = toMentionResult(candidate, hasInput)
       if (result) results.set(result.href, result)
     }
     if (results.size === 0) {
-      return say(hasInput ? 'No matching sources.' : 'Search for an entry, moment, thread, or chat.')
+      return showStatus(hasInput ? 'No matching sources.' : 'Search for an entry, moment, thread, or chat.')
     }
-    return [...results.values()].slice(0, hasInput ? MAX_FOUND : MAX_RECENT).map((result) => ({ query, result }))
+    return [...results.values()]
+      .slice(0, hasInput ? MAX_SEARCH_RESULTS : MAX_RECENT_ITEMS)
+      .map((result) => ({ query, result }))
   } catch {
-    return say('Couldn’t search your journal. Try again.')
+    return showStatus('Couldn’t search your journal. Try again.')
   }
 }
 
-async function findEntry(day: DayKey): Promise<SearchResult[]> {
+async function findEntryOfDay(day: DayKey): Promise<SearchResult[]> {
   const { results } = await searchJournal('', { type: 'entries', fromDate: day, toDate: day, limit: 1 })
   return results
 }
 
-/** Nothing for what no link can lead to, such as a reflection without an answer. */
-export function toMentionResult(found: SearchResult, withExcerpt: boolean): MentionResult | undefined {
-  const { kind, id, name, type, excerpt, extra } = found
+/**
+ * Converts a search result for the menu. Returns undefined if a message can't link to it, as with a reflection without
+ * a reply.
+ */
+export function toMentionResult(searchResult: SearchResult, withExcerpt: boolean): MentionResult | undefined {
+  const { kind, id, name, type, excerpt, extra } = searchResult
   const messageId = (extra && 'context_message_id' in extra && extra.context_message_id) || ''
   const href = createReflectionContextHref(
-    kind === 'entry' ? { kind, id, date: found.date } : kind === 'reflection' ? { kind, id, messageId } : { kind, id },
+    kind === 'entry'
+      ? { kind, id, date: searchResult.date }
+      : kind === 'reflection'
+        ? { kind, id, messageId }
+        : { kind, id },
   )
   if (!parseReflectionContextHref(href)) return undefined
 
-  const date = (kind === 'reflection' && found.matched_at) || found.date
+  const date = (kind === 'reflection' && searchResult.matched_at) || searchResult.date
   const time = parseISO(date)
   const dateLabel = isValid(time) ? format(time, 'MMM d, yyyy') : undefined
   const untitled = `Untitled ${sourceKindLabels[kind].toLowerCase()}`
@@ -85,18 +94,23 @@ export function toMentionResult(found: SearchResult, withExcerpt: boolean): Ment
   }
 }
 
-/** So many years can lie between two days called February 29. */
-const LONGEST_LEAP = 8
+/** The next February 29 can be up to 8 years away, as between 1896 and 1904. */
+const MAX_YEARS_BETWEEN_LEAP_DAYS = 8
 
 const DATE_FORMATS = ['yyyy-MM-dd', 'MMM d', 'MMMM d', 'MMM d yyyy', 'MMMM d yyyy']
 
-/** The day that somebody means by "yesterday", "May 4" or "2025-05-04". Without a year it is the last one that has been. */
+/**
+ * Returns the day for a typed date such as "yesterday", "May 4" or "2025-05-04". Without a year, it is the latest such
+ * day that isn't in the future.
+ */
 export function parseSearchDate(text: string, now = new Date()): DayKey | undefined {
   const typed = text.trim().toLowerCase()
   if (typed === 'today') return toDayKey(now)
   if (typed === 'yesterday') return toDayKey(subDays(now, 1))
   const hasYear = /\d{4}/.test(typed)
-  const years = Array.from({ length: hasYear ? 1 : LONGEST_LEAP + 1 }, (_, ago) => subYears(now, ago))
+  const years = Array.from({ length: hasYear ? 1 : MAX_YEARS_BETWEEN_LEAP_DAYS + 1 }, (_, yearsAgo) =>
+    subYears(now, yearsAgo),
+  )
   const day = years
     .flatMap((year) => DATE_FORMATS.map((pattern) => parse(typed.replace(',', ''), pattern, year)))
     .find((day) => isValid(day) && (hasYear || day <= now))

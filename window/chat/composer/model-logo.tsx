@@ -1,7 +1,7 @@
 import { useId } from 'react'
 import { modelLogoPaths } from '../../art/model-logos.ts'
 
-const logos: Partial<Record<string, keyof typeof modelLogoPaths>> = {
+const logoByModel: Partial<Record<string, keyof typeof modelLogoPaths>> = {
   'deepseek-v4-1-flash': 'deepseek',
   'kimi-k3-1-pro': 'kimi',
   'glm-5-3': 'glm',
@@ -12,14 +12,14 @@ interface ModelLogoProps {
   slug: string
   className?: string
   size?: number | string
-  /** Only one of them has colours. */
+  /** "mono" uses the colour of the text. Only the Gemma logo has other colours. */
   tone?: 'color' | 'mono'
 }
 
-/** Nothing for a model that has no logo. */
+/** The logo of an AI model. Renders nothing if the model has none. */
 export function ModelLogo({ slug, className, size = '1em', tone = 'color' }: ModelLogoProps) {
   const id = useId()
-  const logo = logos[slug]
+  const logo = logoByModel[slug]
   if (!logo) return null
   const isColoured = logo === 'gemma' && tone === 'color'
   return (

@@ -15,59 +15,61 @@ import { Slider } from '../../ui/slider.tsx'
 import type { ChatSettings } from '../chat-settings.ts'
 import { ModelLogo } from './model-logo.tsx'
 
-type Choices = Pick<ChatSettings, 'model' | 'setModel' | 'reasoningEffort' | 'setReasoningEffort'>
+type ModelSettings = Pick<ChatSettings, 'model' | 'setModel' | 'reasoningEffort' | 'setReasoningEffort'>
 
-interface ModelReasoningMenuProps extends Choices {
+interface ModelReasoningMenuProps extends ModelSettings {
   section: 'model' | 'reasoning'
-  /** What opens it. */
+  /** The menu item that opens this submenu. */
   children: ReactNode
 }
 
-/** Which model answers, or how long it thinks, as part of another menu. */
-export function ModelReasoningMenu({ section, children, ...choices }: ModelReasoningMenuProps) {
+/** A submenu to choose the AI model or its reasoning effort. */
+export function ModelReasoningMenu({ section, children, ...settings }: ModelReasoningMenuProps) {
   const slider = useRef<HTMLDivElement>(null)
-  const isByKey = useRef(false)
+  const wasOpenedByKey = useRef(false)
   return (
     <DropdownMenuSub
       onOpenChange={(_isOpen, { event }) => {
-        isByKey.current = event.type === 'keydown'
+        wasOpenedByKey.current = event.type === 'keydown'
       }}
-      // By itself a menu moves the focus only to its items, and the slider is none.
+      // When a menu is opened with the keyboard, it focuses only menu items. The slider isn't one, so focus it here.
       onOpenChangeComplete={(isOpen) => {
-        if (isOpen && isByKey.current) slider.current?.querySelector('input')?.focus()
+        if (isOpen && wasOpenedByKey.current) slider.current?.querySelector('input')?.focus()
       }}
     >
       {children}
       {section === 'model' ? (
         <DropdownMenuSubContent className="min-w-55 whitespace-nowrap">
-          <Models {...choices} />
+          <ModelOptions {...settings} />
         </DropdownMenuSubContent>
       ) : (
         <DropdownMenuSubContent align="end" className="w-62 px-3.5 py-3">
-          <Effort {...choices} slider={slider} />
+          <ReasoningEffortSlider {...settings} slider={slider} />
         </DropdownMenuSubContent>
       )}
     </DropdownMenuSub>
   )
 }
 
-export function effortLabel(model: ReflectModel, effort: string): string {
-  const fitting = normalizeReflectReasoningEffort(model, effort)
-  return getReflectReasoningEffortOptions(model).find(({ value }) => value === fitting)?.label ?? fitting
+export function getEffortLabel(model: ReflectModel, effort: string): string {
+  const supportedEffort = normalizeReflectReasoningEffort(model, effort)
+  return (
+    getReflectReasoningEffortOptions(model).find(({ value }) => value === supportedEffort)?.label ?? supportedEffort
+  )
 }
 
-function Models({ model, setModel, reasoningEffort, setReasoningEffort }: Choices) {
-  const choose = async (next: ReflectModel) => {
-    const fitting = normalizeReflectReasoningEffort(next, reasoningEffort)
+function ModelOptions({ model, setModel, reasoningEffort, setReasoningEffort }: ModelSettings) {
+  const chooseModel = async (newModel: ReflectModel) => {
+    const supportedEffort = normalizeReflectReasoningEffort(newModel, reasoningEffort)
     try {
-      await setModel(next)
+      await setModel(newModel)
     } catch {
       return
     }
-    if (fitting !== reasoningEffort) setReasoningEffort(fitting)
+    if (supportedEffort !== reasoningEffort) setReasoningEffort(supportedEffort)
   }
   return (
-    <DropdownMenuRadioGroup aria-label="Model" value={model} onValueChange={(next) => void choose(next)}>
+    <DropdownMenuRadioGroup aria-label="Model" value={model} onValueChange={(next) => void chooseModel(next)}>
       {TINFOIL_REFLECT_MODELS.map(({ slug, label }) => (
         <DropdownMenuRadioItem key={slug} value={slug} closeOnClick>
           <ModelLogo slug={slug} tone="mono" className="text-ink-soft!" />
@@ -78,15 +80,15 @@ function Models({ model, setModel, reasoningEffort, setReasoningEffort }: Choice
   )
 }
 
-function Effort({
+function ReasoningEffortSlider({
   model,
   reasoningEffort,
   setReasoningEffort,
   slider,
-}: Choices & { slider: RefObject<HTMLDivElement | null> }) {
+}: ModelSettings & { slider: RefObject<HTMLDivElement | null> }) {
   const options = getReflectReasoningEffortOptions(model)
-  const fitting = normalizeReflectReasoningEffort(model, reasoningEffort)
-  const label = effortLabel(model, reasoningEffort)
+  const supportedEffort = normalizeReflectReasoningEffort(model, reasoningEffort)
+  const label = getEffortLabel(model, reasoningEffort)
   return (
     <>
       <div className="flex justify-between text-label">
@@ -95,29 +97,29 @@ function Effort({
       </div>
       <Slider
         ref={slider}
-        onKeyDown={keepFromMenu}
+        onKeyDown={keepSliderKeysFromMenu}
         className="mt-3 w-full"
         min={0}
         max={Math.max(options.length - 1, 1)}
         step={1}
         checkpoints={options.length}
         value={Math.max(
-          options.findIndex(({ value }) => value === fitting),
+          options.findIndex(({ value }) => value === supportedEffort),
           0,
         )}
         disabled={options.length <= 1}
         getAriaLabel={() => 'Reasoning effort'}
         getAriaValueText={() => label}
         onValueChange={(position) => {
-          const chosen = options[position]
-          if (chosen) setReasoningEffort(chosen.value)
+          const option = options[position]
+          if (option) setReasoningEffort(option.value)
         }}
       />
     </>
   )
 }
 
-/** On the slider these keys are its own. In a menu they choose an item, or close it. */
-function keepFromMenu(event: KeyboardEvent): void {
+/** Keeps the keys that move the slider from the menu, which would select an item or close. */
+function keepSliderKeysFromMenu(event: KeyboardEvent): void {
   if (/^(Arrow|Page|Home|End)/.test(event.key)) event.stopPropagation()
 }

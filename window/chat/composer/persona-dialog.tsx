@@ -20,43 +20,50 @@ interface PersonaDialogProps {
   onCreated: (personaId: string) => void
 }
 
-/** The user's personas: to choose one for a reflection, and to look after them. */
+/** The dialog in which the user chooses, creates, edits and deletes personas. */
 export function PersonaDialog({ open, onOpenChange, ...props }: PersonaDialogProps) {
-  const hasUnsaved = useRef(false)
+  const hasUnsavedChanges = useRef(false)
   return (
     <Dialog
       open={open}
       onOpenChange={(isOpen, { reason, cancel }) => {
-        // A press that misses the dialog, or its menu, would take a page of instructions with it. The buttons still close it.
-        if ((reason === 'outside-press' || reason === 'escape-key') && hasUnsaved.current) cancel()
+        // Don't close the dialog with Escape or a click outside it while the form has unsaved changes. A long text
+        // could be lost by mistake. The buttons still close it.
+        if ((reason === 'outside-press' || reason === 'escape-key') && hasUnsavedChanges.current) cancel()
         else onOpenChange(isOpen)
       }}
     >
       <DialogContent className="max-w-lg">
-        <Personas {...props} hasUnsaved={hasUnsaved} onClose={() => onOpenChange(false)} />
+        <PersonaViews {...props} hasUnsavedChanges={hasUnsavedChanges} onClose={() => onOpenChange(false)} />
       </DialogContent>
     </Dialog>
   )
 }
 
-type View =
+type PersonaView =
   { name: 'list' } | { name: 'form'; persona?: ReflectionPersona } | { name: 'deletion'; persona: ReflectionPersona }
 
-interface PersonasProps extends Omit<PersonaDialogProps, 'open' | 'onOpenChange'> {
-  hasUnsaved: RefObject<boolean>
+interface PersonaViewsProps extends Omit<PersonaDialogProps, 'open' | 'onOpenChange'> {
+  hasUnsavedChanges: RefObject<boolean>
   onClose: () => void
 }
 
-/** Lives as long as the dialog shows, so that each opening begins with the list. */
-function Personas({ selectedPersonaId, onPersonaChange, onCreated, hasUnsaved, onClose }: PersonasProps) {
-  const [view, setView] = useState<View>({ name: 'list' })
+/** The content of the dialog. It is removed when the dialog closes, so the dialog always opens with the list. */
+function PersonaViews({
+  selectedPersonaId,
+  onPersonaChange,
+  onCreated,
+  hasUnsavedChanges,
+  onClose,
+}: PersonaViewsProps) {
+  const [view, setView] = useState<PersonaView>({ name: 'list' })
   const showList = () => setView({ name: 'list' })
   if (view.name === 'deletion') return <PersonaDeletion persona={view.persona} onDone={showList} />
   if (view.name === 'form') {
     return (
       <PersonaForm
         persona={view.persona}
-        hasUnsaved={hasUnsaved}
+        hasUnsaved={hasUnsavedChanges}
         onBack={showList}
         onSaved={(createdId) => {
           if (!createdId) return showList()
@@ -81,12 +88,12 @@ function Personas({ selectedPersonaId, onPersonaChange, onCreated, hasUnsaved, o
 interface PersonaListProps {
   selectedId: string
   onChoose: (personaId: string) => Promise<void>
-  onShow: (view: View) => void
+  onShow: (view: PersonaView) => void
 }
 
 function PersonaList({ selectedId, onChoose, onShow }: PersonaListProps) {
   const { personas } = usePersonas()
-  const { error, run } = useAttempt('Couldn’t change persona. Please try again.')
+  const { error, run } = useActionWithError('Couldn’t change persona. Please try again.')
   return (
     <>
       <DialogHeader>
@@ -112,19 +119,19 @@ function PersonaList({ selectedId, onChoose, onShow }: PersonaListProps) {
               </button>
               {!builtIn && (
                 <>
-                  <RowButton label={`Edit ${name}`} onClick={() => onShow({ name: 'form', persona })}>
+                  <PersonaRowButton label={`Edit ${name}`} onClick={() => onShow({ name: 'form', persona })}>
                     <Pencil />
-                  </RowButton>
-                  <RowButton label={`Delete ${name}`} onClick={() => onShow({ name: 'deletion', persona })}>
+                  </PersonaRowButton>
+                  <PersonaRowButton label={`Delete ${name}`} onClick={() => onShow({ name: 'deletion', persona })}>
                     <Trash2 />
-                  </RowButton>
+                  </PersonaRowButton>
                 </>
               )}
             </li>
           )
         })}
       </ul>
-      <Problem>{error}</Problem>
+      <ErrorMessage>{error}</ErrorMessage>
       <DialogFooter>
         <Button variant="outline" onClick={() => onShow({ name: 'form' })}>
           <Plus /> Create persona
@@ -134,14 +141,22 @@ function PersonaList({ selectedId, onChoose, onShow }: PersonaListProps) {
   )
 }
 
-const RowButton = ({ label, onClick, children }: { label: string; onClick: () => void; children: ReactNode }) => (
+const PersonaRowButton = ({
+  label,
+  onClick,
+  children,
+}: {
+  label: string
+  onClick: () => void
+  children: ReactNode
+}) => (
   <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
     {children}
   </Button>
 )
 
 interface PersonaFormProps {
-  /** None for a new one. */
+  /** Undefined when a new persona is created. */
   persona: ReflectionPersona | undefined
   hasUnsaved: RefObject<boolean>
   onBack: () => void
@@ -154,7 +169,7 @@ function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps)
   const [instructions, setInstructions] = useState(persona?.instructions ?? '')
   const create = useCreatePersona()
   const update = useUpdatePersona()
-  const { error, isRunning, run } = useAttempt('Couldn’t save this persona. Please try again.')
+  const { error, isRunning, run } = useActionWithError('Couldn’t save this persona. Please try again.')
 
   const isChanged = name !== (persona?.name ?? '') || instructions !== (persona?.instructions ?? '')
   useEffect(() => {
@@ -166,8 +181,8 @@ function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps)
 
   const texts = { name: name.trim(), instructions: instructions.trim() }
   const isValid =
-    isWithin(texts.name, REFLECTION_PERSONA_NAME_MAX_LENGTH) &&
-    isWithin(texts.instructions, REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH)
+    hasValidLength(texts.name, REFLECTION_PERSONA_NAME_MAX_LENGTH) &&
+    hasValidLength(texts.instructions, REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH)
 
   const save = (event: FormEvent) => {
     event.preventDefault()
@@ -212,7 +227,7 @@ function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps)
           {instructions.length.toLocaleString()} / {REFLECTION_PERSONA_INSTRUCTIONS_MAX_LENGTH.toLocaleString()}
         </p>
       </div>
-      <Problem>{error}</Problem>
+      <ErrorMessage>{error}</ErrorMessage>
       <DialogFooter>
         <Button variant="outline" onClick={onBack}>
           Back
@@ -225,11 +240,11 @@ function PersonaForm({ persona, hasUnsaved, onBack, onSaved }: PersonaFormProps)
   )
 }
 
-const isWithin = (text: string, limit: number) => text.length > 0 && text.length <= limit
+const hasValidLength = (text: string, limit: number) => text.length > 0 && text.length <= limit
 
 function PersonaDeletion({ persona, onDone }: { persona: ReflectionPersona; onDone: () => void }) {
   const deletion = useDeletePersona()
-  const { error, isRunning, run } = useAttempt('Couldn’t delete this persona. Nothing was changed.')
+  const { error, isRunning, run } = useActionWithError('Couldn’t delete this persona. Nothing was changed.')
   return (
     <>
       <DialogHeader>
@@ -238,7 +253,7 @@ function PersonaDeletion({ persona, onDone }: { persona: ReflectionPersona; onDo
           Chats using this persona will switch to Default. Existing replies will not change.
         </DialogDescription>
       </DialogHeader>
-      <Problem>{error}</Problem>
+      <ErrorMessage>{error}</ErrorMessage>
       <DialogFooter>
         <Button variant="outline" onClick={onDone}>
           Cancel
@@ -260,8 +275,8 @@ function PersonaDeletion({ persona, onDone }: { persona: ReflectionPersona; onDo
   )
 }
 
-/** One attempt at a time, with a text for when it fails. */
-function useAttempt(failure: string) {
+/** Runs one action at a time. After an action has failed, `error` is the given message. */
+function useActionWithError(failure: string) {
   const [state, setState] = useState<'idle' | 'running' | 'failed'>('idle')
   const isRunning = state === 'running'
   const run = async (attempt: () => Promise<void>) => {
@@ -275,7 +290,7 @@ function useAttempt(failure: string) {
   return { error: state === 'failed' && failure, isRunning, run }
 }
 
-const Problem = ({ children }: { children: ReactNode }) =>
+const ErrorMessage = ({ children }: { children: ReactNode }) =>
   children && (
     <p role="alert" className="text-label text-danger">
       {children}

@@ -1,4 +1,7 @@
-/** A source inside a message: one item of the journal, as indivisible as a letter, and a Markdown link once it is sent. */
+/**
+ * A mention of an entry, moment, thread or reflection within a message. In the editor, it behaves like a single
+ * character. In the Markdown of the message, it is a link.
+ */
 
 import { createReactInlineContentSpec } from '@blocknote/react'
 import { parseReflectionContextHref, REFLECTION_CONTEXT_LINK_PREFIX } from '#shared/reflection-context-links.ts'
@@ -13,11 +16,11 @@ const spec = createReactInlineContentSpec(
       <MentionChip
         {...props}
         onRemove={() => {
-          editor.transact((change) => {
+          editor.transact((transaction) => {
             const start = getPos()
-            const node = editor.isEditable && start !== undefined ? change.doc.nodeAt(start) : null
+            const node = editor.isEditable && start !== undefined ? transaction.doc.nodeAt(start) : null
             if (start === undefined || node?.type.name !== REFLECTION_MENTION || node.attrs.href !== props.href) return
-            change.delete(start, start + node.nodeSize)
+            transaction.delete(start, start + node.nodeSize)
           })
           editor.focus()
         }}
@@ -38,10 +41,11 @@ export const reflectionMention: typeof spec = {
       dom.textContent = title
       return { dom }
     },
-    // Read back before the editor kit's own rule makes an ordinary link of it.
+    // Turn links to journal items into mentions when HTML is pasted. The priority is higher than that of BlockNote's
+    // rule for ordinary links.
     node: implementation.node.extend({
       parseHTML() {
-        const asLink = {
+        const contextLinkRule = {
           tag: `a[href^="${REFLECTION_CONTEXT_LINK_PREFIX}"]`,
           priority: 60,
           getAttrs(link: HTMLElement) {
@@ -49,7 +53,7 @@ export const reflectionMention: typeof spec = {
             return parseReflectionContextHref(href) ? { href, title: link.textContent } : false
           },
         }
-        return [asLink, ...(this.parent?.() ?? [])]
+        return [contextLinkRule, ...(this.parent?.() ?? [])]
       },
     }),
   },

@@ -1,6 +1,6 @@
 /**
- * The editor of one composer. A plain field stands in its place until the screen is painted, since making the editor takes
- * longer than a frame; what is typed there goes on in the editor.
+ * Creates the BlockNote editor for a message. This takes longer than a frame, so the composer first shows a plain
+ * `textarea`. Text that is typed there is moved to the editor.
  */
 
 import { BlockNoteEditor } from '@blocknote/core'
@@ -14,12 +14,12 @@ import { PasteLongWordsExtension } from '../../editor/corrections/paste-long-wor
 import { TypedBulletsExtension, TypedListsExtension } from '../../editor/corrections/typed-lists.ts'
 import { linkPasteRulesOnly } from '../../editor/corrections/typed-styles.ts'
 import { pasteWithOuterWhitespace } from '../../editor/paste-text.ts'
-import { putInFront, readComposerMarkdown, setComposerMarkdown } from './composer-markdown.ts'
-import { type ComposerKitEditor, composerEditorSchema } from './composer-schema.ts'
-import { GapBehindSourceExtension } from './gap-behind-source.ts'
+import { prependMarkdown, readComposerMarkdown, setComposerMarkdown } from './composer-markdown.ts'
+import { type ComposerBlockNoteEditor, composerEditorSchema } from './composer-schema.ts'
+import { SpaceAfterMentionExtension } from './space-after-mention.ts'
 
 interface ComposerEditorOptions {
-  plainField: RefObject<HTMLTextAreaElement | null>
+  textarea: RefObject<HTMLTextAreaElement | null>
   /** The message as Markdown. */
   value: string
   onValueChange: (text: string) => void
@@ -29,38 +29,39 @@ interface ComposerEditorOptions {
 }
 
 export function useComposerEditor(options: ComposerEditorOptions) {
-  const { plainField, value, onValueChange, placeholder, labelId, helpId } = options
-  const [editor, setEditor] = useState<ComposerKitEditor | null>(null)
+  const { textarea, value, onValueChange, placeholder, labelId, helpId } = options
+  const [editor, setEditor] = useState<ComposerBlockNoteEditor | null>(null)
 
   const focusEnd = useCallback(() => {
-    if (editor) focusEndOf(editor)
-    else plainField.current?.focus()
-  }, [editor, plainField])
+    if (editor) focusEndOfText(editor)
+    else textarea.current?.focus()
+  }, [editor, textarea])
 
-  const typeAtEnd = useCallback(
+  const appendText = useCallback(
     (text: string) => {
       focusEnd()
-      // The editor would notice what is typed into the page a moment later, when it may be gone.
+      // Use BlockNote's own method. With `execCommand`, the text would reach the document a moment later, when the
+      // editor may already be gone.
       if (editor) editor.insertInlineContent(text, { updateSelection: true })
       else document.execCommand('insertText', false, text)
     },
     [editor, focusEnd],
   )
 
-  // The browser puts the cursor in front of a message that was begun before.
+  // Move the cursor to the end of a restored message. The browser would put it at the start.
   useLayoutEffect(() => {
-    const field = plainField.current
+    const field = textarea.current
     field?.setSelectionRange(field.value.length, field.value.length)
-  }, [plainField])
+  }, [textarea])
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
     const frame = requestAnimationFrame(() => {
       timer = setTimeout(() => {
-        const editor = createEditor(placeholder, labelId, helpId)
-        const hadFocus = plainField.current !== null && plainField.current === document.activeElement
-        flushSync(() => setEditor(editor)) // no letter falls in between
-        if (hadFocus) focusEndOf(editor)
+        const newEditor = createEditor(placeholder, labelId, helpId)
+        const hadFocus = textarea.current !== null && textarea.current === document.activeElement
+        flushSync(() => setEditor(newEditor)) // render immediately, so that no keystroke is lost
+        if (hadFocus) focusEndOfText(newEditor)
       })
     })
     return () => {
@@ -68,13 +69,13 @@ export function useComposerEditor(options: ComposerEditorOptions) {
       clearTimeout(timer)
       setEditor(null)
     }
-  }, [placeholder, labelId, helpId, plainField])
+  }, [placeholder, labelId, helpId, textarea])
 
-  useShownText(editor, value, onValueChange)
-  return { editor, focusEnd, typeAtEnd }
+  useTextSync(editor, value, onValueChange)
+  return { editor, focusEnd, appendText }
 }
 
-function createEditor(placeholder: string, labelId: string, helpId: string): ComposerKitEditor {
+function createEditor(placeholder: string, labelId: string, helpId: string): ComposerBlockNoteEditor {
   return BlockNoteEditor.create({
     schema: composerEditorSchema,
     trailingBlock: false,
@@ -84,71 +85,72 @@ function createEditor(placeholder: string, labelId: string, helpId: string): Com
     extensions: [
       PasteLongWordsExtension(),
       EscapeInDialogExtension(),
-      GapBehindSourceExtension(),
+      SpaceAfterMentionExtension(),
       TypedListsExtension,
       TypedBulletsExtension,
       PasteFromIndentedExtension(),
     ],
     _tiptapOptions: linkPasteRulesOnly,
     pasteHandler({ event: { clipboardData: data }, editor, defaultPasteHandler }) {
-      // Copies of an editor, or of a program for writing code, have a format of their own that the kit prefers.
-      const hasOwnFormat = data?.types.some((type) => /^(blocknote|vscode)/.test(type))
-      const page = hasOwnFormat ? '' : data?.getData('text/html')
+      // BlockNote and code editors also copy text in a format of their own, which BlockNote's default handler reads
+      // best.
+      const hasEditorFormat = data?.types.some((type) => /^(blocknote|vscode)/.test(type))
+      const html = hasEditorFormat ? '' : data?.getData('text/html')
       return pasteWithOuterWhitespace(editor, data?.getData('text/plain') ?? '', () => {
-        // Plain text stays as it is: read as Markdown, it would lose what it has in angle brackets.
-        if (!page) return defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false })
-        editor.pasteHTML(prepareCopiedHtml(page, { isMessage: true }))
+        // Don't read plain text as Markdown. It would lose everything in angle brackets.
+        if (!html) return defaultPasteHandler({ plainTextAsMarkdown: false, prioritizeMarkdownOverHTML: false })
+        editor.pasteHTML(prepareCopiedHtml(html, { isMessage: true }))
         return true
       })
     },
   })
 }
 
-/** Keeps the text of the owner and that of the editor the same, whichever of them changes. */
-function useShownText(editor: ComposerKitEditor | null, value: string, onValueChange: (text: string) => void) {
+/** Keeps the editor and the parent component's `value` the same when either of them changes. */
+function useTextSync(editor: ComposerBlockNoteEditor | null, value: string, onValueChange: (text: string) => void) {
   /**
-   * What the editor shows, behind what it showed before and the owner has not handed back yet. An owner may take a moment
-   * for that, in which one types on.
+   * The texts that were reported to the parent, from the oldest to the newest. The editor shows the newest. The parent
+   * may return the older ones with a delay, and these must not replace what the user has typed since.
    */
-  const told = useRef<string[]>([])
-  const isLoading = useRef(false)
+  const reportedTexts = useRef<string[]>([])
+  const isReplacingText = useRef(false)
 
-  const tell = useEffectEvent(() => {
-    if (!editor || isLoading.current) return
+  const reportChange = useEffectEvent(() => {
+    if (!editor || isReplacingText.current) return
     const text = readComposerMarkdown(editor)
-    if (text === told.current.at(-1)) return
-    told.current.push(text)
+    if (text === reportedTexts.current.at(-1)) return
+    reportedTexts.current.push(text)
     onValueChange(text)
   })
-  useEffect(() => editor?.onChange(() => tell()), [editor])
+  useEffect(() => editor?.onChange(() => reportChange()), [editor])
 
   useLayoutEffect(() => {
     if (!editor) return
-    const index = told.current.indexOf(value)
+    const index = reportedTexts.current.indexOf(value)
     if (index >= 0) {
-      told.current.splice(0, index)
+      reportedTexts.current.splice(0, index)
       return
     }
-    const shown = told.current.at(-1)
-    const prefix = shown && value.endsWith(shown) ? value.slice(0, -shown.length) : ''
-    if (prefix && !prefix.includes('\n')) return putInFront(editor, prefix)
-    isLoading.current = true
+    const shownText = reportedTexts.current.at(-1)
+    const prefix = shownText && value.endsWith(shownText) ? value.slice(0, -shownText.length) : ''
+    if (prefix && !prefix.includes('\n')) return prependMarkdown(editor, prefix)
+    isReplacingText.current = true
     setComposerMarkdown(editor, value)
-    isLoading.current = false
-    told.current = [value]
+    isReplacingText.current = false
+    reportedTexts.current = [value]
   }, [editor, value])
 
-  // Another editor begins with nothing.
+  // A new editor starts empty, so forget the texts of the previous one.
   useLayoutEffect(
     () => () => {
-      told.current = []
+      reportedTexts.current = []
     },
     [editor],
   )
 }
 
-function focusEndOf(editor: ComposerKitEditor): void {
-  const last = [...walkBlocks(editor.document)].at(-1)
-  if (last?.id) editor.setTextCursorPosition(last.id, 'end')
+function focusEndOfText(editor: ComposerBlockNoteEditor): void {
+  const lastBlock = [...walkBlocks(editor.document)].at(-1)
+  if (lastBlock?.id) editor.setTextCursorPosition(lastBlock.id, 'end')
   editor.focus()
 }

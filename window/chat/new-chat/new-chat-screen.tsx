@@ -28,8 +28,8 @@ import { useKeptText } from '../kept-text.ts'
 import { ChatPrivacyDialog } from '../privacy/chat-privacy-dialog.tsx'
 import { startFirstReply, type UnansweredPrompt } from '../session/start-reply.ts'
 
-/** The screen fades first. */
-const LEAVING_MS = 160
+/** How long the screen fades out before the new reflection opens. */
+const FADE_OUT_MS = 160
 
 export interface NewChatChoices {
   model: ReflectModel
@@ -39,27 +39,32 @@ export interface NewChatChoices {
 }
 
 interface NewChatScreenProps {
-  /** Told before the reflection is shown. */
+  /** Called if the first reply could not be started, before the reflection opens. The reflection then tries again. */
   onUnanswered: (prompt: UnansweredPrompt) => void
 }
 
-/** Begins a reflection with its first prompt. */
+/** The screen on which the user starts a reflection by writing the first prompt. */
 export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
   const { history, navigate } = useRouter()
   const settings = useNewChatSettings()
   const createChat = useCreateChat()
-  const { text, write, noteSent } = useKeptDraft()
-  const { submit, isSubmitting, error } = useSubmission(async (written) => {
+  const { text, write, markAsSent } = useStoredDraft()
+  const { submit, isSubmitting, error } = usePromptSubmission(async (promptText) => {
     const { model, personaId, reasoningEffort, journalMemoryEnabled } = settings
-    const place = history.location
-    const { chat, prompt } = await createChat.mutateAsync({ model, personaId, journalMemoryEnabled, prompt: written })
-    noteSent()
+    const startLocation = history.location
+    const { chat, prompt } = await createChat.mutateAsync({
+      model,
+      personaId,
+      journalMemoryEnabled,
+      prompt: promptText,
+    })
+    markAsSent()
     const [unanswered] = await Promise.all([
       startFirstReply({ chatId: chat.id, messageId: prompt.id, model, reasoningEffort, journalMemoryEnabled }),
-      new Promise((resolve) => setTimeout(resolve, LEAVING_MS)),
+      new Promise((resolve) => setTimeout(resolve, FADE_OUT_MS)),
     ])
-    // Whoever has gone elsewhere meanwhile is not fetched back.
-    if (history.location !== place) return true
+    // Don't open the reflection if the user has already gone to another screen.
+    if (history.location !== startLocation) return true
     if (unanswered) onUnanswered(unanswered)
     await navigate({ to: '/reflect', search: { id: chat.id }, replace: true })
     return false
@@ -95,54 +100,55 @@ export function NewChatScreen({ onUnanswered }: NewChatScreenProps) {
   )
 }
 
-/** What is typed here is kept in the journal until it is sent. */
-function useKeptDraft() {
+/** Stores the prompt in the journal while it is typed, so that it isn't lost when the user leaves the screen. */
+function useStoredDraft() {
   const isSent = useRef(false)
   const save = useCallback((text: string) => {
-    // The journal has forgotten what was sent. Emptied only now, the composer would take along what is typed elsewhere since.
+    // Don't save the empty text when the composer clears itself after sending. Creating the reflection has already
+    // deleted the stored draft, and the user may have typed a new one since, on another screen.
     if (isSent.current && !text) return
     isSent.current = false
-    chatsRepository.saveNewChatDraft(text).catch(() => {}) // it is still on the screen
+    chatsRepository.saveNewChatDraft(text).catch(() => {}) // the text is still on the screen
   }, [])
   const { text, write } = useKeptText(chatsRepository.getNewChatDraft, save)
-  const noteSent = () => {
+  const markAsSent = () => {
     isSent.current = true
   }
-  return { text, write, noteSent }
+  return { text, write, markAsSent }
 }
 
 export interface NewEntryChat {
-  /** None while the day has not been saved yet. */
+  /** The id of the entry. Undefined until the entry is saved for the first time. */
   id: string | undefined
   date: DayKey
-  /** Answers once there is a reflection in the place of this screen. */
+  /** Starts the reflection. Resolves when the reflection has replaced this screen. */
   onSubmit: (prompt: string, choices: NewChatChoices) => Promise<void>
 }
 
 interface NewEntryChatScreenProps {
   entry: NewEntryChat
-  /** What stood here before. */
+  /** The text that was typed here earlier and not sent. */
   written: string
-  /** Told of each change; of an empty text when only the day is left. */
+  /** Called with the text after each change. The text is empty if it contains only the mention of the entry. */
   onWrite: (text: string) => void
 }
 
-/** The same beside a day, which is the first source. */
+/** The composer that starts a reflection beside a day. The text begins with a mention of the day's entry. */
 export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScreenProps) {
   const settings = useNewChatSettings()
   const [text, setText] = useState(written)
-  const { submit, isSubmitting, error, clearError } = useSubmission(async (prompt) => {
+  const { submit, isSubmitting, error, clearError } = usePromptSubmission(async (prompt) => {
     await entry.onSubmit(prompt, settings)
     return false
   })
 
   const mention = entry.id && mentionEntry(entry.id, entry.date)
-  /** Once: whoever takes the day out again wants to ask without it. */
-  const added = useRef(written && mention)
+  /** Add the mention only once. A user who removes it wants to ask without the entry. */
+  const addedMention = useRef(written && mention)
   useEffect(() => {
-    if (!mention || mention === added.current) return
-    added.current = mention
-    setText((now) => [mention, now].filter(Boolean).join(' '))
+    if (!mention || mention === addedMention.current) return
+    addedMention.current = mention
+    setText((previousText) => [mention, previousText].filter(Boolean).join(' '))
   }, [mention])
 
   return (
@@ -156,9 +162,9 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
         settings={settings}
         contextEntryDate={entry.date}
         value={text}
-        onValueChange={(next) => {
-          setText(next)
-          onWrite(next.replace(mention ?? '', '').trim() && next)
+        onValueChange={(newText) => {
+          setText(newText)
+          onWrite(newText.replace(mention ?? '', '').trim() && newText)
           clearError()
         }}
         onSubmit={submit}
@@ -169,13 +175,13 @@ export function NewEntryChatScreen({ entry, written, onWrite }: NewEntryChatScre
   )
 }
 
-/** The day as a source, in the form in which a message names it. */
+/** Returns a Markdown link that mentions the entry in a message. */
 export function mentionEntry(id: string, date: DayKey): string {
   const day = parseDayKey(date)
   return `[${day ? format(day, 'MMM d, yyyy') : date}](${createReflectionContextHref({ kind: 'entry', id, date })})`
 }
 
-/** Begins with what the user chose last, and remembers each new choice. */
+/** Starts with the settings that the user chose last, and stores each change for the next reflection. */
 function useNewChatSettings(): ChatSettings {
   const [choices, setChoices] = useState(
     (): NewChatChoices => ({
@@ -186,38 +192,41 @@ function useNewChatSettings(): ChatSettings {
     }),
   )
   return useMemo(() => {
-    const choose = (choice: Partial<NewChatChoices>) => setChoices((now) => ({ ...now, ...choice }))
+    const updateChoices = (choice: Partial<NewChatChoices>) => setChoices((previous) => ({ ...previous, ...choice }))
     return {
       ...choices,
       setModel: async (model) => {
-        choose({ model })
+        updateChoices({ model })
         saveLastUsedModel(model)
       },
       setPersona: async (personaId) => {
-        choose({ personaId })
+        updateChoices({ personaId })
         saveLastUsedPersona(personaId)
       },
       setJournalMemoryEnabled: async (journalMemoryEnabled) => {
-        choose({ journalMemoryEnabled })
+        updateChoices({ journalMemoryEnabled })
         saveJournalMemoryPreference(journalMemoryEnabled)
       },
       setReasoningEffort: (reasoningEffort) => {
-        choose({ reasoningEffort })
+        updateChoices({ reasoningEffort })
         saveLastUsedReasoningEffort(reasoningEffort)
       },
     }
   }, [choices])
 }
 
-/** `begin` answers whether the screen goes on. Otherwise something else takes its place, and until then it stays as it is. */
-function useSubmission(begin: (prompt: string) => Promise<boolean>) {
+/**
+ * Submits a prompt and shows whether that is running or has failed. `startChat` returns true if this screen stays open.
+ * If it returns false, the reflection is about to replace the screen, which stays disabled until then.
+ */
+function usePromptSubmission(startChat: (prompt: string) => Promise<boolean>) {
   const [isSubmitting, setSubmitting] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const submit = async (prompt: string): Promise<boolean> => {
     setSubmitting(true)
     setError(null)
     try {
-      if (await begin(prompt)) setSubmitting(false)
+      if (await startChat(prompt)) setSubmitting(false)
       return true
     } catch (failure) {
       setSubmitting(false)

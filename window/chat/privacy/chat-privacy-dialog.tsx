@@ -7,7 +7,7 @@ import { AiVerificationFrame } from '../ai-verification-frame.tsx'
 import { PrivacyDiagram } from './privacy-diagram.tsx'
 
 interface ChatPrivacyDialogProps {
-  /** Left out, the dialog has a button of its own. */
+  /** If this is undefined, the component shows a button that opens the dialog. */
   open?: boolean
   onOpenChange?: (isOpen: boolean) => void
   finalFocus?: RefObject<HTMLElement | null>
@@ -15,7 +15,10 @@ interface ChatPrivacyDialogProps {
 
 const TITLE = 'Your chats are private by design'
 
-/** Tells what keeps a reflection private, and proves the part of it that can be proved. */
+/**
+ * The dialog that explains how reflections stay private. The user can also verify there that the AI runs in secure
+ * hardware.
+ */
 export function ChatPrivacyDialog({ open, onOpenChange, finalFocus }: ChatPrivacyDialogProps) {
   const title = useRef<HTMLHeadingElement>(null)
   return (
@@ -44,33 +47,44 @@ export function ChatPrivacyDialog({ open, onOpenChange, finalFocus }: ChatPrivac
         </div>
         <PrivacyDiagram />
         <div className="grid gap-x-6 gap-y-5 sm:grid-cols-3">
-          <Layer title="On-device encryption">
+          <PrivacyLayer title="On-device encryption">
             Your chats stay encrypted on your device and protected by your journal password.
-          </Layer>
-          <Layer title="End-to-end encrypted backup">
+          </PrivacyLayer>
+          <PrivacyLayer title="End-to-end encrypted backup">
             Chat content is encrypted before it reaches the cloud. Only your devices can decrypt it.
-          </Layer>
-          <Layer title="Confidential AI" proof={<LiveVerification />}>
+          </PrivacyLayer>
+          <PrivacyLayer title="Confidential AI" verification={<LiveVerification />}>
             AI runs inside secure hardware, keeping your messages private from Orvale, AI providers, and cloud
             operators.
-          </Layer>
+          </PrivacyLayer>
         </div>
       </DialogContent>
     </Dialog>
   )
 }
 
-function Layer({ title, proof, children }: { title: string; proof?: ReactNode; children: ReactNode }) {
+function PrivacyLayer({
+  title,
+  verification,
+  children,
+}: {
+  title: string
+  verification?: ReactNode
+  children: ReactNode
+}) {
   return (
     <section>
       <h3 className="text-ui font-medium text-ink">{title}</h3>
       <p className="mt-1 text-label text-ink-soft">{children}</p>
-      {proof}
+      {verification}
     </section>
   )
 }
 
-/** Lives in the dialog, and so closes with it. */
+/**
+ * A button that opens the live verification. Its state belongs to this component, so closing the dialog also closes the
+ * verification.
+ */
 function LiveVerification() {
   const heading = useRef<HTMLHeadingElement>(null)
   const [isOpen, setOpen] = useState(false)

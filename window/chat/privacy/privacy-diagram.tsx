@@ -1,4 +1,4 @@
-/** How a reflection travels: written on the device, kept in an encrypted backup, answered inside secure hardware. */
+/** Describes the diagram for screen readers. */
 const DESCRIPTION =
   'Your password unlocks chats on your device. Chat content is encrypted before cloud backup. An encrypted connection carries messages to confidential AI, where secure hardware keeps them private from providers.'
 
@@ -6,7 +6,7 @@ export function PrivacyDiagram() {
   return (
     <div role="img" aria-label={DESCRIPTION} className="rounded-card bg-desk">
       <svg aria-hidden viewBox="0 0 820 260" className="w-full max-sm:hidden">
-        <Password x={64} y={34} />
+        <PasswordArrow x={64} y={34} />
         <g transform="translate(64 92)">
           <DeviceGlyph />
         </g>
@@ -29,7 +29,7 @@ export function PrivacyDiagram() {
         />
       </svg>
       <svg aria-hidden viewBox="0 0 340 300" className="w-full sm:hidden">
-        <Password x={24} y={30} />
+        <PasswordArrow x={24} y={30} />
         <g transform="translate(16 84) scale(0.72)">
           <DeviceGlyph />
         </g>
@@ -72,8 +72,8 @@ function Caption({ x, y, title, lines, anchor = 'middle' }: CaptionProps) {
   )
 }
 
-/** A key, and the way from it down to the device. */
-function Password({ x, y }: { x: number; y: number }) {
+/** A key with its label, and an arrow that points down to the device. */
+function PasswordArrow({ x, y }: { x: number; y: number }) {
   return (
     <g transform={`translate(${x} ${y})`} fill="none" strokeWidth="1.75" strokeLinecap="round" strokeLinejoin="round">
       <g className="stroke-link">
@@ -88,7 +88,7 @@ function Password({ x, y }: { x: number; y: number }) {
   )
 }
 
-/** A faint band under a thin line. */
+/** An arrow: a thin line on a wide, pale one. */
 function Connector({ path }: { path: string }) {
   const [x = 0, y = 0] = path.split(/[ ,]+/).slice(-2).map(Number)
   return (
@@ -100,17 +100,17 @@ function Connector({ path }: { path: string }) {
   )
 }
 
-const drawn = 'fill-raised stroke-ink-soft [stroke-linejoin:round] [stroke-width:1.75]'
+const outlineClassName = 'fill-raised stroke-ink-soft [stroke-linejoin:round] [stroke-width:1.75]'
 
 function DeviceGlyph() {
   return (
     <g>
-      <rect x="18" y="0" width="140" height="88" rx="8" className={drawn} />
+      <rect x="18" y="0" width="140" height="88" rx="8" className={outlineClassName} />
       <path
         d="M32 18 H92 M32 32 H112 M32 46 H80"
         className="stroke-ink-ghost [stroke-linecap:round] [stroke-width:3]"
       />
-      <path d="M0 92 H176 L168 104 H8 Z" className={drawn} />
+      <path d="M0 92 H176 L168 104 H8 Z" className={outlineClassName} />
       <g transform="translate(118 48)">
         <circle cx="14" cy="14" r="19" className="fill-page" />
         <LockGlyph />
@@ -124,7 +124,7 @@ function CloudGlyph() {
     <g>
       <path
         d="M28 76 C 6 76, -4 50, 16 40 C 16 16, 48 4, 64 22 C 84 10, 110 26, 104 46 C 122 54, 114 76, 96 76 Z"
-        className={drawn}
+        className={outlineClassName}
       />
       <g transform="translate(45 34)">
         <LockGlyph />
@@ -137,14 +137,14 @@ function ChipGlyph() {
   const pins = [16, 32, 48, 64]
   return (
     <g>
-      {pins.map((at) => (
+      {pins.map((position) => (
         <path
-          key={at}
-          d={`M${at + 5} -8 V0 M${at + 5} 80 V88 M-3 ${at} H5 M85 ${at} H93`}
+          key={position}
+          d={`M${position + 5} -8 V0 M${position + 5} 80 V88 M-3 ${position} H5 M85 ${position} H93`}
           className="stroke-ink-ghost [stroke-linecap:round] [stroke-width:2.5]"
         />
       ))}
-      <rect x="5" y="0" width="80" height="80" rx="10" className={drawn} />
+      <rect x="5" y="0" width="80" height="80" rx="10" className={outlineClassName} />
       <path d="M45 18 L64 25 V40 C 64 52, 55 59, 45 63 C 35 59, 26 52, 26 40 V25 Z" className="fill-pen" />
       <path
         d="M37 40 L43 46 L54 34"
@@ -155,7 +155,7 @@ function ChipGlyph() {
   )
 }
 
-/** The padlock, 28 units wide. */
+/** A padlock, 28 units wide. */
 function LockGlyph() {
   return (
     <g>

@@ -4,24 +4,28 @@ import { type DragEvent, memo, type ReactNode } from 'react'
 import { EditorUiKitProvider, withoutDefaultUi } from '../../editor/controls/editor-ui-kit.tsx'
 import { cleanCopiedText } from '../../editor/corrections/copy-text.ts'
 import { LinkHoverPopover } from '../../editor/links/link-hover-popover.tsx'
-import type { ComposerKitEditor } from './composer-schema.ts'
-import { ComposerFormattingToolbar } from './composer-toolbar.tsx'
+import { ComposerFormattingToolbar } from './composer-formatting-toolbar.tsx'
+import type { ComposerBlockNoteEditor } from './composer-schema.ts'
 import '../../editor/editor.css'
 import './composer.css'
 
-interface ComposerSurfaceProps {
-  editor: ComposerKitEditor
+interface ComposerEditorViewProps {
+  editor: ComposerBlockNoteEditor
   editable: boolean
   children?: ReactNode
 }
 
-/** Not drawn again with each letter. */
-export const ComposerSurface = memo(function ComposerSurface({ editor, editable, children }: ComposerSurfaceProps) {
+/** Renders the editor of a message. `memo` avoids rendering it again for each typed character. */
+export const ComposerEditorView = memo(function ComposerSurface({
+  editor,
+  editable,
+  children,
+}: ComposerEditorViewProps) {
   const { resolvedTheme } = useTheme()
   return (
     <div
       className="journal-editor message-editor @container"
-      onDropCapture={refuseFiles}
+      onDropCapture={rejectDroppedFiles}
       onCopy={cleanCopiedText}
       onCut={cleanCopiedText}
     >
@@ -41,8 +45,8 @@ export const ComposerSurface = memo(function ComposerSurface({ editor, editable,
   )
 })
 
-/** A message holds no files, and the browser would open one in place of the journal. */
-function refuseFiles(event: DragEvent) {
+/** Ignores dropped files, since a message can't contain them. The browser would leave the page and open the file. */
+function rejectDroppedFiles(event: DragEvent) {
   if (!event.dataTransfer.types.includes('Files')) return
   event.preventDefault()
   event.stopPropagation()

@@ -1,10 +1,10 @@
 import { BasicTextStyleButton, BlockTypeSelect, blockTypeSelectItems, FormattingToolbar } from '@blocknote/react'
 import { InsertLinkButton } from '../../editor/links/insert-link-button.tsx'
-import { useComposerKitEditor } from './composer-schema.ts'
+import { useComposerBlockNoteEditor } from './composer-schema.ts'
 
-/** For the selected words of a message. */
+/** The toolbar that formats the selected text of a message. */
 export function ComposerFormattingToolbar() {
-  const { dictionary, schema } = useComposerKitEditor()
+  const { dictionary, schema } = useComposerBlockNoteEditor()
   const items = blockTypeSelectItems(dictionary)
     .filter(({ type, props }) => type in schema.blockSpecs && !props?.isToggleable && Number(props?.level ?? 1) <= 3)
     .map(({ props, ...item }) => ({ ...item, ...(props?.level && { props: { level: props.level } }) }))
