@@ -413,16 +413,21 @@ test.each([
   expect(await request('crypto:resetPasswordWithRecoveryKey', { recoveryKey, newPassword: PASSWORD })).toEqual(OK)
 })
 
-test('returns a new recovery phrase even if the session ends while the backend stores it', async () => {
-  await restoreKeys()
-  await unlock(PASSWORD)
+/** Runs the action when the backend has changed the keys, and before the request for it gets the response. */
+function runOnceKeysAreStored(action: () => void) {
   const originalFetch = globalThis.fetch
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     const response = await originalFetch(input, init)
-    if (init?.method === 'PATCH') getSessionTokenService().clear('signed_out')
+    if (init?.method === 'PATCH') action()
     return response
   })
   onTestFinished(() => void vi.mocked(globalThis.fetch).mockRestore())
+}
+
+test('returns a new recovery phrase even if the session ends while the backend stores it', async () => {
+  await restoreKeys()
+  await unlock(PASSWORD)
+  runOnceKeysAreStored(() => getSessionTokenService().clear('signed_out'))
   expect(await request('crypto:generateRecoveryKey')).toMatchObject(NEW_PHRASE)
   expect(loadUserCache()).toMatchObject(await getKeyRow())
 })
@@ -467,6 +472,14 @@ test('returns a new recovery phrase even if the user cache can not be written', 
   await unlock(PASSWORD)
   blockUserCacheWrites()
   expect(await request('crypto:generateRecoveryKey')).toMatchObject(NEW_PHRASE)
+})
+
+test('warns that the old password may not work if a change could only be stored on the backend', async () => {
+  await restoreKeys()
+  runOnceKeysAreStored(blockUserCacheWrites)
+  const change = { oldPassword: PASSWORD, newPassword: 'new password' }
+  const error = expect.stringContaining('the old one may no longer work')
+  expect(await request('crypto:changePassword', change)).toEqual({ success: false, error })
 })
 
 test('accepts only the newest recovery phrase if it was replaced on another device', async () => {

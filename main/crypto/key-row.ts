@@ -76,7 +76,7 @@ export async function insertUserKeysToSupabase(
   if (error) throw requestFailure({ error, status })
 }
 
-const POSSIBLY_CHANGED_MESSAGE =
+export const POSSIBLY_CHANGED_MESSAGE =
   'The connection was lost before Orvale could confirm this, so the old one may no longer work. Please try again.'
 
 /**

@@ -10,7 +10,7 @@ import { wipe } from '#services/crypto/sodium.ts'
 import { getUnlockMode, loadUserCache, type UserCache, updateUserCache } from '../caches/user-cache.ts'
 import { assertOperationCurrent, KeyRequestRefused, requireAccessToken } from './checkpoints.ts'
 import { refreshKeyMaterialOrThrow } from './key-material.ts'
-import { updateUserKeysInSupabase } from './key-row.ts'
+import { POSSIBLY_CHANGED_MESSAGE, updateUserKeysInSupabase } from './key-row.ts'
 import { unwrapWithPassword, wrapForPassword } from './password-wrapper.ts'
 import { updateRememberedPassword } from './remembered-password.ts'
 import { getUnlockGeneration, setDEK } from './unlocked-key.ts'
@@ -84,8 +84,13 @@ async function wrapWithNewPassword(
 async function storeNewKeys(userId: string, newKeys: NewKeys, generation: number): Promise<void> {
   assertOperationCurrent(generation, userId)
   await updateUserKeysInSupabase(userId, requireAccessToken(userId), newKeys)
-  requireAccessToken(userId)
-  assertOperationCurrent(generation, userId)
   const hasTypedPhrase = newKeys.recovery_wrapped_dek !== undefined
-  updateUserCache({ ...newKeys, ...(hasTypedPhrase && { require_manual_unlock_next: false }) })
+  try {
+    requireAccessToken(userId)
+    assertOperationCurrent(generation, userId)
+    updateUserCache({ ...newKeys, ...(hasTypedPhrase && { require_manual_unlock_next: false }) })
+  } catch {
+    // The backend already has the new password, so the user must not rely on the old one.
+    throw new KeyRequestRefused(POSSIBLY_CHANGED_MESSAGE)
+  }
 }
