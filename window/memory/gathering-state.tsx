@@ -13,7 +13,9 @@ import {
 } from '../ui/empty.tsx'
 import { Spinner } from '../ui/spinner.tsx'
 
-/** Most things are there before anyone could read this, so it comes late. */
+/**
+ * A loading message. It appears with a delay (`appear-late`), since most things are loaded before anyone could read it.
+ */
 export function GatheringState({ children }: { children: ReactNode }) {
   return (
     <div role="status" className="flex flex-1 items-center justify-center gap-2.5 text-ui text-ink-soft appear-late">
@@ -22,8 +24,8 @@ export function GatheringState({ children }: { children: ReactNode }) {
   )
 }
 
-/** In the middle of what would have shown the thing. */
-export function MissingState(texts: { title: string; description: string }) {
+/** A "not found" message in the middle of the page or dialog. */
+export function CenteredNotFoundState(texts: { title: string; description: string }) {
   return (
     <div className="grid flex-1 place-items-center">
       <NotFoundState {...texts} />
@@ -31,7 +33,7 @@ export function MissingState(texts: { title: string; description: string }) {
   )
 }
 
-/** In place of a list that fills while one writes. */
+/** Replaces a list that is still empty and fills as the user writes. Its button opens today's entry. */
 export function UnwrittenState({ title, description }: { title: string; description: string }) {
   const navigate = useNavigate()
   return (

@@ -10,8 +10,8 @@ import { WritingYearHeatmap } from './heatmap/writing-year-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
 
 /**
- * Where the open journal begins: one step away from today's page. The way there keeps its place whatever comes later, so
- * the page begins where it would if it stood in the middle, and a memory took up two lines. Each day begins it anew.
+ * The first screen of the open journal. The button for today's entry doesn't move when the parts below it are loaded:
+ * the space above it is calculated as if the page were centred and contained a memory with two lines.
  */
 export function HomePage() {
   const today = toDayKey(useToday())
@@ -22,7 +22,7 @@ export function HomePage() {
     >
       <div>
         <Greeting />
-        <OpenToday today={today} />
+        <OpenTodayButton today={today} />
       </div>
       <MemoryCard />
       <WritingYearHeatmap />
@@ -49,11 +49,11 @@ function greetingAt(now: Date): string {
   return 'Good evening'
 }
 
-function OpenToday({ today }: { today: DayKey }) {
+function OpenTodayButton({ today }: { today: DayKey }) {
   const navigate = useNavigate()
   const { data: entry } = useEntryByDate(today)
 
-  const open = () => {
+  const openToday = () => {
     const date = toDayKey(new Date())
     useAppStore.getState().setSelectedJournalDate(date)
     void navigate({ to: '/journal', search: { date } })
@@ -61,7 +61,7 @@ function OpenToday({ today }: { today: DayKey }) {
   return (
     <button
       type="button"
-      onClick={open}
+      onClick={openToday}
       className="group mt-8 flex h-22 w-full items-center gap-3 rounded-card bg-raised px-7 shadow-float transition-shadow hover:shadow-dialog"
     >
       <i aria-hidden className="h-7 w-0.5 animate-caret rounded-full bg-pen" />

@@ -8,29 +8,32 @@ import { parseMentionDate, useThreadRandomMoment } from '../data/threads.ts'
 import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
 import { Button } from '../ui/button.tsx'
 import { cn } from '../ui/cn.ts'
-import { plainName } from './plain-name.ts'
+import { plainMomentName } from './plain-moment-name.ts'
 
-const TRIES_FOR_ANOTHER = 5
+const MAX_REFETCHES = 5
 
-/** Brings back something that was written: from a thread, or from the whole journal. */
+/**
+ * Reminds the user of an earlier moment, from one thread or from the whole journal. Shows nothing if there is no such
+ * moment.
+ */
 export function MemoryCard({ threadId }: { threadId?: string }) {
-  const ofJournal = useResurfacedMoment({ enabled: threadId === undefined })
-  const ofThread = useThreadRandomMoment(threadId)
-  const { data: moment, isPending, isFetching, refetch } = threadId === undefined ? ofJournal : ofThread
+  const journalMemory = useResurfacedMoment({ enabled: threadId === undefined })
+  const threadMemory = useThreadRandomMoment(threadId)
+  const { data: moment, isPending, isFetching, refetch } = threadId === undefined ? journalMemory : threadMemory
   const { openMomentPeek } = useDetailPeekNavigation()
   const quoteId = useId()
-  // Takes up the place of two lines, so that hardly anything below moves for a memory.
+  // Reserve the space of a quote with two lines, so that the content below hardly moves when the memory appears.
   if (isPending) return <div className="min-h-34" />
   const quote = moment && memoryQuote(moment)
   if (!quote) return null
 
   const showAnother = async () => {
-    for (let attempt = 0; attempt < TRIES_FOR_ANOTHER; attempt++) {
+    for (let attempt = 0; attempt < MAX_REFETCHES; attempt++) {
       const { data } = await refetch()
       if (data?.id !== moment.id) return
     }
   }
-  const title = plainName(moment.name) || 'Untitled memory'
+  const title = plainMomentName(moment.name) || 'Untitled memory'
   return (
     <section className="-mx-5 min-h-34">
       <div className="relative">
@@ -72,12 +75,12 @@ export function MemoryCard({ threadId }: { threadId?: string }) {
   )
 }
 
-/** The user's own words: a quote from the moment, or else how it begins. */
+/** Returns a quote from the moment. If there is none, returns the moment's own text. */
 function memoryQuote({ quote, content }: ResurfacedMoment): string {
-  const isInBlocks = quote?.trimStart().startsWith('[{') // as older names are
-  const words = isInBlocks ? plainName(quote) : momentMarkdownToPlainText(quote)
-  const [first = '', ...rest] = words || momentMarkdownToPlainText(content)
-  return first.toLocaleUpperCase() + rest.join('')
+  const isBlockJson = quote?.trimStart().startsWith('[{') // like older names, it can be stored as editor blocks
+  const text = isBlockJson ? plainMomentName(quote) : momentMarkdownToPlainText(quote)
+  const [firstLetter = '', ...otherLetters] = text || momentMarkdownToPlainText(content)
+  return firstLetter.toLocaleUpperCase() + otherLetters.join('')
 }
 
 function memoryRelativeDate(day: string | null): string {

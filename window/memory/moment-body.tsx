@@ -6,16 +6,16 @@ import { PageHeader } from '../frame/page/page-header.tsx'
 import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
 import { Popover, PopoverContent } from '../ui/popover.tsx'
 import { MomentImageCarousel } from './moment-image-carousel.tsx'
-import { type LinkedThread, linkedThreadsOf } from './moment-links.ts'
+import { findLinkedThreads, type LinkedThread } from './moment-links.ts'
 import { MomentMarkdown } from './moment-markdown.tsx'
 import type { ShownMoment } from './moment-page.tsx'
 
 export function MomentBody({ moment }: { moment: ShownMoment }) {
   const { id, name, content, entry_id } = moment
   const { data: relations } = useThreadRelationsByEntry(entry_id ?? undefined)
-  const linkedThreads = useMemo(() => linkedThreadsOf(id, relations ?? []), [id, relations])
+  const linkedThreads = useMemo(() => findLinkedThreads(id, relations ?? []), [id, relations])
   const { openThreadPeek } = useDetailPeekNavigation()
-  const [choice, setChoice] = useState<Choice>()
+  const [threadChoice, setThreadChoice] = useState<ThreadChoice>()
   const date = parseMentionDate(moment.date)
 
   return (
@@ -30,28 +30,28 @@ export function MomentBody({ moment }: { moment: ShownMoment }) {
           markdown={content}
           linkedThreads={linkedThreads}
           onOpenThread={openThreadPeek}
-          onChooseThreads={(threads, anchor) => setChoice({ threads, anchor })}
+          onChooseThreads={(threads, anchor) => setThreadChoice({ threads, anchor })}
         />
       </section>
       <MomentImageCarousel momentId={id} />
-      <ThreadChoice choice={choice} onClose={() => setChoice(undefined)} onChoose={openThreadPeek} />
+      <ThreadChoicePopover choice={threadChoice} onClose={() => setThreadChoice(undefined)} onChoose={openThreadPeek} />
     </>
   )
 }
 
-interface Choice {
+interface ThreadChoice {
   threads: LinkedThread[]
-  /** The link that names them. */
+  /** The link that the user clicked. The popover opens beside it. */
   anchor: HTMLElement
 }
 
-interface ThreadChoiceProps {
-  choice: Choice | undefined
+interface ThreadChoicePopoverProps {
+  choice: ThreadChoice | undefined
   onClose: () => void
   onChoose: (threadId: string) => void
 }
 
-function ThreadChoice({ choice, onClose, onChoose }: ThreadChoiceProps) {
+function ThreadChoicePopover({ choice, onClose, onChoose }: ThreadChoicePopoverProps) {
   return (
     <Popover open={choice !== undefined} onOpenChange={onClose}>
       <PopoverContent

@@ -4,26 +4,26 @@ import { queryKeys } from '../data/query-keys.ts'
 import { queryPresets } from '../data/query-presets.ts'
 import { Carousel, CarouselContent, CarouselDots, CarouselItem } from '../ui/carousel.tsx'
 
-/** Nothing until all images have been read, so that none moves another. */
+/** Shows the images of a moment. It appears only when all images are loaded, so that no image moves another. */
 export function MomentImageCarousel({ momentId }: { momentId: string }) {
   const { data: images = [] } = useQuery({
     ...queryPresets.localListQuery,
     queryKey: queryKeys.moments.images(momentId),
     queryFn: () => window.attachments.getForMoment(momentId),
-    staleTime: 0, // photographs are matched later than the moment is written, and no change of a moment tells of it
+    staleTime: 0, // images are linked to a moment some time after it was created, and the page isn't notified of that
   })
-  const pictures = useImages(images.map(({ id }) => id))
-  if (pictures.some(({ status }) => status === 'loading')) return null
-  const shown = images.flatMap((image, index) => {
-    const source = pictures[index]?.source
+  const imageStates = useImages(images.map(({ id }) => id))
+  if (imageStates.some(({ status }) => status === 'loading')) return null
+  const availableImages = images.flatMap((image, index) => {
+    const source = imageStates[index]?.source
     return source ? [{ ...image, source }] : []
   })
-  if (shown.length === 0) return null
+  if (availableImages.length === 0) return null
 
   return (
-    <Carousel aria-label="Images attached to this moment" opts={{ loop: shown.length > 1 }} className="mt-7">
+    <Carousel aria-label="Images attached to this moment" opts={{ loop: availableImages.length > 1 }} className="mt-7">
       <CarouselContent>
-        {shown.map(({ id, name, source, width, height }) => (
+        {availableImages.map(({ id, name, source, width, height }) => (
           <CarouselItem key={id} className="grid place-items-center">
             <img
               src={source}

@@ -8,28 +8,30 @@ export interface LinkedThread {
 
 export type MomentLink =
   | { kind: 'external' }
-  /** To threads that the moment no longer belongs to. */
+  /** A link to threads that the moment doesn't belong to any more. */
   | { kind: 'inactive' }
   | { kind: 'thread'; thread: LinkedThread }
   | { kind: 'group'; threads: LinkedThread[] }
 
-/** What a link in a moment's text leads to. */
+/** Returns what a link in the text of a moment leads to: a web page, or threads of the moment. */
 export function classifyMomentThreadLink(href: string, linkedThreads: LinkedThread[]): MomentLink {
   const ids = parseMomentThreadHref(href)
   if (!ids) return { kind: 'external' }
-  const [thread, ...others] = linkedThreads.filter(({ id }) => ids.includes(id))
+  const [thread, ...otherThreads] = linkedThreads.filter(({ id }) => ids.includes(id))
   if (!thread) return { kind: 'inactive' }
-  return others.length === 0 ? { kind: 'thread', thread } : { kind: 'group', threads: [thread, ...others] }
+  return otherThreads.length === 0 ? { kind: 'thread', thread } : { kind: 'group', threads: [thread, ...otherThreads] }
 }
 
-/** The threads that a moment belongs to, by name, from all relations of its entry. */
-export function linkedThreadsOf(momentId: string, relations: ResolvedRelation[]): LinkedThread[] {
-  const names = new Map<string, string | null>()
+/**
+ * Returns the threads that a moment belongs to, sorted by name. `relations` can also contain those of other moments.
+ */
+export function findLinkedThreads(momentId: string, relations: ResolvedRelation[]): LinkedThread[] {
+  const nameById = new Map<string, string | null>()
   for (const { moment_id, thread_id, thread_name } of relations) {
-    if (moment_id === momentId && !names.has(thread_id)) names.set(thread_id, thread_name)
+    if (moment_id === momentId && !nameById.has(thread_id)) nameById.set(thread_id, thread_name)
   }
-  const sortName = ({ name }: LinkedThread) => name?.toLowerCase() ?? ''
-  return [...names]
+  const lowerCaseName = ({ name }: LinkedThread) => name?.toLowerCase() ?? ''
+  return [...nameById]
     .map(([id, name]) => ({ id, name }))
-    .sort((a, b) => sortName(a).localeCompare(sortName(b)) || a.id.localeCompare(b.id))
+    .sort((a, b) => lowerCaseName(a).localeCompare(lowerCaseName(b)) || a.id.localeCompare(b.id))
 }

@@ -8,19 +8,23 @@ import { classifyMomentThreadLink, type LinkedThread } from './moment-links.ts'
 interface ThreadLinks {
   linkedThreads: LinkedThread[]
   onOpenThread: (threadId: string) => void
-  /** A link can name several threads; the element is the link. */
+  /** Called when the user clicks a link that names several threads. `anchor` is the link. */
   onChooseThreads: (threads: LinkedThread[], anchor: HTMLElement) => void
 }
 
 const ThreadLinksContext = createContext<ThreadLinks | null>(null)
 
-// Always the same ones: a link that was replaced by another in the meantime could not get the focus back.
+// Created only once. If each render created new components, React would replace the links, and a link that was replaced
+// while a dialog was open couldn't get the focus back.
 const components: Components = {
   a: ({ href = '', children }) => <MomentLink href={href}>{children}</MomentLink>,
   ...markdownParts,
 }
 
-/** The text of a moment. Nothing in it can load anything: an image shows only its name, and HTML is text. */
+/**
+ * Renders the text of a moment. It never loads anything from the internet: images are replaced by their description,
+ * and HTML is shown as text.
+ */
 export function MomentMarkdown({ markdown, ...links }: ThreadLinks & { markdown: string | null }) {
   return (
     <ThreadLinksContext value={links}>
@@ -36,13 +40,13 @@ export function MomentMarkdown({ markdown, ...links }: ThreadLinks & { markdown:
 function MomentLink({ href, children }: { href: string; children: ReactNode }) {
   const { linkedThreads = [], onOpenThread, onChooseThreads } = useContext(ThreadLinksContext) ?? {}
   const link = classifyMomentThreadLink(href, linkedThreads)
-  const words = (typeof children === 'string' && children.trim()) || 'reference'
+  const linkLabel = (typeof children === 'string' && children.trim()) || 'reference'
   switch (link.kind) {
     case 'thread':
       return (
         <SourceLinkButton
           kind="thread"
-          label={`${words}: open thread ${threadDisplayName(link.thread)}`}
+          label={`${linkLabel}: open thread ${threadDisplayName(link.thread)}`}
           onOpen={() => onOpenThread?.(link.thread.id)}
         >
           {children}
@@ -52,7 +56,7 @@ function MomentLink({ href, children }: { href: string; children: ReactNode }) {
       return (
         <SourceLinkButton
           kind="thread"
-          label={`${words}: choose related thread from ${link.threads.map(threadDisplayName).join(', ')}`}
+          label={`${linkLabel}: choose related thread from ${link.threads.map(threadDisplayName).join(', ')}`}
           onOpen={({ currentTarget }) => onChooseThreads?.(link.threads, currentTarget)}
         >
           {children}

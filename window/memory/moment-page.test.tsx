@@ -4,7 +4,7 @@ import { createMomentThreadHref } from '#shared/moment-thread-links.ts'
 import type { Moment } from '#shared/moments.ts'
 import type { ResolvedRelation } from '#shared/relations.ts'
 import { openWindow } from '../testing/open-window.tsx'
-import { linkedThreadsOf } from './moment-links.ts'
+import { findLinkedThreads } from './moment-links.ts'
 
 const moment = (content: string): Moment => ({
   id: 'm',
@@ -29,15 +29,15 @@ const relation = (thread_id: string, thread_name: string | null, moment_id = 'm'
   thread_type: null,
 })
 
-const showMoment = (content: string, ...addresses: string[]) =>
-  openWindow([...addresses, '/moment/m'], {
+const showMoment = (content: string, ...earlierAddresses: string[]) =>
+  openWindow([...earlierAddresses, '/moment/m'], {
     'db:moments:getById': () => moment(content),
     'db:relations:getByEntryIdResolved': () => [relation('a', 'Ana'), relation('w', null), relation('o', 'Other', 'n')],
     'db:moments:delete': () => ({ relationsDeleted: 0, threadsDeleted: 0 }),
   })
 
-test('words lead to the threads that the moment belongs to, and nowhere else', async () => {
-  const link = (words: string, ...ids: string[]) => `[${words}](${createMomentThreadHref(ids)})`
+test('contains only links to web pages and to threads that the moment belongs to', async () => {
+  const link = (text: string, ...threadIds: string[]) => `[${text}](${createMomentThreadHref(threadIds)})`
   const { find, address } = showMoment(
     [
       `${link('She', 'a')} and ${link('we', 'w', 'a', 'o')}, not ${link('they', 'o')}.`,
@@ -46,26 +46,26 @@ test('words lead to the threads that the moment belongs to, and nowhere else', a
     ].join('\n\n'),
   )
   await find('She: open thread Ana')
-  const group = await find('we: choose related thread from Untitled thread, Ana')
-  const text = group.closest('section') as HTMLElement
-  expect([...text.querySelectorAll('a')].map((a) => a.href)).toEqual(['https://example.org/'])
-  expect(text.querySelector('img, script, b')).toBeNull()
-  expect(text.textContent).toContain('She and we, not they.')
-  expect(text.textContent).toContain('a script, Sunset')
+  const groupLink = await find('we: choose related thread from Untitled thread, Ana')
+  const momentText = groupLink.closest('section') as HTMLElement
+  expect([...momentText.querySelectorAll('a')].map((a) => a.href)).toEqual(['https://example.org/'])
+  expect(momentText.querySelector('img, script, b')).toBeNull()
+  expect(momentText.textContent).toContain('She and we, not they.')
+  expect(momentText.textContent).toContain('a script, Sunset')
   expect(document.body.textContent).toContain('March 5, 2024')
 
-  group.click()
+  groupLink.click()
   ;(await find('Untitled thread')).click()
   await vi.waitFor(() => expect(address()).toBe('/thread/w'))
 })
 
-test('a photo that was found to belong to a moment shows when that is opened again', async () => {
+test('shows an image that was linked to the moment while its page was closed', async () => {
   const { find, bridge, router } = showMoment('The lake was still.')
   await vi.waitFor(() => expect(bridge.callsOf('attachments:getForMoment')).toHaveLength(1))
   await router.navigate({ to: '/threads' })
   await find('Start writing')
 
-  // The matching of photographs changes no moment, so nothing tells the page of it.
+  // Linking an image to a moment doesn't change the moment, so the page isn't notified.
   bridge.answer({
     'attachments:getForMoment': () => [{ id: 'p', name: 'lake.jpg', mimeType: 'image/jpeg', width: 4, height: 3 }],
     'attachments:readImage': () => ({ status: 'available', bytes: new Uint8Array([1]), mimeType: 'image/jpeg' }),
@@ -74,7 +74,7 @@ test('a photo that was found to belong to a moment shows when that is opened aga
   await vi.waitFor(() => expect(document.querySelector('img[alt="lake.jpg"]')).not.toBeNull())
 })
 
-test('threads stand by name whatever their letters, each once', () => {
+test('sorts the threads by name, ignores capitals, and lists each thread once', () => {
   const relations = [relation('2', 'ben'), relation('1', 'Ana'), relation('3', null), relation('2', 'older name')]
-  expect(linkedThreadsOf('m', relations).map(({ name }) => name)).toEqual([null, 'Ana', 'ben'])
+  expect(findLinkedThreads('m', relations).map(({ name }) => name)).toEqual([null, 'Ana', 'ben'])
 })

@@ -13,7 +13,7 @@ import { useDetailPeekNavigation } from '../frame/peek/peek-navigation.tsx'
 import { useTitleBarContent } from '../frame/title-bar/title-bar-slots.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../ui/dropdown-menu.tsx'
 import { ScrollArea } from '../ui/scroll-area.tsx'
-import { GatheringState, MissingState } from './gathering-state.tsx'
+import { CenteredNotFoundState, GatheringState } from './gathering-state.tsx'
 import { MomentBody } from './moment-body.tsx'
 
 interface MomentPageProps {
@@ -25,7 +25,7 @@ interface MomentPageProps {
 
 export type ShownMoment = NonNullable<ReturnType<typeof useMomentById>['data']>
 
-/** A passage of a day, on a page of its own or in a dialog over another one. */
+/** Shows a moment, either as a page or in a dialog over another page. */
 export function MomentPage({ momentId, closePage, onOpenFullPage, presentation = 'page' }: MomentPageProps) {
   const { data: moment, isPending } = useMomentById(momentId)
   const [isDeleting, setDeleting] = useState(false)
@@ -39,18 +39,18 @@ export function MomentPage({ momentId, closePage, onOpenFullPage, presentation =
   ) : moment ? (
     <MomentBody key={moment.id} moment={moment} />
   ) : (
-    <MissingState title="Moment not found" description="This moment may have been deleted or doesn't exist." />
+    <CenteredNotFoundState title="Moment not found" description="This moment may have been deleted or doesn't exist." />
   )
   return (
     <>
       {presentation === 'page' ? (
         <FullPage actions={actions}>{body}</FullPage>
       ) : (
-        <Peek actions={actions} onOpenFullPage={onOpenFullPage}>
+        <PeekContent actions={actions} onOpenFullPage={onOpenFullPage}>
           {body}
-        </Peek>
+        </PeekContent>
       )}
-      <MomentDeletion
+      <DeleteMomentDialog
         momentId={momentId}
         isOpen={isDeleting}
         onClose={() => setDeleting(false)}
@@ -74,7 +74,7 @@ function FullPage({ actions, children }: FrameProps) {
   )
 }
 
-function Peek({ actions, onOpenFullPage, children }: FrameProps & { onOpenFullPage?: () => void }) {
+function PeekContent({ actions, onOpenFullPage, children }: FrameProps & { onOpenFullPage?: () => void }) {
   return (
     <>
       <PeekDialogHeader onOpenFullPage={onOpenFullPage}>
@@ -111,14 +111,14 @@ function MomentActions({ moment, onDelete }: { moment: ShownMoment; onDelete: ()
   )
 }
 
-interface MomentDeletionProps {
+interface DeleteMomentDialogProps {
   momentId: string
   isOpen: boolean
   onClose: () => void
   onDeleted: () => void
 }
 
-function MomentDeletion({ momentId, isOpen, onClose, onDeleted }: MomentDeletionProps) {
+function DeleteMomentDialog({ momentId, isOpen, onClose, onDeleted }: DeleteMomentDialogProps) {
   const deletion = useDeleteMoment()
   const close = () => {
     onClose()

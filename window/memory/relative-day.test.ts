@@ -11,6 +11,6 @@ test.each([
   [45, '2 months ago'],
   [345, '1 year ago'],
   [3650, '10 years ago'],
-])('%i days back is "%s"', (days, words) => {
-  expect(formatRelativeDay(subDays(new Date(), days))).toBe(words)
+])('calls a date %i days ago "%s"', (days, text) => {
+  expect(formatRelativeDay(subDays(new Date(), days))).toBe(text)
 })

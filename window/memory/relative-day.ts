@@ -1,7 +1,9 @@
 import { differenceInCalendarDays } from 'date-fns'
 import { pluralize } from '#shared/pluralize.ts'
 
-/** How long ago a day was, in words: a day counts from midnight to midnight, a month as thirty days. */
+/**
+ * Returns how many calendar days ago a date was, in words such as "yesterday" or "2 months ago". A month has 30 days.
+ */
 export function formatRelativeDay(date: Date): string {
   const days = Math.max(0, differenceInCalendarDays(new Date(), date))
   if (days === 0) return 'today'

@@ -1,6 +1,6 @@
 import type { ThreadType } from '#shared/memory-vocabulary.ts'
 
-/** Of bars, dots and bands, which always stand beside the thread's name. */
+/** Background colours for bars, dots and bands. The name of the thread is always visible beside them. */
 export const threadColors: Record<ThreadType, string> = {
   RELATIONSHIP: 'bg-relationship',
   WORK: 'bg-work',

@@ -12,14 +12,17 @@ const image = (id: string, date: string): DatedAttachmentImageItem => ({
   height: 3,
 })
 
-/** Where March 2024 is Esfand 1402. */
+/**
+ * Makes Persian the user's language. Its own calendar calls March 2024 "Esfand 1402", but the journal must not use
+ * that.
+ */
 vi.hoisted(() => {
   Intl.DateTimeFormat = new Proxy(Intl.DateTimeFormat, {
     construct: (Format, [language = 'fa-IR', options]) => new Format(language, options),
   })
 })
 
-test('images stand under their months, the latest first, in the language of the user', async () => {
+test('groups images by month, newest first, with month names in the language of the user', async () => {
   const { find } = openWindow(['/thread/t'], {
     'db:threads:getDetailById': () => ({
       id: 't',

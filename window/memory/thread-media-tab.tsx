@@ -13,7 +13,7 @@ import { useIsNear } from '../ui/use-is-near.ts'
 
 const formatDay = dayFormat({ dateStyle: 'long' })
 
-/** The images of a thread by month, the newest first. */
+/** Shows the images of a thread, grouped by month. The newest month comes first. */
 export function ThreadMediaTab({ threadId }: { threadId: string }) {
   const {
     data: images,
@@ -24,23 +24,23 @@ export function ThreadMediaTab({ threadId }: { threadId: string }) {
     queryKey: queryKeys.threads.attachments(threadId),
     queryFn: () => window.attachments.getForThread(threadId),
   })
-  const months = useMemo(() => groupByMonth(images ?? []), [images])
+  const months = useMemo(() => groupImagesByMonth(images ?? []), [images])
 
   if (isPending) {
     return (
-      <Notice role="status">
+      <StatusMessage role="status">
         <Spinner role="presentation" aria-hidden /> Gathering media...
-      </Notice>
+      </StatusMessage>
     )
   }
   if (isError) {
     return (
-      <Notice role="alert">
+      <StatusMessage role="alert">
         Media couldn’t be loaded.
         <Button variant="outline" size="sm" onClick={() => void refetch()}>
           Try again
         </Button>
-      </Notice>
+      </StatusMessage>
     )
   }
   if (months.length === 0) return <NoMedia />
@@ -60,7 +60,7 @@ export function ThreadMediaTab({ threadId }: { threadId: string }) {
   )
 }
 
-function groupByMonth(images: DatedAttachmentImageItem[]): [month: string, images: DatedAttachmentImageItem[]][] {
+function groupImagesByMonth(images: DatedAttachmentImageItem[]): [month: string, images: DatedAttachmentImageItem[]][] {
   const months = new Map<string, DatedAttachmentImageItem[]>()
   for (const image of images.toSorted((a, b) => (a.date === b.date ? 0 : a.date < b.date ? 1 : -1))) {
     const month = image.date.slice(0, 7)
@@ -69,7 +69,7 @@ function groupByMonth(images: DatedAttachmentImageItem[]): [month: string, image
   return [...months]
 }
 
-function Notice({ role, children }: { role: 'status' | 'alert'; children: ReactNode }) {
+function StatusMessage({ role, children }: { role: 'status' | 'alert'; children: ReactNode }) {
   return (
     <div
       role={role}
@@ -130,22 +130,25 @@ function ThreadMediaTile({ image }: { image: DatedAttachmentImageItem }) {
             <DialogTitle>{label}</DialogTitle>
             <DialogDescription>{formatDay(date)}</DialogDescription>
           </div>
-          <WholePicture image={image} label={label} preview={source} />
+          <FullSizeImage image={image} label={label} thumbnailSource={source} />
         </DialogContent>
       </Dialog>
     </>
   )
 }
 
-interface WholePictureProps {
+interface FullSizeImageProps {
   image: DatedAttachmentImageItem
   label: string
-  preview: string | undefined
+  thumbnailSource: string | undefined
 }
 
-/** Begins with the small copy in the size of the whole, so that nothing jumps when the picture itself has been read. */
-function WholePicture({ image: { id, width, height }, label, preview }: WholePictureProps) {
-  const { source = preview } = useImage(id, 'whole')
+/**
+ * An image in its full size. Until it is loaded, its thumbnail is shown in the same size, so that the dialog doesn't
+ * change its size.
+ */
+function FullSizeImage({ image: { id, width, height }, label, thumbnailSource }: FullSizeImageProps) {
+  const { source = thumbnailSource } = useImage(id, 'whole')
   const ratio = width / height
   return (
     <img

@@ -14,7 +14,7 @@ import { ScrollArea } from '../ui/scroll-area.tsx'
 import { snakeCaseToTitle } from '../ui/snake-case-to-title.ts'
 import { Spinner } from '../ui/spinner.tsx'
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '../ui/tabs.tsx'
-import { GatheringState, MissingState } from './gathering-state.tsx'
+import { CenteredNotFoundState, GatheringState } from './gathering-state.tsx'
 import { ThreadMentionsHeatmap } from './heatmap/thread-mentions-heatmap.tsx'
 import { MemoryCard } from './memory-card.tsx'
 import { ThreadMediaTab } from './thread-media-tab.tsx'
@@ -28,7 +28,7 @@ interface ThreadPageProps {
   presentation?: 'page' | 'dialog'
 }
 
-/** A subject of the journal and all its moments, on a page of its own or in a dialog over another one. */
+/** Shows a thread and its moments, either as a page or in a dialog over another page. */
 export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation = 'page' }: ThreadPageProps) {
   const { data: thread, isPending } = useThreadDetail(threadId)
   const body = isPending ? (
@@ -36,7 +36,7 @@ export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation =
   ) : thread ? (
     <ThreadBody key={thread.id} thread={thread} />
   ) : (
-    <MissingState
+    <CenteredNotFoundState
       title="Thread not found"
       description="This thread may have been deleted or you don't have access to it."
     />
@@ -45,7 +45,7 @@ export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation =
   if (presentation === 'page') {
     return (
       <main className="h-full">
-        {thread && <TitleBarPin threadId={thread.id} />}
+        {thread && <TitleBarPinMenuItem threadId={thread.id} />}
         <PageContainer contentClassName="flex max-w-none flex-1 flex-col pb-0">{body}</PageContainer>
       </main>
     )
@@ -68,15 +68,18 @@ export function ThreadPage({ threadId, onDeleted, onOpenFullPage, presentation =
   )
 }
 
-/** The title bar's menu of the thread takes it in. */
-function TitleBarPin({ threadId }: { threadId: string }) {
+/** Adds the item for pinning to the thread's menu in the title bar. */
+function TitleBarPinMenuItem({ threadId }: { threadId: string }) {
   useTitleBarContent(
     useMemo(() => ({ actionMenuItems: <PinMenuItem target={{ type: 'thread', id: threadId }} /> }), [threadId]),
   )
   return null
 }
 
-/** As wide as the list of threads, so that the name stands where that began. The history takes the whole page. */
+/**
+ * The width of the list on the threads page. The name of the thread therefore starts at the same left edge as that
+ * list. Only the history uses the whole width of the page.
+ */
 const columnClassName = 'mx-auto w-full max-w-[calc(var(--container-wide)-4rem)]'
 
 function ThreadBody({ thread }: { thread: ThreadDetail }) {
@@ -85,7 +88,7 @@ function ThreadBody({ thread }: { thread: ThreadDetail }) {
   const [toolbarHost, setToolbarHost] = useState<HTMLElement | null>(null)
   const isHistory = tab === 'history'
 
-  const showDay = useCallback((dateKey: DayKey) => {
+  const showDayInHistory = useCallback((dateKey: DayKey) => {
     setFocusRequest({ dateKey })
     setTab('history')
   }, [])
@@ -107,12 +110,12 @@ function ThreadBody({ thread }: { thread: ThreadDetail }) {
         <TabsContent value="overview" className={cn('flex-none pt-6 pb-24', columnClassName)}>
           <div className="grid max-w-page grid-cols-[minmax(0,1fr)] gap-10">
             <MemoryCard threadId={thread.id} />
-            <ThreadMentionsHeatmap threadId={thread.id} onSelectDate={showDay} defaultYear={defaultYear} />
+            <ThreadMentionsHeatmap threadId={thread.id} onSelectDate={showDayInHistory} defaultYear={defaultYear} />
           </div>
         </TabsContent>
-        {/* Keeps its place while another tab shows. */}
+        {/* Stays mounted, so that the timeline keeps its zoom and position while another tab is open. */}
         <TabsContent value="history" keepMounted className="-mx-6 flex min-h-80 flex-col sm:-mx-8 [[hidden]]:hidden">
-          <History thread={thread} active={isHistory} toolbarHost={toolbarHost} focusRequest={focusRequest} />
+          <HistoryTab thread={thread} active={isHistory} toolbarHost={toolbarHost} focusRequest={focusRequest} />
         </TabsContent>
         <TabsContent value="media" className={cn('flex-none pt-7 pb-24', columnClassName)}>
           <ThreadMediaTab threadId={thread.id} />
@@ -127,14 +130,14 @@ function ThreadTitle({ thread: { name, type } }: { thread: ThreadDetail }) {
   return <span className="text-ink-faint">{type ? `${snakeCaseToTitle(type)} thread` : 'Untitled thread'}</span>
 }
 
-interface HistoryProps {
+interface HistoryTabProps {
   thread: ThreadDetail
   active: boolean
   toolbarHost: HTMLElement | null
   focusRequest: TimelineFocusRequest | undefined
 }
 
-function History({ thread, active, ...timeline }: HistoryProps) {
+function HistoryTab({ thread, active, ...timeline }: HistoryTabProps) {
   const { data: moments, error } = useThreadTimeline(thread.id, active)
   if (moments?.length) {
     return (

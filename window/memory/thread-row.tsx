@@ -25,15 +25,15 @@ export function ThreadRow({ thread }: { thread: ThreadBrowseRow }) {
   )
 }
 
-/** From as many moments in a week on, a bar is full. */
-const BUSY_WEEK = 8
+/** The bar of a week has its full height if the week has this many moments, or more. */
+const MOMENTS_FOR_FULL_BAR = 8
 
 interface ThreadActivitySparklineProps {
   type: ThreadType
   activity: ThreadBrowseRow['activity']
 }
 
-/** A bar for each week of the past year. */
+/** A small chart with a bar for each week of the past year. */
 function ThreadActivitySparkline({ type, activity }: ThreadActivitySparklineProps) {
   const { weeklyCounts, fromDate, toDate } = activity
   const total = weeklyCounts.reduce((sum, count) => sum + count, 0)
@@ -44,7 +44,7 @@ function ThreadActivitySparkline({ type, activity }: ThreadActivitySparklineProp
         <i
           key={week}
           className={cn('w-[3px] rounded-full', count > 0 ? threadColors[type] : 'bg-ink-ghost/40')}
-          style={{ height: count > 0 ? 4 + 12 * Math.min(Math.sqrt(count / BUSY_WEEK), 1) : 2 }}
+          style={{ height: count > 0 ? 4 + 12 * Math.min(Math.sqrt(count / MOMENTS_FOR_FULL_BAR), 1) : 2 }}
         />
       ))}
     </span>

@@ -10,29 +10,29 @@ import { SearchField } from '../ui/search-field.tsx'
 import { GatheringState, UnwrittenState } from './gathering-state.tsx'
 import { ThreadRow } from './thread-row.tsx'
 
-/** Every thread of the journal, the most connected first. */
+/** Lists all threads of the journal. The threads with the most moments come first. */
 export function ThreadsPage() {
   const { data: threads = [], isPending } = useThreadBrowseList()
   if (isPending) {
     return (
-      <Page>
+      <PageFrame>
         <GatheringState>Gathering your threads</GatheringState>
-      </Page>
+      </PageFrame>
     )
   }
   return (
-    <Page>
+    <PageFrame>
       <PageHeader title="Threads" />
       {threads.length > 0 ? (
         <ThreadList threads={threads} />
       ) : (
         <UnwrittenState title="No threads yet" description="Keep journaling and patterns will appear here." />
       )}
-    </Page>
+    </PageFrame>
   )
 }
 
-function Page({ children }: { children: ReactNode }) {
+function PageFrame({ children }: { children: ReactNode }) {
   return (
     <main className="h-full">
       <PageContainer contentClassName="flex flex-1 flex-col">{children}</PageContainer>
@@ -56,10 +56,12 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
   const [filter, setFilter] = useState<ThreadFilter>('ALL')
   const [search, setSearch] = useState('')
   const [shownCount, setShownCount] = useState(PAGE_SIZE)
-  const sorted = useMemo(() => sortThreadBrowseRows(threads), [threads])
-  const words = foldForSearch(search.trim())
-  const found = sorted.filter((thread) => {
-    return (filter === 'ALL' || thread.type === filter) && foldForSearch(threadDisplayName(thread)).includes(words)
+  const sortedThreads = useMemo(() => sortThreadBrowseRows(threads), [threads])
+  const foldedSearch = foldForSearch(search.trim())
+  const matchingThreads = sortedThreads.filter((thread) => {
+    return (
+      (filter === 'ALL' || thread.type === filter) && foldForSearch(threadDisplayName(thread)).includes(foldedSearch)
+    )
   })
 
   return (
@@ -69,8 +71,8 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
           label="Filter threads"
           filters={Object.entries(threadTypeFilters) as [ThreadFilter, string][]}
           value={filter}
-          onValueChange={(chosen) => {
-            setFilter(chosen)
+          onValueChange={(newFilter) => {
+            setFilter(newFilter)
             setShownCount(PAGE_SIZE)
           }}
         />
@@ -83,21 +85,21 @@ function ThreadList({ threads }: { threads: ThreadBrowseRow[] }) {
           }}
         />
       </div>
-      {found.length === 0 && (
+      {matchingThreads.length === 0 && (
         <p className="mt-16 text-center text-ui text-ink-soft">
-          {words ? 'No threads match this search.' : 'No threads match this filter.'}
+          {foldedSearch ? 'No threads match this search.' : 'No threads match this filter.'}
         </p>
       )}
-      {found.length > 0 && (
+      {matchingThreads.length > 0 && (
         <ul aria-label="Threads" className="-mx-3 mt-4">
-          {found.slice(0, shownCount).map((thread) => (
+          {matchingThreads.slice(0, shownCount).map((thread) => (
             <li key={thread.id}>
               <ThreadRow thread={thread} />
             </li>
           ))}
         </ul>
       )}
-      {found.length > shownCount && (
+      {matchingThreads.length > shownCount && (
         <Button
           variant="outline"
           className="mt-6 self-center"

@@ -6,53 +6,61 @@ import { cn } from '../../ui/cn.ts'
 
 interface CalendarDayPhotosProps {
   images: EntryAttachmentReference[]
-  /** Grows with each finished sync, which may have brought a photo that was missing. */
+  /**
+   * Increases after each sync cycle. An image that was missing is then read again, because sync may have downloaded it.
+   */
   availabilityRevision: number
   tabIndex: 0 | -1
-  /** Whether pointer or keyboard can use the controls. */
-  isReached: boolean
+  /**
+   * Whether to render the buttons of the carousel. They are only needed while the pointer or the keyboard can reach
+   * them.
+   */
+  showsControls: boolean
   label: string
-  pictureClassName: string | undefined
+  imageClassName: string | undefined
 }
 
-/** Lies over a day's button, which still gets every click beside the controls. */
+/**
+ * Shows the images of a day on top of the day's button. Clicks go through to that button, except on the carousel's own
+ * buttons.
+ */
 export function CalendarDayPhotos({
   images,
   availabilityRevision,
   tabIndex,
-  isReached,
+  showsControls,
   label,
-  pictureClassName,
+  imageClassName,
 }: CalendarDayPhotosProps) {
   const [index, setIndex] = useState(0)
   const image = images[index] ?? images[0]
   const { status, source } = useImage(image?.id, 'small', availabilityRevision)
   const isCarousel = images.length > 1
-  const move = (step: number) => setIndex((current) => (current + step + images.length) % images.length)
+  const moveBy = (step: number) => setIndex((current) => (current + step + images.length) % images.length)
 
-  const pressKey = (event: KeyboardEvent) => {
+  const handleKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return
     event.preventDefault()
     event.stopPropagation()
-    move(event.key === 'ArrowLeft' ? -1 : 1)
+    moveBy(event.key === 'ArrowLeft' ? -1 : 1)
   }
   return (
-    // biome-ignore lint/a11y/useSemanticElements: no group of form fields.
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for form fields.
     <div
       role="group"
       aria-label={label}
       aria-roledescription={isCarousel ? 'carousel' : undefined}
-      onKeyDown={isCarousel ? pressKey : undefined}
+      onKeyDown={isCarousel ? handleKeyDown : undefined}
       className="pointer-events-none absolute inset-[3px] overflow-hidden rounded-control bg-well"
     >
       {source ? (
         <img
           src={source}
           alt={image?.name.trim() || 'Journal photo'}
-          className={cn('size-full object-cover dark:brightness-90', pictureClassName)}
+          className={cn('size-full object-cover dark:brightness-90', imageClassName)}
         />
       ) : (
-        // Not a word as long as it loads: thirty of them would flicker.
+        // Show no text while the image loads. With thirty images in a month, the page would flicker.
         <span
           title={status === 'unavailable' ? 'Photo unavailable on this device' : 'Loading photo'}
           className="absolute bottom-2 left-2 text-ink-faint text-note"
@@ -62,14 +70,14 @@ export function CalendarDayPhotos({
       )}
       {isCarousel && (
         <div className="absolute inset-x-1.5 bottom-1.5 z-20 flex flex-wrap items-center justify-end gap-0.5 text-note text-white">
-          {isReached && (
+          {showsControls && (
             <>
-              <PhotoButton label="Previous photo" tabIndex={tabIndex} onClick={() => move(-1)}>
+              <CarouselButton label="Previous photo" tabIndex={tabIndex} onClick={() => moveBy(-1)}>
                 <ChevronLeft />
-              </PhotoButton>
-              <PhotoButton label="Next photo" tabIndex={tabIndex} onClick={() => move(1)}>
+              </CarouselButton>
+              <CarouselButton label="Next photo" tabIndex={tabIndex} onClick={() => moveBy(1)}>
                 <ChevronRight />
-              </PhotoButton>
+              </CarouselButton>
             </>
           )}
           <span
@@ -85,15 +93,15 @@ export function CalendarDayPhotos({
   )
 }
 
-interface PhotoButtonProps {
+interface CarouselButtonProps {
   label: string
   tabIndex: 0 | -1
   onClick: () => void
   children: ReactNode
 }
 
-/** Shows itself to the pointer and to the keyboard. */
-function PhotoButton({ label, ...props }: PhotoButtonProps) {
+/** A button that is only visible while the pointer is over the day, or while the button has the keyboard focus. */
+function CarouselButton({ label, ...props }: CarouselButtonProps) {
   return (
     <button
       type="button"

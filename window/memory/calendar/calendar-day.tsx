@@ -5,7 +5,7 @@ import { toDayKey } from '#shared/day-key.ts'
 import { pluralize } from '#shared/pluralize.ts'
 import { cn } from '../../ui/cn.ts'
 import { CalendarDayPhotos } from './calendar-day-photos.tsx'
-import { analysisLabel, type DayState, dayStateOf } from './day-state.ts'
+import { analysisLabel, type DayState, getDayState } from './day-state.ts'
 import type { CalendarDayData } from './use-calendar-days.ts'
 
 interface CalendarDayProps {
@@ -14,70 +14,76 @@ interface CalendarDayProps {
   today: Date
   data: CalendarDayData | undefined
   chatCount: number
-  showsPhotos: boolean
-  /** The one day that the Tab key reaches. */
-  isRoving: boolean
-  photoRevision: number
+  showsImages: boolean
+  /**
+   * Whether the Tab key reaches this day. Only one day of the calendar is a tab stop; the arrow keys lead to the
+   * others.
+   */
+  isTabStop: boolean
+  imageRevision: number
   onOpen: (day: Date) => void
   onFocus: (day: Date) => void
   onKeyDown: (event: KeyboardEvent, day: Date) => void
 }
 
-/** A day is a tiny page: its lines stand for its length, and a photo fills it. */
+/**
+ * A day in the calendar, drawn like a small page. Its lines show how long the entry is. If the entry has images, they
+ * cover the page instead.
+ */
 export const CalendarDay = memo(function CalendarDay({
   day,
   today,
   data,
   chatCount,
-  isRoving,
+  isTabStop,
   ...props
 }: CalendarDayProps) {
-  const state = dayStateOf(data?.entry, data?.analysis)
+  const state = getDayState(data?.entry, data?.analysis)
   const isToday = isSameDay(day, today)
-  const isAhead = day > today && !data // written further east, an entry may be of tomorrow
-  const tabIndex = isRoving ? 0 : -1
-  const [isPointed, setPointed] = useState(false)
-  // A day of another month steps back, all but its number.
-  const faint = props.isInMonth ? undefined : 'opacity-45'
+  const isEmptyFutureDay = day > today && !data // an entry from a time zone further east can have tomorrow's date
+  const tabIndex = isTabStop ? 0 : -1
+  const [isHovered, setHovered] = useState(false)
+  // Everything but the number of the day is faded if the day belongs to a neighbouring month.
+  const fadedClassName = props.isInMonth ? undefined : 'opacity-45'
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a table could not stretch its rows to the height of the page.
-    // biome-ignore lint/a11y/useFocusableInteractive: the buttons inside are.
+    // biome-ignore lint/a11y/useSemanticElements: a table can't stretch its rows to the height of the page.
+    // biome-ignore lint/a11y/useFocusableInteractive: its buttons can get the focus.
     <div
       role="gridcell"
       className="group/day relative isolate min-h-0 min-w-0 p-[3px]"
       onFocus={() => props.onFocus(day)}
-      onPointerEnter={() => setPointed(true)}
-      onPointerLeave={() => setPointed(false)}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
     >
       <button
         type="button"
         data-calendar-date={toDayKey(day)}
         data-entry-state={state}
         data-reflection-count={chatCount}
-        aria-label={`Open journal for ${nameOf(day, data, chatCount)}`}
+        aria-label={`Open journal for ${describeDay(day, data, chatCount)}`}
         aria-current={isToday ? 'date' : undefined}
-        disabled={isAhead}
+        disabled={isEmptyFutureDay}
         tabIndex={tabIndex}
         onClick={() => props.onOpen(day)}
         onKeyDown={(event) => props.onKeyDown(event, day)}
         className={cn(
           'relative z-10 flex size-full flex-col overflow-hidden rounded-control p-2 text-left -outline-offset-1 transition-colors',
-          !props.showsPhotos && 'enabled:hover:bg-hover',
+          !props.showsImages && 'enabled:hover:bg-hover',
         )}
       >
         <span
-          className={numberClassName({
+          className={dayNumberClassName({
             state,
             isToday: isToday && props.isInMonth,
             isInMonth: props.isInMonth,
-            hasPhoto: props.showsPhotos,
-            isAhead,
+            hasImage: props.showsImages,
+            isEmptyFutureDay,
           })}
         >
           <span>
             {day.getDate() === 1 && (
-              <span className={cn(props.showsPhotos && 'max-sm:hidden')}>{format(day, 'MMM ')}</span>
+              <span className={cn(props.showsImages && 'max-sm:hidden')}>{format(day, 'MMM ')}</span>
             )}
             {format(day, 'd')}
           </span>
@@ -87,8 +93,8 @@ export const CalendarDay = memo(function CalendarDay({
             count={chatCount}
             className={cn(
               state === 'failed' || state === 'paused' ? 'right-6' : 'right-1.5',
-              props.showsPhotos ? 'bg-black/55 text-white' : 'text-ink-faint',
-              faint,
+              props.showsImages ? 'bg-black/55 text-white' : 'text-ink-faint',
+              fadedClassName,
             )}
           />
         )}
@@ -101,18 +107,18 @@ export const CalendarDay = memo(function CalendarDay({
             className="absolute top-3.5 right-3 size-2 rounded-full border-[1.5px] border-warning"
           />
         )}
-        {data && !props.showsPhotos && (
-          <Lines day={day} words={data.entry.word_count ?? 0} state={state} className={faint} />
+        {data && !props.showsImages && (
+          <EntryLines day={day} wordCount={data.entry.word_count ?? 0} state={state} className={fadedClassName} />
         )}
       </button>
-      {props.showsPhotos && data && (
+      {props.showsImages && data && (
         <CalendarDayPhotos
           key={data.entry.id}
-          images={data.photos}
-          availabilityRevision={props.photoRevision}
+          images={data.images}
+          availabilityRevision={props.imageRevision}
           tabIndex={tabIndex}
-          isReached={isRoving || isPointed}
-          pictureClassName={faint}
+          showsControls={isTabStop || isHovered}
+          imageClassName={fadedClassName}
           label={`Photos for ${format(day, 'MMMM d, yyyy')}`}
         />
       )}
@@ -134,57 +140,59 @@ function ChatCount({ count, className }: { count: number; className: string }) {
   )
 }
 
-/** What a screen reader says of a day. */
-function nameOf(day: Date, data: CalendarDayData | undefined, chatCount: number): string {
+/** Returns the description of a day for screen readers. */
+function describeDay(day: Date, data: CalendarDayData | undefined, chatCount: number): string {
   const parts = [format(day, 'EEEE, MMMM d, yyyy')]
   if (data) parts.push(data.entry.is_finished ? 'entry' : 'draft')
   if (chatCount > 0) parts.push(`${chatCount} ${pluralize(chatCount, 'chat', 'chats')}`)
   if (data) {
-    const { entry, photos, analysis, isCheckingAnalysis } = data
-    if (photos.length > 0) parts.push(`${photos.length} ${pluralize(photos.length, 'photo', 'photos')}`)
+    const { entry, images, analysis, isCheckingAnalysis } = data
+    if (images.length > 0) parts.push(`${images.length} ${pluralize(images.length, 'photo', 'photos')}`)
     if (entry.is_finished) parts.push(analysisLabel(analysis, isCheckingAnalysis).toLowerCase())
   }
   return parts.join(', ')
 }
 
-interface NumberLook {
+interface DayNumberOptions {
   state: DayState
   isToday: boolean
   isInMonth: boolean
-  hasPhoto: boolean
-  isAhead: boolean
+  hasImage: boolean
+  isEmptyFutureDay: boolean
 }
 
-function numberClassName({ state, isToday, isInMonth, hasPhoto, isAhead }: NumberLook): string {
+function dayNumberClassName({ state, isToday, isInMonth, hasImage, isEmptyFutureDay }: DayNumberOptions): string {
   const badge = '-m-0.5 grid h-6 min-w-6 place-items-center rounded-full px-1'
   const look = () => {
     if (isToday) return cn(badge, 'bg-pen font-semibold text-on-pen')
-    if (hasPhoto) return cn(badge, 'bg-black/55 font-medium text-white')
-    if (isAhead) return cn('text-ink-ghost', !isInMonth && 'opacity-45')
+    if (hasImage) return cn(badge, 'bg-black/55 font-medium text-white')
+    if (isEmptyFutureDay) return cn('text-ink-ghost', !isInMonth && 'opacity-45')
     return state === 'empty' || !isInMonth ? 'text-ink-faint' : 'font-medium text-ink'
   }
   return cn('w-fit text-label tabular-nums', look())
 }
 
-const WORDS_A_LINE = 130
-const MOST_LINES = 6
-/** From one line to the next, in pixels. */
-const LEADING = 8
+const WORDS_PER_LINE = 130
+const MAX_LINES = 6
+/** The distance between two lines, in pixels. */
+const LINE_DISTANCE = 8
 
-interface LinesProps {
+interface EntryLinesProps {
   day: Date
-  words: number
+  wordCount: number
   state: DayState
   className: string | undefined
 }
 
-/** Wet ink for a draft. While the day is analysed, its last line breathes. */
-function Lines({ day, words, state, className }: LinesProps) {
-  const count = Math.max(1, Math.min(Math.ceil(words / WORDS_A_LINE), MOST_LINES))
-  // Ragged like handwriting, and the same at every visit.
-  const full = Array.from({ length: count - 1 }, (_, line) => 82 + ((day.getDate() * 7 + line * 5) % 18))
-  const last = 28 + ((words * 7) % 45)
-  const isBreathing = state === 'analysing' || state === 'queued'
+/**
+ * Lines that show how long the entry is. Drafts have another colour. While the entry is analysed, the last line pulses.
+ */
+function EntryLines({ day, wordCount, state, className }: EntryLinesProps) {
+  const lineCount = Math.max(1, Math.min(Math.ceil(wordCount / WORDS_PER_LINE), MAX_LINES))
+  // The lines differ in length like handwriting. The lengths are calculated from the day, so they are always the same.
+  const fullLineWidths = Array.from({ length: lineCount - 1 }, (_, line) => 82 + ((day.getDate() * 7 + line * 5) % 18))
+  const lastLineWidth = 28 + ((wordCount * 7) % 45)
+  const isPulsing = state === 'analysing' || state === 'queued'
   return (
     <span
       aria-hidden
@@ -194,21 +202,21 @@ function Lines({ day, words, state, className }: LinesProps) {
         className,
       )}
     >
-      <Strokes lengths={isBreathing ? full : [...full, last]} />
-      {isBreathing && <Strokes lengths={[last]} className="animate-wait" />}
+      <HorizontalLines widths={isPulsing ? fullLineWidths : [...fullLineWidths, lastLineWidth]} />
+      {isPulsing && <HorizontalLines widths={[lastLineWidth]} className="animate-wait" />}
     </span>
   )
 }
 
-/** One element for all: a month has hundreds of lines. */
-function Strokes({ lengths, className }: { lengths: number[]; className?: string }) {
-  const stroke = (length: number, line: number) => {
-    return `linear-gradient(currentColor 0 0) 0 ${line * LEADING}px / ${length}% 2px no-repeat`
+/** Draws all lines as backgrounds of a single element, because a month has hundreds of lines. */
+function HorizontalLines({ widths, className }: { widths: number[]; className?: string }) {
+  const createLine = (width: number, line: number) => {
+    return `linear-gradient(currentColor 0 0) 0 ${line * LINE_DISTANCE}px / ${width}% 2px no-repeat`
   }
   return (
     <i
       className={cn('block', className)}
-      style={{ height: lengths.length * LEADING, background: lengths.map(stroke).join(', ') }}
+      style={{ height: widths.length * LINE_DISTANCE, background: widths.map(createLine).join(', ') }}
     />
   )
 }

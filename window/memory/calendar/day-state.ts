@@ -3,22 +3,22 @@ import type { EntryMetadata } from '#shared/entries.ts'
 
 export type DayState = 'empty' | 'draft' | 'analysing' | 'queued' | 'failed' | 'paused' | 'finished'
 
-type SchedulingKind = EntrySchedulingStatus['kind']
+type AnalysisStatus = EntrySchedulingStatus['kind']
 
-const statesInAnalysis: Partial<Record<SchedulingKind, DayState>> = {
+const stateByAnalysisStatus: Partial<Record<AnalysisStatus, DayState>> = {
   running: 'analysing',
   queued: 'queued',
   failed: 'failed',
   unavailable: 'paused',
 }
 
-export function dayStateOf(entry: EntryMetadata | undefined, kind: SchedulingKind | undefined): DayState {
+export function getDayState(entry: EntryMetadata | undefined, analysis: AnalysisStatus | undefined): DayState {
   if (!entry) return 'empty'
   if (!entry.is_finished) return 'draft'
-  return (kind && statesInAnalysis[kind]) ?? 'finished'
+  return (analysis && stateByAnalysisStatus[analysis]) ?? 'finished'
 }
 
-const entryAnalysisLabels: Record<SchedulingKind, string> = {
+const entryAnalysisLabels: Record<AnalysisStatus, string> = {
   no_entry: 'Analysis status unavailable',
   unfinished: 'Draft',
   queued: 'Analysing…',
@@ -28,7 +28,7 @@ const entryAnalysisLabels: Record<SchedulingKind, string> = {
   unavailable: 'Analysis paused',
 }
 
-export function analysisLabel(kind: SchedulingKind | undefined, isLoading: boolean): string {
-  if (kind) return entryAnalysisLabels[kind]
+export function analysisLabel(analysis: AnalysisStatus | undefined, isLoading: boolean): string {
+  if (analysis) return entryAnalysisLabels[analysis]
   return isLoading ? 'Checking analysis status…' : 'Analysis status unavailable'
 }

@@ -7,7 +7,10 @@ import { useToday } from '../../state/clock.ts'
 import { JournalCalendar } from './journal-calendar.tsx'
 import { calendarMonthIndex } from './months.ts'
 
-/** Begins with the month that was seen last. The current one is not remembered, so that it is the new one once it is over. */
+/**
+ * The page with the calendar. It opens with the month that was shown last. For the current month, null is stored
+ * instead, so that the page opens with the new month after the current one has ended.
+ */
 export function JournalCalendarPage() {
   const today = useToday()
   const thisMonth = calendarMonthIndex(today)

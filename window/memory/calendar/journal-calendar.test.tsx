@@ -14,12 +14,12 @@ const entry = (entry_date: string, is_finished = true): EntryMetadata => {
 
 const photo = (entry_id: string, entry_date: string) => ({ entry_id, entry_date, images: [{ id: 'p', name: '' }] })
 
-test('a month is as many whole weeks as it touches', () => {
+test('a month has all weeks that contain one of its days', () => {
   const weeks = (weekStartsOn: 0 | 1) => calendarGridDays(new Date(2026, 1, 1), weekStartsOn).length / 7
   expect([weeks(0), weeks(1)]).toEqual([4, 5])
 })
 
-test('a day says what is known of it', async () => {
+test('describes the entry, images and analysis status of each day', async () => {
   useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2024, 2)))
   const { find } = openWindow(['/timeline'], {
     'db:entries:getMetadataInRange': () => [entry('2024-03-04'), entry('2024-03-05', false), entry('2024-03-06')],
@@ -42,7 +42,7 @@ test('a day says what is known of it', async () => {
   expect(weeks.map((week) => week.querySelectorAll('[role=gridcell]').length)).toEqual([7, 7, 7, 7, 7, 7])
 })
 
-test('a day far from the last ones says that its analysis is looked up', async () => {
+test('says that the analysis status is loading after a jump to another month', async () => {
   const today = toDayKey(new Date())
   useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2024, 2)))
   const { find, bridge } = openWindow(['/timeline'], {
@@ -55,13 +55,13 @@ test('a day far from the last ones says that its analysis is looked up', async (
   await find(`Open journal for ${format(new Date(), 'EEEE, MMMM d, yyyy')}, entry, checking analysis status…`)
 })
 
-test('the keyboard goes through the days, opens one, and comes back to its month', async () => {
+test('moves between days with the keyboard, opens a day, and later returns to its month', async () => {
   useAppStore.getState().setJournalCalendarMonth(calendarMonthIndex(new Date(2026, 2)))
   const { find, address, router } = openWindow(['/timeline'])
   const press = (key: string) => {
     document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
   }
-  const isOn = (day: string) =>
+  const expectFocusOn = (day: string) =>
     vi.waitFor(() => expect((document.activeElement as HTMLElement).dataset.calendarDate).toBe(day))
 
   ;(await find('Open journal for Tuesday, March 31, 2026')).focus()
@@ -72,7 +72,7 @@ test('the keyboard goes through the days, opens one, and comes back to its month
     ['End', '2026-02-28'],
   ] as const) {
     press(key)
-    await isOn(day)
+    await expectFocusOn(day)
   }
   ;(document.activeElement as HTMLElement).click()
   await vi.waitFor(() => expect(address()).toBe('/journal?date=2026-02-28'))
@@ -80,49 +80,49 @@ test('the keyboard goes through the days, opens one, and comes back to its month
   await vi.waitFor(() => expect(document.querySelector('h1')?.textContent).toBe('February 2026'))
 })
 
-describe('on a clock that goes on', () => {
+describe('when the date or the time zone changes', () => {
   beforeEach(() => useAppStore.getState().setJournalCalendarMonth(null))
-  const days = () => [...document.querySelectorAll<HTMLButtonElement>('[aria-hidden=false] [data-calendar-date]')]
-  const shows = (first: string, count: number) =>
-    vi.waitFor(() => expect([days()[0]?.dataset.calendarDate, days().length]).toEqual([first, count]))
+  const getDays = () => [...document.querySelectorAll<HTMLButtonElement>('[aria-hidden=false] [data-calendar-date]')]
+  const expectDays = (firstDay: string, count: number) =>
+    vi.waitFor(() => expect([getDays()[0]?.dataset.calendarDate, getDays().length]).toEqual([firstDay, count]))
 
   test.each([
     ['Asia/Tokyo', '2027-01-05'],
     ['America/Los_Angeles', '2027-01-04'],
-  ])('after a flight to %s the whole month shows, and today is %s', async (zone, today) => {
+  ])('shows the whole month after a change to the time zone %s, where today is %s', async (zone, today) => {
     setClock('2027-01-04T12:00:00Z', 'Europe/Berlin')
     openWindow(['/timeline'])
-    await shows('2026-12-27', 42)
+    await expectDays('2026-12-27', 42)
     setClock('2027-01-04T23:00:00Z', zone)
     const isToday = (day: HTMLElement) => day.getAttribute('aria-current') === 'date'
-    await vi.waitFor(() => expect(days().find(isToday)?.dataset.calendarDate).toBe(today))
-    expect(days().find(isToday)?.disabled).toBe(false)
-    await shows('2026-12-27', 42)
+    await vi.waitFor(() => expect(getDays().find(isToday)?.dataset.calendarDate).toBe(today))
+    expect(getDays().find(isToday)?.disabled).toBe(false)
+    await expectDays('2026-12-27', 42)
   })
 
-  test('on the first day of a month it opens that one, unless another was looked at', async () => {
+  test('opens with the new month on its first day, unless another month was shown last', async () => {
     setClock('2026-12-31T12:00:00Z', 'UTC')
     const { find, router } = openWindow(['/timeline'])
     const leaveAndReturn = async () => {
       await router.navigate({ to: '/threads' })
-      await vi.waitFor(() => expect(days()).toEqual([]))
+      await vi.waitFor(() => expect(getDays()).toEqual([]))
       await router.navigate({ to: '/timeline' })
     }
-    await shows('2026-11-29', 35)
+    await expectDays('2026-11-29', 35)
     setClock('2027-01-01T08:00:00Z', 'UTC')
     await leaveAndReturn()
-    await shows('2026-12-27', 42)
+    await expectDays('2026-12-27', 42)
     ;(await find('Previous month')).click()
-    await shows('2026-11-29', 35)
+    await expectDays('2026-11-29', 35)
     await leaveAndReturn()
-    await shows('2026-11-29', 35)
+    await expectDays('2026-11-29', 35)
   })
 
-  test('an entry that was written further east can be opened, but no other day ahead', async () => {
+  test('a future day can only be opened if it has an entry, written in a time zone further east', async () => {
     setClock('2027-01-04T12:00:00Z', 'America/Los_Angeles')
     openWindow(['/timeline'], { 'db:entries:getMetadataInRange': () => [entry('2027-01-05')] })
-    const isOpen = (day: string) => days().find(({ dataset }) => dataset.calendarDate === day)?.disabled === false
-    await vi.waitFor(() => expect(isOpen('2027-01-05')).toBe(true))
-    expect(isOpen('2027-01-06')).toBe(false)
+    const isEnabled = (day: string) => getDays().find(({ dataset }) => dataset.calendarDate === day)?.disabled === false
+    await vi.waitFor(() => expect(isEnabled('2027-01-05')).toBe(true))
+    expect(isEnabled('2027-01-06')).toBe(false)
   })
 })

@@ -37,16 +37,16 @@ import { useMonthScroller } from './use-month-scroller.ts'
 import { useSyncCompletionCounter } from './use-sync-completion-counter.ts'
 
 interface JournalCalendarProps {
-  /** Months are numbers, as in `calendarMonthAt`. */
+  /** The month to start with, as a number (see `calendarMonthAt`). */
   initialMonth: number
   today: Date
   weekStartsOn: WeekStart
-  /** Gets the month that comes into view. */
+  /** Called with the number of the month that has come into view. */
   onMonthChange: (month: number) => void
   onOpenDate: (day: Date) => void
 }
 
-/** All months of the journal one above the other, each as high as the page. */
+/** A calendar that scrolls through all months. Each month is as high as the page. */
 export function JournalCalendar({
   initialMonth,
   today,
@@ -54,43 +54,44 @@ export function JournalCalendar({
   onMonthChange,
   onOpenDate,
 }: JournalCalendarProps) {
-  const { month: index, restedMonth, goTo, scroller, scrollerProps } = useMonthScroller(initialMonth)
-  const month = calendarMonthAt(index)
-  // Photos, and months that are still out of view, can wait until the scroll has had its frame.
-  const before = useDeferredValue(index)
-  const months = calendarRenderWindow(Math.abs(index - before) <= 1 ? before : index)
+  const { month: monthIndex, restedMonth, goTo, scroller, scrollerProps } = useMonthScroller(initialMonth)
+  const month = calendarMonthAt(monthIndex)
+  // While the user scrolls, images and months that are still out of view are rendered later, so that they don't delay
+  // the scrolling. After a jump, the months around the new one are needed immediately.
+  const deferredIndex = useDeferredValue(monthIndex)
+  const months = calendarRenderWindow(Math.abs(monthIndex - deferredIndex) <= 1 ? deferredIndex : monthIndex)
   const { days, chatCounts, entries, chats } = useCalendarDays(months)
-  const photoRevision = useSyncCompletionCounter()
+  const imageRevision = useSyncCompletionCounter()
   const [focusedDay, setFocusedDay] = useState(isSameMonth(month, today) ? today : month)
-  const rovingDay = isSameMonth(focusedDay, month) ? focusedDay : month
+  const tabStopDay = isSameMonth(focusedDay, month) ? focusedDay : month
 
-  const reportMonth = useEffectEvent(() => onMonthChange(index))
-  useEffect(() => reportMonth(), [index])
+  const reportMonth = useEffectEvent(() => onMonthChange(monthIndex))
+  useEffect(() => reportMonth(), [monthIndex])
 
-  // Only once the day's month is drawn can the day take the focus.
-  const [focusWish, setFocusWish] = useState<Date>()
+  // Set the focus in an effect, because the day can only get it after its month has been rendered.
+  const [dayToFocus, setDayToFocus] = useState<Date>()
   useLayoutEffect(() => {
-    if (!focusWish) return
-    const button = `[aria-hidden=false] [data-calendar-date="${toDayKey(focusWish)}"]`
-    scroller.current?.querySelector<HTMLElement>(button)?.focus({ preventScroll: true })
-  }, [focusWish, scroller])
+    if (!dayToFocus) return
+    const selector = `[aria-hidden=false] [data-calendar-date="${toDayKey(dayToFocus)}"]`
+    scroller.current?.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true })
+  }, [dayToFocus, scroller])
 
   const moveFocus = useCallback(
     (event: KeyboardEvent, day: Date) => {
-      const target = dayForKey(event.key, day, weekStartsOn)
+      const target = getDayToFocus(event.key, day, weekStartsOn)
       if (!target) return
       event.preventDefault()
       if (target < calendarMonthAt(0) || (target > today && !days[toDayKey(target)])) return
       setFocusedDay(target)
       goTo(calendarMonthIndex(target))
-      setFocusWish(target)
+      setDayToFocus(target)
     },
     [today, weekStartsOn, days, goTo],
   )
-  const step = (by: 1 | -1) => {
-    const next = calendarMonthAt(calendarMonthIndex(addMonths(month, by)))
-    setFocusedDay(next > today ? today : next)
-    goTo(calendarMonthIndex(next))
+  const moveByMonths = (count: 1 | -1) => {
+    const newMonth = calendarMonthAt(calendarMonthIndex(addMonths(month, count)))
+    setFocusedDay(newMonth > today ? today : newMonth)
+    goTo(calendarMonthIndex(newMonth))
   }
   const showToday = () => {
     setFocusedDay(today)
@@ -115,11 +116,17 @@ export function JournalCalendar({
             size="icon"
             aria-label="Previous month"
             title="Previous month"
-            onClick={() => step(-1)}
+            onClick={() => moveByMonths(-1)}
           >
             <ChevronLeft />
           </Button>
-          <Button variant="ghost" size="icon" aria-label="Next month" title="Next month" onClick={() => step(1)}>
+          <Button
+            variant="ghost"
+            size="icon"
+            aria-label="Next month"
+            title="Next month"
+            onClick={() => moveByMonths(1)}
+          >
             <ChevronRight />
           </Button>
         </div>
@@ -146,19 +153,20 @@ export function JournalCalendar({
         className="relative min-h-0 flex-1 overflow-y-auto overscroll-contain [scrollbar-width:none]"
       >
         <div style={{ height: `${MONTH_COUNT * 100}%` }} />
-        {months.map((drawn) => (
+        {months.map((renderedIndex) => (
           <CalendarMonth
-            key={`${drawn} ${today.getTime()}`} // in another time zone its days begin at another time
-            index={drawn}
+            // its days begin at another time after a change of the time zone
+            key={`${renderedIndex} ${today.getTime()}`}
+            monthIndex={renderedIndex}
             today={today}
             weekStartsOn={weekStartsOn}
             days={days}
             chatCounts={chatCounts}
-            isCurrent={drawn === index}
-            isBusy={drawn === index && (entries.isPending || chats.isPending)}
-            showsPhotos={drawn === before || drawn === restedMonth}
-            photoRevision={photoRevision}
-            rovingDay={drawn === index ? toDayKey(rovingDay) : undefined}
+            isCurrent={renderedIndex === monthIndex}
+            isBusy={renderedIndex === monthIndex && (entries.isPending || chats.isPending)}
+            showsImages={renderedIndex === deferredIndex || renderedIndex === restedMonth}
+            imageRevision={imageRevision}
+            tabStopDay={renderedIndex === monthIndex ? toDayKey(tabStopDay) : undefined}
             onOpen={onOpenDate}
             onFocus={setFocusedDay}
             onKeyDown={moveFocus}
@@ -183,7 +191,7 @@ function LoadError({ of, onRetry }: { of: string; onRetry: () => void }) {
   )
 }
 
-function dayForKey(key: string, day: Date, weekStartsOn: WeekStart): Date | undefined {
+function getDayToFocus(key: string, day: Date, weekStartsOn: WeekStart): Date | undefined {
   switch (key) {
     case 'ArrowLeft':
       return subDays(day, 1)

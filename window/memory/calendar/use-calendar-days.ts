@@ -12,43 +12,46 @@ import { calendarMonthAt } from './months.ts'
 export interface CalendarDayData {
   entry: EntryMetadata
   analysis: EntrySchedulingStatus['kind'] | undefined
-  /** Where its analysis stands is still being looked up. */
+  /** Whether the status of the analysis is still loading. */
   isCheckingAnalysis: boolean
-  photos: EntryAttachmentReference[]
+  images: EntryAttachmentReference[]
 }
 
 export type CalendarDays = Record<DayKey, CalendarDayData>
 
 const keepPrevious = { preservePreviousData: true }
 
-/** What is known of the days in some months. While others load, the last ones stay. */
+/**
+ * Reads the entries, images, analysis statuses and chat counts of all days in the given months. While other months
+ * load, the previous data is kept.
+ */
 export function useCalendarDays(months: number[]) {
   const from = toDayKey(calendarMonthAt(months[0] ?? 0))
   const to = toDayKey(endOfMonth(calendarMonthAt(months.at(-1) ?? 0)))
   const entries = useEntriesMetadataInRange(from, to, keepPrevious)
   const chats = useJournalChats(from, to, keepPrevious)
   const { data: previews } = useEntryImagePreviewsInRange(from, to, keepPrevious)
-  const finished = useMemo(() => entries.data?.filter((entry) => entry.is_finished) ?? [], [entries.data])
+  const finishedEntries = useMemo(() => entries.data?.filter((entry) => entry.is_finished) ?? [], [entries.data])
   const {
     data: statuses,
     isLoading,
     isPlaceholderData,
   } = useEntrySchedulingByDates(
-    finished.map(({ entry_date }) => entry_date),
+    finishedEntries.map(({ entry_date }) => entry_date),
     keepPrevious,
   )
 
-  // A day of which nothing new is known stays the same object, and is not drawn again.
-  const last = useRef<CalendarDays>({})
+  // `replaceEqualDeep` keeps the objects of unchanged days, so that these days aren't rendered again.
+  const previousDays = useRef<CalendarDays>({})
   const days = useMemo(() => {
-    const photosOf = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
+    const imagesByEntry = new Map(previews?.map(({ entry_id, images }) => [entry_id, images]))
     const found = entries.data?.map((entry) => {
       const analysis = statuses?.[entry.entry_date]?.kind
       const isCheckingAnalysis = !analysis && entry.is_finished && (isLoading || isPlaceholderData)
-      return [entry.entry_date, { entry, analysis, isCheckingAnalysis, photos: photosOf.get(entry.id) ?? [] }]
+      return [entry.entry_date, { entry, analysis, isCheckingAnalysis, images: imagesByEntry.get(entry.id) ?? [] }]
     })
-    last.current = replaceEqualDeep(last.current, Object.fromEntries(found ?? []))
-    return last.current
+    previousDays.current = replaceEqualDeep(previousDays.current, Object.fromEntries(found ?? []))
+    return previousDays.current
   }, [entries.data, previews, statuses, isLoading, isPlaceholderData])
 
   const chatCounts = useMemo(() => {

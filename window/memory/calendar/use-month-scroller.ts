@@ -2,50 +2,56 @@ import { type RefObject, useCallback, useEffect, useEffectEvent, useLayoutEffect
 import { prefersReducedMotion } from '../../ui/motion.ts'
 import { clampMonth } from './months.ts'
 
-/** As a part of a month: from here on a scroll means the next one. Browsers would want half, which is many turns of a wheel. */
-const MEANT = 0.08
+/**
+ * How far the user must scroll to get to the next month, as a fraction of a month. The browser's own snapping requires
+ * half a month, which takes many turns of the mouse wheel.
+ */
+const SNAP_THRESHOLD = 0.08
 
 /**
- * A scrolling list in which each month is exactly as high as the list, and which always comes to rest on the top of a
- * month: after a scroll, a jump, and when its size changes.
+ * Controls a scrolling list in which each month is exactly as high as the list. The list always stops at the top of a
+ * month: after scrolling, after a jump, and when its size changes.
  */
 export function useMonthScroller(initialMonth: number) {
   const scroller = useRef<HTMLDivElement>(null)
   const [month, setMonth] = useState(initialMonth)
-  const latest = useRef(initialMonth)
-  // Where the list rested last: in view until it rests again.
+  const latestMonth = useRef(initialMonth)
+  // The month at which the list last stopped. While the user scrolls on, it can still be partly in view.
   const [restedMonth, setRestedMonth] = useState(initialMonth)
-  const height = useRef(0)
-  const scrolled = useRef({ place: initialMonth, isDown: true })
-  // Each jump is a new one, also to the month in view.
+  const monthHeight = useRef(0)
+  const lastScroll = useRef({ position: initialMonth, isDown: true })
+  // Each jump sets a new object, so that the effect below also runs for a jump to the month in view.
   const [jump, setJump] = useState({ to: initialMonth })
 
-  const restOn = (index: number, behavior: ScrollBehavior) => {
-    scroller.current?.scrollTo({ top: index * height.current, behavior })
+  const scrollToMonth = (index: number, behavior: ScrollBehavior) => {
+    scroller.current?.scrollTo({ top: index * monthHeight.current, behavior })
   }
-  const fit = useEffectEvent(() => {
-    height.current = heightOf(scroller)
-    restOn(latest.current, 'instant')
+  const alignToMonth = useEffectEvent(() => {
+    monthHeight.current = measureExactHeight(scroller)
+    scrollToMonth(latestMonth.current, 'instant')
   })
   useLayoutEffect(() => {
-    latest.current = jump.to
-    fit()
+    latestMonth.current = jump.to
+    alignToMonth()
   }, [jump])
   useEffect(() => {
     if (!scroller.current) return
-    const sizes = new ResizeObserver(() => fit())
-    sizes.observe(scroller.current)
-    return () => sizes.disconnect()
+    const resizeObserver = new ResizeObserver(() => alignToMonth())
+    resizeObserver.observe(scroller.current)
+    return () => resizeObserver.disconnect()
   }, [])
 
-  /** In months. While the window is being resized, the place still belongs to the size before, and there is none. */
-  const readPlace = () => {
-    if (!scroller.current || !height.current || heightOf(scroller) !== height.current) return
-    return scroller.current.scrollTop / height.current
+  /**
+   * Returns the scroll position in months. Returns undefined while the window is being resized, because the position
+   * then still belongs to the previous size.
+   */
+  const readPosition = () => {
+    if (!scroller.current || !monthHeight.current || measureExactHeight(scroller) !== monthHeight.current) return
+    return scroller.current.scrollTop / monthHeight.current
   }
   const goTo = useCallback((index: number) => {
     const to = clampMonth(index)
-    latest.current = to
+    latestMonth.current = to
     setMonth(to)
     setRestedMonth(to)
     setJump({ to })
@@ -59,22 +65,25 @@ export function useMonthScroller(initialMonth: number) {
     scrollerProps: {
       ref: scroller,
       onScroll() {
-        const place = readPlace()
-        if (place === undefined) return
-        scrolled.current = { place, isDown: place > scrolled.current.place }
-        latest.current = clampMonth(Math.round(place))
-        setMonth(latest.current)
+        const position = readPosition()
+        if (position === undefined) return
+        lastScroll.current = { position, isDown: position > lastScroll.current.position }
+        latestMonth.current = clampMonth(Math.round(position))
+        setMonth(latestMonth.current)
       },
       onScrollEnd() {
-        const place = readPlace()
-        if (place === undefined) return
-        const target = clampMonth(scrolled.current.isDown ? Math.ceil(place - MEANT) : Math.floor(place + MEANT))
-        if (Math.abs(place - target) * height.current <= 0.5) setRestedMonth(target)
-        else restOn(target, prefersReducedMotion() ? 'instant' : 'smooth')
+        const position = readPosition()
+        if (position === undefined) return
+        const target = clampMonth(
+          lastScroll.current.isDown ? Math.ceil(position - SNAP_THRESHOLD) : Math.floor(position + SNAP_THRESHOLD),
+        )
+        if (Math.abs(position - target) * monthHeight.current <= 0.5) setRestedMonth(target)
+        else scrollToMonth(target, prefersReducedMotion() ? 'instant' : 'smooth')
       },
     },
   }
 }
 
-/** With its fractions of a pixel, which add up over thousands of months. */
-const heightOf = (scroller: RefObject<HTMLElement | null>) => scroller.current?.getBoundingClientRect().height ?? 0
+/** Returns the height with fractions of a pixel. Without them, the error would add up over thousands of months. */
+const measureExactHeight = (scroller: RefObject<HTMLElement | null>) =>
+  scroller.current?.getBoundingClientRect().height ?? 0

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { onSyncEnded } from '../../data/sync-cycles.ts'
 
-/** Grows by one each time that a cycle of sync has ended. */
+/** Returns a number that increases by one after each sync cycle. */
 export function useSyncCompletionCounter(): number {
   const [count, setCount] = useState(0)
   useEffect(() => onSyncEnded(() => setCount((ended) => ended + 1)), [])

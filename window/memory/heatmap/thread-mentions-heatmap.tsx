@@ -1,22 +1,22 @@
 import { useMemo } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import { type ThreadMentionDate, useThreadMentionDates } from '../../data/threads.ts'
-import { namesByDay } from './names-by-day.ts'
+import { groupMomentsByDay } from './moments-by-day.ts'
 import { DayMoments, useShownYear, YearHeatmap } from './year-heatmap.tsx'
 
 interface ThreadMentionsHeatmapProps {
   threadId: string
-  /** Only for days with mentions. */
+  /** Called when the user clicks a day on which the thread was mentioned. */
   onSelectDate: (day: DayKey) => void
   defaultYear: number | undefined
 }
 
-/** On which days of a year a thread was written about. */
+/** A heatmap of the days on which a thread was mentioned. */
 export function ThreadMentionsHeatmap({ threadId, onSelectDate, defaultYear }: ThreadMentionsHeatmapProps) {
   const { year, currentYear, setYear } = useShownYear(defaultYear)
   const { data: mentions = noMentions } = useThreadMentionDates(threadId, `${year}-01-01`, `${year}-12-31`)
-  const names = useMemo(() => namesByDay(mentions), [mentions])
-  const heat = useMemo(() => heatOf(mentions), [mentions])
+  const momentsByDay = useMemo(() => groupMomentsByDay(mentions), [mentions])
+  const intensityByDay = useMemo(() => calculateIntensityByDay(mentions), [mentions])
 
   return (
     <YearHeatmap
@@ -24,19 +24,15 @@ export function ThreadMentionsHeatmap({ threadId, onSelectDate, defaultYear }: T
       year={year}
       currentYear={currentYear}
       onYearChange={setYear}
-      heat={heat}
-      onSelect={(day) => heat.has(day) && onSelectDate(day)}
-      describe={(day) => {
-        const mentioned = names.get(day)
-        return mentioned ? (
-          <DayMoments names={mentioned} />
-        ) : (
-          <p className="mt-1 text-label text-ink-soft">No mentions</p>
-        )
+      intensityByDay={intensityByDay}
+      onSelect={(day) => intensityByDay.has(day) && onSelectDate(day)}
+      renderDayDetails={(day) => {
+        const moments = momentsByDay.get(day)
+        return moments ? <DayMoments names={moments} /> : <p className="mt-1 text-label text-ink-soft">No mentions</p>
       }}
-      figures={[
+      statistics={[
         ['Total mentions:', mentions.length.toLocaleString()],
-        ['Days mentioned:', names.size.toLocaleString()],
+        ['Days mentioned:', momentsByDay.size.toLocaleString()],
       ]}
     />
   )
@@ -44,12 +40,12 @@ export function ThreadMentionsHeatmap({ threadId, onSelectDate, defaultYear }: T
 
 const noMentions: ThreadMentionDate[] = []
 
-/** What mattered most on a day decides. */
-function heatOf(mentions: ThreadMentionDate[]): Map<DayKey, number> {
-  const heat = new Map<DayKey, number>()
+/** Returns the colour intensity of each day in percent. It depends on the most significant mention of the day. */
+function calculateIntensityByDay(mentions: ThreadMentionDate[]): Map<DayKey, number> {
+  const intensityByDay = new Map<DayKey, number>()
   for (const { date, significanceScore } of mentions) {
     const percent = Math.round(20 + 80 * (significanceScore ?? 0))
-    heat.set(date, Math.max(percent, heat.get(date) ?? 0))
+    intensityByDay.set(date, Math.max(percent, intensityByDay.get(date) ?? 0))
   }
-  return heat
+  return intensityByDay
 }

@@ -10,11 +10,11 @@ import { useMomentDatesInRange } from '../../data/moments.ts'
 import { useDetailPeekNavigation } from '../../frame/peek/peek-navigation.tsx'
 import { useAppStore } from '../../state/app-store.ts'
 import { useToday } from '../../state/clock.ts'
-import { type DayNames, namesByDay } from './names-by-day.ts'
-import { countStreak, shareOfDays } from './writing-statistics.ts'
+import { type DayNames, groupMomentsByDay } from './moments-by-day.ts'
+import { countWritingStreak, formatShareOfWrittenDays } from './writing-statistics.ts'
 import { DayMoments, useShownYear, YearHeatmap } from './year-heatmap.tsx'
 
-/** A year of writing. A day opens in a peek. */
+/** A heatmap of the entries of a year, with statistics. Clicking a day opens it in a peek dialog. */
 export function WritingYearHeatmap() {
   const today = useToday()
   const { year, currentYear, setYear } = useShownYear()
@@ -22,17 +22,20 @@ export function WritingYearHeatmap() {
   const { data: entries = noEntries } = useEntriesMetadataInRange(from, to)
   const { data: moments = [] } = useMomentDatesInRange(from, to)
   const { data: statuses = [] } = useEntryAnalysisStatuses(entries.map(({ id }) => id))
-  const { data: recent = noEntries } = useEntriesMetadataInRange(toDayKey(subDays(today, 365)), toDayKey(today))
+  const { data: recentEntries = noEntries } = useEntriesMetadataInRange(toDayKey(subDays(today, 365)), toDayKey(today))
 
-  const byDay = useMemo(() => new Map(entries.map((entry) => [entry.entry_date, entry])), [entries])
-  const heat = useMemo(() => heatOf(entries), [entries])
-  const names = useMemo(() => namesByDay(moments), [moments])
-  const statusOf = new Map(statuses.map(({ entry_id, status }) => [entry_id, status]))
-  const streak = useMemo(() => countStreak(new Set(recent.map(({ entry_date }) => entry_date)), today), [recent, today])
-  const words = entries.reduce((sum, entry) => sum + wordsOf(entry), 0)
+  const entryByDay = useMemo(() => new Map(entries.map((entry) => [entry.entry_date, entry])), [entries])
+  const intensityByDay = useMemo(() => calculateIntensityByDay(entries), [entries])
+  const momentsByDay = useMemo(() => groupMomentsByDay(moments), [moments])
+  const analysisByEntryId = new Map(statuses.map(({ entry_id, status }) => [entry_id, status]))
+  const streak = useMemo(
+    () => countWritingStreak(new Set(recentEntries.map(({ entry_date }) => entry_date)), today),
+    [recentEntries, today],
+  )
+  const totalWordCount = entries.reduce((sum, entry) => sum + getWordCount(entry), 0)
   const { openEntryPeek } = useDetailPeekNavigation()
 
-  const open = (day: DayKey) => {
+  const openDay = (day: DayKey) => {
     useAppStore.getState().setSelectedJournalDate(day)
     openEntryPeek(day)
   }
@@ -42,58 +45,67 @@ export function WritingYearHeatmap() {
       year={year}
       currentYear={currentYear}
       onYearChange={setYear}
-      heat={heat}
-      onSelect={open}
-      describe={(day) => {
-        const entry = byDay.get(day)
-        return <WrittenDay entry={entry} analysis={statusOf.get(entry?.id ?? '')} names={names.get(day)} />
+      intensityByDay={intensityByDay}
+      onSelect={openDay}
+      renderDayDetails={(day) => {
+        const entry = entryByDay.get(day)
+        return (
+          <DaySummary entry={entry} analysis={analysisByEntryId.get(entry?.id ?? '')} moments={momentsByDay.get(day)} />
+        )
       }}
-      figures={[
+      statistics={[
         ['Current streak:', `${streak} ${pluralize(streak, 'day', 'days')}`],
         ['Total entries:', entries.length.toLocaleString()],
-        ['Avg words:', Math.round(words / (entries.length || 1)).toLocaleString()],
-        ['Days journaled:', shareOfDays(entries.length, year, today)],
+        ['Avg words:', Math.round(totalWordCount / (entries.length || 1)).toLocaleString()],
+        ['Days journaled:', formatShareOfWrittenDays(entries.length, year, today)],
       ]}
     />
   )
 }
 
 const noEntries: EntryMetadata[] = []
-const wordsOf = ({ word_count }: EntryMetadata) => word_count ?? 0
+const getWordCount = ({ word_count }: EntryMetadata) => word_count ?? 0
 
-/** The longest day is the strongest; one without words still shows that it was begun. */
-function heatOf(entries: EntryMetadata[]): Map<DayKey, number> {
-  const most = Math.max(1, ...entries.map(wordsOf))
-  return new Map(entries.map((entry) => [entry.entry_date, Math.round(22 + (wordsOf(entry) / most) * 78)]))
+/**
+ * Returns the colour intensity of each day in percent. The longest entry of the year has 100 %, and an entry without
+ * words has 22 %, so that it is still visible.
+ */
+function calculateIntensityByDay(entries: EntryMetadata[]): Map<DayKey, number> {
+  const highestWordCount = Math.max(1, ...entries.map(getWordCount))
+  return new Map(
+    entries.map((entry) => [entry.entry_date, Math.round(22 + (getWordCount(entry) / highestWordCount) * 78)]),
+  )
 }
 
-interface WrittenDayProps {
+interface DaySummaryProps {
   entry: EntryMetadata | undefined
   analysis: EntryAnalysisStatusRow['status'] | undefined
-  names: DayNames | undefined
+  moments: DayNames | undefined
 }
 
-function WrittenDay({ entry, analysis, names }: WrittenDayProps) {
-  if (!entry) return <Note>No writing saved for this day.</Note>
+function DaySummary({ entry, analysis, moments }: DaySummaryProps) {
+  if (!entry) return <SummaryText>No writing saved for this day.</SummaryText>
   return (
     <>
-      <Note>{wordsWrittenLabel(wordsOf(entry))}</Note>
-      {entry.is_finished && analysis === 'done' && names ? (
-        <DayMoments names={names} />
+      <SummaryText>{wordsWrittenLabel(getWordCount(entry))}</SummaryText>
+      {entry.is_finished && analysis === 'done' && moments ? (
+        <DayMoments names={moments} />
       ) : (
-        <Note>{whyWithoutMoments(entry, analysis)}</Note>
+        <SummaryText>{explainMissingMoments(entry, analysis)}</SummaryText>
       )}
     </>
   )
 }
 
-function whyWithoutMoments({ is_finished }: EntryMetadata, analysis: WrittenDayProps['analysis']): string {
+function explainMissingMoments({ is_finished }: EntryMetadata, analysis: DaySummaryProps['analysis']): string {
   if (!is_finished) return 'Draft entry.'
   if (analysis === 'failed') return 'Analysis failed.'
   return analysis === 'done' ? 'No moments surfaced from this entry.' : 'Moments are still being prepared.'
 }
 
-const Note = ({ children }: { children: ReactNode }) => <p className="mt-1 text-label text-ink-soft">{children}</p>
+const SummaryText = ({ children }: { children: ReactNode }) => (
+  <p className="mt-1 text-label text-ink-soft">{children}</p>
+)
 
 function wordsWrittenLabel(words: number): string {
   return words > 0 ? `${words.toLocaleString()} ${pluralize(words, 'word', 'words')} written` : 'No words yet'

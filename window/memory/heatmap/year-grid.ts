@@ -4,10 +4,10 @@ import { dayFormat } from '../../ui/day-format.ts'
 
 export const FIRST_YEAR = 2010
 
-const CELL = 11
-const STEP = CELL + 3
+const CELL_SIZE = 11
+const CELL_DISTANCE = CELL_SIZE + 3
 const MARGIN = 3
-const LABEL_BAND = 18
+const LABEL_HEIGHT = 18
 
 export type WeekStart = 0 | 1
 
@@ -21,29 +21,32 @@ export interface YearGrid {
 
 const monthName = dayFormat({ month: 'short' })
 
-/** A column for each week; days of the neighbouring years are left out. */
-export function layOutYear(year: number, weekStartsOn: WeekStart): YearGrid {
+/**
+ * Calculates the positions of the days in a year's heatmap. Each week is a column. Days of neighbouring years are left
+ * out.
+ */
+export function calculateYearGrid(year: number, weekStartsOn: WeekStart): YearGrid {
   const start = startOfWeek(new Date(year, 0, 1), { weekStartsOn })
   const end = endOfWeek(new Date(year, 11, 31), { weekStartsOn })
   const grid: YearGrid = {
     width: 0,
-    height: 2 * MARGIN + 7 * STEP - 3 + LABEL_BAND,
-    cellSize: CELL,
+    height: 2 * MARGIN + 7 * CELL_DISTANCE - 3 + LABEL_HEIGHT,
+    cellSize: CELL_SIZE,
     days: [],
     months: [],
   }
-  let labelled = -1
+  let labelledMonth = -1
   for (const [index, date] of eachDayOfInterval({ start, end }).entries()) {
-    const x = MARGIN + Math.floor(index / 7) * STEP
+    const x = MARGIN + Math.floor(index / 7) * CELL_DISTANCE
     if (date.getFullYear() !== year) continue
-    // The first day of the year in its column decides whose name stands under it.
+    // A column gets the name of a month if its first day is in another month than that of the last labelled column.
     const isFirstOfColumn = index % 7 === 0 || grid.days.length === 0
-    if (isFirstOfColumn && date.getMonth() !== labelled) {
-      labelled = date.getMonth()
+    if (isFirstOfColumn && date.getMonth() !== labelledMonth) {
+      labelledMonth = date.getMonth()
       grid.months.push({ label: monthName(toDayKey(date)), x, y: grid.height - 4 })
     }
-    grid.days.push({ day: toDayKey(date), x, y: MARGIN + (index % 7) * STEP })
-    grid.width = x + CELL + MARGIN
+    grid.days.push({ day: toDayKey(date), x, y: MARGIN + (index % 7) * CELL_DISTANCE })
+    grid.width = x + CELL_SIZE + MARGIN
   }
   return grid
 }

@@ -6,46 +6,46 @@ import { useSettings } from '../../data/settings.ts'
 import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { HoverCard, HoverCardContent } from '../../ui/hover-card.tsx'
-import { FIRST_YEAR, layOutYear, type YearGrid } from './year-grid.ts'
+import { calculateYearGrid, FIRST_YEAR, type YearGrid } from './year-grid.ts'
 
 const OPEN_DELAY_MS = 80
 const CLOSE_DELAY_MS = 60
 
 interface YearHeatmapProps {
-  /** Read out for the section. */
+  /** The name of the section for screen readers. */
   label: string
   year: number
-  /** The last one that can be shown. */
+  /** The last year that can be shown. */
   currentYear: number
   onYearChange: (year: number) => void
-  /** How strongly a day is coloured, in percent; days that are missing stay plain. */
-  heat: ReadonlyMap<DayKey, number>
-  /** What the day's card says under the date. */
-  describe: (day: DayKey) => ReactNode
+  /** The colour intensity of each day, in percent. Days that are missing have a neutral colour. */
+  intensityByDay: ReadonlyMap<DayKey, number>
+  /** Returns what the card of a day shows below the date. The card opens when the pointer is over the day. */
+  renderDayDetails: (day: DayKey) => ReactNode
   onSelect: (day: DayKey) => void
-  /** Label and value of what stands under the year. */
-  figures: [label: string, value: string][]
+  /** The statistics below the heatmap. */
+  statistics: [label: string, value: string][]
 }
 
-/** The days of a year, a square each. */
+/** A heatmap with a square for each day of a year. */
 export function YearHeatmap({
   label,
   year,
   currentYear,
   onYearChange,
-  heat,
-  describe,
+  intensityByDay,
+  renderDayDetails,
   onSelect,
-  figures,
+  statistics,
 }: YearHeatmapProps) {
   const { settings } = useSettings()
   const weekStartsOn = settings?.first_day_of_week === 'monday' ? 1 : 0
-  const grid = useMemo(() => layOutYear(year, weekStartsOn), [year, weekStartsOn])
-  const { pointed, point, keep, leave } = usePointedDay()
+  const grid = useMemo(() => calculateYearGrid(year, weekStartsOn), [year, weekStartsOn])
+  const { cardSquare, openCard, keepCardOpen, closeCard } = useDayCard()
 
-  const pointAt = ({ target }: PointerEvent) => {
-    if (target instanceof SVGRectElement) point(target)
-    else leave()
+  const handlePointerOver = ({ target }: PointerEvent) => {
+    if (target instanceof SVGRectElement) openCard(target)
+    else closeCard()
   }
   return (
     <section aria-label={label}>
@@ -58,41 +58,43 @@ export function YearHeatmap({
           <ChevronRight />
         </YearButton>
       </div>
-      <div ref={year === currentYear ? showToday : undefined} className="overflow-x-auto overflow-y-hidden">
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard, days are chosen in the calendar. */}
+      <div ref={year === currentYear ? scrollToToday : undefined} className="overflow-x-auto overflow-y-hidden">
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: keyboard users choose days in the calendar. */}
         <svg
           role="img"
           aria-label={`${label} ${year}`}
           viewBox={`0 0 ${grid.width} ${grid.height}`}
           className="block w-full min-w-160"
-          onPointerOver={pointAt}
-          onPointerLeave={leave}
+          onPointerOver={handlePointerOver}
+          onPointerLeave={closeCard}
           onClick={({ target }) => {
             if (target instanceof SVGRectElement && target.dataset.day) onSelect(target.dataset.day)
           }}
         >
-          <Squares grid={grid} heat={heat} />
+          <DaySquares grid={grid} intensityByDay={intensityByDay} />
         </svg>
       </div>
-      <HoverCard open={pointed !== undefined} onOpenChange={(open) => open || leave()}>
+      <HoverCard open={cardSquare !== undefined} onOpenChange={(open) => open || closeCard()}>
         <HoverCardContent
           side="top"
           sideOffset={8}
-          anchor={pointed}
+          anchor={cardSquare}
           className="w-64 px-4 py-3"
-          onPointerEnter={keep}
-          onPointerLeave={leave}
+          onPointerEnter={keepCardOpen}
+          onPointerLeave={closeCard}
         >
-          {pointed?.dataset.day && <DayCard day={pointed.dataset.day}>{describe(pointed.dataset.day)}</DayCard>}
+          {cardSquare?.dataset.day && (
+            <DayCard day={cardSquare.dataset.day}>{renderDayDetails(cardSquare.dataset.day)}</DayCard>
+          )}
         </HoverCardContent>
       </HoverCard>
       <dl
         className={cn(
           'mt-3 flex flex-wrap gap-x-8 gap-y-1 text-label',
-          figures.length > 2 && 'justify-between max-sm:grid max-sm:grid-cols-2',
+          statistics.length > 2 && 'justify-between max-sm:grid max-sm:grid-cols-2',
         )}
       >
-        {figures.map(([name, value]) => (
+        {statistics.map(([name, value]) => (
           <div key={name} className="flex items-baseline gap-1.5">
             <dt className="text-ink-faint">{name}</dt>
             <dd className="font-medium text-ink tabular-nums">{value}</dd>
@@ -103,8 +105,8 @@ export function YearHeatmap({
   )
 }
 
-/** In a narrow window the year is wider than the page. */
-function showToday(view: HTMLElement | null): void {
+/** Scrolls the heatmap to today. In a narrow window, the heatmap is wider than the page. */
+function scrollToToday(view: HTMLElement | null): void {
   if (view) view.scrollLeft = view.scrollWidth * (getDayOfYear(new Date()) / 365) - view.clientWidth / 2
 }
 
@@ -119,12 +121,21 @@ function YearButton({ label, ...props }: YearButtonProps) {
   return <Button variant="ghost" size="icon-sm" aria-label={label} title={label} {...props} />
 }
 
-/** The many squares are drawn again only when they change, not for each that is pointed at. */
-const Squares = memo(function Squares({ grid, heat }: { grid: YearGrid; heat: ReadonlyMap<DayKey, number> }) {
+/**
+ * The squares of all days. They are memoized, so that they aren't rendered again whenever the pointer moves to another
+ * day.
+ */
+const DaySquares = memo(function DaySquares({
+  grid,
+  intensityByDay,
+}: {
+  grid: YearGrid
+  intensityByDay: ReadonlyMap<DayKey, number>
+}) {
   return (
     <>
       {grid.days.map(({ day, x, y }) => {
-        const percent = heat.get(day)
+        const percent = intensityByDay.get(day)
         return (
           <rect
             key={day}
@@ -164,7 +175,6 @@ function DayCard({ day, children }: { day: DayKey; children: ReactNode }) {
   )
 }
 
-/** The names of a day's moments. */
 export function DayMoments({ names }: { names: { id: string; title: string }[] }) {
   return (
     <ul className="-mr-2 mt-1 grid max-h-60 gap-1 overflow-y-auto pr-2 font-book text-[0.9375rem] text-ink leading-5">
@@ -177,30 +187,36 @@ export function DayMoments({ names }: { names: { id: string; title: string }[] }
   )
 }
 
-/** The square that the pointer rests on, also while it is over that square's card. */
-function usePointedDay() {
-  const [pointed, setPointed] = useState<SVGRectElement>()
+/**
+ * Tracks the square whose card is open. The card stays open while the pointer is over the square or over the card
+ * itself.
+ */
+function useDayCard() {
+  const [cardSquare, setCardSquare] = useState<SVGRectElement>()
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
 
-  const after = (delay: number, square: SVGRectElement | undefined) => {
+  const showCardAfter = (delay: number, square: SVGRectElement | undefined) => {
     clearTimeout(timer.current)
-    timer.current = setTimeout(() => setPointed(square), delay)
+    timer.current = setTimeout(() => setCardSquare(square), delay)
   }
   return {
-    pointed,
-    point: (square: SVGRectElement) => after(OPEN_DELAY_MS, square),
-    keep: () => clearTimeout(timer.current),
-    leave: () => after(CLOSE_DELAY_MS, undefined),
+    cardSquare,
+    openCard: (square: SVGRectElement) => showCardAfter(OPEN_DELAY_MS, square),
+    keepCardOpen: () => clearTimeout(timer.current),
+    closeCard: () => showCardAfter(CLOSE_DELAY_MS, undefined),
   }
 }
 
-/** Begins with the current year, unless another is given that can be shown; and follows that one. */
+/**
+ * Keeps the year that a heatmap shows. It starts with `defaultYear`, or with the current year if that year can't be
+ * shown. If `defaultYear` changes later, the heatmap switches to it.
+ */
 export function useShownYear(defaultYear?: number) {
   const [currentYear] = useState(() => new Date().getFullYear())
-  const wanted =
+  const startYear =
     defaultYear !== undefined && defaultYear >= FIRST_YEAR && defaultYear <= currentYear ? defaultYear : undefined
-  const [state, setState] = useState({ year: wanted ?? currentYear, wanted })
-  if (wanted !== undefined && wanted !== state.wanted) setState({ year: wanted, wanted })
-  return { currentYear, year: state.year, setYear: (year: number) => setState({ year, wanted }) }
+  const [state, setState] = useState({ year: startYear ?? currentYear, startYear })
+  if (startYear !== undefined && startYear !== state.startYear) setState({ year: startYear, startYear })
+  return { currentYear, year: state.year, setYear: (year: number) => setState({ year, startYear }) }
 }

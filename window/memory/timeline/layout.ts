@@ -1,10 +1,10 @@
-/** Where the markers stand on the axis, and the cards above and below it. */
+/** Calculates the positions of the markers on the axis, and of the cards above and below it. */
 
 import { type DatedItem, REVEAL_SPAN, type TimelineItems } from './items.ts'
 import type { TimelineScale } from './scale.ts'
 
 export interface TimelineMarker {
-  /** That of its first item. */
+  /** The id of its first item. */
   id: string
   firstX: number
   lastX: number
@@ -14,11 +14,11 @@ export interface TimelineMarker {
 
 export interface TimelineCard {
   item: DatedItem
-  /** Of its marker. */
+  /** The position of its marker. */
   x: number
   left: number
   side: Side
-  /** From the axis. */
+  /** The distance between the card and the axis, in pixels. */
   offset: number
   opacity: number
 }
@@ -29,10 +29,13 @@ export const CARD_HEIGHT = 64
 
 const MERGE_DISTANCE = 32
 const CARD_GAP = 12
-/** The closest that a card comes to the axis; the dates need room below it. */
-const INSETS = { top: 28, bottom: 40 }
-/** Cards stand at different heights, so that their stems part them. */
-const LANES = [0.24, 0.56, 0.56, 0.24] as const
+/** The smallest distance between a card and the axis, in pixels. Below the axis, the dates need space. */
+const MIN_OFFSETS = { top: 28, bottom: 40 }
+/**
+ * Neighbouring cards have different distances from the axis, so that the line to one card separates it from the next.
+ * The values are fractions of the available height.
+ */
+const HEIGHT_FRACTIONS = [0.24, 0.56, 0.56, 0.24] as const
 
 export function layoutTimeline(
   { dated, priorityOrder }: Pick<TimelineItems, 'dated' | 'priorityOrder'>,
@@ -40,46 +43,48 @@ export function layoutTimeline(
   zoom: number,
   viewportHeight: number,
 ): { markers: TimelineMarker[]; cards: TimelineCard[] } {
-  const markers = mergeMarkers(dated, scale)
-  const markerOf = new Map(markers.flatMap((marker) => marker.items.map((item) => [item, marker])))
-  const lane = viewportHeight / 2 - CARD_HEIGHT
+  const markers = createMarkers(dated, scale)
+  const markerByItem = new Map(markers.flatMap((marker) => marker.items.map((item) => [item, marker])))
+  const maxOffset = viewportHeight / 2 - CARD_HEIGHT
   const slotWidth = scale.cardWidth + CARD_GAP
-  const taken = { top: new Map<number, number>(), bottom: new Map<number, number>() }
-  const placed = new Map<DatedItem, TimelineCard>()
+  const takenSlots = { top: new Map<number, number>(), bottom: new Map<number, number>() }
+  const cardByItem = new Map<DatedItem, TimelineCard>()
 
-  for (const [place, item] of priorityOrder.entries()) {
+  for (const [index, item] of priorityOrder.entries()) {
     const opacity = Math.min(1, (zoom - item.revealAt) / REVEAL_SPAN)
-    if (opacity <= 0) break // all others are revealed later still
-    const x = markerOf.get(item)?.x ?? 0
+    if (opacity <= 0) break // the cards of all other items appear at a higher zoom
+    const x = markerByItem.get(item)?.x ?? 0
     const left = Math.max(CARD_GAP, Math.min(x - scale.cardWidth / 2, scale.width - scale.cardWidth - CARD_GAP))
     const slot = Math.floor(left / slotWidth)
 
     const isFree = (side: Side) => {
       return (
-        INSETS[side] <= lane &&
-        [slot - 1, slot, slot + 1].every((near) => Math.abs((taken[side].get(near) ?? Infinity) - left) >= slotWidth)
+        MIN_OFFSETS[side] <= maxOffset &&
+        [slot - 1, slot, slot + 1].every(
+          (nearbySlot) => Math.abs((takenSlots[side].get(nearbySlot) ?? Infinity) - left) >= slotWidth,
+        )
       )
     }
-    const sides: Side[] = place % 2 === 0 ? ['top', 'bottom'] : ['bottom', 'top']
+    const sides: Side[] = index % 2 === 0 ? ['top', 'bottom'] : ['bottom', 'top']
     const side = sides.find(isFree)
     if (!side) continue
-    taken[side].set(slot, left)
-    const offset = INSETS[side] + Math.round((lane - INSETS[side]) * (LANES[place % 4] ?? 0))
-    placed.set(item, { item, x, left, side, offset, opacity })
+    takenSlots[side].set(slot, left)
+    const offset = MIN_OFFSETS[side] + Math.round((maxOffset - MIN_OFFSETS[side]) * (HEIGHT_FRACTIONS[index % 4] ?? 0))
+    cardByItem.set(item, { item, x, left, side, offset, opacity })
   }
-  // In the order of time, in which the keyboard goes through them.
-  return { markers, cards: dated.flatMap((item) => placed.get(item) ?? []) }
+  // The Tab key follows the order of the cards, so they are returned in chronological order.
+  return { markers, cards: dated.flatMap((item) => cardByItem.get(item) ?? []) }
 }
 
-function mergeMarkers(dated: DatedItem[], scale: TimelineScale): TimelineMarker[] {
+function createMarkers(dated: DatedItem[], scale: TimelineScale): TimelineMarker[] {
   const markers: TimelineMarker[] = []
   for (const item of dated) {
     const x = scale.xForDay(item.day)
-    const last = markers.at(-1)
-    if (last && x - last.firstX < MERGE_DISTANCE) {
-      last.items.push(item)
-      last.lastX = x
-      last.x = (last.firstX + x) / 2
+    const lastMarker = markers.at(-1)
+    if (lastMarker && x - lastMarker.firstX < MERGE_DISTANCE) {
+      lastMarker.items.push(item)
+      lastMarker.lastX = x
+      lastMarker.x = (lastMarker.firstX + x) / 2
     } else {
       markers.push({ id: item.id, firstX: x, lastX: x, x, items: [item] })
     }

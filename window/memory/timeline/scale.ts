@@ -1,5 +1,5 @@
 export interface TimelineScale {
-  /** Of the whole canvas, of which the viewport shows a part. */
+  /** The width of the whole canvas. The viewport shows a part of it. */
   width: number
   viewportWidth: number
   pixelsPerDay: number
@@ -8,18 +8,24 @@ export interface TimelineScale {
   dayAtX: (x: number) => number
 }
 
-const LONGEST_CANVAS = 8_000_000
+const MAX_CANVAS_WIDTH = 8_000_000
 
-/** At zoom 0 the whole time fits the viewport; at 1 the days stand far apart. */
+/**
+ * Calculates where the days are on the canvas. At zoom 0, all days fit into the viewport. At zoom 1, they are far
+ * apart.
+ */
 export function timelineScale(firstDay: number, lastDay: number, viewportWidth: number, zoom: number): TimelineScale {
   const cardWidth = Math.min(viewportWidth < 640 ? 172 : 208, Math.max(140, viewportWidth - 44))
-  const span = Math.max(1, lastDay - firstDay)
+  const dayCount = Math.max(1, lastDay - firstDay)
   const inset = Math.min(cardWidth / 2 + 24, viewportWidth * 0.18)
-  const least = Math.max(1, viewportWidth - 2 * inset) / Math.max(7, span)
-  const most = Math.min(Math.max(144, least * 2.5), Math.max(least, LONGEST_CANVAS / span))
-  const pixelsPerDay = least * (most / least) ** zoom
-  const width = zoom === 0 ? viewportWidth : Math.max(viewportWidth, Math.ceil(span * pixelsPerDay + 2 * inset))
-  const margin = (width - span * pixelsPerDay) / 2
+  const minPixelsPerDay = Math.max(1, viewportWidth - 2 * inset) / Math.max(7, dayCount)
+  const maxPixelsPerDay = Math.min(
+    Math.max(144, minPixelsPerDay * 2.5),
+    Math.max(minPixelsPerDay, MAX_CANVAS_WIDTH / dayCount),
+  )
+  const pixelsPerDay = minPixelsPerDay * (maxPixelsPerDay / minPixelsPerDay) ** zoom
+  const width = zoom === 0 ? viewportWidth : Math.max(viewportWidth, Math.ceil(dayCount * pixelsPerDay + 2 * inset))
+  const margin = (width - dayCount * pixelsPerDay) / 2
   return {
     width,
     viewportWidth,

@@ -7,7 +7,7 @@ import { useDetailPeekNavigation } from '../../frame/peek/peek-navigation.tsx'
 import { cn } from '../../ui/cn.ts'
 import { threadColors } from '../thread-colors.ts'
 import { activityWave, measureActivity } from './activity-wave.ts'
-import { formatDayIndex } from './days.ts'
+import { formatDayIndex } from './day-index.ts'
 import { buildTimelineItems } from './items.ts'
 import { CARD_HEIGHT, layoutTimeline, type TimelineCard } from './layout.ts'
 import { timelineTicks } from './ticks.ts'
@@ -19,14 +19,14 @@ interface ThreadTimelineProps {
   type: ThreadType
   moments: ThreadTimelineMoment[]
   keyMoments: ThreadDetail['keyMoments']
-  /** Whether the timeline is in view. It keeps its place meanwhile. */
+  /** Whether the tab with the timeline is open. While another tab is open, the timeline keeps its zoom and position. */
   active: boolean
-  /** Where its controls are drawn. */
+  /** The element in which the toolbar is rendered. */
   toolbarHost: HTMLElement | null
   focusRequest: TimelineFocusRequest | undefined
 }
 
-/** All moments of a thread along the time. */
+/** A timeline with all moments of a thread, in which the user can zoom. */
 export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost, focusRequest }: ThreadTimelineProps) {
   const items = useMemo(
     () => buildTimelineItems(moments, new Set(keyMoments.map(({ id }) => id))),
@@ -46,7 +46,7 @@ export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost,
   )
 
   const isMeasured = scale.viewportWidth > 0
-  const isNear = (left: number) => {
+  const isNearViewport = (left: number) => {
     return left >= scrollLeft - scale.cardWidth && left <= scrollLeft + scale.viewportWidth + scale.cardWidth
   }
   return (
@@ -55,7 +55,7 @@ export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost,
         toolbarHost &&
         createPortal(<TimelineToolbar view={view} items={items} onMoment={openMoment} />, toolbarHost)}
       {items.dated.length > 0 && (
-        // biome-ignore lint/a11y/useSemanticElements: a region of its own inside the section.
+        // biome-ignore lint/a11y/useSemanticElements: this region is inside of a section.
         <div
           role="region"
           aria-label="Chronological timeline"
@@ -84,11 +84,13 @@ export function ThreadTimeline({ type, moments, keyMoments, active, toolbarHost,
               ))}
             {isMeasured &&
               cards
-                .filter(({ left }) => isNear(left))
-                .map((card) => <Card key={card.item.id} card={card} width={scale.cardWidth} onMoment={openMoment} />)}
+                .filter(({ left }) => isNearViewport(left))
+                .map((card) => (
+                  <MomentCard key={card.item.id} card={card} width={scale.cardWidth} onMoment={openMoment} />
+                ))}
             {isMeasured && (
               <TimelineMarkers
-                markers={markers.filter(({ x }) => isNear(x))}
+                markers={markers.filter(({ x }) => isNearViewport(x))}
                 type={type}
                 selection={selection}
                 onSelect={setSelection}
@@ -109,34 +111,37 @@ interface ActivityBandProps {
   type: ThreadType
 }
 
-/** Of a canvas that can be millions of pixels wide, only the part in view and as much again on both sides. */
+/**
+ * Draws the activity band for the part in view, and for as much again on both sides. The whole canvas can be millions
+ * of pixels wide.
+ */
 function ActivityBand({ activity, viewportWidth, scrollLeft, type }: ActivityBandProps) {
-  const from = (Math.round(scrollLeft / viewportWidth) - 1) * viewportWidth
+  const left = (Math.round(scrollLeft / viewportWidth) - 1) * viewportWidth
   const width = 3 * viewportWidth
-  const clipPath = useMemo(() => activityWave(activity, from, from + width), [activity, from, width])
+  const clipPath = useMemo(() => activityWave(activity, left, left + width), [activity, left, width])
   return (
     <div
       className={cn('absolute top-1/2 h-36 -translate-y-1/2 opacity-20', threadColors[type])}
-      style={{ left: from, width, clipPath }}
+      style={{ left: left, width, clipPath }}
     />
   )
 }
 
-interface CardProps {
+interface MomentCardProps {
   card: TimelineCard
   width: number
   onMoment: (id: string) => void
 }
 
-/** Below this a card is too faint to be aimed at. */
-const CLEAR_OPACITY = 0.75
+/** A card with a lower opacity can't be clicked, because it is too faint to aim at. */
+const MIN_CLICKABLE_OPACITY = 0.75
 
-function Card({ card: { item, x, left, side, offset, opacity }, width, onMoment }: CardProps) {
-  const isFaint = opacity < CLEAR_OPACITY
-  const near = side === 'top' ? 'bottom' : 'top'
+function MomentCard({ card: { item, x, left, side, offset, opacity }, width, onMoment }: MomentCardProps) {
+  const isFaint = opacity < MIN_CLICKABLE_OPACITY
+  const edgeAtAxis = side === 'top' ? 'bottom' : 'top'
   return (
     <div aria-hidden={isFaint} style={{ opacity }}>
-      <i className="absolute w-px bg-line" style={{ left: x, height: offset, [near]: '50%' }} />
+      <i className="absolute w-px bg-line" style={{ left: x, height: offset, [edgeAtAxis]: '50%' }} />
       <button
         type="button"
         disabled={isFaint}
@@ -145,7 +150,7 @@ function Card({ card: { item, x, left, side, offset, opacity }, width, onMoment 
           'absolute flex flex-col items-center rounded-control px-3 py-0.5 text-center transition-colors hover:bg-hover',
           side === 'top' ? 'justify-end' : 'justify-start',
         )}
-        style={{ left, width, height: CARD_HEIGHT, [near]: `calc(50% + ${offset}px)` }}
+        style={{ left, width, height: CARD_HEIGHT, [edgeAtAxis]: `calc(50% + ${offset}px)` }}
       >
         <span className="text-ink-faint text-note">{formatDayIndex(item.day)}</span>
         <bdi className="line-clamp-2 text-balance font-book text-[0.9375rem] text-ink leading-5 wrap-anywhere">

@@ -1,4 +1,4 @@
-import { dateOfDay, dayOfMonth, formatDayTick, formatMonthTick, formatYearTick } from './days.ts'
+import { dayIndexToDate, firstDayOfMonth, formatDayTick, formatMonthTick, formatYearTick } from './day-index.ts'
 import type { TimelineScale } from './scale.ts'
 
 interface TimelineTick {
@@ -6,25 +6,25 @@ interface TimelineTick {
   label: string
 }
 
-const SPACING = 88
-/** Ticks a little out of view are drawn too, so that none pops up at the edge. */
+const MIN_TICK_DISTANCE = 88
+/** Ticks are also drawn this many pixels outside of the view, so that none appears suddenly at the edge. */
 const OVERSCAN = 100
-const EDGE = 26
+const EDGE_MARGIN = 26
 const DAY_STEPS = [1, 2, 7, 14]
 const MONTH_STEPS = [1, 2, 3, 6, 12, 24, 60, 120, 240, 600]
-/** 5 January 1970, from which weeks are counted. */
-const MONDAY = 4
+/** Day 4 is 5 January 1970, a Monday. Weeks are counted from it. */
+const FIRST_MONDAY = 4
 
-/** The dates along the axis, as close as they can stand without touching. */
+/** Returns the dates to show along the axis. They are as close together as possible without touching. */
 export function timelineTicks(scale: TimelineScale, scrollLeft: number): TimelineTick[] {
   const first = scale.dayAtX(scrollLeft - OVERSCAN)
   const last = scale.dayAtX(scrollLeft + scale.viewportWidth + OVERSCAN)
-  const leastDays = SPACING / scale.pixelsPerDay
-  const dayStep = DAY_STEPS.find((step) => step >= leastDays)
-  const ticks = dayStep ? dayTicks(first, last, dayStep) : monthTicks(first, last, leastDays)
+  const minDays = MIN_TICK_DISTANCE / scale.pixelsPerDay
+  const dayStep = DAY_STEPS.find((step) => step >= minDays)
+  const ticks = dayStep ? createDayTicks(first, last, dayStep) : createMonthTicks(first, last, minDays)
   return ticks
     .map(({ day, label }) => ({ x: scale.xForDay(day), label }))
-    .filter(({ x }) => x > EDGE && x < scale.width - EDGE)
+    .filter(({ x }) => x > EDGE_MARGIN && x < scale.width - EDGE_MARGIN)
 }
 
 interface DayTick {
@@ -32,8 +32,8 @@ interface DayTick {
   label: string
 }
 
-function dayTicks(first: number, last: number, step: number): DayTick[] {
-  const offset = step < 7 ? 0 : MONDAY
+function createDayTicks(first: number, last: number, step: number): DayTick[] {
+  const offset = step < 7 ? 0 : FIRST_MONDAY
   const ticks: DayTick[] = []
   for (let day = Math.ceil((first - offset) / step) * step + offset; day <= last; day += step) {
     ticks.push({ day, label: formatDayTick(day) })
@@ -41,14 +41,14 @@ function dayTicks(first: number, last: number, step: number): DayTick[] {
   return ticks
 }
 
-function monthTicks(first: number, last: number, leastDays: number): DayTick[] {
-  const step = MONTH_STEPS.find((months) => months * 30 >= leastDays) ?? 120 * Math.ceil(leastDays / 3650)
-  const start = dateOfDay(Math.floor(first))
+function createMonthTicks(first: number, last: number, minDays: number): DayTick[] {
+  const step = MONTH_STEPS.find((months) => months * 30 >= minDays) ?? 120 * Math.ceil(minDays / 3650)
+  const start = dayIndexToDate(Math.floor(first))
   const firstMonth = start.getUTCFullYear() * 12 + start.getUTCMonth()
   const format = step < 12 ? formatMonthTick : formatYearTick
   const ticks: DayTick[] = []
-  for (let month = Math.ceil(firstMonth / step) * step; dayOfMonth(month) <= last; month += step) {
-    ticks.push({ day: dayOfMonth(month), label: format(dayOfMonth(month)) })
+  for (let month = Math.ceil(firstMonth / step) * step; firstDayOfMonth(month) <= last; month += step) {
+    ticks.push({ day: firstDayOfMonth(month), label: format(firstDayOfMonth(month)) })
   }
   return ticks
 }

@@ -3,7 +3,7 @@ import type { ThreadType } from '#shared/memory-vocabulary.ts'
 import { cn } from '../../ui/cn.ts'
 import { Popover, PopoverContent } from '../../ui/popover.tsx'
 import { threadColors } from '../thread-colors.ts'
-import { formatDayIndex, formatDayRange } from './days.ts'
+import { formatDayIndex, formatDayRange } from './day-index.ts'
 import type { TimelineMarker } from './layout.ts'
 import { TimelineMomentList } from './timeline-moment-list.tsx'
 import type { TimelineSelection } from './use-timeline-view.ts'
@@ -16,7 +16,7 @@ interface TimelineMarkersProps {
   onMoment: (id: string) => void
 }
 
-/** One popover serves them all, since there can be many. */
+/** The markers on the axis. They share a single popover, because there can be many markers. */
 export const TimelineMarkers = memo(function TimelineMarkers({
   markers,
   type,
@@ -29,8 +29,8 @@ export const TimelineMarkers = memo(function TimelineMarkers({
     if (!selection) return false
     return 'day' in selection ? items.some(({ day }) => day === selection.day) : id === selection.markerId
   }
-  const open = markers.find((marker) => marker.items.length > 1 && isSelected(marker))
-  const listed = open?.items.filter(({ day }) => selectedDay === undefined || day === selectedDay) ?? []
+  const openMarker = markers.find((marker) => marker.items.length > 1 && isSelected(marker))
+  const listedItems = openMarker?.items.filter(({ day }) => selectedDay === undefined || day === selectedDay) ?? []
   const [anchor, setAnchor] = useState<HTMLButtonElement | null>(null)
 
   return (
@@ -38,21 +38,22 @@ export const TimelineMarkers = memo(function TimelineMarkers({
       {markers.map((marker) => (
         <Marker
           key={marker.id}
-          ref={marker === open ? setAnchor : undefined}
+          ref={marker === openMarker ? setAnchor : undefined}
           marker={marker}
           type={type}
           isSelected={isSelected(marker)}
           onPress={() => {
             const [first] = marker.items
             if (marker.items.length === 1 && first) onMoment(first.id)
-            else onSelect(marker === open ? null : { markerId: marker.id })
+            else onSelect(marker === openMarker ? null : { markerId: marker.id })
           }}
         />
       ))}
       <Popover
-        open={open !== undefined && anchor !== null}
+        open={openMarker !== undefined && anchor !== null}
         onOpenChange={(_open, { event }) => {
-          // The marker itself closes what it has opened.
+          // A click on the marker closes the popover in `onPress`. If it were also closed here, `onPress` would open it
+          // again.
           if (!(event.target instanceof Node && anchor?.contains(event.target))) onSelect(null)
         }}
       >
@@ -60,18 +61,20 @@ export const TimelineMarkers = memo(function TimelineMarkers({
           anchor={anchor}
           sideOffset={10}
           finalFocus={() => anchor}
-          aria-label={open && rangeOf(open, selectedDay)}
+          aria-label={openMarker && formatMarkerDates(openMarker, selectedDay)}
           className="p-1"
         >
-          <p className="px-2.5 pt-2 pb-1 font-medium text-ink-faint text-note">{open && rangeOf(open, selectedDay)}</p>
-          <TimelineMomentList items={listed} onMoment={onMoment} />
+          <p className="px-2.5 pt-2 pb-1 font-medium text-ink-faint text-note">
+            {openMarker && formatMarkerDates(openMarker, selectedDay)}
+          </p>
+          <TimelineMomentList items={listedItems} onMoment={onMoment} />
         </PopoverContent>
       </Popover>
     </>
   )
 })
 
-function rangeOf({ items }: TimelineMarker, selectedDay: number | undefined): string {
+function formatMarkerDates({ items }: TimelineMarker, selectedDay: number | undefined): string {
   if (selectedDay !== undefined) return formatDayIndex(selectedDay)
   return formatDayRange(items[0]?.day ?? 0, items.at(-1)?.day ?? 0)
 }
@@ -84,14 +87,17 @@ interface MarkerProps {
   onPress: () => void
 }
 
-/** Its size and filling say how much the moment mattered. */
+/**
+ * A dot for one or more moments. The more significant they are, the larger it is. If their significance is low, it is a
+ * ring.
+ */
 function Marker({ ref, marker, type, isSelected, onPress }: MarkerProps) {
   const { x, items } = marker
   const isMultiple = items.length > 1
   const rank = Math.max(...items.map((item) => item.rank))
   const size = ([8, 10, 14][rank] ?? 8) + (isMultiple ? 4 : 0)
   const label = isMultiple
-    ? `${items.length} moments, ${rangeOf(marker, undefined)}`
+    ? `${items.length} moments, ${formatMarkerDates(marker, undefined)}`
     : `${items[0]?.title}, ${formatDayIndex(items[0]?.day ?? 0)}`
   return (
     <button

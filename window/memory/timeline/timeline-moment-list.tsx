@@ -1,4 +1,4 @@
-import { formatDayIndex } from './days.ts'
+import { formatDayIndex } from './day-index.ts'
 import type { TimelineItem } from './items.ts'
 
 interface TimelineMomentListProps {

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Slider } from '../../ui/slider.tsx'
-import { formatDayRange } from './days.ts'
+import { formatDayRange } from './day-index.ts'
 import type { TimelineItems } from './items.ts'
 import { TimelineMomentList } from './timeline-moment-list.tsx'
 import { type useTimelineView, ZOOM_STEP } from './use-timeline-view.ts'
@@ -38,7 +38,7 @@ export function TimelineToolbar({ view, items: { dated, undated }, onMoment }: T
         </Popover>
       )}
       {canZoom && (
-        // biome-ignore lint/a11y/useSemanticElements: no group of form fields.
+        // biome-ignore lint/a11y/useSemanticElements: a fieldset is for form fields.
         <div role="group" aria-label="Zoom timeline" className="flex items-center gap-1">
           <Button
             variant="ghost"
@@ -78,7 +78,7 @@ export function TimelineToolbar({ view, items: { dated, undated }, onMoment }: T
 
   function visibleRange(): string {
     const [first = 0, last = 0] = [dated[0]?.day, dated.at(-1)?.day]
-    const within = (x: number) => Math.max(first, Math.min(Math.floor(scale.dayAtX(x)), last))
-    return formatDayRange(within(scrollLeft), within(scrollLeft + scale.viewportWidth))
+    const dayAt = (x: number) => Math.max(first, Math.min(Math.floor(scale.dayAtX(x)), last))
+    return formatDayRange(dayAt(scrollLeft), dayAt(scrollLeft + scale.viewportWidth))
   }
 }

@@ -1,32 +1,32 @@
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
 import { prefersReducedMotion } from '../../ui/motion.ts'
-import { dayIndexOf } from './days.ts'
+import { dayIndexOf } from './day-index.ts'
 import type { TimelineItems } from './items.ts'
 import { type TimelineScale, timelineScale } from './scale.ts'
 
-/** Each is a new object, also when the same day is asked for again. */
+/** A request to show a day. Each request is a new object, so that the user can ask for the same day again. */
 export interface TimelineFocusRequest {
   dateKey: DayKey
 }
 
-/** What the list of moments is open for. */
+/** The day or marker whose moments are listed in the popover. Null while the popover is closed. */
 export type TimelineSelection = { day: number } | { markerId: string } | null
 
 interface View {
   width: number
   height: number
-  /** 0 shows everything, 1 each day. */
+  /** From 0 (all days are visible) to 1 (the days are far apart). */
   zoom: number
   scrollLeft: number
-  /** How often the view was moved by anything but scrolling. */
-  moves: number
+  /** Increases when the timeline must be scrolled by the program, and not when the user has scrolled it. */
+  scrollRequests: number
 }
 
 export const ZOOM_STEP = 0.16
 const ZOOM_MS = 240
 const ZOOM_PER_PIXEL = 0.0025
-const LINE_PIXELS = 16
+const PIXELS_PER_LINE = 16
 
 interface TimelineViewOptions {
   items: TimelineItems
@@ -35,123 +35,127 @@ interface TimelineViewOptions {
 }
 
 /**
- * Which part of the time the viewport shows. A day stays where it is while everything around it spreads out: the one under
- * the pointer, or the one in the middle.
+ * Controls which part of the timeline is visible. When the user zooms, one day keeps its position: the day under the
+ * pointer, or the day in the middle if the toolbar is used.
  */
 export function useTimelineView({ items: { dated }, active, focusRequest }: TimelineViewOptions) {
   const viewport = useRef<HTMLElement>(null)
-  const [view, setView] = useState<View>({ width: 0, height: 0, zoom: 0, scrollLeft: 0, moves: 0 })
+  const [view, setView] = useState<View>({ width: 0, height: 0, zoom: 0, scrollLeft: 0, scrollRequests: 0 })
   const [selection, setSelection] = useState<TimelineSelection>(null)
-  const latest = useRef(view)
-  const frame = useRef(0)
+  const latestView = useRef(view)
+  const animationFrame = useRef(0)
 
   const firstDay = dated[0]?.day ?? 0
   const lastDay = dated.at(-1)?.day ?? firstDay
   const canZoom = lastDay > firstDay
-  const { width, zoom, scrollLeft, moves } = view
+  const { width, zoom, scrollLeft, scrollRequests } = view
   const scale = useMemo(() => timelineScale(firstDay, lastDay, width, zoom), [firstDay, lastDay, width, zoom])
 
-  const change = (part: Partial<View>) => {
-    latest.current = { ...latest.current, ...part }
-    setView(latest.current)
+  const updateView = (changes: Partial<View>) => {
+    latestView.current = { ...latestView.current, ...changes }
+    setView(latestView.current)
   }
-  /** Shows the day at `x` within the viewport. */
-  const show = (day: number, x: number, part: Partial<View>) => {
-    const next = { ...latest.current, ...part }
+  /** Applies the changes and scrolls, so that the day is at the position `x` of the viewport. */
+  const showDayAt = (day: number, x: number, changes: Partial<View>) => {
+    const next = { ...latestView.current, ...changes }
     const nextScale = timelineScale(firstDay, lastDay, next.width, next.zoom)
     const limit = nextScale.width - next.width
-    change({ ...part, scrollLeft: clamp(nextScale.xForDay(day) - x, 0, limit), moves: next.moves + 1 })
+    updateView({
+      ...changes,
+      scrollLeft: clamp(nextScale.xForDay(day) - x, 0, limit),
+      scrollRequests: next.scrollRequests + 1,
+    })
   }
-  const dayAt = (x: number) => {
-    const { width, zoom, scrollLeft } = latest.current
+  const getDayAt = (x: number) => {
+    const { width, zoom, scrollLeft } = latestView.current
     return timelineScale(firstDay, lastDay, width, zoom).dayAtX(scrollLeft + x)
   }
-  const stopAnimation = () => cancelAnimationFrame(frame.current)
+  const stopAnimation = () => cancelAnimationFrame(animationFrame.current)
 
-  const zoomTo = (wanted: number, x = latest.current.width / 2) => {
+  const zoomTo = (newZoom: number, x = latestView.current.width / 2) => {
     stopAnimation()
     setSelection(null)
-    show(dayAt(x), x, { zoom: clamp(wanted, 0, 1) })
+    showDayAt(getDayAt(x), x, { zoom: clamp(newZoom, 0, 1) })
   }
   const zoomBy = (step: number) => {
     stopAnimation()
     setSelection(null)
-    const from = latest.current.zoom
-    const to = clamp(from + step, 0, 1)
-    const x = latest.current.width / 2
-    const day = dayAt(x)
-    const start = performance.now()
+    const startZoom = latestView.current.zoom
+    const endZoom = clamp(startZoom + step, 0, 1)
+    const x = latestView.current.width / 2
+    const day = getDayAt(x)
+    const startTime = performance.now()
     const advance = (now: number) => {
-      const part = prefersReducedMotion() ? 1 : clamp((now - start) / ZOOM_MS, 0, 1)
-      show(day, x, { zoom: from + (to - from) * (1 - (1 - part) ** 2) })
-      if (part < 1) frame.current = requestAnimationFrame(advance)
+      const progress = prefersReducedMotion() ? 1 : clamp((now - startTime) / ZOOM_MS, 0, 1)
+      showDayAt(day, x, { zoom: startZoom + (endZoom - startZoom) * (1 - (1 - progress) ** 2) })
+      if (progress < 1) animationFrame.current = requestAnimationFrame(advance)
     }
-    advance(start)
+    advance(startTime)
   }
 
-  const measure = useEffectEvent(() => {
+  const measureViewport = useEffectEvent(() => {
     const { clientWidth = 0, clientHeight = 0 } = viewport.current ?? {}
-    const { width, height } = latest.current
+    const { width, height } = latestView.current
     if (clientWidth === 0 || (clientWidth === width && clientHeight === height)) return
     const size = { width: clientWidth, height: clientHeight }
-    if (width === 0) change(size)
-    else show(dayAt(width / 2), clientWidth / 2, size)
+    if (width === 0) updateView(size)
+    else showDayAt(getDayAt(width / 2), clientWidth / 2, size)
   })
   const hasAxis = dated.length > 0
   useLayoutEffect(() => {
     if (!active || !hasAxis || !viewport.current) return
-    measure()
-    const sizes = new ResizeObserver(() => measure())
-    sizes.observe(viewport.current)
-    return () => sizes.disconnect()
+    measureViewport()
+    const resizeObserver = new ResizeObserver(() => measureViewport())
+    resizeObserver.observe(viewport.current)
+    return () => resizeObserver.disconnect()
   }, [active, hasAxis])
 
-  // Only now is the canvas as wide as the new place needs it.
+  // Scroll in an effect, because the canvas must first be rendered with its new width.
   useLayoutEffect(() => {
-    if (active && viewport.current) viewport.current.scrollLeft = latest.current.scrollLeft
-  }, [moves, active])
+    if (active && viewport.current) viewport.current.scrollLeft = latestView.current.scrollLeft
+  }, [scrollRequests, active])
 
-  const focus = useEffectEvent(({ dateKey }: TimelineFocusRequest) => {
+  const showRequestedDay = useEffectEvent(({ dateKey }: TimelineFocusRequest) => {
     stopAnimation()
     const day = dayIndexOf(dateKey) ?? lastDay
-    show(day, latest.current.width / 2, { zoom: canZoom ? 1 : latest.current.zoom })
+    showDayAt(day, latestView.current.width / 2, { zoom: canZoom ? 1 : latestView.current.zoom })
     if (dated.some((item) => item.day === day)) setSelection({ day })
   })
-  const handled = useRef<TimelineFocusRequest>(undefined)
+  const handledRequest = useRef<TimelineFocusRequest>(undefined)
   const isReady = active && width > 0
   useLayoutEffect(() => {
-    if (!isReady || !focusRequest || focusRequest === handled.current) return
-    handled.current = focusRequest
-    focus(focusRequest)
+    if (!isReady || !focusRequest || focusRequest === handledRequest.current) return
+    handledRequest.current = focusRequest
+    showRequestedDay(focusRequest)
   }, [isReady, focusRequest])
 
   useEffect(() => {
     if (!active) return
     return () => {
-      cancelAnimationFrame(frame.current)
+      cancelAnimationFrame(animationFrame.current)
       setSelection(null)
     }
   }, [active])
 
-  const turnWheel = useEffectEvent((event: WheelEvent) => {
+  const zoomWithWheel = useEffectEvent((event: WheelEvent) => {
     const { deltaX, deltaY, deltaMode, ctrlKey, shiftKey, metaKey } = event
     if (!canZoom || ctrlKey || shiftKey || metaKey || Math.abs(deltaX) >= Math.abs(deltaY)) return
-    const { zoom, height } = latest.current
-    const unit = [1, LINE_PIXELS, height][deltaMode] ?? 1
-    const next = clamp(zoom + deltaY * unit * ZOOM_PER_PIXEL, 0, 1)
-    if (next === zoom || !viewport.current) return
+    const { zoom, height } = latestView.current
+    const pixelsPerUnit = [1, PIXELS_PER_LINE, height][deltaMode] ?? 1
+    const newZoom = clamp(zoom + deltaY * pixelsPerUnit * ZOOM_PER_PIXEL, 0, 1)
+    if (newZoom === zoom || !viewport.current) return
     event.preventDefault()
-    zoomTo(next, event.clientX - viewport.current.getBoundingClientRect().left)
+    zoomTo(newZoom, event.clientX - viewport.current.getBoundingClientRect().left)
   })
   useEffect(() => {
     const element = viewport.current
     if (!active || !hasAxis || !element) return
-    const listen = (event: WheelEvent) => turnWheel(event)
-    element.addEventListener('wheel', listen, { passive: false })
-    return () => element.removeEventListener('wheel', listen)
+    const handleWheel = (event: WheelEvent) => zoomWithWheel(event)
+    element.addEventListener('wheel', handleWheel, { passive: false })
+    return () => element.removeEventListener('wheel', handleWheel)
   }, [active, hasAxis])
 
-  const drag = useDrag(viewport, () => {
+  const dragProps = useMouseDrag(viewport, () => {
     stopAnimation()
     setSelection(null)
   })
@@ -159,11 +163,12 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
     viewportProps: {
       ref: viewport as RefObject<HTMLDivElement | null>,
       onScroll: () => {
-        const place = viewport.current?.scrollLeft ?? 0
-        // The browser also tells of the scrolling that was asked for here, and keeps no fractions of a pixel.
-        if (active && Math.abs(place - latest.current.scrollLeft) >= 1) change({ scrollLeft: place })
+        const scrollPosition = viewport.current?.scrollLeft ?? 0
+        // The event also follows when the program has scrolled, and the browser rounds that position to whole pixels.
+        if (active && Math.abs(scrollPosition - latestView.current.scrollLeft) >= 1)
+          updateView({ scrollLeft: scrollPosition })
       },
-      ...drag,
+      ...dragProps,
     },
     scale: scale as TimelineScale,
     height: view.height,
@@ -177,9 +182,9 @@ export function useTimelineView({ items: { dated }, active, focusRequest }: Time
   }
 }
 
-/** The mouse pulls the time along. */
-function useDrag(viewport: RefObject<HTMLElement | null>, onStart: () => void) {
-  const start = useRef<{ x: number; scrollLeft: number }>(undefined)
+/** Lets the user move the timeline by dragging it with the mouse. */
+function useMouseDrag(viewport: RefObject<HTMLElement | null>, onStart: () => void) {
+  const dragStart = useRef<{ x: number; scrollLeft: number }>(undefined)
   const [isDragging, setDragging] = useState(false)
   return {
     'data-dragging': isDragging || undefined,
@@ -189,19 +194,19 @@ function useDrag(viewport: RefObject<HTMLElement | null>, onStart: () => void) {
       if (target instanceof Element && target.closest('button, input')) return
       onStart()
       element.setPointerCapture(pointerId)
-      start.current = { x: clientX, scrollLeft: element.scrollLeft }
+      dragStart.current = { x: clientX, scrollLeft: element.scrollLeft }
       setDragging(true)
     },
     onPointerMove: ({ clientX }: React.PointerEvent) => {
-      if (start.current && viewport.current) {
-        viewport.current.scrollLeft = start.current.scrollLeft + start.current.x - clientX
+      if (dragStart.current && viewport.current) {
+        viewport.current.scrollLeft = dragStart.current.scrollLeft + dragStart.current.x - clientX
       }
     },
     onLostPointerCapture: () => {
-      start.current = undefined
+      dragStart.current = undefined
       setDragging(false)
     },
   }
 }
 
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))
+const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max))
