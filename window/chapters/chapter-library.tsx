@@ -33,7 +33,7 @@ interface ChapterLibraryProps extends LibraryView {
   queueState: SynthesisQueueState | undefined
 }
 
-/** Every chapter as a book with its own cover. */
+/** The page that shows the covers of all chapters, or a message as long as there are none. */
 export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view }: ChapterLibraryProps) {
   const periods = monthKeys.map((key) => ({ kind: 'month', key }) as const)
   const states = useSynthesisStates(periods)
@@ -68,7 +68,7 @@ function ChapterLibraryGrid({
   onSearchChange,
   onOpen,
 }: LibraryView & { chapters: LibraryChapter[] }) {
-  const found = filterChapters(chapters, filter, query)
+  const matchingChapters = filterChapters(chapters, filter, query)
   const [visibleCount, showMore] = useVisibleCount(`${filter} ${chapters.length} ${query}`)
 
   return (
@@ -77,13 +77,13 @@ function ChapterLibraryGrid({
         <FilterTabs label="Filter chapters" filters={chapterFilterTabs} value={filter} onValueChange={onFilterChange} />
         <ChapterSearch query={query} onSearchChange={onSearchChange} />
       </div>
-      {found.length === 0 && <NothingFound query={query} onClear={() => onSearchChange('')} />}
+      {matchingChapters.length === 0 && <NoChaptersFound query={query} onClear={() => onSearchChange('')} />}
       <div className="mt-7 grid grid-cols-[repeat(auto-fill,minmax(220px,1fr))] gap-x-6 gap-y-9 empty:hidden">
-        {found.slice(0, visibleCount).map((chapter) => (
+        {matchingChapters.slice(0, visibleCount).map((chapter) => (
           <ChapterCoverCard key={chapter.id} chapter={chapter} onOpen={onOpen} />
         ))}
       </div>
-      {found.length > visibleCount && (
+      {matchingChapters.length > visibleCount && (
         <Button variant="outline" className="mt-10 self-center" onClick={showMore}>
           Show more chapters
         </Button>
@@ -92,14 +92,17 @@ function ChapterLibraryGrid({
   )
 }
 
-/** Back to the first portion whenever the list is another one. */
-function useVisibleCount(list: string): [count: number, showMore: () => void] {
-  const [shown, setShown] = useState({ list, count: PAGE_SIZE })
-  if (shown.list !== list) setShown({ list, count: PAGE_SIZE })
-  return [shown.count, () => setShown({ list, count: shown.count + PAGE_SIZE })]
+/** Returns how many chapters to show. When `listKey` changes, it starts again with one page. */
+function useVisibleCount(listKey: string): [count: number, showMore: () => void] {
+  const [visible, setVisible] = useState({ listKey, count: PAGE_SIZE })
+  if (visible.listKey !== listKey) setVisible({ listKey, count: PAGE_SIZE })
+  return [visible.count, () => setVisible({ listKey, count: visible.count + PAGE_SIZE })]
 }
 
-/** The address follows the words a moment later, so the field keeps them itself: none is lost when typing fast. */
+/**
+ * The search field. Its text is also in the URL, which is updated a moment later. React must not write that older text
+ * back into the field while the user is typing, so the field has a `defaultValue` instead of a `value`.
+ */
 function ChapterSearch({ query, onSearchChange }: Pick<LibraryView, 'query' | 'onSearchChange'>) {
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
@@ -116,7 +119,7 @@ function ChapterSearch({ query, onSearchChange }: Pick<LibraryView, 'query' | 'o
   )
 }
 
-function NothingFound({ query, onClear }: { query: string; onClear: () => void }) {
+function NoChaptersFound({ query, onClear }: { query: string; onClear: () => void }) {
   return (
     <div className="mt-16 flex flex-col items-center gap-1 text-center text-ui text-ink-soft">
       <p className="font-book text-h3 text-ink">No chapters found.</p>

@@ -5,7 +5,7 @@ import { type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.t
 import { useEntriesMetadataInRange } from '../data/entries.ts'
 import { cn } from '../ui/cn.ts'
 import { formatPeriodMonth } from '../ui/day-format.ts'
-import { ChapterCoverArt, coverInk } from './cover/cover-art.tsx'
+import { ChapterCoverArt, coverInkStyle } from './cover/cover-art.tsx'
 import { LONG_TITLE_LENGTH } from './cover/cover-card.tsx'
 import { OPENING_ANCHOR } from './outline-items.ts'
 
@@ -20,7 +20,7 @@ export function ChapterOpening({ document: { title, summary }, period }: Chapter
   return (
     <section id={OPENING_ANCHOR} aria-labelledby={titleId}>
       <div
-        style={coverInk(chapterId)}
+        style={coverInkStyle(chapterId)}
         className="relative flex min-h-[min(24rem,46vh)] flex-col justify-end rounded-sheet"
       >
         <ChapterCoverArt chapterId={chapterId} />
@@ -42,21 +42,21 @@ export function ChapterOpening({ document: { title, summary }, period }: Chapter
         </div>
       </div>
       <div className="mx-auto mt-8 max-w-[60rem] px-5 sm:px-8">
-        <Counts period={period} />
+        <EntryAndWordCount period={period} />
         <p className="mt-2.5 max-w-write text-[1.1875rem]/[1.875rem] text-ink text-pretty wrap-anywhere">{summary}</p>
       </div>
     </section>
   )
 }
 
-function Counts({ period }: { period: SynthesisPeriod }) {
+function EntryAndWordCount({ period }: { period: SynthesisPeriod }) {
   const { fromDate, toDate } = getMonthDateBounds(period.key)
   const { data: entries = [] } = useEntriesMetadataInRange(fromDate, toDate)
-  const words = entries.reduce((sum, { word_count }) => sum + (word_count ?? 0), 0)
+  const wordCount = entries.reduce((sum, { word_count }) => sum + (word_count ?? 0), 0)
   return (
     <p className="text-label text-ink-faint">
       {entries.length.toLocaleString()} {pluralize(entries.length, 'entry', 'entries')} <span aria-hidden>·</span>{' '}
-      {words.toLocaleString()} words
+      {wordCount.toLocaleString()} words
     </p>
   )
 }

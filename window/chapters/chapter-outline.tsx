@@ -4,10 +4,10 @@ import { TableOfContentsRail } from '../frame/page/table-of-contents-rail.tsx'
 import { prefersReducedMotion } from '../ui/motion.ts'
 import { chapterOutlineItems } from './outline-items.ts'
 
-/** Beside the text, as long as there is room. */
+/** The table of contents beside the text. It is hidden if the page is too narrow. */
 export function ChapterOutline({ document: chapter }: { document: ChapterDocument }) {
   const items = useMemo(() => chapterOutlineItems(chapter), [chapter])
-  const activeItemId = useSectionInView(items.map(({ id }) => id).join(' '))
+  const activeItemId = useActiveSectionId(items.map(({ id }) => id).join(' '))
   return (
     <div className="pointer-events-none absolute inset-y-0 left-[max(0rem,50%-31.25rem)] z-10 pt-16 hidden @5xl/page:block">
       <TableOfContentsRail
@@ -27,38 +27,40 @@ function scrollToChapterSection(id: string): void {
     ?.scrollIntoView({ block: 'start', behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
 }
 
-/** A section counts once its top has come so near to the top of the view. */
-const READING_LINE = 140
+/** While scrolling, a section becomes active when its top is this close to the top of the visible area. */
+const ACTIVATION_DISTANCE_PX = 140
 
-function useSectionInView(ids: string): string | undefined {
-  const [active, setActive] = useState<string>()
+function useActiveSectionId(sectionIds: string): string | undefined {
+  const [activeId, setActiveId] = useState<string>()
 
   useEffect(() => {
-    const sections = ids.split(' ').flatMap((id) => document.getElementById(id) ?? [])
+    const sections = sectionIds.split(' ').flatMap((id) => document.getElementById(id) ?? [])
     const viewport = sections[0]?.closest('[data-slot=scroll-area-viewport]')
     if (!viewport) return
     let frame = 0
 
-    const find = () => {
-      const line = viewport.getBoundingClientRect().top + READING_LINE
+    const updateActiveSection = () => {
+      const activationLine = viewport.getBoundingClientRect().top + ACTIVATION_DISTANCE_PX
       const { scrollTop, clientHeight, scrollHeight } = viewport
       const isAtEnd = scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 2
-      const reached = sections.filter((section) => isAtEnd || section.getBoundingClientRect().top <= line)
-      setActive(reached.at(-1)?.id)
+      const reachedSections = sections.filter(
+        (section) => isAtEnd || section.getBoundingClientRect().top <= activationLine,
+      )
+      setActiveId(reachedSections.at(-1)?.id)
     }
-    const findSoon = () => {
+    const scheduleUpdate = () => {
       cancelAnimationFrame(frame)
-      frame = requestAnimationFrame(find)
+      frame = requestAnimationFrame(updateActiveSection)
     }
-    find()
-    viewport.addEventListener('scroll', findSoon, { passive: true })
-    window.addEventListener('resize', findSoon)
+    updateActiveSection()
+    viewport.addEventListener('scroll', scheduleUpdate, { passive: true })
+    window.addEventListener('resize', scheduleUpdate)
     return () => {
       cancelAnimationFrame(frame)
-      viewport.removeEventListener('scroll', findSoon)
-      window.removeEventListener('resize', findSoon)
+      viewport.removeEventListener('scroll', scheduleUpdate)
+      window.removeEventListener('resize', scheduleUpdate)
     }
-  }, [ids])
+  }, [sectionIds])
 
-  return active ?? ids.split(' ')[0]
+  return activeId ?? sectionIds.split(' ')[0]
 }

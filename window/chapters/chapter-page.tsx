@@ -14,7 +14,7 @@ import { galleriesWithoutScene } from './gallery/scene-images.ts'
 import { ConnectionMap } from './map/connection-map.tsx'
 import { CONNECTIONS_ANCHOR } from './outline-items.ts'
 
-/** The story of one month. */
+/** The page with the chapter of a month. */
 export function ChapterPage({ month }: { month: MonthKey }) {
   const period: SynthesisPeriod = { kind: 'month', key: month }
   const { state, failureReason } = useChapter(period)
@@ -24,21 +24,21 @@ export function ChapterPage({ month }: { month: MonthKey }) {
         {state?.kind === 'ready' || state?.kind === 'stale' ? (
           <ChapterBody period={period} document={state.synthesis.document} citations={state.synthesis.citations} />
         ) : (
-          <Status isWaiting={!failureReason && state?.kind !== 'unavailable'}>
+          <ChapterStatus isWaiting={!failureReason && state?.kind !== 'unavailable'}>
             {failureReason
               ? 'This chapter could not be prepared yet.'
               : state?.kind === 'unavailable'
                 ? 'This chapter is not available.'
                 : 'Preparing chapter…'}
-          </Status>
+          </ChapterStatus>
         )}
       </PageContainer>
     </main>
   )
 }
 
-/** A stored chapter is read within a moment, so this comes late. */
-function Status({ isWaiting, children }: { isWaiting: boolean; children: ReactNode }) {
+/** Shows a message instead of the chapter. It appears with a delay, because most chapters are loaded before that. */
+function ChapterStatus({ isWaiting, children }: { isWaiting: boolean; children: ReactNode }) {
   return (
     <div
       role="status"
@@ -66,7 +66,8 @@ function ChapterBody({ period, document, citations }: ChapterBodyProps) {
         <div className="@container mx-auto max-w-[60rem] px-5 sm:px-8">
           {scenes.map((scene, index) => (
             <ChapterSceneSection
-              // A month that is told anew has new scenes. Whoever is choosing images for one goes on with the one in its place.
+              // Use the index as the key, because a chapter that is written again has scenes with new ids. The image
+              // editor of a scene would close if React replaced the scene.
               key={index}
               scene={scene}
               period={period}

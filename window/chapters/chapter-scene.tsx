@@ -21,11 +21,11 @@ export function ChapterSceneSection({
   ...props
 }: ChapterSceneProps & { galleryEdits: ChapterGalleryEdit[] }) {
   const { scene, period } = props
-  const anchor = chapterSceneAnchorId(props.sceneIndex)
+  const anchorId = chapterSceneAnchorId(props.sceneIndex)
   const canHaveImages = Boolean(scene.sourceMomentIds?.length || scene.galleryEditId)
   return (
-    <section id={anchor} aria-labelledby={`${anchor}-title`} className="mt-16 scroll-mt-8">
-      <h2 id={`${anchor}-title`} className="font-book text-h2 text-ink text-balance wrap-anywhere">
+    <section id={anchorId} aria-labelledby={`${anchorId}-title`} className="mt-16 scroll-mt-8">
+      <h2 id={`${anchorId}-title`} className="font-book text-h2 text-ink text-balance wrap-anywhere">
         {scene.title}
       </h2>
       <ChapterScene {...props} />
@@ -41,35 +41,37 @@ export function ChapterSceneSection({
   )
 }
 
-/** The paragraphs, and the one thing that the scene may feature. */
+/**
+ * The paragraphs of a scene, with its figures, its timeline or its quotation. A scene never has more than one of these.
+ */
 function ChapterScene({ scene, period, sceneIndex, citations }: ChapterSceneProps) {
   const { paragraphs, pullQuote, timeline, figures } = scene
-  const text = (flow: TextFlow, from = 0, to?: number) => (
-    <ChapterParagraphs paragraphs={paragraphs.slice(from, to)} citations={citations} flow={flow} />
+  const renderParagraphs = (flow: TextFlow, start = 0, end?: number) => (
+    <ChapterParagraphs paragraphs={paragraphs.slice(start, end)} citations={citations} flow={flow} />
   )
   if (figures) {
     return (
       <>
         <ChapterFigures figures={figures} />
-        {text('narrow')}
+        {renderParagraphs('narrow')}
       </>
     )
   }
   if (timeline) {
     return (
       <>
-        {text('narrow')}
+        {renderParagraphs('narrow')}
         <SceneTimeline {...{ timeline, period, sceneIndex, citations }} />
       </>
     )
   }
-  if (pullQuote === null) return text(isLongScene(paragraphs) ? 'columns' : 'narrow')
+  if (pullQuote === null) return renderParagraphs(isLongScene(paragraphs) ? 'columns' : 'narrow')
 
   switch (chapterSceneLayout(period, sceneIndex, paragraphs)) {
     case 'side_quote':
       return (
         <div className="grid gap-x-14 gap-y-8 @3xl:grid-cols-[minmax(0,35rem)_minmax(0,1fr)]">
-          {text('narrow')}
+          {renderParagraphs('narrow')}
           <PullQuote text={pullQuote} compact />
         </div>
       )
@@ -79,24 +81,24 @@ function ChapterScene({ scene, period, sceneIndex, citations }: ChapterSceneProp
           <div className="mx-auto mt-8 mb-10 max-w-write">
             <PullQuote text={pullQuote} compact />
           </div>
-          {text('columns')}
+          {renderParagraphs('columns')}
         </>
       )
     case 'center_quote':
       return (
         <>
-          {text('columns', 0, 2)}
+          {renderParagraphs('columns', 0, 2)}
           <div className="mt-4 grid items-center gap-x-10 gap-y-8 @3xl:grid-cols-[1fr_1.2fr_1fr]">
-            <div>{text('narrow', 2, 3)}</div>
+            <div>{renderParagraphs('narrow', 2, 3)}</div>
             <PullQuote text={pullQuote} />
-            <div>{text('narrow', 3)}</div>
+            <div>{renderParagraphs('narrow', 3)}</div>
           </div>
         </>
       )
   }
 }
 
-/** One narrow column, or two beside each other where there is room. */
+/** 'narrow' always is a single column. 'columns' are two columns if the page is wide enough. */
 type TextFlow = 'narrow' | 'columns'
 
 interface ChapterParagraphsProps {
@@ -124,7 +126,7 @@ function ChapterParagraphs({ paragraphs, citations, flow }: ChapterParagraphsPro
 
 function ChapterFigures({ figures }: { figures: Figures }) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: these are no fields of a form.
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only for form fields.
     <div role="group" aria-label="Figures" className="mt-8 mb-9 flex flex-wrap justify-center gap-x-20 gap-y-8">
       {figures.items.map(({ value, label, sourceKey }) => (
         <div key={`${sourceKey} ${label}`} className="min-w-min max-w-60 text-center">
@@ -138,7 +140,7 @@ function ChapterFigures({ figures }: { figures: Figures }) {
   )
 }
 
-/** The user's own words. */
+/** A quotation from the journal, in large type. */
 function PullQuote({ text, compact = false }: { text: string; compact?: boolean }) {
   return (
     <blockquote className="self-center text-center">

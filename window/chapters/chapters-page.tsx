@@ -8,10 +8,10 @@ import { ChapterPage } from './chapter-page.tsx'
 
 const chaptersRoute = getRouteApi('/_app/synthesis')
 
-/** One chapter, or all of them. */
+/** Shows the chapter of the month in the URL, or the library if the URL has no month. */
 export function ChaptersPage() {
   const month = chaptersRoute.useSearch({ select: ({ period }) => period })
-  // Drawn anew for each month, and so begins at its top.
+  // With another key, React creates a new page for each month, which is scrolled to the top.
   return month ? <ChapterPage key={month} month={month} /> : <Library />
 }
 
@@ -26,8 +26,11 @@ function Library() {
     .sort()
     .reverse()
 
-  /** Typing leaves no steps in the history. */
-  const show = (changes: ChaptersSearch, replace: boolean) =>
+  /**
+   * Changes the URL. With `replace`, the history gets no new entry. Otherwise Back would undo a search letter by
+   * letter.
+   */
+  const updateSearch = (changes: ChaptersSearch, replace: boolean) =>
     void navigate({ to: '/synthesis', search: ({ filter, q }) => ({ filter, q, ...changes }), replace })
   return (
     <ChapterLibrary
@@ -36,9 +39,11 @@ function Library() {
       queueState={queueState}
       filter={filter}
       query={q}
-      onFilterChange={(chosen) => show({ filter: chosen === 'all' ? undefined : chosen }, true)}
-      onSearchChange={(text) => show({ q: text || undefined }, true)}
-      onOpen={({ key }) => show({ period: key }, false)}
+      onFilterChange={(chosenFilter) =>
+        updateSearch({ filter: chosenFilter === 'all' ? undefined : chosenFilter }, true)
+      }
+      onSearchChange={(text) => updateSearch({ q: text || undefined }, true)}
+      onOpen={({ key }) => updateSearch({ period: key }, false)}
     />
   )
 }

@@ -7,38 +7,40 @@ import { openWindow } from '../testing/open-window.tsx'
 import { chapterCover } from './cover/cover.ts'
 import { chapterSceneLayout, chapterSceneTimelineOrientation } from './scene-layout.ts'
 
-const month = (key: string): SynthesisPeriod => ({ kind: 'month', key })
+const createPeriod = (key: string): SynthesisPeriod => ({ kind: 'month', key })
 
-test('a cover is the same everywhere', () => {
+test('derives the colours and the shape of a cover from the id of the chapter', () => {
   const { palette, gradient } = chapterCover('month:2026-09')
   expect(palette.base).toBe('#ba2540')
   expect(gradient).toMatchObject({ blendAngle: 130, color1: '#ffbd8b', color3: '#ee6246' })
 })
 
-test('only a long scene has its quotation above or amid the text', () => {
-  const words = (length: number) => [' ', ` ${'a'.repeat(length - 1)} `, 'b']
-  const layouts = Array.from({ length: 5 }, (_, scene) => chapterSceneLayout(month('2026-09'), scene, words(1000)))
+test('puts the quotation above or into the text of a long scene, and beside a shorter text', () => {
+  const paragraphsOfLength = (length: number) => [' ', ` ${'a'.repeat(length - 1)} `, 'b']
+  const layouts = Array.from({ length: 5 }, (_, scene) =>
+    chapterSceneLayout(createPeriod('2026-09'), scene, paragraphsOfLength(1000)),
+  )
   expect(new Set(layouts)).toEqual(new Set(['top_quote', 'center_quote']))
-  expect(chapterSceneLayout(month('2026-09'), 0, words(999))).toBe('side_quote')
+  expect(chapterSceneLayout(createPeriod('2026-09'), 0, paragraphsOfLength(999))).toBe('side_quote')
   for (const [scene, layout] of layouts.entries()) {
-    const isHorizontal = chapterSceneTimelineOrientation(month('2026-09'), scene) === 'horizontal'
+    const isHorizontal = chapterSceneTimelineOrientation(createPeriod('2026-09'), scene) === 'horizontal'
     expect(isHorizontal).toBe(layout === 'center_quote')
   }
 })
 
-const chapter = (title: string): ChapterDocument => ({
+const createDocument = (title: string): ChapterDocument => ({
   version: 1,
   title,
   summary: 'Rain.',
   scenes: [{ type: 'narrative', title: 'Rain', paragraphs: ['It rained.'], pullQuote: null, timeline: null }],
 })
 
-const ready = (period: SynthesisPeriod, title: string): SynthesisState => ({
+const createReadyState = (period: SynthesisPeriod, title: string): SynthesisState => ({
   kind: 'ready',
   synthesis: {
     id: period.key,
     period,
-    document: chapter(title),
+    document: createDocument(title),
     citations: [],
     sourceData: null,
     isStale: false,
@@ -51,57 +53,64 @@ const ready = (period: SynthesisPeriod, title: string): SynthesisState => ({
   },
 })
 
-const covers = () => [...document.querySelectorAll<HTMLElement>('[data-chapter-cover]')]
-const reads = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
+const findCovers = () => [...document.querySelectorAll<HTMLElement>('[data-chapter-cover]')]
+const waitForText = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text))
 
-test('the library shows the months that are told, newest first, and keeps its view behind a chapter', async () => {
+test('lists the chapters, newest first, and keeps the search when the user returns from a chapter', async () => {
   const months = ['2024-12', '2025-03', '2024-11', '9999-01'].map((monthKey) => ({ monthKey, count: 3 }))
   const { find, address, router } = openWindow(['/synthesis'], {
     'db:moments:getMonthCounts': () => months,
     'synthesis:getState': (period) =>
-      period.key === '2024-11' ? { kind: 'missing' } : ready(period, `Café ${period.key}`),
+      period.key === '2024-11' ? { kind: 'missing' } : createReadyState(period, `Café ${period.key}`),
   })
-  await vi.waitFor(() => expect(covers().map(({ title, ariaLabel }) => title || ariaLabel)).toHaveLength(2))
-  expect(covers().map((cover) => cover.getAttribute('aria-label'))).toEqual([
+  await vi.waitFor(() => expect(findCovers().map(({ title, ariaLabel }) => title || ariaLabel)).toHaveLength(2))
+  expect(findCovers().map((cover) => cover.getAttribute('aria-label'))).toEqual([
     'Open March 2025: Café 2025-03',
     'Open December 2024: Café 2024-12',
   ])
 
   ;(await find('Threads')).focus()
-  const field = document.querySelector<HTMLInputElement>('[type=search]')
-  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(field, 'march MONTHLY cafe')
-  field?.dispatchEvent(new Event('input', { bubbles: true }))
-  await vi.waitFor(() => expect(covers()).toHaveLength(1))
-  covers()[0]?.click()
-  await reads('It rained.')
+  const searchField = document.querySelector<HTMLInputElement>('[type=search]')
+  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set?.call(searchField, 'march MONTHLY cafe')
+  searchField?.dispatchEvent(new Event('input', { bubbles: true }))
+  await vi.waitFor(() => expect(findCovers()).toHaveLength(1))
+  findCovers()[0]?.click()
+  await waitForText('It rained.')
   expect(address()).toContain('period=2025-03')
   ;[...document.querySelectorAll('header a')]
     .find(({ textContent }) => textContent === 'Chapters')
     ?.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))
-  await vi.waitFor(() => expect(covers()).toHaveLength(1))
+  await vi.waitFor(() => expect(findCovers()).toHaveLength(1))
   expect(router.state.location.search).toMatchObject({ q: 'march MONTHLY cafe' })
 })
 
-test('while there is none, the library says whether one is coming', async () => {
+test('says in the empty library whether a chapter is being written', async () => {
   const { bridge } = openWindow(['/synthesis'], {
-    'synthesis:getQueueState': () => ({ kind: 'running', period: month('2025-03') }),
+    'synthesis:getQueueState': () => ({ kind: 'running', period: createPeriod('2025-03') }),
   })
-  await reads('Preparing your chapters…')
+  await waitForText('Preparing your chapters…')
   bridge.answer({ 'synthesis:getQueueState': () => ({ kind: 'idle' }) })
   bridge.notify('synthesis:queue-state-changed')
-  await reads('Your library is waiting')
+  await waitForText('Your library is waiting')
 })
 
-test.each<[SynthesisState, failed: string, pauseReason: AnalysisPauseReason | null, text: string]>([
+test.each<[SynthesisState, failedMonth: string, pauseReason: AnalysisPauseReason | null, message: string]>([
   [{ kind: 'missing' }, '2025-02', null, 'Preparing chapter…'],
   [{ kind: 'missing' }, '2025-02', 'offline', 'This chapter could not be prepared yet.'],
   [{ kind: 'missing' }, '2025-03', null, 'This chapter could not be prepared yet.'],
   [{ kind: 'unavailable', reason: 'no_moments' }, '2025-02', 'offline', 'This chapter is not available.'],
-])('a chapter that is %o while %s was refused, and the AI rests: %s', async (state, failed, pauseReason, text) => {
-  openWindow(['/synthesis?period=2025-03'], {
-    'analysis:getActivityStatus': () => ({ activeJobCount: 0, isAnalyzing: false, pauseReason }),
-    'synthesis:getState': () => state,
-    'synthesis:getQueueState': () => ({ kind: 'failed', reason: 'generation_failed', period: month(failed) }),
-  })
-  await reads(text)
-})
+])(
+  'with the state %o, a failure in %s and the analysis pause "%s", the page of March 2025 shows "%s"',
+  async (state, failedMonth, pauseReason, message) => {
+    openWindow(['/synthesis?period=2025-03'], {
+      'analysis:getActivityStatus': () => ({ activeJobCount: 0, isAnalyzing: false, pauseReason }),
+      'synthesis:getState': () => state,
+      'synthesis:getQueueState': () => ({
+        kind: 'failed',
+        reason: 'generation_failed',
+        period: createPeriod(failedMonth),
+      }),
+    })
+    await waitForText(message)
+  },
+)

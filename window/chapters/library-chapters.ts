@@ -1,4 +1,4 @@
-/** What the library lists, and how it is found there. */
+/** The list of chapters in the library, with its order, filters and search. */
 
 import type { MonthKey } from '#shared/day-key.ts'
 import { foldForSearch } from '#shared/highlight.ts'
@@ -25,7 +25,7 @@ export interface LibraryChapter {
   period: SynthesisPeriod
 }
 
-/** Nothing while the month has no chapter. */
+/** Returns an empty list if the month has no chapter. */
 export function toLibraryChapter(period: SynthesisPeriod, state: SynthesisState | undefined): LibraryChapter[] {
   if (state?.kind !== 'ready' && state?.kind !== 'stale') return []
   return [
@@ -40,21 +40,23 @@ export function toLibraryChapter(period: SynthesisPeriod, state: SynthesisState 
   ]
 }
 
-/** The newest first. */
+/** Returns the newest chapters first. */
 export function sortChapters(chapters: LibraryChapter[]): LibraryChapter[] {
   return chapters.toSorted((a, b) => {
-    return a.sortKey === b.sortKey ? compare(a.id, b.id) : compare(b.sortKey, a.sortKey)
+    return a.sortKey === b.sortKey ? compareStrings(a.id, b.id) : compareStrings(b.sortKey, a.sortKey)
   })
 }
 
-const compare = (a: string, b: string) => (a < b ? -1 : 1)
+const compareStrings = (a: string, b: string) => (a < b ? -1 : 1)
 
 export function filterChapters(chapters: LibraryChapter[], filter: ChapterFilter, query: string): LibraryChapter[] {
-  const ofKind = chapters.filter(({ kind }) => filter === 'all' || (filter === 'thread') === (kind === 'thread'))
-  if (!query.trim()) return ofKind
-  const words = foldForSearch(query).trim().split(/\s+/)
-  return ofKind.filter(({ kind, title, periodLabel }) => {
-    const text = foldForSearch(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
-    return words.every((word) => text.includes(word))
+  const chaptersOfKind = chapters.filter(
+    ({ kind }) => filter === 'all' || (filter === 'thread') === (kind === 'thread'),
+  )
+  if (!query.trim()) return chaptersOfKind
+  const searchTerms = foldForSearch(query).trim().split(/\s+/)
+  return chaptersOfKind.filter(({ kind, title, periodLabel }) => {
+    const searchedText = foldForSearch(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
+    return searchTerms.every((searchTerm) => searchedText.includes(searchTerm))
   })
 }

@@ -1,7 +1,7 @@
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { OutlineItem } from '../frame/page/table-of-contents-rail.tsx'
 
-/** The ids of the sections, by which the outline finds them. */
+/** The ids of the sections' HTML elements. The outline scrolls to them. */
 export const OPENING_ANCHOR = 'chapter-opening'
 export const CONNECTIONS_ANCHOR = 'chapter-connections'
 export const chapterSceneAnchorId = (sceneIndex: number) => `chapter-scene-${sceneIndex + 1}`

@@ -1,4 +1,4 @@
-/** How a scene stands on the page. Its month and its text decide, so it looks the same on every visit and every device. */
+/** Chooses the layout of a scene. It is derived from the month and the text, so it is the same on every device. */
 
 import { type SynthesisPeriod, synthesisPeriodJobKey } from '#shared/synthesis.ts'
 import { fnv1a32 } from './hash.ts'
@@ -12,15 +12,15 @@ export function isLongScene(paragraphs: string[]): boolean {
   return paragraphs.reduce((length, paragraph) => length + paragraph.trim().length, 0) >= LONG_SCENE_LENGTH
 }
 
-/** Of a scene with a quotation. */
+/** Returns where the quotation of a scene is shown. */
 export function chapterSceneLayout(period: SynthesisPeriod, sceneIndex: number, paragraphs: string[]): QuoteLayout {
   if (!isLongScene(paragraphs)) return 'side_quote'
-  return isEven(period, sceneIndex) ? 'center_quote' : 'top_quote'
+  return hasEvenHash(period, sceneIndex) ? 'center_quote' : 'top_quote'
 }
 
 export function chapterSceneTimelineOrientation(period: SynthesisPeriod, sceneIndex: number): TimelineOrientation {
-  return isEven(period, sceneIndex) ? 'horizontal' : 'vertical'
+  return hasEvenHash(period, sceneIndex) ? 'horizontal' : 'vertical'
 }
 
-const isEven = (period: SynthesisPeriod, sceneIndex: number) =>
+const hasEvenHash = (period: SynthesisPeriod, sceneIndex: number) =>
   fnv1a32(`${synthesisPeriodJobKey(period)}:${sceneIndex}`) % 2 === 0

@@ -12,7 +12,7 @@ interface SceneTimelineProps {
   citations: ReflectionCitation[]
 }
 
-/** The days of a scene by their numbers. */
+/** The timeline of a scene: a list of days with their events. */
 export function SceneTimeline({ timeline, period, sceneIndex, citations }: SceneTimelineProps) {
   const orientation = chapterSceneTimelineOrientation(period, sceneIndex)
   return (
@@ -32,9 +32,9 @@ interface ChapterTimelineItemCardProps {
   citations: ReflectionCitation[]
 }
 
-/** Opens its moment, as long as the chapter knows it. */
+/** A day of the timeline. If the chapter cites a moment for it, a click opens that moment. */
 function ChapterTimelineItemCard({ item, orientation, citations }: ChapterTimelineItemCardProps) {
-  const open = useOpenCitationSource()
+  const openSource = useOpenCitationSource()
   const moment = citations.find(({ key, type }) => key === item.sourceKey && type === 'moment')
   const content = (
     <>
@@ -59,7 +59,7 @@ function ChapterTimelineItemCard({ item, orientation, citations }: ChapterTimeli
       type="button"
       aria-label={`Open Moment source: ${moment.title ?? moment.label}`}
       title="Open moment"
-      onClick={() => open(moment)}
+      onClick={() => openSource(moment)}
       className="block w-full rounded-control text-left text-ink outline-offset-4 transition-colors hover:text-link"
     >
       {content}
@@ -67,5 +67,5 @@ function ChapterTimelineItemCard({ item, orientation, citations }: ChapterTimeli
   )
 }
 
-/** "7" for the day 2025-03-07. */
+/** Returns "7" for "2025-03-07". */
 const dayOfMonthText = (date: string) => String(Number(date.slice(-2)))

@@ -8,26 +8,26 @@ import { showScreen } from '../testing/show-screen.tsx'
 import { AccountSection } from './account-section.tsx'
 import type { UnavailableReason } from './availability.tsx'
 
-function Settings() {
+function SectionWithReconnectButton() {
   const [reason, setReason] = useState<UnavailableReason>('offline')
   return (
     <>
       <button type="button" onClick={() => setReason(null)}>
-        Plug in
+        Reconnect
       </button>
       <AccountSection remoteReason={reason} />
     </>
   )
 }
 
-test('settings that were opened offline know whose they are once the connection is back', async () => {
+test('shows the email address as soon as the user is online again', async () => {
   const backend = installFakeBackend()
   installFakeBridge()
   await getBackendClient().signInWithPassword({ email: 'ada@example.com', password: 'right password' })
   backend.isDown = true
-  const screen = showScreen(<Settings />)
+  const screen = showScreen(<SectionWithReconnectButton />)
   await screen.reads('Not available')
   backend.isDown = false
-  await screen.press('Plug in')
+  await screen.press('Reconnect')
   await screen.reads('ada@example.com')
 })

@@ -15,17 +15,17 @@ export function AnalysisSection() {
   )
 }
 
-/** What the reminder of unfinished days offers, also after it was sent away. */
+/** Lets the user finish all older drafts at once, even after dismissing the reminder that offers the same. */
 function OlderDraftsItem() {
   const drafts = useStaleDraftsToast()
   const { hasCompletedInitialCheck, refreshStaleDrafts, staleDraftCount: count, isFinishingDrafts } = drafts
-  const [check, setCheck] = useState<'loading' | 'ready' | 'error'>('loading')
+  const [checkStatus, setCheckStatus] = useState<'loading' | 'ready' | 'error'>('loading')
 
   useEffect(() => {
     if (!hasCompletedInitialCheck) return
     let isCurrent = true
     void refreshStaleDrafts().then((succeeded) => {
-      if (isCurrent) setCheck(succeeded ? 'ready' : 'error')
+      if (isCurrent) setCheckStatus(succeeded ? 'ready' : 'error')
     })
     return () => {
       isCurrent = false
@@ -39,8 +39,8 @@ function OlderDraftsItem() {
       count > 0 ? 'Mark older drafts as finished to queue them for memory analysis.' : 'No older drafts to finish.',
   }
   return (
-    <SettingsRow title="Older drafts" description={<span role="status">{descriptions[check]}</span>}>
-      {check === 'ready' && count > 0 && (
+    <SettingsRow title="Older drafts" description={<span role="status">{descriptions[checkStatus]}</span>}>
+      {checkStatus === 'ready' && count > 0 && (
         <Button variant="outline" disabled={isFinishingDrafts} onClick={() => void drafts.finishStaleDrafts()}>
           {isFinishingDrafts ? 'Finishing…' : `Finish ${count} ${pluralize(count, 'draft', 'drafts')}`}
         </Button>
@@ -55,13 +55,13 @@ const REBUILD_FAILED = "Orvale couldn't rebuild older analyses."
 function OlderAnalysesItem() {
   const [count, setCount] = useState<number | null>(null)
   const [isRebuilding, setRebuilding] = useState(false)
-  const [isAsking, setAsking] = useState(false)
+  const [isConfirming, setConfirming] = useState(false)
   const [result, setResult] = useState<{ message: string; isError: boolean } | null>(null)
 
   useEffect(() => {
     let isCurrent = true
     analysis.getOutdatedCount().then(
-      (answer) => isCurrent && setCount(answer.count),
+      (outdated) => isCurrent && setCount(outdated.count),
       () => {
         if (!isCurrent) return
         setCount(0)
@@ -73,7 +73,7 @@ function OlderAnalysesItem() {
     }
   }, [])
 
-  const rebuild = async () => {
+  const resetOutdatedAnalyses = async () => {
     setRebuilding(true)
     setResult(null)
     try {
@@ -86,37 +86,37 @@ function OlderAnalysesItem() {
       setResult({ message: errorText(error, REBUILD_FAILED), isError: true })
     } finally {
       setRebuilding(false)
-      setAsking(false)
+      setConfirming(false)
     }
   }
 
   return (
     <SettingsRow
       title="Older analyses"
-      description={describeOutdated(count)}
+      description={describeOutdatedCount(count)}
       message={result?.message}
       tone={result?.isError ? 'danger' : 'normal'}
     >
       {count !== null && count > 0 && (
-        <Button variant="outline" disabled={isRebuilding} onClick={() => setAsking(true)}>
+        <Button variant="outline" disabled={isRebuilding} onClick={() => setConfirming(true)}>
           Re-analyze {count} {pluralize(count, 'entry', 'entries')}
         </Button>
       )}
       <ConfirmationDialog
-        open={isAsking}
+        open={isConfirming}
         title="Re-analyze older entries?"
         description="Orvale will remove the existing Moments and related Threads created from these entries, then analyze the entries again in date order. This may take time."
         action="Re-analyze entries"
         busyAction="Preparing…"
         isBusy={isRebuilding}
-        onConfirm={() => void rebuild()}
-        onClose={() => setAsking(false)}
+        onConfirm={() => void resetOutdatedAnalyses()}
+        onClose={() => setConfirming(false)}
       />
     </SettingsRow>
   )
 }
 
-function describeOutdated(count: number | null): string {
+function describeOutdatedCount(count: number | null): string {
   if (count === null) return 'Checking your analyzed entries…'
   if (count === 0) return 'All analyzed entries use the current memory system.'
   const entries = pluralize(count, 'entry was', 'entries were')

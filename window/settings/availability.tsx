@@ -1,10 +1,10 @@
-/** Whether the services that a setting needs can be reached, and what is said when they can't. */
+/** Tells whether the backend can be reached, and shows a message if it can't. */
 
 import { CloudOff } from 'lucide-react'
 import type { AppStateSnapshot } from '#shared/app-state.ts'
 import { Alert, AlertDescription } from '../ui/alert.tsx'
 
-/** Null while they can be. */
+/** Null means that the service is available. */
 export type UnavailableReason = 'offline' | 'server_unavailable' | null
 
 export function remoteUnavailableReason({ serviceStatus }: Pick<AppStateSnapshot, 'serviceStatus'>): UnavailableReason {
@@ -12,7 +12,10 @@ export function remoteUnavailableReason({ serviceStatus }: Pick<AppStateSnapshot
   return serviceStatus.isSupabaseAvailable ? null : 'server_unavailable'
 }
 
-/** Sync can also rest although everything is reachable, such as after a postponed update of the journal. */
+/**
+ * Returns why sync is unavailable. Returns null if sync is only paused although the backend can be reached, for example
+ * because an update of the journal was postponed.
+ */
 export function syncUnavailableReason({
   capabilities,
   availabilityReason,

@@ -5,7 +5,7 @@ import { Button } from '../ui/button.tsx'
 import type { UnavailableReason } from './availability.tsx'
 import { SettingsGroup, SettingsRow } from './settings-group.tsx'
 
-/** The group "Cloud Sync" of the settings. */
+/** The settings group that shows the sync status, with a button that starts a sync. */
 export function CloudSync({ syncReason }: { syncReason: UnavailableReason }) {
   const { status, lastSyncCompletedAt, forceSync } = useSyncStatus()
   const [isForcing, setIsForcing] = useState(false)
@@ -14,7 +14,7 @@ export function CloudSync({ syncReason }: { syncReason: UnavailableReason }) {
   async function syncNow() {
     setIsForcing(true)
     try {
-      await forceSync() // how it went is told by the status
+      await forceSync() // the sync status shows whether this has succeeded
     } finally {
       setIsForcing(false)
     }
@@ -35,23 +35,23 @@ export function CloudSync({ syncReason }: { syncReason: UnavailableReason }) {
 }
 
 function useSyncStatus(): SyncStatusPayload & { forceSync: () => Promise<unknown> } {
-  const [known, setKnown] = useState<SyncStatusPayload>({ status: 'idle', lastSyncCompletedAt: null })
+  const [syncStatus, setSyncStatus] = useState<SyncStatusPayload>({ status: 'idle', lastSyncCompletedAt: null })
   useEffect(() => {
     let isCurrent = true
-    const stop = sync.onStatusChange((news) => {
-      isCurrent = false // newer than the answer that may still come
-      setKnown(news)
+    const unsubscribe = sync.onStatusChange((newStatus) => {
+      isCurrent = false // ignore the response of `getStatus`, which may arrive later but is older
+      setSyncStatus(newStatus)
     })
     sync.getStatus().then(
-      (answer) => isCurrent && setKnown(answer),
+      (initialStatus) => isCurrent && setSyncStatus(initialStatus),
       (error) => console.error('[CloudSync] The status could not be read:', error),
     )
     return () => {
       isCurrent = false
-      stop()
+      unsubscribe()
     }
   }, [])
-  return { ...known, forceSync: () => sync.forceSync() }
+  return { ...syncStatus, forceSync: () => sync.forceSync() }
 }
 
 const STATUS_LABELS = {
@@ -69,12 +69,12 @@ function syncStatusLabel(status: SyncStatusPayload['status'], reason: Unavailabl
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 
-/** As it is when the row is drawn. Every cycle draws it again. */
-function describeLastSync(iso: string | null): string {
-  if (!iso) return 'Never'
-  const elapsed = Date.now() - Date.parse(iso)
-  if (elapsed < MINUTE_MS) return 'Just now'
-  if (elapsed < HOUR_MS) return `${Math.floor(elapsed / MINUTE_MS)}m ago`
-  if (elapsed < 24 * HOUR_MS) return `${Math.floor(elapsed / HOUR_MS)}h ago`
-  return format(iso, 'MMM d, h:mm a')
+/** Returns when the last sync was, such as "5m ago". The text is only updated when the sync status changes. */
+function describeLastSync(completedAt: string | null): string {
+  if (!completedAt) return 'Never'
+  const elapsedMs = Date.now() - Date.parse(completedAt)
+  if (elapsedMs < MINUTE_MS) return 'Just now'
+  if (elapsedMs < HOUR_MS) return `${Math.floor(elapsedMs / MINUTE_MS)}m ago`
+  if (elapsedMs < 24 * HOUR_MS) return `${Math.floor(elapsedMs / HOUR_MS)}h ago`
+  return format(completedAt, 'MMM d, h:mm a')
 }

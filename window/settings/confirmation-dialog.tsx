@@ -21,7 +21,7 @@ interface ConfirmationDialogProps {
   children?: ReactNode
 }
 
-/** Asks before something that can't be taken back, and stays until it is done. */
+/** Asks the user to confirm an action. The dialog can't be closed while the action is running. */
 export function ConfirmationDialog({
   open,
   title,

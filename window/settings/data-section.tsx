@@ -55,25 +55,30 @@ function JournalExport() {
   )
 }
 
-/** Days that are missing weigh more than images that are. */
+/** Returns the message about an export. If both entries and images are missing, it only mentions the entries. */
 export function describeExport(result: MarkdownExportResult): ExportState {
   if (result.canceled) return { status: 'idle' }
   const { fileName, exportedCount, skippedDates, missingAttachmentIds = [] } = result
-  const skipped = skippedDates.length
-  const missing = missingAttachmentIds.length
-  const entries = (count: number, kind = '') => `${count} ${kind}${pluralize(count, 'entry', 'entries')}`
+  const skippedCount = skippedDates.length
+  const missingImageCount = missingAttachmentIds.length
+  const formatEntryCount = (count: number, kind = '') => `${count} ${kind}${pluralize(count, 'entry', 'entries')}`
 
-  if (exportedCount === 0 && skipped === 0)
+  if (exportedCount === 0 && skippedCount === 0)
     return { status: 'idle', message: 'There are no saved journal entries on this device to export yet.' }
   if (exportedCount === 0) {
-    const unreadable = `${entries(skipped)} ${pluralize(skipped, 'was', 'were')} unreadable`
+    const unreadable = `${formatEntryCount(skippedCount)} ${pluralize(skippedCount, 'was', 'were')} unreadable`
     return { status: 'error', message: `Orvale couldn't create an archive because ${unreadable}.` }
   }
-  const saved = `Saved ${fileName} with ${entries(exportedCount)}.`
-  if (skipped > 0) return { status: 'partial', message: `${saved} Skipped ${entries(skipped, 'unreadable ')}.` }
-  if (missing > 0) {
-    const replaced = pluralize(missing, 'image was replaced with a marker', 'images were replaced with markers')
-    return { status: 'partial', message: `Saved ${fileName}. ${missing} unavailable ${replaced}.` }
+  const saved = `Saved ${fileName} with ${formatEntryCount(exportedCount)}.`
+  if (skippedCount > 0)
+    return { status: 'partial', message: `${saved} Skipped ${formatEntryCount(skippedCount, 'unreadable ')}.` }
+  if (missingImageCount > 0) {
+    const replaced = pluralize(
+      missingImageCount,
+      'image was replaced with a marker',
+      'images were replaced with markers',
+    )
+    return { status: 'partial', message: `Saved ${fileName}. ${missingImageCount} unavailable ${replaced}.` }
   }
   return { status: 'success', message: saved }
 }

@@ -5,7 +5,7 @@ import { installFakeBridge } from '../testing/fake-bridge.ts'
 import { showScreen } from '../testing/show-screen.tsx'
 import { DeleteAccount } from './delete-account.tsx'
 
-test('the password that another device has changed is the one that counts', async () => {
+test('asks for the new password if it was changed on another device', async () => {
   installFakeBackend()
   installFakeBridge({
     'crypto:unlock': ({ password, refreshFromRemote }) =>

@@ -17,16 +17,16 @@ interface DeleteAccountProps {
   isDisabled: boolean
 }
 
-/** Two questions: whether it is meant, and whether it is the writer who asks. */
+/** Deletes the account after the user has typed "DELETE" and then the encryption password. */
 export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
   const { mutateAsync: signOut } = useSignOut()
   const [isOpen, setOpen] = useState(false)
   const [step, setStep] = useState<'confirm' | 'password'>('confirm')
-  const [typed, setTyped] = useState('')
+  const [typedConfirmation, setTypedConfirmation] = useState('')
   const [password, setPassword] = useState('')
   const { isRunning, error, setError, run } = useTask()
 
-  const dialog = {
+  const dialogProps = {
     open: isOpen,
     error,
     isBusy: isRunning,
@@ -34,22 +34,22 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
     onClose: () => setOpen(false),
     onClosed: () => {
       setStep('confirm')
-      setTyped('')
+      setTypedConfirmation('')
       setPassword('')
       setError(undefined)
     },
   } as const
-  const goTo = (next: typeof step) => {
+  const showStep = (nextStep: typeof step) => {
     setError(undefined)
-    setStep(next)
+    setStep(nextStep)
   }
 
   const deleteAccount = () =>
     run(async () => {
       if (!isSignedIn) return 'Not signed in.'
       try {
-        const refusal = await checkPassword(password)
-        if (refusal) return refusal
+        const passwordError = await findPasswordError(password)
+        if (passwordError) return passwordError
         await deleteRemoteAccount()
         await signOut()
         location.hash = '#/'
@@ -69,11 +69,13 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
       </Button>
       {step === 'confirm' ? (
         <FormDialog
-          {...dialog}
+          {...dialogProps}
           title="Delete Account"
           description="This will permanently delete your account and all associated data. This action cannot be undone."
           action="Continue"
-          onSubmit={() => (typed === CONFIRMATION ? goTo('password') : setError('Please type DELETE to continue.'))}
+          onSubmit={() =>
+            typedConfirmation === CONFIRMATION ? showStep('password') : setError('Please type DELETE to continue.')
+          }
         >
           <div>
             <p className="font-medium">Are you absolutely sure?</p>
@@ -82,8 +84,8 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
           <Label className="grid gap-1.5">
             Type DELETE to continue
             <Input
-              value={typed}
-              onChange={(event) => setTyped(event.target.value)}
+              value={typedConfirmation}
+              onChange={(event) => setTypedConfirmation(event.target.value)}
               placeholder={CONFIRMATION}
               autoComplete="off"
               spellCheck={false}
@@ -92,13 +94,13 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
         </FormDialog>
       ) : (
         <FormDialog
-          {...dialog}
+          {...dialogProps}
           title="Verify Encryption Password"
           description="Enter your encryption password to prove your identity. We cannot recover this password for you."
           action="Delete my account"
           busyAction="Deleting..."
           canSubmit={password !== ''}
-          back={{ label: 'Back', run: () => goTo('confirm') }}
+          back={{ label: 'Back', run: () => showStep('confirm') }}
           onSubmit={() => void deleteAccount()}
         >
           <div>
@@ -121,26 +123,25 @@ export function DeleteAccount({ isSignedIn, isDisabled }: DeleteAccountProps) {
   )
 }
 
-/** Answers why it is not the right one. */
-async function checkPassword(password: string): Promise<string | undefined> {
+/**
+ * Returns an error message if the encryption password is wrong or can't be checked. Loads the key from the backend
+ * first, because the password may have been changed on another device.
+ */
+async function findPasswordError(password: string): Promise<string | undefined> {
   if (!(await appState.hasUserCache()))
     return 'Encryption keys not available on this device. Please unlock once while online before deleting.'
   const { success, error } = await appCrypto.unlock({ password, refreshFromRemote: true })
   return success ? undefined : error || 'Incorrect encryption password'
 }
 
-/** Thousands of photos go with the account. */
-const DELETION_PATIENCE_MS = 60_000
+/** Deleting an account takes long if the backend has to delete thousands of images. */
+const DELETION_TIMEOUT_MS = 60_000
 
 async function deleteRemoteAccount(): Promise<void> {
-  const response = await fetchWithin(
-    DELETION_PATIENCE_MS,
-    `${backendConfig.supabase.url}/functions/v1/delete-account`,
-    {
-      method: 'DELETE',
-      headers: await getBackendAuthHeaders(),
-    },
-  )
+  const response = await fetchWithin(DELETION_TIMEOUT_MS, `${backendConfig.supabase.url}/functions/v1/delete-account`, {
+    method: 'DELETE',
+    headers: await getBackendAuthHeaders(),
+  })
   if (response.ok) return
   const { error } = (await response.json().catch(() => null)) ?? {}
   throw new Error(typeof error === 'string' && error ? error : DELETION_FAILED)

@@ -4,7 +4,7 @@ import { installFakeBridge } from '../testing/fake-bridge.ts'
 import { showScreen } from '../testing/show-screen.tsx'
 import { DevelopmentSection } from './development-section.tsx'
 
-test('no written day gives way to a made-up one before somebody has agreed', async () => {
+test('asks for confirmation before demo entries replace the entries of the user', async () => {
   const bridge = installFakeBridge({
     'db:entries:loadDemo': () => ({ count: 0, overwrittenCount: 0, entryDates: [], entryIds: [] }),
   })

@@ -5,84 +5,87 @@ import { addPendingEditsSaver } from '../state/pending-edits.ts'
 
 const SAVE_DELAY_MS = 600
 
-/** The name is saved as one pauses, leaves the field, or leaves the screen. */
+/** Saves the display name when the user stops typing, leaves the field or leaves the settings. */
 export function useDisplayNameField() {
   const { settings, updateSettings } = useSettings()
-  const saved = settings?.display_name ?? ''
-  const [text, setText] = useState(saved)
-  /** A name that could not be saved is not sent again before it changes. */
-  const [failed, setFailed] = useState<string | null>(null)
+  const savedName = settings?.display_name ?? ''
+  const [text, setText] = useState(savedName)
+  /** The name that couldn't be saved. It isn't sent again until the user has changed it. */
+  const [failedName, setFailedName] = useState<string | null>(null)
   const isEdited = useRef(false)
-  const latest = useRef(text)
+  const latestText = useRef(text)
 
-  // The name may also come from another device, but never under the hands of who is typing.
+  // Show a name that was changed on another device, but never replace what the user is typing.
   useEffect(() => {
     if (isEdited.current) return
-    latest.current = saved
-    setText(saved)
-  }, [saved])
+    latestText.current = savedName
+    setText(savedName)
+  }, [savedName])
 
   const [save] = useState(() =>
-    oneAfterAnother(async (name: string) => {
-      setFailed(null)
+    saveOneAtATime(async (name: string) => {
+      setFailedName(null)
       try {
         await updateSettings({ display_name: name })
-        if (collapseLineBreaks(latest.current) === name) isEdited.current = false
+        if (collapseLineBreaks(latestText.current) === name) isEdited.current = false
       } catch (error) {
         console.error('Failed to save display name:', error)
-        setFailed(name)
+        setFailedName(name)
       }
     }),
   )
 
   const name = collapseLineBreaks(text)
   const isValid = name.length >= 1 && name.length <= DISPLAY_NAME_MAX_LENGTH
-  const unsaved = isValid && name !== saved && name !== failed ? name : null
+  const unsavedName = isValid && name !== savedName && name !== failedName ? name : null
   const saveNow = useRef(async () => {})
   useEffect(() => {
     saveNow.current = async () => {
-      if (unsaved !== null) await save(unsaved)
+      if (unsavedName !== null) await save(unsavedName)
     }
     const timer = setTimeout(() => void saveNow.current(), SAVE_DELAY_MS)
     return () => clearTimeout(timer)
-  }, [unsaved, save])
+  }, [unsavedName, save])
   useEffect(() => {
-    const forget = addPendingEditsSaver(() => saveNow.current())
+    const removeSaver = addPendingEditsSaver(() => saveNow.current())
     return () => {
-      forget()
+      removeSaver()
       void saveNow.current()
     }
   }, [])
 
   return {
     text,
-    hasFailed: failed !== null,
-    change(next: string) {
-      latest.current = next
-      isEdited.current = collapseLineBreaks(next) !== saved
-      setText(next)
-      setFailed(null)
+    hasFailed: failedName !== null,
+    change(newText: string) {
+      latestText.current = newText
+      isEdited.current = collapseLineBreaks(newText) !== savedName
+      setText(newText)
+      setFailedName(null)
     },
-    leave: () => void saveNow.current(),
+    saveImmediately: () => void saveNow.current(),
   }
 }
 
-/** Answers how to save a value: never two at once, and of what comes meanwhile only the newest. */
-function oneAfterAnother<Value>(save: (value: Value) => Promise<void>): (value: Value) => Promise<void> {
-  let waiting: { value: Value } | null = null
-  let running: Promise<void> | null = null
+/**
+ * Returns a function that calls `save`, but never twice at the same time. While a value is being saved, only the newest
+ * of the following values waits to be saved next.
+ */
+function saveOneAtATime<Value>(save: (value: Value) => Promise<void>): (value: Value) => Promise<void> {
+  let nextSave: { value: Value } | null = null
+  let runningSaves: Promise<void> | null = null
 
-  async function run() {
-    while (waiting) {
-      const { value } = waiting
-      waiting = null
+  async function saveUntilDone() {
+    while (nextSave) {
+      const { value } = nextSave
+      nextSave = null
       await save(value)
     }
-    running = null
+    runningSaves = null
   }
   return (value) => {
-    waiting = { value }
-    running ??= run()
-    return running
+    nextSave = { value }
+    runningSaves ??= saveUntilDone()
+    return runningSaves
   }
 }

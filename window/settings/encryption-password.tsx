@@ -11,13 +11,16 @@ export function EncryptionPassword({ isUnavailable }: { isUnavailable: boolean }
   const [isOpen, setOpen] = useState(false)
   const { isRunning, error, setError, run } = useTask()
 
-  const change = (values: FormData) =>
+  const changePassword = (values: FormData) =>
     run(async () => {
-      const [current, next, confirmation] = ['current', 'next', 'confirmation'].map((name) => String(values.get(name)))
-      if (!current || !next || next.length < PASSWORD_MIN_LENGTH) return 'New password must be at least 8 characters'
-      if (next !== confirmation) return 'New passwords do not match'
-      const { success, error: refusal } = await changeEncryptionPassword(current, next)
-      if (!success) return refusal || 'Failed to change password'
+      const [currentPassword, newPassword, confirmedPassword] = ['current', 'next', 'confirmation'].map((name) =>
+        String(values.get(name)),
+      )
+      if (!currentPassword || !newPassword || newPassword.length < PASSWORD_MIN_LENGTH)
+        return 'New password must be at least 8 characters'
+      if (newPassword !== confirmedPassword) return 'New passwords do not match'
+      const { success, error: errorMessage } = await changeEncryptionPassword(currentPassword, newPassword)
+      if (!success) return errorMessage || 'Failed to change password'
       setOpen(false)
     })
 
@@ -41,7 +44,7 @@ export function EncryptionPassword({ isUnavailable }: { isUnavailable: boolean }
         isBusy={isRunning}
         action="Change Password"
         busyAction="Changing..."
-        onSubmit={(values) => void change(values)}
+        onSubmit={(values) => void changePassword(values)}
         onClose={() => setOpen(false)}
       >
         <DialogPasswordField

@@ -8,19 +8,19 @@ interface FormDialogProps {
   title: string
   description: string
   error?: string | undefined
-  /** While something is under way the dialog can't be closed. */
+  /** Whether the action is running. The dialog can't be closed then. */
   isBusy?: boolean
   action: string
   busyAction?: string
   variant?: ButtonVariant
   canSubmit?: boolean
-  /** The quiet button, where it doesn't just close the dialog. */
+  /** Replaces the "Cancel" button, which closes the dialog. */
   back?: { label: string; run: () => void }
   onSubmit: (values: FormData) => void
   onClose: () => void
-  /** Once nothing of it is seen any more. */
+  /** Called when the dialog has faded out. */
   onClosed?: () => void
-  /** The fields. What was typed into them is gone once the dialog is closed. */
+  /** The input fields. React removes them with their contents when the dialog closes. */
   children: ReactNode
 }
 

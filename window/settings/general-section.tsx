@@ -53,13 +53,13 @@ function DisplayName() {
         maxLength={DISPLAY_NAME_MAX_LENGTH}
         value={name.text}
         onChange={(event) => name.change(event.target.value)}
-        onBlur={name.leave}
+        onBlur={name.saveImmediately}
       />
     </SettingsRow>
   )
 }
 
-const themes = Object.fromEntries(
+const themeLabels = Object.fromEntries(
   ['system', 'light', 'dark'].map((theme) => [
     theme,
     themeOptions.find(({ value }) => value === theme)?.label ?? theme,
@@ -70,7 +70,13 @@ function Theme() {
   const { theme = 'system', setTheme } = useTheme()
   return (
     <SettingsRow title="Theme" description="Main color of the interface">
-      <Choice label="Theme" placeholder="Select theme" options={themes} value={theme} onChange={setTheme} />
+      <SettingsSelect
+        label="Theme"
+        placeholder="Select theme"
+        options={themeLabels}
+        value={theme}
+        onChange={setTheme}
+      />
     </SettingsRow>
   )
 }
@@ -81,7 +87,7 @@ function FirstDayOfWeek() {
   const { settings, isLoading, updateSettings } = useSettings()
   return (
     <SettingsRow title="First day of week" description="Choose which day your calendar week starts on">
-      <Choice
+      <SettingsSelect
         label="First day of week"
         placeholder="Select day"
         options={weekStartOptions}
@@ -95,7 +101,7 @@ function FirstDayOfWeek() {
   )
 }
 
-interface ChoiceProps<Value extends string> {
+interface SettingsSelectProps<Value extends string> {
   label: string
   placeholder: string
   options: Record<Value, string>
@@ -104,7 +110,14 @@ interface ChoiceProps<Value extends string> {
   onChange: (value: Value) => void
 }
 
-function Choice<Value extends string>({ label, placeholder, options, value, disabled, onChange }: ChoiceProps<Value>) {
+function SettingsSelect<Value extends string>({
+  label,
+  placeholder,
+  options,
+  value,
+  disabled,
+  onChange,
+}: SettingsSelectProps<Value>) {
   return (
     <Select items={options} value={value} onValueChange={onChange} disabled={disabled ?? false}>
       <SelectTrigger aria-label={label} className="w-52">
@@ -123,8 +136,8 @@ function Choice<Value extends string>({ label, placeholder, options, value, disa
 
 function SpellcheckerLanguages() {
   const { settings, isLoading, updateSettings } = useSettings()
-  const change = (languages: string[]) => {
-    // The last one stays.
+  const changeLanguages = (languages: string[]) => {
+    // At least one language must stay selected.
     if (languages.length === 0) return
     updateSettings({ spellchecker_languages: languages }).catch((error) =>
       console.error('Error saving spellchecker languages:', error),
@@ -135,7 +148,7 @@ function SpellcheckerLanguages() {
       title="Spellchecker languages"
       description="Select languages for spell checking (at least one required)"
     >
-      <MultiSelect values={settings?.spellchecker_languages ?? ['en-US']} onValuesChange={change}>
+      <MultiSelect values={settings?.spellchecker_languages ?? ['en-US']} onValuesChange={changeLanguages}>
         <MultiSelectTrigger aria-label="Spellchecker languages" className="w-52" disabled={isLoading}>
           <MultiSelectValue placeholder="Select languages..." />
         </MultiSelectTrigger>
@@ -156,7 +169,10 @@ function SpellcheckerLanguages() {
   )
 }
 
-/** A Mac offers it in the program's menu; on Linux updates come with the system's own software. */
+/**
+ * Offers to install an update that has been downloaded. Only Windows needs this setting: on a Mac, the update is in the
+ * program's menu, and on Linux, the system installs updates.
+ */
 function Updates() {
   const { isReady, requestInstallation } = useAppUpdateReady()
   if (!isReady) return null

@@ -1,6 +1,6 @@
 import type { SettingsSection } from '../search-params.ts'
 
-/** Heard by the layout of the open journal, so it does nothing while the journal is closed. */
+/** The event that opens the settings. Only the layout of the unlocked journal listens to it. */
 export const OPEN_SETTINGS_EVENT = 'app:open-settings'
 
 export interface OpenSettingsDetail {

@@ -10,7 +10,7 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { SettingsRow } from './settings-group.tsx'
 import { useCurrentUser } from './use-current-user.ts'
 
-const descriptions = {
+const statusDescriptions = {
   pending: 'Checking status...',
   present: 'Use your recovery phrase if you forget your encryption password.',
   absent: 'Create a phrase to recover your journal if you forget your password.',
@@ -19,7 +19,7 @@ const descriptions = {
 export function RecoveryPhrase({ isUnavailable }: { isUnavailable: boolean }) {
   const { hasRecoveryKey } = useEncryptionActions()
   const { user } = useCurrentUser(isUnavailable)
-  const [status, setStatus] = useState<keyof typeof descriptions>('pending')
+  const [status, setStatus] = useState<keyof typeof statusDescriptions>('pending')
   const [dialog, setDialog] = useState<{ step: 'generate' | 'revoke'; isOpen: boolean } | null>(null)
 
   const readStatus = useCallback(
@@ -34,7 +34,7 @@ export function RecoveryPhrase({ isUnavailable }: { isUnavailable: boolean }) {
     setDialog((current) => current && { ...current, isOpen: false })
     void readStatus()
   }
-  const opener = (label: string, step: 'generate' | 'revoke') => (
+  const renderOpenButton = (label: string, step: 'generate' | 'revoke') => (
     <Button
       variant="outline"
       disabled={status === 'pending' || isUnavailable}
@@ -45,20 +45,20 @@ export function RecoveryPhrase({ isUnavailable }: { isUnavailable: boolean }) {
   )
 
   return (
-    <SettingsRow title="Recovery Phrase" description={descriptions[status]}>
+    <SettingsRow title="Recovery Phrase" description={statusDescriptions[status]}>
       {status === 'present' ? (
         <>
-          {opener('Regenerate', 'generate')}
-          {opener('Revoke', 'revoke')}
+          {renderOpenButton('Regenerate', 'generate')}
+          {renderOpenButton('Revoke', 'revoke')}
         </>
       ) : (
-        opener('Generate', 'generate')
+        renderOpenButton('Generate', 'generate')
       )}
-      {/* It leaves the page only when it has faded away, and the words with it. */}
+      {/* `onClosed` removes the dialog only after it has faded out. React then also forgets the recovery phrase. */}
       {dialog?.step === 'generate' && (
         <GenerateDialog
           open={dialog.isOpen}
-          replacesOne={status === 'present'}
+          hasPhrase={status === 'present'}
           onClose={close}
           onClosed={() => setDialog(null)}
         />
@@ -76,23 +76,24 @@ interface PhraseDialogProps {
   onClosed: () => void
 }
 
-function GenerateDialog({ replacesOne, ...dialog }: PhraseDialogProps & { replacesOne: boolean }) {
+function GenerateDialog({ hasPhrase, ...dialog }: PhraseDialogProps & { hasPhrase: boolean }) {
   const { generateRecoveryKey, regenerateRecoveryKey } = useEncryptionActions()
-  // What is asked stays, whatever the row finds out meanwhile.
-  const [isReplacing] = useState(replacesOne)
+  // Keep the first value of `hasPhrase`, so that the texts and the action don't change while the dialog is open.
+  const [isReplacing] = useState(hasPhrase)
   const [phrase, setPhrase] = useState<string>()
   const [isSaved, setSaved] = useState(false)
   const { isRunning, error, run } = useTask()
 
-  // From here on the old phrase is dead. Nothing takes the new one away before somebody says that it is written down.
+  // When a new phrase exists, the old one no longer works. So the user can only leave after confirming that the new
+  // phrase is written down.
   const canLeave = phrase ? isSaved : !isRunning
   useBlocker({ shouldBlockFn: () => true, enableBeforeUnload: false, disabled: canLeave })
 
   const generate = () =>
     run(async () => {
-      const created = await (isReplacing ? regenerateRecoveryKey() : generateRecoveryKey())
-      if (!created.success) return created.error || 'Failed to generate recovery key'
-      setPhrase(created.recoveryKey)
+      const result = await (isReplacing ? regenerateRecoveryKey() : generateRecoveryKey())
+      if (!result.success) return result.error || 'Failed to generate recovery key'
+      setPhrase(result.recoveryKey)
     })
 
   if (phrase) {
@@ -104,7 +105,7 @@ function GenerateDialog({ replacesOne, ...dialog }: PhraseDialogProps & { replac
         title="Save Your Recovery Phrase"
         description="Write down these 24 words in order and store them somewhere safe. You won't be able to see them again."
       >
-        <Words phrase={phrase} isSaved={isSaved} onSaved={setSaved} />
+        <PhraseWithConfirmation phrase={phrase} isSaved={isSaved} onSaved={setSaved} />
         <DialogFooter>
           <Button disabled={!isSaved} onClick={dialog.onClose}>
             Done
@@ -146,13 +147,13 @@ function GenerateDialog({ replacesOne, ...dialog }: PhraseDialogProps & { replac
   )
 }
 
-interface WordsProps {
+interface PhraseWithConfirmationProps {
   phrase: string
   isSaved: boolean
   onSaved: (isSaved: boolean) => void
 }
 
-function Words({ phrase, isSaved, onSaved }: WordsProps) {
+function PhraseWithConfirmation({ phrase, isSaved, onSaved }: PhraseWithConfirmationProps) {
   const labelId = useId()
   return (
     <>
@@ -180,8 +181,8 @@ function RevokeDialog(dialog: PhraseDialogProps) {
   const { isRunning, error, run } = useTask()
   const revoke = () =>
     run(async () => {
-      const { success, error: refusal } = await revokeRecoveryKey()
-      if (!success) return refusal || 'Failed to revoke recovery key'
+      const { success, error: errorMessage } = await revokeRecoveryKey()
+      if (!success) return errorMessage || 'Failed to revoke recovery key'
       dialog.onClose()
     })
   return (

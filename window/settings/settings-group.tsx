@@ -14,10 +14,10 @@ export function SettingsGroup({ title, children }: { title: string; children: Re
 interface SettingsRowProps {
   title: string
   description?: ReactNode
-  /** What came of the row's last action. */
+  /** The result of the last action in this row. */
   message?: string | null | undefined
   tone?: keyof typeof tones
-  /** The controls. */
+  /** The controls, such as buttons. */
   children?: ReactNode
 }
 
@@ -31,7 +31,7 @@ export function SettingsRow({ title, description, message, tone = 'normal', chil
         {description && <ItemDescription className="line-clamp-none">{description}</ItemDescription>}
       </ItemContent>
       {children && <ItemActions>{children}</ItemActions>}
-      {/* Always there, so that a screen reader notices what comes into it. */}
+      {/* Render this element even without a message, because screen readers only announce changes of existing elements. */}
       <p role="status" className={cn('basis-full text-label empty:hidden', tones[tone])}>
         {message}
       </p>

@@ -17,13 +17,13 @@ export function SettingsPage({ initialSection }: { initialSection: SettingsSecti
   useEffect(() => {
     setSection(initialSection && (initialSection !== 'development' || isDev) ? initialSection : 'general')
   }, [initialSection])
-  useEscape(goBack)
+  useEscapeKey(goBack)
 
   return (
     <div className="flex h-full max-lg:flex-col max-lg:pt-(--notice-room)">
       <SettingsSidebar activeSection={section} onSelectSection={setSection} onBack={goBack} />
       <main
-        // Each section begins at its top.
+        // With another key, React creates a new element, which is scrolled to the top.
         key={section}
         className="min-h-0 min-w-0 flex-1 overflow-y-auto border-line bg-page [scrollbar-gutter:stable] max-lg:border-t lg:rounded-l-sheet lg:border-l lg:pt-(--notice-room)"
       >
@@ -64,15 +64,15 @@ function useGoBack(): () => void {
   }, [router])
 }
 
-/** An open menu or dialog keeps the key for itself. */
-function useEscape(act: () => void): void {
+/** Calls `onEscape` when the user presses Escape, unless this press has already closed a menu or dialog. */
+function useEscapeKey(onEscape: () => void): void {
   useEffect(() => {
-    const listen = (event: KeyboardEvent) => {
+    const handleKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.repeat || event.defaultPrevented || event.isComposing) return
       event.preventDefault()
-      act()
+      onEscape()
     }
-    window.addEventListener('keydown', listen)
-    return () => window.removeEventListener('keydown', listen)
-  }, [act])
+    window.addEventListener('keydown', handleKeyDown)
+    return () => window.removeEventListener('keydown', handleKeyDown)
+  }, [onEscape])
 }

@@ -41,7 +41,7 @@ interface SettingsSidebarProps {
 }
 
 export function SettingsSidebar({ activeSection, onSelectSection, onBack }: SettingsSidebarProps) {
-  const list = (sections: SectionRow[]) => (
+  const renderSections = (sections: SectionRow[]) => (
     <div className="flex gap-0.5 max-lg:flex-wrap lg:flex-col">
       {sections.map(({ key, label, icon: Icon }) => (
         <button
@@ -59,17 +59,17 @@ export function SettingsSidebar({ activeSection, onSelectSection, onBack }: Sett
   )
   return (
     <aside data-slot="sidebar" className="flex shrink-0 flex-col px-3 pb-3 select-none lg:w-sidebar">
-      {/* Under the title bar. */}
+      {/* Empty space, because the title bar covers the top of the sidebar. */}
       <div className="h-11 shrink-0 max-lg:h-8" />
       <button type="button" onClick={onBack} className={sidebarRowClassName()}>
         <ArrowLeft />
         Back to app
       </button>
       <nav aria-label="Settings sections" className="mt-5 flex gap-0.5 max-lg:mt-2 max-lg:flex-wrap lg:flex-col">
-        {list(settingsSections)}
+        {renderSections(settingsSections)}
         {globalThis.isDev && (
           <div className="border-line max-lg:ml-2 max-lg:border-l max-lg:pl-2 lg:mt-3 lg:border-t lg:pt-3">
-            {list([developmentSection])}
+            {renderSections([developmentSection])}
           </div>
         )}
       </nav>

@@ -1,4 +1,4 @@
-/** Signing out of an open journal, which knows what would be lost with it. */
+/** The setting for signing out. It asks for confirmation if the user would lose data that isn't synced yet. */
 
 import { TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
@@ -11,23 +11,23 @@ import { Button } from '../ui/button.tsx'
 import { ConfirmationDialog } from './confirmation-dialog.tsx'
 import { SettingsRow } from './settings-group.tsx'
 
-/** Each with its number; 'unknown' when they could not be counted. */
-type Losses = string[] | 'unknown'
+/** Descriptions such as "2 journal entries", or "unknown" if it isn't certain that everything has been synced. */
+type UnsyncedData = string[] | 'unknown'
 
 export function SignOut() {
-  const [losses, setLosses] = useState<Losses | null>(null)
-  const [isAsking, setAsking] = useState(false)
+  const [unsyncedData, setUnsyncedData] = useState<UnsyncedData | null>(null)
+  const [isConfirming, setConfirming] = useState(false)
   const checking = useTask()
   const signingOut = useSigningOut()
 
-  const ask = () =>
+  const signOutOrConfirm = () =>
     checking.run(async () => {
       signingOut.setError(undefined)
       try {
-        const found = await countLosses()
-        if (found.length === 0) return void signingOut.leave()
-        setLosses(found)
-        setAsking(true)
+        const dataToLose = await findUnsyncedData()
+        if (dataToLose.length === 0) return void signingOut.leave()
+        setUnsyncedData(dataToLose)
+        setConfirming(true)
       } catch (error) {
         console.error('Failed to check local sync state:', error)
       }
@@ -38,14 +38,14 @@ export function SignOut() {
     <SettingsRow
       title="Sign Out"
       description="Sign out from this device."
-      message={isAsking ? null : signingOut.error}
+      message={isConfirming ? null : signingOut.error}
       tone="danger"
     >
-      <Button variant="outline" disabled={isBusy} onClick={() => void ask()}>
+      <Button variant="outline" disabled={isBusy} onClick={() => void signOutOrConfirm()}>
         {isBusy ? 'Signing out…' : 'Sign out'}
       </Button>
       <ConfirmationDialog
-        open={isAsking}
+        open={isConfirming}
         title="Sign out of this device?"
         description="Your local journal will be deleted from this device. You can sign back in at any time to resync anything that's already been uploaded."
         action="Sign out anyway"
@@ -54,12 +54,12 @@ export function SignOut() {
         isBusy={signingOut.isRunning}
         onConfirm={() => void signingOut.leave()}
         onClose={() => {
-          setAsking(false)
+          setConfirming(false)
           signingOut.setError(undefined)
         }}
       >
         <div className="mt-4 grid gap-3">
-          {losses && <LossNotice losses={losses} />}
+          {unsyncedData && <UnsyncedDataWarning unsyncedData={unsyncedData} />}
           <FormError>{signingOut.error}</FormError>
         </div>
       </ConfirmationDialog>
@@ -67,33 +67,37 @@ export function SignOut() {
   )
 }
 
-/** Only what somebody made with their own hands holds them back; the rest comes again from it. */
-async function countLosses(): Promise<Losses> {
-  const [answer, { lastSyncCompletedAt }] = await Promise.all([sync.countUnsynced(), sync.getStatus()])
-  if (!answer.success) return 'unknown'
-  const { entries = 0, chat_messages: messages = 0, entry_attachments: images = 0 } = answer.counts
-  const losses = [
+/**
+ * Returns what the user would lose by signing out now. This only includes what the user has created, because everything
+ * else can be derived from it again.
+ */
+async function findUnsyncedData(): Promise<UnsyncedData> {
+  const [result, { lastSyncCompletedAt }] = await Promise.all([sync.countUnsynced(), sync.getStatus()])
+  if (!result.success) return 'unknown'
+  const { entries = 0, chat_messages: messages = 0, entry_attachments: images = 0 } = result.counts
+  const descriptions = [
     entries && `${entries} ${pluralize(entries, 'journal entry', 'journal entries')}`,
     messages && `${messages} ${pluralize(messages, 'chat message', 'chat messages')}`,
     images && `${images} ${pluralize(images, 'image', 'images')}`,
-  ].filter((loss) => loss !== 0)
-  // In a journal that was brought back without its account all counts as synced, and this may be the only copy.
-  return losses.length > 0 || lastSyncCompletedAt ? losses : 'unknown'
+  ].filter((description) => description !== 0)
+  // If this journal was restored from a backup, its rows can be marked as synced although the backend doesn't have
+  // them. So don't trust the counts before the first sync: this may be the only copy.
+  return descriptions.length > 0 || lastSyncCompletedAt ? descriptions : 'unknown'
 }
 
-function LossNotice({ losses }: { losses: Losses }) {
+function UnsyncedDataWarning({ unsyncedData }: { unsyncedData: UnsyncedData }) {
   return (
     <Alert variant="destructive">
       <TriangleAlert />
       <AlertDescription>
-        {losses === 'unknown' ? (
+        {unsyncedData === 'unknown' ? (
           "We couldn't check which items have synced. Sign out anyway only if you're sure — anything that hasn't uploaded yet will be permanently lost."
         ) : (
           <>
             These items haven't synced yet and will be lost:
             <ul className="mt-1 list-disc pl-4">
-              {losses.map((loss) => (
-                <li key={loss}>{loss}</li>
+              {unsyncedData.map((description) => (
+                <li key={description}>{description}</li>
               ))}
             </ul>
           </>

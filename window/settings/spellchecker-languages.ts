@@ -1,4 +1,4 @@
-/** The languages of the menu, in its order. */
+/** The languages that the user can select for spell checking, in the order of the menu. */
 export const spellcheckerLanguages = {
   'en-US': 'English (US)',
   'en-GB': 'English (UK)',

@@ -16,31 +16,31 @@ const unlockModeLabels: Record<UnlockMode, string> = {
 export function UnlockPreference() {
   const { getUnlockPreferences, setUnlockModePreference } = useEncryptionActions()
   const [preferences, setPreferences] = useState<UnlockPreferences | null>(null)
-  const [isRemembering, setRemembering] = useState(false)
+  const [isPasswordDialogOpen, setPasswordDialogOpen] = useState(false)
   const { isRunning, error, setError, run } = useTask()
 
-  const load = useCallback(async () => setPreferences(await getUnlockPreferences()), [getUnlockPreferences])
-  useEffect(() => void load(), [load])
+  const loadPreferences = useCallback(async () => setPreferences(await getUnlockPreferences()), [getUnlockPreferences])
+  useEffect(() => void loadPreferences(), [loadPreferences])
 
-  const choose = (mode: UnlockMode) => {
+  const changeMode = (mode: UnlockMode) => {
     if (!preferences || mode === preferences.mode) return
     setError(undefined)
-    if (mode === 'remember_on_device') return setRemembering(true)
+    if (mode === 'remember_on_device') return setPasswordDialogOpen(true)
     void run(async () => {
-      // A refusal shows by the old mode, which stays.
+      // An error needs no message: the menu still shows the old mode.
       const { success } = await setUnlockModePreference(mode)
-      if (success) await load()
+      if (success) await loadPreferences()
       return undefined
     })
   }
 
-  const remember = (password: string) =>
+  const rememberPassword = (password: string) =>
     run(async () => {
       if (!password) return 'Please enter your current encryption password'
-      const { success, error: refusal } = await setUnlockModePreference('remember_on_device', password)
-      if (!success) return refusal || 'Failed to enable remember-on-device'
-      setRemembering(false)
-      await load()
+      const { success, error: errorMessage } = await setUnlockModePreference('remember_on_device', password)
+      if (!success) return errorMessage || 'Failed to enable remember-on-device'
+      setPasswordDialogOpen(false)
+      await loadPreferences()
     })
 
   return (
@@ -48,7 +48,7 @@ export function UnlockPreference() {
       <Select
         items={unlockModeLabels}
         value={preferences?.mode ?? 'always_ask'}
-        onValueChange={choose}
+        onValueChange={changeMode}
         disabled={!preferences || isRunning}
       >
         <SelectTrigger aria-label="Unlock preference" className="w-60">
@@ -62,15 +62,15 @@ export function UnlockPreference() {
         </SelectContent>
       </Select>
       <FormDialog
-        open={isRemembering}
+        open={isPasswordDialogOpen}
         title="Enable Remember on this Device"
         description="Enter your current encryption password. Orvale will store it in the OS credential store so your journal unlocks automatically on this device."
         error={error}
         isBusy={isRunning}
         action="Enable"
         busyAction="Saving..."
-        onSubmit={(values) => void remember(String(values.get('password')))}
-        onClose={() => setRemembering(false)}
+        onSubmit={(values) => void rememberPassword(String(values.get('password')))}
+        onClose={() => setPasswordDialogOpen(false)}
       >
         <DialogPasswordField
           name="password"

@@ -2,25 +2,28 @@ import type { User } from '@supabase/auth-js'
 import { useEffect, useState } from 'react'
 import { getBackendClient } from '../account/session/backend-client.ts'
 
-/** Who is signed in, as the backend says; null as long as it can't be asked. */
+/**
+ * Asks the backend which user is signed in. The user is null while this isn't known, for example offline.
+ * `isUnavailable` says whether the backend can't be reached; when it changes, the hook tries again.
+ */
 export function useCurrentUser(isUnavailable: boolean): { user: User | null; isLoading: boolean } {
-  const [answer, setAnswer] = useState<{ user: User | null }>()
-  const isKnown = Boolean(answer?.user)
-  // Also asks once more when the connection is back.
+  const [response, setResponse] = useState<{ user: User | null }>()
+  const isKnown = Boolean(response?.user)
+  // `isUnavailable` is a dependency, so that this runs again when the connection is back.
   useEffect(() => {
     if (isKnown) return
     let isCurrent = true
-    void readUser().then((user) => {
-      if (isCurrent) setAnswer({ user })
+    void fetchUser().then((user) => {
+      if (isCurrent) setResponse({ user })
     })
     return () => {
       isCurrent = false
     }
   }, [isKnown, isUnavailable])
-  return { user: answer?.user ?? null, isLoading: !answer }
+  return { user: response?.user ?? null, isLoading: !response }
 }
 
-async function readUser(): Promise<User | null> {
+async function fetchUser(): Promise<User | null> {
   try {
     const { data, error } = await getBackendClient().getUser()
     if (error) throw error

@@ -2,12 +2,14 @@ import type { CSSProperties } from 'react'
 import { Grainient } from '../../ui/grainient/grainient.tsx'
 import { chapterCover } from './cover.ts'
 
-/** Fills its parent. What stands on it needs the class `cover-text` and this colour for its shade. */
-export function coverInk(chapterId: string): CSSProperties {
+/** Sets the CSS variable that the class `cover-text` needs: the dark colour behind the text on a cover. */
+export function coverInkStyle(chapterId: string): CSSProperties {
   return { '--cover-ink': chapterCover(chapterId).palette.ink } as CSSProperties
 }
 
-/** The painted ground of a chapter's title, in its card and on its page. */
+/**
+ * The coloured background of a chapter's title, in the library and on the chapter's page. It fills its parent element.
+ */
 export function ChapterCoverArt({ chapterId }: { chapterId: string }) {
   const { palette, gradient } = chapterCover(chapterId)
   const { base, accent, light, ink } = palette

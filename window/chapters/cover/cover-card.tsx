@@ -1,9 +1,9 @@
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { cn } from '../../ui/cn.ts'
 import { chapterKindLabels, type LibraryChapter } from '../library-chapters.ts'
-import { ChapterCoverArt, coverInk } from './cover-art.tsx'
+import { ChapterCoverArt, coverInkStyle } from './cover-art.tsx'
 
-/** A longer title is set smaller, so that it fits. */
+/** Titles with more characters than this are shown in a smaller font. */
 export const LONG_TITLE_LENGTH = 65
 
 interface ChapterCoverCardProps {
@@ -22,7 +22,7 @@ export function ChapterCoverCard({ chapter, onOpen }: ChapterCoverCardProps) {
       className="group rounded-card text-left outline-offset-4"
     >
       <span
-        style={coverInk(id)}
+        style={coverInkStyle(id)}
         className="relative flex aspect-[4/5] flex-col justify-end rounded-card transition-shadow group-hover:shadow-dialog"
       >
         <ChapterCoverArt chapterId={id} />

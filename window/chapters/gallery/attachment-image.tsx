@@ -4,19 +4,22 @@ import { Button } from '../../ui/button.tsx'
 import { cn } from '../../ui/cn.ts'
 import { useIsNear } from '../../ui/use-is-near.ts'
 
-const SIGHT_MARGIN = 300
+/** An image is loaded when it is this close to the visible area. */
+const LOADING_MARGIN_PX = 300
 
 interface LazyAttachmentImageProps {
   attachmentId: string
   alt: string
   size?: ImageSize
-  /** Read at once, in view or not. */
+  /** Loads the image immediately, even outside the visible area. */
   eager?: boolean
-  /** Fills the frame and loses its edges, instead of fitting in whole. */
+  /** Fills the whole area and cuts off the edges of the image. Otherwise, the whole image is visible. */
   isCropped?: boolean
 }
 
-/** Fills its frame. The picture is in memory only while it is near the view. */
+/**
+ * An image that fills its parent element. To save memory, it is only loaded while it is in or near the visible area.
+ */
 export function LazyAttachmentImage({
   attachmentId,
   alt,
@@ -25,9 +28,9 @@ export function LazyAttachmentImage({
   isCropped = false,
 }: LazyAttachmentImageProps) {
   const frame = useRef<HTMLSpanElement>(null)
-  const isNear = useIsNear(frame, SIGHT_MARGIN)
-  const [attempt, setAttempt] = useState(0)
-  const { status, source } = useImage(eager || isNear ? attachmentId : undefined, size, attempt)
+  const isNear = useIsNear(frame, LOADING_MARGIN_PX)
+  const [retryCount, setRetryCount] = useState(0)
+  const { status, source } = useImage(eager || isNear ? attachmentId : undefined, size, retryCount)
   return (
     <span ref={frame} className="block size-full overflow-hidden rounded-[inherit]">
       {source ? (
@@ -38,24 +41,27 @@ export function LazyAttachmentImage({
           className={cn('size-full dark:brightness-90', isCropped ? 'object-cover' : 'object-contain')}
         />
       ) : (
-        <ImageNotice
+        <ImagePlaceholder
           isLoading={status === 'loading'}
-          failure="This image is not available on this device yet."
-          onRetry={() => setAttempt((count) => count + 1)}
+          errorMessage="This image is not available on this device yet."
+          onRetry={() => setRetryCount((count) => count + 1)}
         />
       )}
     </span>
   )
 }
 
-interface ImageNoticeProps {
+interface ImagePlaceholderProps {
   isLoading: boolean
-  failure: string
+  errorMessage: string
   onRetry: () => void
 }
 
-/** Stands in the place of an image, and above whatever the image would open. */
-export function ImageNotice({ isLoading, failure, onRetry }: ImageNoticeProps) {
+/**
+ * Shown in place of an image that is loading or unavailable. In a gallery, an invisible button that opens the image
+ * covers it, so the "Retry" button has to be above that.
+ */
+export function ImagePlaceholder({ isLoading, errorMessage, onRetry }: ImagePlaceholderProps) {
   const retry = (event: MouseEvent) => {
     event.stopPropagation()
     onRetry()
@@ -65,7 +71,7 @@ export function ImageNotice({ isLoading, failure, onRetry }: ImageNoticeProps) {
       role="status"
       className="flex size-full flex-col items-center justify-center gap-1 p-2 text-center text-balance text-ink-faint text-note"
     >
-      {isLoading ? 'Loading image…' : failure}
+      {isLoading ? 'Loading image…' : errorMessage}
       {!isLoading && (
         <Button variant="link" className="relative z-10" onClick={retry}>
           Retry

@@ -6,33 +6,33 @@ import { formatShortDay, type GalleryItem } from './scene-images.ts'
 
 interface GalleryLightboxProps {
   items: GalleryItem[]
-  /** Closed without one. */
+  /** The position of the shown image in `items`. The dialog is closed if this is undefined. */
   index: number | undefined
   onIndexChange: (index: number | undefined) => void
 }
 
-/** One image as large as the window allows. */
+/** A dialog that shows one image of the gallery as large as the window allows. */
 export function GalleryLightbox({ items, index, onIndexChange }: GalleryLightboxProps) {
   const item = index === undefined ? undefined : items[index]
   return (
     <Dialog open={item !== undefined} onOpenChange={(isOpen) => isOpen || onIndexChange(undefined)}>
       <DialogContent className="max-w-5xl gap-3">
         {item && index !== undefined && (
-          <OpenImage item={item} index={index} count={items.length} onIndexChange={onIndexChange} />
+          <LightboxContent item={item} index={index} count={items.length} onIndexChange={onIndexChange} />
         )}
       </DialogContent>
     </Dialog>
   )
 }
 
-interface OpenImageProps {
+interface LightboxContentProps {
   item: GalleryItem
   index: number
   count: number
   onIndexChange: GalleryLightboxProps['onIndexChange']
 }
 
-function OpenImage({ item: { image, details }, index, count, onIndexChange }: OpenImageProps) {
+function LightboxContent({ item: { image, details }, index, count, onIndexChange }: LightboxContentProps) {
   const { openMomentPeek } = useDetailPeekNavigation()
   const viewMoment = () => {
     onIndexChange(undefined)

@@ -7,10 +7,15 @@ import type { ChapterImageCandidate, Synthesis } from '#shared/synthesis.ts'
 import { openWindow } from '../../testing/open-window.tsx'
 import { galleriesWithoutScene, resolveSceneGallery } from './scene-images.ts'
 
-const image = (attachmentId: string) => ({ attachmentId, momentId: 'lake' })
-const galleryOf = (...ids: string[]): ChapterGallery => ({ layout: 'auto', images: ids.map(image) })
-const edit = (id: string, ...ids: string[]) => ({ id, title: id, sourceMomentIds: [], gallery: galleryOf(...ids) })
-const scene = (fields: Partial<ChapterNarrativeScene>): ChapterNarrativeScene => ({
+const createImage = (attachmentId: string) => ({ attachmentId, momentId: 'lake' })
+const createGallery = (...ids: string[]): ChapterGallery => ({ layout: 'auto', images: ids.map(createImage) })
+const createGalleryEdit = (id: string, ...ids: string[]) => ({
+  id,
+  title: id,
+  sourceMomentIds: [],
+  gallery: createGallery(...ids),
+})
+const createScene = (fields: Partial<ChapterNarrativeScene>): ChapterNarrativeScene => ({
   type: 'narrative',
   title: 'The lake',
   paragraphs: ['It rained.'],
@@ -19,23 +24,25 @@ const scene = (fields: Partial<ChapterNarrativeScene>): ChapterNarrativeScene =>
   ...fields,
 })
 
-test('an image chosen for one section leaves the suggestion of another', () => {
-  const edits = [edit('own', 'b'), edit('left over', 'c'), edit('emptied')]
-  expect(resolveSceneGallery(scene({ gallery: galleryOf('a', 'b') }), edits)).toEqual(galleryOf('a'))
-  expect(resolveSceneGallery(scene({ gallery: galleryOf('a'), galleryEditId: 'own' }), edits)).toEqual(galleryOf('b'))
-  const scenes = [scene({ galleryEditId: 'own' })]
+test('does not suggest an image for a scene if the user has chosen it for another one', () => {
+  const edits = [createGalleryEdit('own', 'b'), createGalleryEdit('left over', 'c'), createGalleryEdit('emptied')]
+  expect(resolveSceneGallery(createScene({ gallery: createGallery('a', 'b') }), edits)).toEqual(createGallery('a'))
+  expect(resolveSceneGallery(createScene({ gallery: createGallery('a'), galleryEditId: 'own' }), edits)).toEqual(
+    createGallery('b'),
+  )
+  const scenes = [createScene({ galleryEditId: 'own' })]
   const document = { version: 1, title: '', summary: '', scenes, galleryEdits: edits } as const
   expect(galleriesWithoutScene(document)).toEqual([edits[1]])
 })
 
-/** Sees everything at once. */
-class Sight {
-  constructor(readonly tell: (changes: object[]) => void) {}
-  observe = () => this.tell([{ isIntersecting: true }])
+/** Reports each element as visible as soon as it is observed. */
+class FakeIntersectionObserver {
+  constructor(readonly onChange: (changes: object[]) => void) {}
+  observe = () => this.onChange([{ isIntersecting: true }])
   disconnect = () => {}
 }
 
-const candidate = (id: string): ChapterImageCandidate => ({
+const createCandidate = (id: string): ChapterImageCandidate => ({
   id,
   momentId: 'lake',
   momentTitle: `Photo ${id}`,
@@ -46,21 +53,21 @@ const candidate = (id: string): ChapterImageCandidate => ({
   height: 3,
 })
 
-test('images are chosen against the chapter as it was when the editor opened, also when it is told anew', async () => {
-  vi.stubGlobal('IntersectionObserver', Sight)
+test('saves images for the version that the editor has opened, even if the chapter was written again since', async () => {
+  vi.stubGlobal('IntersectionObserver', FakeIntersectionObserver)
   let version = 'before'
-  const tell = () => ({
+  const createDocument = () => ({
     version: 1,
     title: 'March',
     summary: 'Rain.',
-    scenes: [scene({ id: version, title: version, sourceMomentIds: ['lake'], gallery: galleryOf('a', 'b') })],
+    scenes: [createScene({ id: version, title: version, sourceMomentIds: ['lake'], gallery: createGallery('a', 'b') })],
   })
   const { bridge, find } = openWindow(['/synthesis?period=2025-03'], {
     'synthesis:getState': () => ({
       kind: 'ready',
-      synthesis: { document: tell(), citations: [] } as unknown as Synthesis,
+      synthesis: { document: createDocument(), citations: [] } as unknown as Synthesis,
     }),
-    'synthesis:getGalleryOptions': () => ({ updatedAt: version, images: ['a', 'b', 'c', 'a'].map(candidate) }),
+    'synthesis:getGalleryOptions': () => ({ updatedAt: version, images: ['a', 'b', 'c', 'a'].map(createCandidate) }),
     'synthesis:saveGallery': () => {
       throw new Error('This chapter changed while editing. Close and reopen the image editor.')
     },
@@ -73,12 +80,14 @@ test('images are chosen against the chapter as it was when the editor opened, al
     expect(window.document.querySelector('[aria-label="Selected images"]')?.textContent).toMatch(/Photo b.*Photo a/),
   )
   ;(await find('Remove image 2 from chapter')).click()
-  const boxes = () => [...window.document.querySelectorAll<HTMLElement>('[role=checkbox]')]
-  const areChosen = (...chosen: boolean[]) =>
-    vi.waitFor(() => expect(boxes().map((box) => box.getAttribute('aria-checked') === 'true')).toEqual(chosen))
-  await areChosen(false, true, false)
-  boxes()[2]?.click()
-  await areChosen(false, true, true)
+  const findCheckboxes = () => [...window.document.querySelectorAll<HTMLElement>('[role=checkbox]')]
+  const waitForChecked = (...expected: boolean[]) =>
+    vi.waitFor(() =>
+      expect(findCheckboxes().map((box) => box.getAttribute('aria-checked') === 'true')).toEqual(expected),
+    )
+  await waitForChecked(false, true, false)
+  findCheckboxes()[2]?.click()
+  await waitForChecked(false, true, true)
 
   const section = window.document.getElementById('chapter-scene-1')
   version = 'after'
@@ -87,34 +96,37 @@ test('images are chosen against the chapter as it was when the editor opened, al
   await vi.waitFor(() => expect(section?.textContent).toContain('after'))
   ;(await find('Save images')).click()
   await vi.waitFor(() => expect(window.document.body.textContent).toContain('This chapter changed while editing.'))
-  const saved = { period: { kind: 'month', key: '2025-03' }, targetId: 'after', expectedUpdatedAt: 'when opened' }
-  expect(bridge.callsOf('synthesis:saveGallery')).toEqual([[{ ...saved, gallery: galleryOf('b', 'c') }]])
+  const savedEdit = { period: { kind: 'month', key: '2025-03' }, targetId: 'after', expectedUpdatedAt: 'when opened' }
+  expect(bridge.callsOf('synthesis:saveGallery')).toEqual([[{ ...savedEdit, gallery: createGallery('b', 'c') }]])
 })
 
-test('who has chosen another layout is back at the button, wherever that stands now', async () => {
-  vi.stubGlobal('IntersectionObserver', Sight)
-  const gallery = galleryOf('a', 'b')
-  const chapterOf = (shown: ChapterGallery) => ({
+test('moves the focus back to the edit button, even if the new layout has replaced that button', async () => {
+  vi.stubGlobal('IntersectionObserver', FakeIntersectionObserver)
+  const gallery = createGallery('a', 'b')
+  const createDocument = (shownGallery: ChapterGallery) => ({
     version: 1,
     title: 'March',
     summary: 'Rain.',
-    scenes: [scene({ id: 'scene', sourceMomentIds: ['lake'], gallery: shown })],
+    scenes: [createScene({ id: 'scene', sourceMomentIds: ['lake'], gallery: shownGallery })],
   })
-  const answer = (shown: ChapterGallery) => ({
+  const createAnswers = (shownGallery: ChapterGallery) => ({
     'synthesis:getState': () =>
-      ({ kind: 'ready', synthesis: { document: chapterOf(shown), citations: [] } as unknown as Synthesis }) as const,
+      ({
+        kind: 'ready',
+        synthesis: { document: createDocument(shownGallery), citations: [] } as unknown as Synthesis,
+      }) as const,
   })
   const { bridge, find } = openWindow(['/synthesis?period=2025-03'], {
-    ...answer(gallery),
-    'synthesis:getGalleryOptions': () => ({ updatedAt: 'now', images: ['a', 'b'].map(candidate) }),
-    'synthesis:saveGallery': () => bridge.answer(answer({ ...gallery, layout: 'carousel' })),
+    ...createAnswers(gallery),
+    'synthesis:getGalleryOptions': () => ({ updatedAt: 'now', images: ['a', 'b'].map(createCandidate) }),
+    'synthesis:saveGallery': () => bridge.answer(createAnswers({ ...gallery, layout: 'carousel' })),
   })
-  const opener = await find('Edit images')
-  opener.focus()
-  opener.click()
-  const save = await find('Save images')
-  await vi.waitFor(() => expect(save.getAttribute('aria-disabled')).not.toBe('true'))
-  save.click()
+  const editButton = await find('Edit images')
+  editButton.focus()
+  editButton.click()
+  const saveButton = await find('Save images')
+  await vi.waitFor(() => expect(saveButton.getAttribute('aria-disabled')).not.toBe('true'))
+  saveButton.click()
   await find('Next')
   await vi.waitFor(() => expect(window.document.activeElement?.textContent).toBe('Edit images'))
 })

@@ -23,10 +23,12 @@ const layoutLabels: Record<ChapterGallery['layout'], string> = {
 interface SceneGalleryEditorProps {
   period: SynthesisPeriod
   targetId: string
-  /** As it is shown. */
+  /** The images and the layout that the page shows now. */
   gallery: ChapterGallery
   title: string
-  /** What opened the editor. Other images may have put another such button in its place. */
+  /**
+   * The button that gets the focus when the editor closes. A new layout may have replaced the button that opened it.
+   */
   finalFocus: RefObject<HTMLElement | null>
   onClose: () => void
 }
@@ -35,16 +37,16 @@ export function SceneGalleryEditor({ period, targetId, gallery, title, finalFocu
   const [layout, setLayout] = useState(gallery.layout)
   const [images, setImages] = useState(gallery.images)
   const options = useSceneGalleryOptions(period, targetId, true)
-  const version = useFirstVersion(options.isFetchedAfterMount ? options.data?.updatedAt : undefined)
+  const version = useFirstLoadedVersion(options.isFetchedAfterMount ? options.data?.updatedAt : undefined)
   const { mutate, isPending, error } = useSaveSceneGallery()
 
-  const save = (chosen: ChapterGallery | null) => {
+  const saveGallery = (chosen: ChapterGallery | null) => {
     if (!version) return
     mutate({ period, targetId, expectedUpdatedAt: version, gallery: chosen }, { onSuccess: onClose })
   }
-  const add = ({ id, momentId }: ChapterImageCandidate) =>
+  const addImage = ({ id, momentId }: ChapterImageCandidate) =>
     setImages((chosen) => [...chosen, { attachmentId: id, momentId }])
-  const remove = (id: string) => setImages((chosen) => chosen.filter(({ attachmentId }) => attachmentId !== id))
+  const removeImage = (id: string) => setImages((chosen) => chosen.filter(({ attachmentId }) => attachmentId !== id))
 
   return (
     <Dialog open onOpenChange={() => isPending || onClose()}>
@@ -69,16 +71,20 @@ export function SceneGalleryEditor({ period, targetId, gallery, title, finalFocu
               </SelectContent>
             </Select>
           </div>
-          <SelectedImages items={toGalleryItems(images, options.data?.images)} onChange={setImages} onRemove={remove} />
+          <SelectedImages
+            items={toGalleryItems(images, options.data?.images)}
+            onChange={setImages}
+            onRemove={removeImage}
+          />
           <section className="grid gap-3">
             <h3 className="text-label text-ink-faint">Images from this section’s moments</h3>
-            <Candidates
+            <AvailableImages
               images={options.data?.images}
               hasFailed={options.isError}
               onRetry={() => void options.refetch()}
               selected={images}
-              onAdd={add}
-              onRemove={remove}
+              onAdd={addImage}
+              onRemove={removeImage}
             />
           </section>
         </div>
@@ -93,14 +99,14 @@ export function SceneGalleryEditor({ period, targetId, gallery, title, finalFocu
               variant="ghost"
               className="mr-auto -ml-3"
               disabled={isPending || !version}
-              onClick={() => save(null)}
+              onClick={() => saveGallery(null)}
             >
               Use suggested images
             </Button>
             <Button variant="ghost" disabled={isPending} onClick={onClose}>
               Cancel
             </Button>
-            <Button disabled={isPending || !version} onClick={() => save({ layout, images })}>
+            <Button disabled={isPending || !version} onClick={() => saveGallery({ layout, images })}>
               {isPending ? 'Saving…' : 'Save images'}
             </Button>
           </DialogFooter>
@@ -110,11 +116,14 @@ export function SceneGalleryEditor({ period, targetId, gallery, title, finalFocu
   )
 }
 
-/** What has been seen first stays: whoever changes the chapter later is not to be overwritten unseen. */
-function useFirstVersion(latest: string | undefined): string | undefined {
-  const [first, setFirst] = useState(latest)
-  if (!first && latest) setFirst(latest)
-  return first
+/**
+ * Returns the version of the chapter that was loaded first, even if a newer one is loaded later. Saving then fails
+ * instead of overwriting changes that the user hasn't seen.
+ */
+function useFirstLoadedVersion(latestVersion: string | undefined): string | undefined {
+  const [firstVersion, setFirstVersion] = useState(latestVersion)
+  if (!firstVersion && latestVersion) setFirstVersion(latestVersion)
+  return firstVersion
 }
 
 interface SelectedImagesProps {
@@ -127,7 +136,7 @@ function SelectedImages({ items, onChange, onRemove }: SelectedImagesProps) {
   if (items.length === 0) {
     return <p className="text-ink-soft">No images selected. Saving will hide this section’s gallery.</p>
   }
-  const moveLater = (index: number) => {
+  const swapWithNext = (index: number) => {
     const images = items.map(({ image }) => image)
     onChange([...images.slice(0, index), ...images.slice(index, index + 2).reverse(), ...images.slice(index + 2)])
   }
@@ -136,13 +145,13 @@ function SelectedImages({ items, onChange, onRemove }: SelectedImagesProps) {
       {items.map(({ image: { attachmentId }, details }, index) => (
         <li key={attachmentId} className="flex items-center gap-3 py-2 first:pt-0 last:pb-0">
           <Thumbnail attachmentId={details && attachmentId} />
-          <ImageTexts details={details} />
+          <ImageDescription details={details} />
           <Button
             variant="ghost"
             size="icon-sm"
             aria-label={`Move image ${index + 1} earlier`}
             disabled={index === 0}
-            onClick={() => moveLater(index - 1)}
+            onClick={() => swapWithNext(index - 1)}
           >
             ↑
           </Button>
@@ -151,7 +160,7 @@ function SelectedImages({ items, onChange, onRemove }: SelectedImagesProps) {
             size="icon-sm"
             aria-label={`Move image ${index + 1} later`}
             disabled={index === items.length - 1}
-            onClick={() => moveLater(index)}
+            onClick={() => swapWithNext(index)}
           >
             ↓
           </Button>
@@ -179,7 +188,7 @@ function Thumbnail({ attachmentId }: { attachmentId: string | undefined }) {
   )
 }
 
-function ImageTexts({ details }: { details: ChapterImageCandidate | undefined }) {
+function ImageDescription({ details }: { details: ChapterImageCandidate | undefined }) {
   return (
     <span className="min-w-0 flex-1">
       <bdi className="block truncate">{details?.momentTitle ?? 'Saved image'}</bdi>
@@ -188,7 +197,7 @@ function ImageTexts({ details }: { details: ChapterImageCandidate | undefined })
   )
 }
 
-interface CandidatesProps {
+interface AvailableImagesProps {
   images: ChapterImageCandidate[] | undefined
   hasFailed: boolean
   onRetry: () => void
@@ -197,7 +206,7 @@ interface CandidatesProps {
   onRemove: (attachmentId: string) => void
 }
 
-function Candidates({ images, hasFailed, onRetry, selected, onAdd, onRemove }: CandidatesProps) {
+function AvailableImages({ images, hasFailed, onRetry, selected, onAdd, onRemove }: AvailableImagesProps) {
   if (hasFailed) {
     return (
       <Button variant="outline" className="justify-self-start" onClick={onRetry}>
@@ -208,20 +217,20 @@ function Candidates({ images, hasFailed, onRetry, selected, onAdd, onRemove }: C
   if (!images) return <p className="text-ink-soft">Loading images…</p>
   if (images.length === 0) return <p className="text-ink-soft">No linked images are available.</p>
 
-  const chosen = new Set(selected.map(({ attachmentId }) => attachmentId))
-  // An image can belong to several moments.
-  const different = images.filter(({ id }, index) => images.findIndex((other) => other.id === id) === index)
+  const selectedIds = new Set(selected.map(({ attachmentId }) => attachmentId))
+  // An image that belongs to several moments is listed several times.
+  const uniqueImages = images.filter(({ id }, index) => images.findIndex((other) => other.id === id) === index)
   return (
     <div className="grid grid-cols-2 gap-x-6 gap-y-7 sm:grid-cols-3">
-      {different.map((image) => {
-        const isChosen = chosen.has(image.id)
+      {uniqueImages.map((image) => {
+        const isSelected = selectedIds.has(image.id)
         return (
-          // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox is one.
+          // biome-ignore lint/a11y/noLabelWithoutControl: the checkbox inside is the control.
           <label
             key={image.id}
             className={cn(
               '-m-1.5 min-w-0 rounded-control p-1.5 transition-colors hover:bg-hover',
-              isChosen && 'bg-pen-wash hover:bg-pen-wash',
+              isSelected && 'bg-pen-wash hover:bg-pen-wash',
             )}
           >
             <span className="block aspect-[4/3] rounded-picture bg-well">
@@ -229,11 +238,11 @@ function Candidates({ images, hasFailed, onRetry, selected, onAdd, onRemove }: C
             </span>
             <span className="mt-2 flex items-start gap-2">
               <Checkbox
-                checked={isChosen}
-                disabled={!isChosen && selected.length >= MAX_IMAGES}
+                checked={isSelected}
+                disabled={!isSelected && selected.length >= MAX_IMAGES}
                 onCheckedChange={(checked) => (checked ? onAdd(image) : onRemove(image.id))}
               />
-              <ImageTexts details={image} />
+              <ImageDescription details={image} />
             </span>
           </label>
         )

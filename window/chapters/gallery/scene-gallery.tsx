@@ -6,41 +6,42 @@ import { Button } from '../../ui/button.tsx'
 import { Carousel, CarouselContent, CarouselItem, useCarousel } from '../../ui/carousel.tsx'
 import { cn } from '../../ui/cn.ts'
 import { useIsNear } from '../../ui/use-is-near.ts'
-import { ImageNotice, LazyAttachmentImage } from './attachment-image.tsx'
+import { ImagePlaceholder, LazyAttachmentImage } from './attachment-image.tsx'
 import { GalleryLightbox } from './gallery-lightbox.tsx'
 import { SceneGalleryEditor } from './scene-gallery-editor.tsx'
 import { formatShortDay, type GalleryItem, toGalleryItems } from './scene-images.ts'
 
-/** Above this, images left to arrange themselves stand behind each other. */
-const MAX_AUTOMATIC_GRID = 4
-const SIGHT_MARGIN = 400
+/** With the layout "Automatic", a gallery with more images than this becomes a carousel. */
+const MAX_IMAGES_IN_AUTOMATIC_GRID = 4
+/** The details of the images are loaded when the gallery is this close to the visible area. */
+const LOADING_MARGIN_PX = 400
 
 interface SceneGalleryProps {
   period: SynthesisPeriod
-  /** The scene, or the saved choice that no scene shows. */
+  /** The id of the scene, or of a saved gallery whose scene no longer exists. */
   targetId: string
   gallery: ChapterGallery
   title: string
 }
 
-/** The photographs of a section, and the way to choose others. */
+/** The images of a scene, with a button for choosing others. */
 export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryProps) {
-  const block = useRef<HTMLDivElement>(null)
-  const isNear = useIsNear(block, SIGHT_MARGIN)
+  const container = useRef<HTMLDivElement>(null)
+  const isNear = useIsNear(container, LOADING_MARGIN_PX)
   const [wasNear, setWasNear] = useState(false)
   if (isNear && !wasNear) setWasNear(true)
   const [isEditing, setEditing] = useState(false)
-  const editButton = useRef<HTMLButtonElement>(null)
+  const editButtonRef = useRef<HTMLButtonElement>(null)
   const [openIndex, setOpenIndex] = useState<number>()
 
   const options = useSceneGalleryOptions(period, targetId, wasNear || isEditing)
   const items = toGalleryItems(gallery.images, options.data?.images)
   const isCarousel =
     items.length > 1 &&
-    (gallery.layout === 'carousel' || (gallery.layout === 'auto' && items.length > MAX_AUTOMATIC_GRID))
+    (gallery.layout === 'carousel' || (gallery.layout === 'auto' && items.length > MAX_IMAGES_IN_AUTOMATIC_GRID))
   const canEdit = items.length > 0 || Boolean(options.data?.images.length)
 
-  const imageOf = (item: GalleryItem, index: number, frame: ImageFrame) => (
+  const renderImage = (item: GalleryItem, index: number, frame: ImageFrame) => (
     <GalleryImage
       item={item}
       number={index + 1}
@@ -50,9 +51,9 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
       onOpen={() => setOpenIndex(index)}
     />
   )
-  const edit = canEdit && (
+  const editButton = canEdit && (
     <Button
-      ref={editButton}
+      ref={editButtonRef}
       variant="ghost"
       size="sm"
       className="-mr-2.5 ml-auto text-ink-faint"
@@ -63,7 +64,7 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
   )
 
   return (
-    <div ref={block}>
+    <div ref={container}>
       {isCarousel ? (
         <Carousel
           key={items.map(({ image }) => image.attachmentId).join()}
@@ -72,24 +73,24 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
         >
           <CarouselContent>
             {items.map((item, index) => (
-              <CarouselItem key={item.image.attachmentId}>{imageOf(item, index, 'slide')}</CarouselItem>
+              <CarouselItem key={item.image.attachmentId}>{renderImage(item, index, 'slide')}</CarouselItem>
             ))}
           </CarouselContent>
-          <GalleryCarouselControls>{edit}</GalleryCarouselControls>
+          <GalleryCarouselControls>{editButton}</GalleryCarouselControls>
         </Carousel>
       ) : (
         <>
           <div className={cn('mt-10 grid gap-x-3 gap-y-6 empty:hidden', items.length > 1 && 'grid-cols-2')}>
             {items.map((item, index) => {
-              const frame = frameInGrid(items.length, index)
+              const frame = getFrameInGrid(items.length, index)
               return (
                 <div key={item.image.attachmentId} className={cn('min-w-0', frame === 'wide' && 'col-span-2')}>
-                  {imageOf(item, index, frame)}
+                  {renderImage(item, index, frame)}
                 </div>
               )
             })}
           </div>
-          <div className="mt-3 flex empty:hidden">{edit}</div>
+          <div className="mt-3 flex empty:hidden">{editButton}</div>
         </>
       )}
       {options.isError && items.length === 0 && (
@@ -101,7 +102,7 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
       {isEditing && (
         <SceneGalleryEditor
           {...{ period, targetId, gallery, title }}
-          finalFocus={editButton}
+          finalFocus={editButtonRef}
           onClose={() => setEditing(false)}
         />
       )}
@@ -111,10 +112,10 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
 
 type ImageFrame = 'alone' | 'wide' | 'tile' | 'slide'
 
-/** The first of three has a row of its own. */
-function frameInGrid(count: number, index: number): ImageFrame {
-  if (count === 1) return 'alone'
-  return count === 3 && index === 0 ? 'wide' : 'tile'
+/** Returns how large an image is in the grid. The first of three images fills a whole row. */
+function getFrameInGrid(imageCount: number, index: number): ImageFrame {
+  if (imageCount === 1) return 'alone'
+  return imageCount === 3 && index === 0 ? 'wide' : 'tile'
 }
 
 interface GalleryImageProps {
@@ -130,11 +131,11 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
   const isCropped = frame === 'wide' || frame === 'tile'
   return (
     <figure>
-      {/* The slides of a carousel are equally high, whatever the shape of their pictures. */}
+      {/* All slides of a carousel have the same height, whatever the shape of their images. */}
       <div className={cn(frame === 'slide' && 'flex aspect-[4/3] items-end')}>
         <div
           className={cn('relative w-full rounded-picture bg-well', frame === 'wide' ? 'aspect-video' : 'aspect-[4/3]')}
-          style={details && !isCropped ? ownShape(details) : undefined}
+          style={details && !isCropped ? fitIntoFrame(details) : undefined}
         >
           {details ? (
             <>
@@ -151,15 +152,15 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
               />
             </>
           ) : (
-            <ImageNotice
+            <ImagePlaceholder
               isLoading={isLoading}
-              failure="Image unavailable. It may still be syncing."
+              errorMessage="Image unavailable. It may still be syncing."
               onRetry={onRetry}
             />
           )}
         </div>
       </div>
-      {/* Its line is there from the start, so that nothing below moves. */}
+      {/* The caption has a fixed height, so that the page doesn't move when its text is loaded. */}
       <figcaption className="mt-2 h-4 truncate text-ink-faint text-note">
         {details && `${details.momentTitle} · ${formatShortDay(details.date)}`}
       </figcaption>
@@ -167,8 +168,8 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
   )
 }
 
-/** The shape of the picture itself, within a frame of 4:3. */
-function ownShape({ width, height }: { width: number; height: number }): CSSProperties {
+/** Returns a style that gives an element the proportions of the image, as large as fits into an area of 4:3. */
+function fitIntoFrame({ width, height }: { width: number; height: number }): CSSProperties {
   const ratio = width / height
   return { aspectRatio: ratio, width: `${Math.min(1, ratio / (4 / 3)) * 100}%` }
 }

@@ -1,31 +1,34 @@
-/** Which images a section of a chapter shows. */
+/** Selects the images that each scene of a chapter shows. */
 
 import type { ChapterDocument, ChapterGalleryEdit, ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterGallery, ChapterImage } from '#shared/chapter-gallery.ts'
 import type { ChapterImageCandidate } from '#shared/synthesis.ts'
 import { dayFormat } from '../../ui/day-format.ts'
 
-/** What the user chose for the scene, or the suggestion without what was chosen for another one. */
+/**
+ * Returns the images that the user has chosen for a scene. If there are none, returns the suggested images, but without
+ * those that the user has chosen for another scene.
+ */
 export function resolveSceneGallery(
   { gallery, galleryEditId }: ChapterNarrativeScene,
   galleryEdits: ChapterGalleryEdit[],
 ): ChapterGallery {
-  const own = galleryEdits.find(({ id }) => id === galleryEditId)
-  if (own) return own.gallery
-  const chosen = new Set(galleryEdits.flatMap((edit) => edit.gallery.images).map(({ attachmentId }) => attachmentId))
+  const savedEdit = galleryEdits.find(({ id }) => id === galleryEditId)
+  if (savedEdit) return savedEdit.gallery
+  const chosenIds = new Set(galleryEdits.flatMap((edit) => edit.gallery.images).map(({ attachmentId }) => attachmentId))
   const { layout, images } = gallery ?? { layout: 'auto', images: [] }
-  return { layout, images: images.filter(({ attachmentId }) => !chosen.has(attachmentId)) }
+  return { layout, images: images.filter(({ attachmentId }) => !chosenIds.has(attachmentId)) }
 }
 
-/** Images that were chosen for a scene which a rewritten chapter no longer has. */
+/** Returns the images that the user had chosen for scenes that no longer exist since the chapter was written again. */
 export function galleriesWithoutScene({ scenes, galleryEdits = [] }: ChapterDocument): ChapterGalleryEdit[] {
-  const shown = new Set(scenes.map(({ galleryEditId }) => galleryEditId))
-  return galleryEdits.filter(({ id, gallery }) => !shown.has(id) && gallery.images.length > 0)
+  const shownEditIds = new Set(scenes.map(({ galleryEditId }) => galleryEditId))
+  return galleryEdits.filter(({ id, gallery }) => !shownEditIds.has(id) && gallery.images.length > 0)
 }
 
 export interface GalleryItem {
   image: ChapterImage
-  /** Unknown while they load, and when the image has left its moment. */
+  /** Undefined while the details are loading, and if the image no longer belongs to its moment. */
   details: ChapterImageCandidate | undefined
 }
 
@@ -36,5 +39,5 @@ export function toGalleryItems(images: ChapterImage[], candidates: ChapterImageC
   }))
 }
 
-/** "Mar 7, 2025", as the user writes dates. */
+/** Returns a date such as "Mar 7, 2025" in the user's language. */
 export const formatShortDay = dayFormat({ month: 'short', day: 'numeric', year: 'numeric' })

@@ -1,4 +1,4 @@
-/** What belonged together in a month, for its map. */
+/** Loads the moments and threads of a month, and the links between them, for the connection map. */
 
 import { useQuery } from '@tanstack/react-query'
 import type { DayKey } from '#shared/day-key.ts'
@@ -10,7 +10,6 @@ import { momentsRepository, relationsRepository, threadsRepository } from '../..
 import { parseThreadType } from '../../data/threads.ts'
 
 export interface ThreadNode {
-  /** The placement of the moments follows from these ids, so their form stays. */
   id: `s-${string}`
   type: 'thread'
   rawId: string
@@ -18,6 +17,7 @@ export interface ThreadNode {
 }
 
 export interface MomentNode {
+  /** Don't change the form of these ids: the position of each moment on the map is derived from its id. */
   id: `l-${string}`
   type: 'moment'
   rawId: string
@@ -28,7 +28,7 @@ export interface MomentNode {
 export interface ConnectionGraph {
   threads: ThreadNode[]
   moments: MomentNode[]
-  /** One for each relation. */
+  /** One link for each relation. */
   links: ConnectionLink[]
 }
 
@@ -44,12 +44,12 @@ export function useConnectionGraph({ key }: SynthesisPeriod) {
   return useQuery({
     ...queryPresets.localListQuery,
     queryKey: queryKeys.graph.month(key),
-    queryFn: () => readGraph(key),
+    queryFn: () => loadConnectionGraph(key),
   })
 }
 
-/** Only what is linked. */
-async function readGraph(month: string): Promise<ConnectionGraph> {
+/** Leaves out threads and moments without links. */
+async function loadConnectionGraph(month: string): Promise<ConnectionGraph> {
   const { fromDate, toDate } = getMonthDateBounds(month)
   const [relations, moments] = await Promise.all([
     relationsRepository.getAll(fromDate, toDate),
@@ -65,14 +65,14 @@ async function readGraph(month: string): Promise<ConnectionGraph> {
   const momentNodes = moments.map(({ id, name, date }): MomentNode => {
     return { id: momentNodeId(id), type: 'moment', rawId: id, label: name || '(unnamed moment)', date }
   })
-  const known = new Set<string>([...threadNodes, ...momentNodes].map(({ id }) => id))
+  const nodeIds = new Set<string>([...threadNodes, ...momentNodes].map(({ id }) => id))
   const links = relations
     .map(({ thread_id, moment_id }) => ({ source: threadNodeId(thread_id), target: momentNodeId(moment_id) }))
-    .filter(({ source, target }) => known.has(source) && known.has(target))
-  const linked = new Set<string>(links.flatMap(({ source, target }) => [source, target]))
+    .filter(({ source, target }) => nodeIds.has(source) && nodeIds.has(target))
+  const linkedIds = new Set<string>(links.flatMap(({ source, target }) => [source, target]))
   return {
-    threads: threadNodes.filter(({ id }) => linked.has(id)),
-    moments: momentNodes.filter(({ id }) => linked.has(id)),
+    threads: threadNodes.filter(({ id }) => linkedIds.has(id)),
+    moments: momentNodes.filter(({ id }) => linkedIds.has(id)),
     links,
   }
 }

@@ -16,32 +16,32 @@ import {
   type Point,
 } from './map-layout.ts'
 
-/** The threads of a month and the moments that tie them. Nothing when no moment belongs to a thread. */
+/** A map of the month's threads and the moments that belong to them. Shows nothing if there are no such moments. */
 export function ConnectionMap({ period }: { period: SynthesisPeriod }) {
   const { data: graph } = useConnectionGraph(period)
   const layout = useMemo(() => graph && layoutConnectionMap(graph), [graph])
-  const [pointed, setPointed] = useState<PlacedMoment>()
+  const [highlightedMoment, setHighlightedMoment] = useState<PlacedMoment>()
   const { openMomentPeek, openThreadPeek } = useDetailPeekNavigation()
   if (!layout) return null
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: these are no fields of a form.
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is only for form fields.
     <div role="group" aria-label="Connection map for this period" className="relative mt-4 select-none">
-      <Drawing layout={layout} pointed={pointed} />
+      <MapDrawing layout={layout} highlightedMoment={highlightedMoment} />
       {layout.moments.map((moment) => (
         <NodeButton
           key={moment.id}
-          place={moment}
+          position={moment}
           radius={MOMENT_HIT_RADIUS}
           label={`${moment.label} (moment)`}
           onOpen={() => openMomentPeek(moment.rawId)}
-          onPoint={(isPointed) => setPointed(isPointed ? moment : undefined)}
+          onHighlight={(isHighlighted) => setHighlightedMoment(isHighlighted ? moment : undefined)}
         />
       ))}
       {layout.threads.map((thread) => (
         <NodeButton
           key={thread.id}
-          place={thread}
+          position={thread}
           radius={thread.radius}
           label={`${thread.label} (thread)`}
           onOpen={() => openThreadPeek(thread.rawId)}
@@ -52,63 +52,72 @@ export function ConnectionMap({ period }: { period: SynthesisPeriod }) {
 }
 
 interface NodeButtonProps {
-  place: Point
+  position: Point
   radius: number
   label: string
   onOpen: () => void
-  /** The pointer or the keyboard has come to it, or has left. */
-  onPoint?: (isPointed: boolean) => void
+  /** Called when the pointer or the keyboard focus enters or leaves the node. */
+  onHighlight?: (isHighlighted: boolean) => void
 }
 
-/** Lies unseen over its node: a drawing has no buttons, and what only acts as one would not get the focus back. */
-function NodeButton({ place, radius, label, onOpen, onPoint }: NodeButtonProps) {
+/**
+ * An invisible button above a node of the SVG drawing. SVG has no buttons. Another element with `role="button"` would
+ * not get the focus back when the dialog that it has opened closes.
+ */
+function NodeButton({ position, radius, label, onOpen, onHighlight }: NodeButtonProps) {
   return (
     <button
       type="button"
       aria-label={label}
       className="absolute aspect-square -translate-1/2 rounded-full -outline-offset-2"
       style={{
-        left: `${(place.x / MAP_WIDTH + 0.5) * 100}%`,
-        top: `${(place.y / MAP_HEIGHT + 0.5) * 100}%`,
+        left: `${(position.x / MAP_WIDTH + 0.5) * 100}%`,
+        top: `${(position.y / MAP_HEIGHT + 0.5) * 100}%`,
         width: `${((2 * radius) / MAP_WIDTH) * 100}%`,
       }}
       onClick={onOpen}
-      onPointerEnter={() => onPoint?.(true)}
-      onPointerLeave={() => onPoint?.(false)}
-      onFocus={() => onPoint?.(true)}
-      onBlur={() => onPoint?.(false)}
+      onPointerEnter={() => onHighlight?.(true)}
+      onPointerLeave={() => onHighlight?.(false)}
+      onFocus={() => onHighlight?.(true)}
+      onBlur={() => onHighlight?.(false)}
     />
   )
 }
 
-function Drawing({ layout, pointed }: { layout: ConnectionMapLayout; pointed: PlacedMoment | undefined }) {
+function MapDrawing({
+  layout,
+  highlightedMoment,
+}: {
+  layout: ConnectionMapLayout
+  highlightedMoment: PlacedMoment | undefined
+}) {
   return (
     <svg
       aria-hidden
       viewBox={`${-MAP_WIDTH / 2} ${-MAP_HEIGHT / 2} ${MAP_WIDTH} ${MAP_HEIGHT}`}
       className="block w-full fill-current text-ink"
     >
-      <path d={drawLinks(layout)} className="stroke-current opacity-18" strokeWidth={0.8} strokeLinecap="round" />
+      <path d={createLinksPath(layout)} className="stroke-current opacity-18" strokeWidth={0.8} strokeLinecap="round" />
       {layout.moments.map(({ id, x, y }) => (
         <circle key={id} cx={x} cy={y} r={MOMENT_RADIUS} />
       ))}
       {layout.threads.map((thread) => (
-        <Thread key={thread.id} thread={thread} />
+        <ThreadCircle key={thread.id} thread={thread} />
       ))}
-      {pointed && <PointedMoment moment={pointed} />}
+      {highlightedMoment && <HighlightedMoment moment={highlightedMoment} />}
     </svg>
   )
 }
 
-function drawLinks({ threads, moments, links }: ConnectionMapLayout): string {
-  const places = new Map<string, string>([...threads, ...moments].map(({ id, x, y }) => [id, `${x} ${y}`]))
-  return links.map(({ source, target }) => `M${places.get(source)}L${places.get(target)}`).join('')
+function createLinksPath({ threads, moments, links }: ConnectionMapLayout): string {
+  const coordinates = new Map<string, string>([...threads, ...moments].map(({ id, x, y }) => [id, `${x} ${y}`]))
+  return links.map(({ source, target }) => `M${coordinates.get(source)}L${coordinates.get(target)}`).join('')
 }
 
 const MAX_THREAD_LABEL = 40
 const MAX_MOMENT_LABEL = 100
 
-function Thread({ thread: { x, y, radius, label } }: { thread: PlacedThread }) {
+function ThreadCircle({ thread: { x, y, radius, label } }: { thread: PlacedThread }) {
   return (
     <>
       <circle cx={x} cy={y} r={radius} strokeWidth={1.7} className="fill-page stroke-current" />
@@ -119,8 +128,8 @@ function Thread({ thread: { x, y, radius, label } }: { thread: PlacedThread }) {
   )
 }
 
-/** Drawn over everything else. Near the upper edge its label stands below. */
-function PointedMoment({ moment: { x, y, label } }: { moment: PlacedMoment }) {
+/** The moment under the pointer, with its name. It is drawn last, so that it covers everything else. */
+function HighlightedMoment({ moment: { x, y, label } }: { moment: PlacedMoment }) {
   const isAtTop = y < 30 - MAP_HEIGHT / 2
   return (
     <>
@@ -132,16 +141,16 @@ function PointedMoment({ moment: { x, y, label } }: { moment: PlacedMoment }) {
   )
 }
 
-/** Centred over its place, unless it would leave the picture. */
+/** A text that is centred at `x`, but moved sideways if it would not fit into the map. */
 function MapLabel({ x, y, className, children }: Point & { className: string; children: string }) {
   const label = useRef<SVGTextElement>(null)
   const [width, setWidth] = useState(0)
   useLayoutEffect(() => setWidth(label.current?.getComputedTextLength?.() ?? 0), [children])
-  const reach = Math.max(0, (MAP_WIDTH - width) / 2 - 4)
+  const maxDistance = Math.max(0, (MAP_WIDTH - width) / 2 - 4)
   return (
     <text
       ref={label}
-      x={Math.min(reach, Math.max(-reach, x))}
+      x={Math.min(maxDistance, Math.max(-maxDistance, x))}
       y={y}
       textAnchor="middle"
       className={cn('stroke-page font-[550] [paint-order:stroke] [stroke-linejoin:round]', className)}
