@@ -63,13 +63,15 @@ export function AiVerificationFrame({ compact = false }: { compact?: boolean }) 
     return () => window.removeEventListener('message', handleMessage)
   }, [sendDocument, url])
 
+  const getState = () => {
+    if (hasFailed) return 'failed'
+    if (verificationDocument === undefined) return 'loading'
+    return isVerified ? 'verified' : 'ready'
+  }
+
   return (
     <div className="grid gap-3">
-      <VerificationStatus
-        state={
-          hasFailed ? 'failed' : verificationDocument === undefined ? 'loading' : isVerified ? 'verified' : 'ready'
-        }
-      />
+      <VerificationStatus state={getState()} />
       {hasFailed && (
         <p role="alert" className="text-label text-danger">
           Orvale could not load fresh verification data from the Tinfoil proxy right now. Close and reopen this dialog

@@ -18,6 +18,8 @@ const EFFORT_KEY = 'reflect.lastUsedReasoningEffort'
 const PERSONA_KEY = 'reflect.lastUsedPersona'
 const JOURNAL_MEMORY_KEY = 'reflect.lastUsedJournalMemory'
 
+const MAX_PERSONA_ID_LENGTH = 64
+
 export function readLastUsedModel(): ReflectModel | null {
   const storedModel = [MODEL_KEY, ...OLD_MODEL_KEYS].map(readItem).find(Boolean)
   return migrateReflectModel(storedModel)
@@ -33,8 +35,8 @@ export function readLastUsedReasoningEffort(): ReflectReasoningEffort | null {
 export const saveLastUsedReasoningEffort = (effort: ReflectReasoningEffort) => saveItem(EFFORT_KEY, effort)
 
 export function readLastUsedPersona(): string {
-  const id = readItem(PERSONA_KEY)?.trim() ?? ''
-  return id.length >= 1 && id.length <= 64 ? id : DEFAULT_REFLECTION_PERSONA_ID
+  const id = readItem(PERSONA_KEY)?.trim()
+  return id && id.length <= MAX_PERSONA_ID_LENGTH ? id : DEFAULT_REFLECTION_PERSONA_ID
 }
 
 export const saveLastUsedPersona = (personaId: string) => saveItem(PERSONA_KEY, personaId)

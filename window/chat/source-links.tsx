@@ -86,8 +86,7 @@ export function SourceLink({ source, ...appearance }: SourceLinkAppearance & { s
 export function useOpenSource(): (source: SourceTarget) => void {
   const { openEntryPeek, openMomentPeek, openThreadPeek, openReflectionPeek } = useDetailPeekNavigation()
   const openMoment = async (id: string, date?: DayKey) => {
-    const isDeleted = date !== undefined && (await momentsRepository.getById(id).catch(() => undefined)) === null
-    if (isDeleted) openEntryPeek(date)
+    if (date !== undefined && (await isMomentDeleted(id))) openEntryPeek(date)
     else openMomentPeek(id)
   }
   return (source) => {
@@ -95,5 +94,13 @@ export function useOpenSource(): (source: SourceTarget) => void {
     else if (source.kind === 'moment') void openMoment(source.id, source.date)
     else if (source.kind === 'thread') openThreadPeek(source.id)
     else openReflectionPeek(source.id, source.messageId)
+  }
+}
+
+async function isMomentDeleted(id: string): Promise<boolean> {
+  try {
+    return (await momentsRepository.getById(id)) === null
+  } catch {
+    return false
   }
 }

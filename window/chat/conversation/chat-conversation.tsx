@@ -172,7 +172,9 @@ function DialogHeader({ onOpenFullPage }: { onOpenFullPage: () => void }) {
   )
 }
 
-/** Starts the reply to the first prompt of a new reflection, if that hasn't worked before. */
+/**
+ * Starts the reply to the first prompt of a new reflection if `firstPrompt` is set, because an earlier attempt failed.
+ */
 function useFirstPrompt(
   { firstPrompt, onFirstPromptStarted }: ChatConversationProps,
   startEntryTurn: ChatSession['startEntryTurn'],
@@ -189,28 +191,23 @@ function useFirstPrompt(
 /** Adds the button that opens the sources panel to the title bar. Returns a function that closes the panel. */
 function useSourcesToggle(isPage: boolean, { isOpen, onOpenChange }: OverviewPanelState): () => void {
   const button = useRef<HTMLButtonElement>(null)
-  useTitleBarContent(
-    useMemo(
-      () =>
-        isPage
-          ? {
-              trailingActions: (
-                <PanelToggle
-                  ref={button}
-                  label="Chat sources"
-                  shown="chat sources"
-                  panelId={SOURCES_PANEL_ID}
-                  isOpen={isOpen}
-                  onClick={() => onOpenChange(!isOpen)}
-                >
-                  <ListTree />
-                </PanelToggle>
-              ),
-            }
-          : undefined,
-      [isPage, isOpen, onOpenChange],
-    ),
-  )
+  const titleBarContent = useMemo(() => {
+    if (!isPage) return undefined
+    const toggle = (
+      <PanelToggle
+        ref={button}
+        label="Chat sources"
+        shown="chat sources"
+        panelId={SOURCES_PANEL_ID}
+        isOpen={isOpen}
+        onClick={() => onOpenChange(!isOpen)}
+      >
+        <ListTree />
+      </PanelToggle>
+    )
+    return { trailingActions: toggle }
+  }, [isPage, isOpen, onOpenChange])
+  useTitleBarContent(titleBarContent)
   return useCallback(() => {
     onOpenChange(false)
     focusToggle(button)

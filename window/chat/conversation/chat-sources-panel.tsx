@@ -13,7 +13,7 @@ interface ChatSourcesPanelProps {
   onClose: () => void
 }
 
-/** The panel that lists the sources of a reflection. `memo`, because there may be thousands of them. */
+/** The panel with the sources of a reflection. There may be thousands, so it is only rendered when they change. */
 export const ChatSourcesPanel = memo(function ChatSourcesPanel(props: ChatSourcesPanelProps) {
   const { messages, isDesktop, onClose } = props
   const openSource = useOpenCitationSource()

@@ -13,11 +13,12 @@ const sections = [
  */
 export function collectChatSources(messages: ChatViewMessage[]) {
   const sources = new Map<string, ReflectionCitation>()
-  for (const { citations, pending } of messages.toReversed()) {
+  const newestFirst = messages.toReversed()
+  for (const { citations, pending } of newestFirst) {
     if (pending) continue
     for (const citation of citations) {
-      const key = `${citation.type}:${citation.id}`
-      if (!sources.has(key)) sources.set(key, citation)
+      const sourceKey = `${citation.type}:${citation.id}`
+      if (!sources.has(sourceKey)) sources.set(sourceKey, citation)
     }
   }
   return sections

@@ -78,11 +78,11 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
     value: rewind.state ? rewind.state.draft : text,
     change: (nextText: string) => (rewind.state ? rewind.updateDraft(nextText) : write(nextText)),
     submit,
-    /** The rewound prompt while the user edits it, otherwise null. */
+    /** The prompt that the user has taken back to edit it, or null. */
     rewindState: rewind.state,
     rewindTo,
     restore,
-    /** True while a rewind is being loaded or changed, and if it couldn't be loaded. */
+    /** True while `rewindState` is being loaded or changed, and if loading it has failed. */
     isReadOnly,
     focusTrigger,
     error: error ?? rewind.error,
@@ -90,12 +90,6 @@ export function useConversationComposer(reflectionId: string, session: ChatSessi
     retryLoading: rewind.isLoadError ? () => void rewind.reload() : undefined,
   }
 }
-
-/**
- * For each reflection, the functions with which its open views load the unsent text again. A reflection can have several
- * views, for example in the panel beside a day and in a dialog above it.
- */
-const reloadersByReflection = new Map<string, Set<() => void>>()
 
 /** Stores the text that was typed but not sent, so that it is still there when the user opens the reflection again. */
 function useUnsentText(reflectionId: string) {
@@ -107,8 +101,18 @@ function useUnsentText(reflectionId: string) {
     [reflectionId],
   )
   const keptText = useKeptText(load, save)
+  useReloadAfterOtherView(reflectionId, keptText.reload)
+  return { ...keptText, save }
+}
 
-  const { reload } = keptText
+/** For each reflection, the functions with which its open views load the unsent text again. */
+const reloadersByReflection = new Map<string, Set<() => void>>()
+
+/**
+ * Calls `reload` when another view of the same reflection closes, because the user may have typed something there. For
+ * example, a dialog can show a reflection that is also open in the panel beside a day.
+ */
+function useReloadAfterOtherView(reflectionId: string, reload: () => void): void {
   useEffect(() => {
     const reloaders = reloadersByReflection.get(reflectionId) ?? new Set()
     reloadersByReflection.set(reflectionId, reloaders.add(reload))
@@ -117,6 +121,4 @@ function useUnsentText(reflectionId: string) {
       for (const reloadOtherView of reloaders) reloadOtherView()
     }
   }, [reflectionId, reload])
-
-  return { ...keptText, save }
 }

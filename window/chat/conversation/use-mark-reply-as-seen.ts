@@ -15,7 +15,8 @@ export function useMarkReplyAsSeen(reflectionId: string, messages: ChatViewMessa
   useEffect(() => {
     if (!visibleReplyId) return
     const markAsSeen = () => {
-      if (document.visibilityState !== 'visible' || !document.hasFocus() || pendingId.current === visibleReplyId) return
+      const isWindowInFront = document.visibilityState === 'visible' && document.hasFocus()
+      if (!isWindowInFront || pendingId.current === visibleReplyId) return
       pendingId.current = visibleReplyId
       acknowledge({ reflectionId, assistantMessageId: visibleReplyId })
         .catch(() => {}) // it is tried again when the window gets the focus

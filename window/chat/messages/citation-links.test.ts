@@ -58,7 +58,7 @@ test('a URL is not repeated after a link text that is the same URL', () => {
   )
 })
 
-test('copying a reply with thousands of nested links does not block the page', () => {
+test('copying a reply with thousands of nested links does not take minutes', () => {
   const text = `${'['.repeat(1500)}all${'](https://example.org)'.repeat(1500)}`
   expect(replyCopyText(text, [])).not.toContain('](')
 }, 60_000)

@@ -3,7 +3,7 @@
  * converted to Markdown links. These links are never stored.
  */
 
-import type { Nodes } from 'mdast'
+import type { Link, Nodes } from 'mdast'
 import {
   CITATION_LINK_PATTERN,
   citationContentToPlainText,
@@ -39,11 +39,12 @@ export const escapeCitationLabel = (text: string) => removeEscapes(text).replace
 /** Replaces non-breaking spaces after "#" by normal ones. Some models write them, and Markdown then sees no heading. */
 const normalizeHeadingMarkers = (text: string) => text.replace(/^( {0,3}#{1,6})[\u00a0\u2007\u202f]+/gm, '$1 ')
 
+const LIST_MARKER = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
 /**
  * Matches 100 or more markers of quotes and lists at the beginning of a line, such as "> > > >". A model can repeat
  * them endlessly. Each marker would nest the text one level deeper, until the page crashes whenever it shows the reply.
  */
-const REPEATED_MARKERS = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){100,}/gm
+const REPEATED_MARKERS = new RegExp(String.raw`^(?:[ \t]*(?:>|${LIST_MARKER})){100,}`, 'gm')
 const escapeRepeatedMarkers = (text: string) =>
   text.replace(REPEATED_MARKERS, (markers) => markers.replace(/[^\s\d]/g, '\\$&'))
 
@@ -59,8 +60,8 @@ export function citationSourceTarget({ type, id, entryDate, date }: ReflectionCi
 export function parseLegacyMomentLink(href: string): SourceTarget | null {
   if (!URL.canParse(href)) return null
   const { protocol, hostname, pathname } = new URL(href)
-  const [, encodedId = ''] = /^\/moment\/([^/]+)\/?$/.exec(pathname) ?? []
   if (!/^https?:$/.test(protocol) || hostname !== 'journal') return null
+  const [, encodedId = ''] = /^\/moment\/([^/]+)\/?$/.exec(pathname) ?? []
   try {
     const id = decodeURIComponent(encodedId).trim()
     return id ? { kind: 'moment', id } : null
@@ -70,33 +71,26 @@ export function parseLegacyMomentLink(href: string): SourceTarget | null {
 }
 
 /**
- * Returns the URL of a web link in parentheses, to be shown after the link's text. Replies show web links only as text,
- * because opening one could send text from the journal to a stranger: the AI writes the URL, and can put anything into
- * it. Returns an empty text if the link's text already is the URL.
+ * Returns the URL of a web link in parentheses, to be shown after the link's text. Links to the web can't be clicked in
+ * replies, because the AI could write text from the journal into a URL, and opening it would send that text away.
+ * Returns an empty text if the link's text already is the URL.
  */
 export function urlAfterLinkText(href: string, linkText: unknown): string {
   if (!isHttpLink(href) || parseLegacyMomentLink(href)) return ''
-  // `href` can differ from the same URL in the text, because characters such as "ä" are encoded in it.
-  const isTextUrl =
-    typeof linkText === 'string' &&
-    (href.endsWith(linkText) || (URL.canParse(linkText) && new URL(linkText).href === new URL(href).href))
-  return isTextUrl ? '' : ` (${href})`
+  const isTextTheUrl = typeof linkText === 'string' && (href.endsWith(linkText) || isSameUrl(linkText, href))
+  return isTextTheUrl ? '' : ` (${href})`
 }
+
+/** Compares the encoded URLs, because characters such as "ä" are encoded in one of them and not in the other. */
+const isSameUrl = (text: string, href: string) => URL.canParse(text) && new URL(text).href === new URL(href).href
 
 /** Returns the Markdown of a reply for the clipboard, without citations, and with the URLs of links as visible text. */
 export function replyCopyText(content: string, citations: ReflectionCitation[]): string {
-  return replaceLinksByText(
-    escapeRepeatedMarkers(citationContentToPlainText(stripUnresolvedCitationMarkers(content, citations))),
-  )
+  const contentWithoutCitations = citationContentToPlainText(stripUnresolvedCitationMarkers(content, citations))
+  return replaceLinksByText(escapeRepeatedMarkers(contentWithoutCitations))
 }
 
 const MAX_NESTED_LINKS = 10
-
-interface Replacement {
-  start: number
-  end: number
-  text: string
-}
 
 /**
  * Replaces each link by its text and its URL. If the user pastes the reply into an entry, a link would work there, and
@@ -105,37 +99,61 @@ interface Replacement {
 function replaceLinksByText(markdown: string, depth = 0): string {
   // Only a model that repeats itself endlessly nests links so deeply. Replacing them all would take minutes.
   if (depth === MAX_NESTED_LINKS) return breakLinkSyntax(markdown)
+  const { links, possibleLinks } = findLinks(markdown)
+  if (links.length === 0) return applyReplacements(markdown, possibleLinks)
+  // Search again, because a link can't contain another one: the brackets around a replaced link may now be a link.
+  return replaceLinksByText(applyReplacements(markdown, links), depth + 1)
+}
+
+interface Replacement {
+  start: number
+  end: number
+  text: string
+}
+
+/**
+ * Finds the links and images in a text, with the text that replaces them. `possibleLinks` are no links in our Markdown,
+ * but BlockNote may see links in them when they are pasted. For example, it doesn't treat indented text as code.
+ */
+function findLinks(markdown: string): { links: Replacement[]; possibleLinks: Replacement[] } {
   const links: Replacement[] = []
   const possibleLinks: Replacement[] = []
   const visit = (node: Nodes): void => {
-    const [start = 0, end = 0] = [node.position?.start.offset, node.position?.end.offset]
+    const start = node.position?.start.offset ?? 0
+    const end = node.position?.end.offset ?? 0
+    const firstCharacter = markdown.charAt(start)
+    const isMarkedLink = node.type === 'link' && /[[<]/.test(firstCharacter)
+    const isIndentedCode = node.type === 'code' && /\s/.test(firstCharacter)
+
     if (node.type === 'image') links.push({ start, end, text: escapeCitationLabel(node.alt ?? '') })
-    else if (node.type === 'link' && /[[<]/.test(markdown.charAt(start))) {
-      const linkText = markdown.slice(start + 1, node.children.at(-1)?.position?.end.offset ?? start + 1)
-      const url = node.url.replace(/[\s<>[\]\\`|]/g, encodeURIComponent)
-      links.push({ start, end, text: linkText + urlAfterLinkText(url, linkText) })
-    } else if (node.type === 'text' || (node.type === 'code' && /\s/.test(markdown.charAt(start)))) {
-      // BlockNote may find a link in this text when it is pasted. For example, it doesn't treat indented text as code.
+    else if (isMarkedLink) links.push({ start, end, text: linkToText(node, markdown) })
+    else if (node.type === 'text' || isIndentedCode) {
       possibleLinks.push({ start, end, text: breakLinkSyntax(markdown.slice(start, end)) })
-    } else if ('children' in node) for (const child of node.children) visit(child)
+    } else if ('children' in node) node.children.forEach(visit)
   }
   visit(readMarkdown(markdown))
-  // A link can't contain another link. When the inner one has been replaced, the brackets around it may become a link.
-  return links.length > 0
-    ? replaceLinksByText(applyReplacements(markdown, links), depth + 1)
-    : applyReplacements(markdown, possibleLinks)
+  return { links, possibleLinks }
+}
+
+/** Returns the text of a link, followed by its URL in parentheses. */
+function linkToText(link: Link, markdown: string): string {
+  const textStart = (link.position?.start.offset ?? 0) + 1 // after "[" or "<"
+  const textEnd = link.children.at(-1)?.position?.end.offset ?? textStart
+  const linkText = markdown.slice(textStart, textEnd)
+  const encodedUrl = link.url.replace(/[\s<>[\]\\`|]/g, encodeURIComponent)
+  return linkText + urlAfterLinkText(encodedUrl, linkText)
 }
 
 /** Inserts a space into `[text](url)`, so that it isn't a link any more. */
 const breakLinkSyntax = (text: string) => text.replaceAll('](', '] (')
 
-/** Expects the replacements in the order of the text. */
+/** Replaces parts of a text. The replacements must have the order of the text. */
 function applyReplacements(text: string, replacements: Replacement[]): string {
+  let result = ''
   let position = 0
-  const pieces = replacements.map((replacement) => {
-    const unchangedText = text.slice(position, replacement.start)
+  for (const replacement of replacements) {
+    result += text.slice(position, replacement.start) + replacement.text
     position = replacement.end
-    return unchangedText + replacement.text
-  })
-  return pieces.join('') + text.slice(position)
+  }
+  return result + text.slice(position)
 }

@@ -69,12 +69,11 @@ interface CitedContent {
 
 /** A reply gets new objects when it is stored, but its content stays the same. It needn't be rendered again then. */
 function hasSameContent(previous: CitedContent, next: CitedContent): boolean {
-  const getCitationIds = ({ citations }: CitedContent) => citations.map(({ key, id }) => `${key} ${id}`).join()
-  return (
-    previous.content === next.content &&
-    (previous.citations === next.citations || getCitationIds(previous) === getCitationIds(next))
-  )
+  if (previous.content !== next.content) return false
+  return previous.citations === next.citations || joinIds(previous.citations) === joinIds(next.citations)
 }
+
+const joinIds = (citations: ReflectionCitation[]) => citations.map(({ key, id }) => `${key} ${id}`).join()
 
 export const ReplyMarkdown = memo(function ReplyMarkdown({ content, citations }: CitedContent) {
   return (

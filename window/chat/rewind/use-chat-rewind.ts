@@ -22,6 +22,7 @@ const rewindDraftWrites = new Map<string, Promise<void>>()
 const rewindGenerations = new Map<string, number>()
 
 const getGeneration = (chatId: string) => rewindGenerations.get(chatId) ?? 0
+const bumpRewindGeneration = (chatId: string) => rewindGenerations.set(chatId, getGeneration(chatId) + 1)
 const getLastDraftWrite = (chatId: string) => rewindDraftWrites.get(chatId)
 
 const LOAD_ERROR = 'The saved rewind could not be loaded.'
@@ -41,12 +42,13 @@ export function useChatRewind(chatId: string) {
       await getLastDraftWrite(chatId)
       const storedState = await getDatabaseApi().chatMessages.getRewind(chatId)
       const cachedState = cache.getQueryData<RewindState | null>(queryKey)
-      return generation !== getGeneration(chatId) && cachedState !== undefined ? cachedState : storedState
+      const isOutdated = generation !== getGeneration(chatId)
+      return isOutdated && cachedState !== undefined ? cachedState : storedState
     },
   })
 
   const updateCachedState = (state: RewindState | null) => {
-    rewindGenerations.set(chatId, getGeneration(chatId) + 1)
+    bumpRewindGeneration(chatId)
     cache.setQueryData<RewindState | null>(queryKey, state)
   }
 

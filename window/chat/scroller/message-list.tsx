@@ -93,22 +93,15 @@ interface ListedMessage {
  * background, a few at a time, so that the page stays responsive.
  */
 function useRenderedRange(messages: ListedMessage[], startAt: string | undefined) {
-  // The first message is remembered by its id, because its index changes when earlier messages are loaded.
-  const [initialRange] = useState(() => {
-    const startIndex = messages.findIndex(({ id }) => id === startAt)
-    if (startIndex >= 0)
-      return { id: startAt, count: countMessagesPerScreen(messages.slice(startIndex)), includesEnd: false }
-    const count = countMessagesPerScreen(messages.toReversed())
-    return { id: messages.at(-count)?.id, count, includesEnd: true }
-  })
+  const [initialRange] = useState(() => findInitialRange(messages, startAt))
   const [includesEnd, setIncludesEnd] = useState(initialRange.includesEnd)
   const [extraCount, setExtraCount] = useState(0)
-  const startIndex = Math.max(
-    0,
-    messages.findIndex(({ id }) => id === initialRange.id),
-  )
-  const from = Math.max(0, startIndex - extraCount)
-  const to = includesEnd ? messages.length : startIndex + initialRange.count + extraCount
+
+  // Find the first message by its id, because its index changes when earlier messages are loaded.
+  const firstIndex = messages.findIndex(({ id }) => id === initialRange.firstId)
+  const initialFrom = Math.max(0, firstIndex)
+  const from = Math.max(0, initialFrom - extraCount)
+  const to = includesEnd ? messages.length : initialFrom + initialRange.count + extraCount
   const hasReachedEnd = to >= messages.length
 
   useEffect(() => {
@@ -118,14 +111,27 @@ function useRenderedRange(messages: ListedMessage[], startAt: string | undefined
   return { from, to }
 }
 
+/** Returns the messages that fill the screen: the ones from `startAt` on, or the last ones if `startAt` isn't found. */
+function findInitialRange(messages: ListedMessage[], startAt: string | undefined) {
+  const startIndex = messages.findIndex(({ id }) => id === startAt)
+  if (startIndex >= 0) {
+    const count = countMessagesPerScreen(messages.slice(startIndex))
+    return { firstId: startAt, count, includesEnd: false }
+  }
+  const count = countMessagesPerScreen(messages.toReversed())
+  return { firstId: messages.at(-count)?.id, count, includesEnd: true }
+}
+
 /** Returns how many of these messages fill a large screen, beginning with the first one. */
 function countMessagesPerScreen(messages: ListedMessage[]): number {
+  let messageCount = 0
   let characterCount = 0
-  const lastIndex = messages.findIndex(({ content }) => {
+  for (const { content } of messages) {
+    messageCount += 1
     characterCount += Math.max(MIN_MESSAGE_CHARACTERS, content.length)
-    return characterCount > SCREEN_CHARACTERS
-  })
-  return lastIndex < 0 ? messages.length : lastIndex + 1
+    if (characterCount > SCREEN_CHARACTERS) break
+  }
+  return messageCount
 }
 
 export function useScrollerState(scroller: MessageScroller) {

@@ -5,15 +5,12 @@
  *
  * While a reply is written, its prompt is the anchor. An empty space below the prompt leaves room for the reply, which
  * then appears without moving anything.
- *
- * Only the user can release the anchor, by scrolling. Scrolling back to the end sets it again. The distance to the end
- * alone doesn't show that the user has scrolled, because it also changes when a message grows.
  */
 
 import { prefersReducedMotion } from '../../ui/motion.ts'
 
-/** What stays in place. `free` means that there is no anchor, because the user has scrolled. */
-type Anchor = { messageId: string } | 'end' | 'free'
+/** What stays in place. `none` if the user has scrolled to read something else. */
+type Anchor = { messageId: string } | 'end' | 'none'
 
 export interface ScrollerState {
   isAtEnd: boolean
@@ -101,7 +98,7 @@ export class MessageScroller {
     this.#composerHeight = height
     if (this.#elements) this.#elements.spacer.style.marginBottom = `${height}px`
     this.#updateLayout()
-    if (wasAtEnd && this.#anchor === 'free') this.#scrollBy(this.#distanceToEnd())
+    if (wasAtEnd && this.#anchor === 'none') this.#scrollBy(this.#distanceToEnd())
   }
 
   /**
@@ -177,7 +174,7 @@ export class MessageScroller {
 
   /** Returns how many pixels to scroll down until the anchor is in its place. Negative numbers mean up. */
   #distanceToAnchor(): number {
-    if (this.#anchor === 'free') return 0
+    if (this.#anchor === 'none') return 0
     return this.#anchor === 'end' ? this.#distanceToEnd() : this.#distanceToMessage(this.#anchor.messageId)
   }
 
@@ -207,9 +204,13 @@ export class MessageScroller {
     return !this.#elements || typeof anchor === 'string' || this.#findMessage(anchor.messageId) !== null
   }
 
+  /**
+   * Called when the user scrolls. `#handleScroll` can't tell that from the distance to the end, because the distance
+   * also changes when a message grows.
+   */
   #releaseAnchor(): void {
     this.#stopSmoothScroll()
-    this.#anchor = 'free'
+    this.#anchor = 'none'
   }
 
   /** Releases the anchor, because the user may drag the scroll bar or select text beyond the edge of the viewport. */
@@ -222,20 +223,19 @@ export class MessageScroller {
   #handlePointerUp(): void {
     const pressed = this.#pressed
     this.#pressed = undefined
-    if (this.#anchor === 'free' && pressed && pressed.scrollTop === this.#elements?.viewport.scrollTop)
-      this.#anchor = pressed.anchor
+    const hasScrolled = pressed?.scrollTop !== this.#elements?.viewport.scrollTop
+    if (this.#anchor === 'none' && pressed && !hasScrolled) this.#anchor = pressed.anchor
   }
 
   /** Sets an anchor again when the user has scrolled down to the end. */
   #handleScroll(): void {
     const scrollTop = this.#elements?.viewport.scrollTop ?? 0
-    const hasReachedEnd =
-      this.#anchor === 'free' && scrollTop > this.#lastScrollTop && this.#distanceToEnd() < END_TOLERANCE
+    const isScrollingDown = scrollTop > this.#lastScrollTop
     this.#lastScrollTop = scrollTop
-    if (hasReachedEnd) {
-      const isPromptAtTop =
-        this.#answeredPromptId && Math.abs(this.#distanceToMessage(this.#answeredPromptId)) < END_TOLERANCE
-      this.#anchor = isPromptAtTop && this.#answeredPromptId ? { messageId: this.#answeredPromptId } : 'end'
+    if (this.#anchor === 'none' && isScrollingDown && this.#distanceToEnd() < END_TOLERANCE) {
+      const promptId = this.#answeredPromptId
+      const isPromptAtTop = promptId && Math.abs(this.#distanceToMessage(promptId)) < END_TOLERANCE
+      this.#anchor = isPromptAtTop ? { messageId: promptId } : 'end'
     }
     this.#updateState()
   }

@@ -5,8 +5,7 @@ export const PROMPT_NOT_SAVED_MESSAGE = "We couldn't save your message. Please t
 export const NO_REPLY_MESSAGE = "Orvale couldn't respond just now. Please try again."
 
 export function toChatErrorMessage(error: unknown): string {
-  const message = error instanceof Error ? error.message : ''
-  return /failed to fetch|network|offline|connection|timeout|timed out/i.test(message)
-    ? NO_CONNECTION_MESSAGE
-    : NO_REPLY_MESSAGE
+  const reason = error instanceof Error ? error.message : ''
+  const isConnectionError = /failed to fetch|network|offline|connection|timeout|timed out/i.test(reason)
+  return isConnectionError ? NO_CONNECTION_MESSAGE : NO_REPLY_MESSAGE
 }

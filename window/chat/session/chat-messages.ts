@@ -21,15 +21,18 @@ export const PENDING_REPLY_ID = '__streaming__'
 
 const viewMessages = new WeakMap<ReflectionMessageRecord, ChatViewMessage | null>()
 
-/**
- * Returns the same object whenever it is called with the same record, so that React doesn't render the message again.
- */
+/** Returns the messages that the conversation shows. */
 export function toChatViewMessages(records: ReflectionMessageRecord[]): ChatViewMessage[] {
-  return records.flatMap((record) => {
-    const message = viewMessages.has(record) ? viewMessages.get(record) : toChatViewMessage(record)
-    viewMessages.set(record, message ?? null)
-    return message ?? []
-  })
+  return records.map(getCachedViewMessage).filter((message) => message !== null)
+}
+
+/** Returns the same object each time for the same record, so that React doesn't render the message again. */
+function getCachedViewMessage(record: ReflectionMessageRecord): ChatViewMessage | null {
+  const cachedMessage = viewMessages.get(record)
+  if (cachedMessage !== undefined) return cachedMessage
+  const message = toChatViewMessage(record)
+  viewMessages.set(record, message)
+  return message
 }
 
 /**

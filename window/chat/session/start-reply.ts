@@ -17,7 +17,7 @@ interface StoredPrompt extends UnansweredPrompt {
 export async function startReply(prompt: StoredPrompt): Promise<ReflectionTurnSnapshot> {
   const { chatId, messageId, model, reasoningEffort, journalMemoryEnabled } = prompt
   const result = await reflect.startTurn({
-    streamId: `reflection-${chatId}-${Date.now().toString(36)}`,
+    streamId: createReflectionStreamId(chatId),
     reflectionId: chatId,
     triggerUserMessageId: messageId,
     model,
@@ -33,9 +33,12 @@ export async function startReply(prompt: StoredPrompt): Promise<ReflectionTurnSn
  * leave before it opens. If the reply can't be started, returns the prompt: the view then tries again and shows the
  * error.
  */
-export function startFirstReply(prompt: StoredPrompt): Promise<UnansweredPrompt | undefined> {
-  return startReply(prompt).then(
-    () => undefined,
-    () => prompt,
-  )
+export async function startFirstReply(prompt: StoredPrompt): Promise<UnansweredPrompt | undefined> {
+  try {
+    await startReply(prompt)
+  } catch {
+    return prompt
+  }
 }
+
+const createReflectionStreamId = (chatId: string) => `reflection-${chatId}-${Date.now().toString(36)}`

@@ -17,13 +17,7 @@ export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
     const updatedIds = new Set<string>()
     let isMounted = true
     const setIsActive = (id: string, isActive: boolean) =>
-      setActiveIds((currentIds) => {
-        if (currentIds.has(id) === isActive) return currentIds
-        const nextIds = new Set(currentIds)
-        if (isActive) nextIds.add(id)
-        else nextIds.delete(id)
-        return nextIds
-      })
+      setActiveIds((currentIds) => addOrRemoveId(currentIds, id, isActive))
 
     setActiveIds((currentIds) => {
       const remainingIds = [...currentIds].filter((id) => trackedIds.includes(id))
@@ -39,7 +33,9 @@ export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
     )
     for (const id of trackedIds) {
       reflect.getTurn(id).then(
-        (turn) => isMounted && !updatedIds.has(id) && setIsActive(id, isRunning(turn)),
+        (turn) => {
+          if (isMounted && !updatedIds.has(id)) setIsActive(id, isRunning(turn))
+        },
         () => {},
       )
     }
@@ -50,4 +46,13 @@ export function useActiveTurnTracker(chatIds: string[]): ReadonlySet<string> {
   }, [cache, joinedIds])
 
   return activeIds
+}
+
+/** Adds an id to a set or removes it. Returns the same set if nothing changes, so that React doesn't render again. */
+function addOrRemoveId(ids: ReadonlySet<string>, id: string, shouldContain: boolean): ReadonlySet<string> {
+  if (ids.has(id) === shouldContain) return ids
+  const nextIds = new Set(ids)
+  if (shouldContain) nextIds.add(id)
+  else nextIds.delete(id)
+  return nextIds
 }

@@ -148,7 +148,7 @@ export function useChatSession(chatId: string) {
     isLoading: chat.isPending || messageQuery.isPending,
     /** True until all messages have been loaded once. A long reflection is loaded in parts, beginning at its end. */
     isLoadingHistory: !isHistoryLoaded,
-    /** Whether the reflection can't be shown because loading it has failed. The user can't send prompts then. */
+    /** Whether the reflection could not be loaded. The user can't send prompts then. */
     hasLoadError: (chat.isError && !chat.data) || (messageQuery.isError && !messageQuery.data),
     reload: () => {
       void chat.refetch()
@@ -186,7 +186,9 @@ function useTurnSnapshots(chatId: string, onSnapshot: (snapshot: ReflectionTurnS
       onSnapshot(snapshot)
     })
     reflect.getTurn(chatId).then(
-      (snapshot) => isMounted && !hasNewSnapshot && snapshot && onSnapshot(snapshot),
+      (latestSnapshot) => {
+        if (latestSnapshot && isMounted && !hasNewSnapshot) onSnapshot(latestSnapshot)
+      },
       () => {},
     )
     return () => {
@@ -202,18 +204,23 @@ function useTurnSnapshots(chatId: string, onSnapshot: (snapshot: ReflectionTurnS
  */
 function cacheStoredReply(cache: QueryClient, snapshot: ReflectionTurnSnapshot): void {
   const { reflectionId, triggerUserMessageId, assistantMessage } = snapshot
+  if (!assistantMessage) return
   const queryKey = queryKeys.reflections.messages(reflectionId)
   const cachedMessages = cache.getQueryData<ReflectionMessageRecord[]>(queryKey)
-  if (!assistantMessage || cachedMessages?.some(({ id }) => id === assistantMessage.id)) return
-  const { reflectionId: reflection_id, ...message } = assistantMessage
-  if (cachedMessages?.at(-1)?.id !== triggerUserMessageId) void cache.invalidateQueries({ queryKey })
-  else addCachedMessage(cache, { ...message, reflection_id, message_kind: 'message' })
+  if (cachedMessages?.some(({ id }) => id === assistantMessage.id)) return
+
+  const isPromptLast = cachedMessages?.at(-1)?.id === triggerUserMessageId
+  if (isPromptLast) {
+    const { reflectionId: reflection_id, ...message } = assistantMessage
+    addCachedMessage(cache, { ...message, reflection_id, message_kind: 'message' })
+  } else void cache.invalidateQueries({ queryKey })
 }
 
+/** Returns the error for the user. Only the text about a reflection that is too long comes from the main process. */
 function toSessionError({ error }: ReflectionTurnSnapshot): ChatSessionError | null {
   if (!error) return null
-  const { code, message, userMessageId } = error
-  return { message: code === 'context_too_large' ? message : NO_REPLY_MESSAGE, userMessageId }
+  const message = error.code === 'context_too_large' ? error.message : NO_REPLY_MESSAGE
+  return { message, userMessageId: error.userMessageId }
 }
 
 function toPendingMessage({ content, citations }: ReplyState, model: string): ChatViewMessage {
