@@ -40,8 +40,9 @@ function LayoutContent() {
   const [isSearchOpen, setSearchOpen] = useState(false)
   const toggleSidebar = useCallback(() => setSidebarOpen((isOpen) => !isOpen), [])
   const openSearch = useCallback(() => setSearchOpen(true), [])
-  const openSettings = useOpenSettings()
   const navigate = useNavigate()
+  const openSettings = useCallback(() => void navigate({ to: '/settings', search: {} }), [navigate])
+  useOpenSettingsEvent()
   const router = useRouter()
   // Close the search before another page opens. Otherwise it would cover the field that gets the focus on that page,
   // and Escape would no longer close it.
@@ -90,19 +91,15 @@ function LayoutContent() {
   )
 }
 
-/**
- * Returns a function that opens the settings. Also opens them when another part of the program asks for it, such as the
- * menu of the operating system.
- */
-function useOpenSettings(): () => void {
+/** Opens the settings when another part of the program asks for it, such as the menu of the operating system. */
+function useOpenSettingsEvent(): void {
   const navigate = useNavigate()
   useEffect(() => {
-    const open = ({ detail }: CustomEvent<OpenSettingsDetail | null>) =>
+    const openSettings = ({ detail }: CustomEvent<OpenSettingsDetail | null>) =>
       void navigate({ to: '/settings', search: { section: detail?.section } })
-    window.addEventListener(OPEN_SETTINGS_EVENT, open as EventListener)
-    return () => window.removeEventListener(OPEN_SETTINGS_EVENT, open as EventListener)
+    window.addEventListener(OPEN_SETTINGS_EVENT, openSettings as EventListener)
+    return () => window.removeEventListener(OPEN_SETTINGS_EVENT, openSettings as EventListener)
   }, [navigate])
-  return useCallback(() => void navigate({ to: '/settings', search: {} }), [navigate])
 }
 
 const findInPagePaths = ['/journal', '/timeline', '/threads', '/settings']
@@ -120,7 +117,9 @@ function ActivePeekDialog() {
       return <ThreadPeekDialog key={activePeek.threadId} threadId={activePeek.threadId} closePage={closePeek} />
     case 'reflection': {
       const { reflectionId, messageId } = activePeek
-      return <ChatPeekDialog key={reflectionId} {...{ reflectionId, messageId }} closePage={closePeek} />
+      return (
+        <ChatPeekDialog key={reflectionId} reflectionId={reflectionId} messageId={messageId} closePage={closePeek} />
+      )
     }
     case 'entry':
       return <EntryPeekDialog key={activePeek.date} date={activePeek.date} closePage={closePeek} />

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 import { TitleBar } from './title-bar/title-bar.tsx'
 
 /**
- * The layout of all screens outside the open journal, such as the sign-in. Their content is centred below the title
- * bar. With `fullBleed`, it fills the whole window instead, and has to scroll by itself.
+ * The layout of all screens outside the open journal, such as the sign-in. The content is centred below the title bar.
+ * With `fullBleed`, it fills the whole window instead, and must provide its own scrolling.
  */
 export function FullScreenFrame({ fullBleed = false, children }: { fullBleed?: boolean; children: ReactNode }) {
   if (fullBleed) {

@@ -1,4 +1,13 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  type RefObject,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { TitleBar } from './title-bar/title-bar.tsx'
 import { useTitleBarChatsSlot } from './title-bar/title-bar-slots.tsx'
 import { noDragStyle } from './title-bar/window-drag.ts'
@@ -23,21 +32,21 @@ interface JournalSplitLayoutProps {
 /** Shows a day and the chats beside it. The user can drag the line between them. */
 export function JournalSplitLayout({ children, ...titleBar }: JournalSplitLayoutProps) {
   const chats = useTitleBarChatsSlot()
-  const { root, isWide, width, maximum, resize } = useChatPanelWidth()
+  const { layoutRef, isWide, width, maxWidth, resize } = useChatPanelWidth()
   const [isDragging, setDragging] = useState(false)
   const isSplit = chats !== undefined && isWide
   const columnWidth = isWide ? `${width}px` : '50%'
 
   return (
     <div
-      ref={root}
+      ref={layoutRef}
       data-still={isDragging || undefined}
       className="group/split @container/journal relative flex h-full flex-col"
-      style={{ '--chats': chats ? columnWidth : '0px' } as React.CSSProperties}
+      style={{ '--chats': chats ? columnWidth : '0px' } as CSSProperties}
     >
       <TitleBar {...titleBar} chatTabs={chats} />
       <div className="min-h-0 flex-1 pt-(--notice-room)">{children}</div>
-      {isSplit && <ResizeHandle {...{ width, maximum, resize, setDragging }} panelId={chats.panelId} layout={root} />}
+      {isSplit && <ResizeHandle {...{ layoutRef, width, maxWidth, resize, setDragging }} panelId={chats.panelId} />}
     </div>
   )
 }
@@ -47,53 +56,67 @@ export function JournalSplitLayout({ children, ...titleBar }: JournalSplitLayout
  * panel is narrower. It gets the chosen width again when there is enough space.
  */
 function useChatPanelWidth() {
-  const root = useRef<HTMLDivElement>(null)
+  const layoutRef = useRef<HTMLDivElement>(null)
+  const { layoutWidth, isWide } = useLayoutWidth(layoutRef)
   const [chosenWidth, setChosenWidth] = useState(DEFAULT_CHAT_PANEL_WIDTH)
-  const [layout, setLayout] = useState({ width: 0, isWide: false })
+
+  const maxWidth = Math.max(CHAT_PANEL_MIN_WIDTH, layoutWidth - JOURNAL_MAIN_MIN_WIDTH)
+  const resize = (width: number) => {
+    const allowedWidth = Math.max(CHAT_PANEL_MIN_WIDTH, Math.min(width, maxWidth))
+    setChosenWidth(Math.round(allowedWidth))
+  }
+  return { layoutRef, isWide, width: Math.min(chosenWidth, maxWidth), maxWidth, resize }
+}
+
+/** Measures the layout. `isWide` tells whether there is enough space for the chats beside the day. */
+function useLayoutWidth(layoutRef: RefObject<HTMLElement | null>) {
+  const [layout, setLayout] = useState({ layoutWidth: 0, isWide: false })
 
   useLayoutEffect(() => {
-    const element = root.current
+    const element = layoutRef.current
     if (!element) return
     const measure = () => {
-      const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16
-      const width = element.clientWidth
-      setLayout((now) => (now.width === width ? now : { width, isWide: width >= SPLIT_MIN_WIDTH_REM * rem }))
+      const layoutWidth = element.clientWidth
+      const pixelsPerRem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16
+      const isWide = layoutWidth >= SPLIT_MIN_WIDTH_REM * pixelsPerRem
+      setLayout((previous) => (previous.layoutWidth === layoutWidth ? previous : { layoutWidth, isWide }))
     }
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(element)
     return () => observer.disconnect()
-  }, [])
+  }, [layoutRef])
 
-  const maximum = Math.max(CHAT_PANEL_MIN_WIDTH, layout.width - JOURNAL_MAIN_MIN_WIDTH)
-  return {
-    root,
-    isWide: layout.isWide,
-    maximum,
-    width: Math.min(chosenWidth, maximum),
-    resize: (width: number) => setChosenWidth(Math.round(Math.max(CHAT_PANEL_MIN_WIDTH, Math.min(width, maximum)))),
-  }
+  return layout
 }
 
 interface ResizeHandleProps {
   panelId: string
-  layout: React.RefObject<HTMLElement | null>
+  layoutRef: RefObject<HTMLElement | null>
   width: number
-  maximum: number
+  maxWidth: number
   resize: (width: number) => void
   setDragging: (isDragging: boolean) => void
 }
 
-function ResizeHandle({ panelId, layout, width, maximum, resize, setDragging }: ResizeHandleProps) {
+/** The line between the day and the chats, which the user can move by mouse or with the arrow keys. */
+function ResizeHandle({ panelId, layoutRef, width, maxWidth, resize, setDragging }: ResizeHandleProps) {
   const dragStart = useRef<{ x: number; width: number }>(undefined)
 
   const startDrag = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0 || dragStart.current || !layout.current) return
-    const { left, width: thickness } = event.currentTarget.getBoundingClientRect()
-    dragStart.current = { x: event.clientX, width: layout.current.getBoundingClientRect().right - left - thickness / 2 }
+    if (event.button !== 0 || dragStart.current || !layoutRef.current) return
+    const handle = event.currentTarget.getBoundingClientRect()
+    const handleCentre = handle.left + handle.width / 2
+    const panelWidth = layoutRef.current.getBoundingClientRect().right - handleCentre
+    dragStart.current = { x: event.clientX, width: panelWidth }
     event.currentTarget.setPointerCapture(event.pointerId)
     setDragging(true)
-    resize(dragStart.current.width)
+    resize(panelWidth)
+  }
+  const drag = (event: PointerEvent) => {
+    if (!dragStart.current) return
+    const movedLeftBy = dragStart.current.x - event.clientX
+    resize(dragStart.current.width + movedLeftBy)
   }
   const endDrag = () => {
     dragStart.current = undefined
@@ -115,14 +138,12 @@ function ResizeHandle({ panelId, layout, width, maximum, resize, setDragging }: 
       aria-orientation="vertical"
       aria-controls={panelId}
       aria-valuemin={CHAT_PANEL_MIN_WIDTH}
-      aria-valuemax={maximum}
+      aria-valuemax={maxWidth}
       aria-valuenow={width}
       aria-valuetext={`${width} pixels`}
       style={noDragStyle}
       onPointerDown={startDrag}
-      onPointerMove={({ clientX }) =>
-        dragStart.current && resize(dragStart.current.width + dragStart.current.x - clientX)
-      }
+      onPointerMove={drag}
       onLostPointerCapture={endDrag}
       onKeyDown={resizeByKey}
       className="absolute inset-y-0 right-(--chats) z-20 w-2 translate-x-1/2 cursor-col-resize touch-none rounded-mark transition-colors hover:bg-hover"

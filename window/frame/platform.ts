@@ -2,7 +2,8 @@ import type { ShellApi } from '#shared/bridge/apis.ts'
 import type { WindowState } from '#shared/window-state.ts'
 
 /**
- * Returns the functions of the desktop program around the page. Undefined if the page is opened in an ordinary browser.
+ * Returns the API that controls the window, for example to close it. Undefined if the page is opened in an ordinary
+ * browser.
  */
 export const getShellApi = (): ShellApi | undefined => globalThis.shellAPI
 

@@ -7,15 +7,16 @@ const DIALOGS = '[role=dialog], [role=alertdialog]'
  * key would replace that word.
  */
 export function ignoreStraySecondClicks(): void {
-  let clickedElement: Element | undefined
+  let firstClicked: Element | undefined
   let isAccidental = false
   const ignoreIfAccidental = (event: MouseEvent) => {
-    const { type, target, detail } = event
+    const { type, target, detail: clickCount } = event
+    const isFirstClick = clickCount <= 1
     if (type === 'mousedown' && target instanceof Element) {
-      if (detail <= 1) clickedElement = target.closest(CONTROLS) ?? target
-      isAccidental = detail > 1 && clickedElement !== undefined && !isStillInFront(clickedElement, target)
+      if (isFirstClick) firstClicked = target.closest(CONTROLS) ?? target
+      isAccidental = !isFirstClick && firstClicked !== undefined && hasViewChanged(firstClicked, target)
     }
-    if (!isAccidental || detail <= 1) return
+    if (isFirstClick || !isAccidental) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -23,5 +24,7 @@ export function ignoreStraySecondClicks(): void {
     window.addEventListener(type, ignoreIfAccidental, true)
 }
 
-const isStillInFront = (clickedElement: Element, target: Element) =>
-  clickedElement.isConnected && clickedElement.closest(DIALOGS) === target.closest(DIALOGS)
+/** Returns whether the element of the first click is gone, or a dialog has opened or closed since then. */
+function hasViewChanged(firstClicked: Element, secondClicked: Element): boolean {
+  return !firstClicked.isConnected || firstClicked.closest(DIALOGS) !== secondClicked.closest(DIALOGS)
+}

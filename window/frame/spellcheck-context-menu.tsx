@@ -13,21 +13,23 @@ export function SpellcheckContextMenu() {
   return <OpenMenu {...menu} close={() => setMenu(null)} />
 }
 
-const ARROW_DIRECTIONS: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
 const MODIFIER_KEYS = ['Shift', 'Control', 'Alt', 'Meta', 'AltGraph']
 
 function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: SpellingMenu & { close: () => void }) {
   const menu = useRef<HTMLDivElement>(null)
   const [position, setPosition] = useState({ left: 0, top: 0 })
   const [highlightedIndex, setHighlightedIndex] = useState(-1)
-  const choices = [
-    ...dictionarySuggestions.map((word) => ({ label: word, choose: () => window.shellAPI.replaceMisspelling(word) })),
-    ...(misspelledWord
-      ? [{ label: 'Add to dictionary', choose: () => window.shellAPI.addWordToDictionary(misspelledWord) }]
-      : []),
-  ]
 
-  // Runs again for another word, because other items change the size of the menu.
+  const items = dictionarySuggestions.map((word) => ({
+    label: word,
+    run: () => window.shellAPI.replaceMisspelling(word),
+  }))
+  if (misspelledWord)
+    items.push({ label: 'Add to dictionary', run: () => window.shellAPI.addWordToDictionary(misspelledWord) })
+  const lastIndex = items.length - 1
+
+  // Move the menu into the window. This runs again for another word, because its corrections can change the menu's
+  // size.
   useLayoutEffect(() => {
     const { width, height } = menu.current?.getBoundingClientRect() ?? new DOMRect()
     setPosition({ left: keepInWindow(x, width, window.innerWidth), top: keepInWindow(y, height, window.innerHeight) })
@@ -42,18 +44,14 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
   // before they reach that field.
   const handleKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (MODIFIER_KEYS.includes(event.key)) return
-    const direction = ARROW_DIRECTIONS[event.key]
-    const chosen = event.key === 'Enter' ? choices[highlightedIndex] : undefined
-    if (direction)
-      setHighlightedIndex(
-        (Math.max(highlightedIndex, direction > 0 ? -1 : 0) + direction + choices.length) % choices.length,
-      )
-    else if (chosen) void runAndClose(chosen.choose)
-    else close() // any other key closes the menu and is typed as usual
-    if (direction || chosen || event.key === 'Escape') {
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    }
+    const highlightedItem = items[highlightedIndex]
+    if (event.key === 'ArrowDown') setHighlightedIndex(highlightedIndex === lastIndex ? 0 : highlightedIndex + 1)
+    else if (event.key === 'ArrowUp') setHighlightedIndex(highlightedIndex > 0 ? highlightedIndex - 1 : lastIndex)
+    else if (event.key === 'Enter' && highlightedItem) void runAndClose(highlightedItem.run)
+    else if (event.key === 'Escape') close()
+    else return close() // any other key closes the menu and is typed as usual
+    event.preventDefault()
+    event.stopImmediatePropagation()
   })
   useEffect(() => {
     const controller = new AbortController()
@@ -65,8 +63,8 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
     return () => controller.abort()
   }, [])
 
-  async function runAndClose(choose: () => Promise<void>) {
-    await choose().catch((error) => console.error('[SpellcheckContextMenu]', error))
+  async function runAndClose(run: () => Promise<void>) {
+    await run().catch((error) => console.error('[SpellcheckContextMenu]', error))
     close()
   }
 
@@ -79,15 +77,15 @@ function OpenMenu({ x, y, dictionarySuggestions, misspelledWord, close }: Spelli
         style={position}
         onMouseDown={(event) => event.preventDefault()}
       >
-        {choices.map(({ label, choose }, index) => (
+        {items.map(({ label, run }, index) => (
           <Fragment key={label}>
-            {misspelledWord && index > 0 && index === choices.length - 1 && <hr className="mx-2.5 my-1 border-line" />}
+            {misspelledWord && index > 0 && index === lastIndex && <hr className="mx-2.5 my-1 border-line" />}
             <DropdownMenuItemSurface
               role="menuitem"
               tabIndex={-1}
               className="hover:bg-hover"
               data-highlighted={index === highlightedIndex || undefined}
-              onClick={() => runAndClose(choose)}
+              onClick={() => runAndClose(run)}
             >
               {label}
             </DropdownMenuItemSurface>

@@ -2,8 +2,8 @@ import { useCallback, useState } from 'react'
 
 /** Like `useState` for a boolean, but `localStorage` keeps the value for the next start. */
 export function useStoredFlag(key: string, defaultValue: boolean): [boolean, (flag: boolean) => void] {
-  const [flag, setFlag] = useState(() => readFlag(key, defaultValue))
-  const change = useCallback(
+  const [flag, setFlag] = useState(() => readStoredFlag(key, defaultValue))
+  const setAndStoreFlag = useCallback(
     (newValue: boolean) => {
       setFlag(newValue)
       try {
@@ -14,12 +14,13 @@ export function useStoredFlag(key: string, defaultValue: boolean): [boolean, (fl
     },
     [key],
   )
-  return [flag, change]
+  return [flag, setAndStoreFlag]
 }
 
-function readFlag(key: string, defaultValue: boolean): boolean {
+function readStoredFlag(key: string, defaultValue: boolean): boolean {
   try {
-    return (localStorage.getItem(key) ?? String(defaultValue)) === 'true'
+    const storedText = localStorage.getItem(key)
+    return storedText === null ? defaultValue : storedText === 'true'
   } catch {
     return defaultValue
   }

@@ -6,14 +6,15 @@ type Shortcuts = Partial<Record<string, () => void>>
 
 /** Calls the action of a pressed shortcut, and keeps the browser from handling that shortcut itself. */
 export function useShortcuts(shortcuts: Shortcuts): void {
-  const current = useRef(shortcuts)
+  const latestShortcuts = useRef(shortcuts)
   useEffect(() => {
-    current.current = shortcuts
+    latestShortcuts.current = shortcuts
   })
   useEffect(() => {
     const handleKeyDown = (event: KeyboardEvent) => {
-      const action = (event.metaKey || event.ctrlKey) && current.current[shortcutKey(event)]
-      if (!action) return
+      const hasModifier = event.metaKey || event.ctrlKey
+      const action = latestShortcuts.current[shortcutKey(event)]
+      if (!hasModifier || !action) return
       event.preventDefault()
       action()
     }

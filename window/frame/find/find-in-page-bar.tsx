@@ -11,15 +11,12 @@ import {
   setFindHighlights,
 } from './find-in-page.ts'
 
-const NO_MATCHES = { matches: [] as Range[], active: 0 }
-
 /** The search field that finds text on the current page. Control+F opens it while `enabled` is true. */
 export function FindInPageBar({ enabled }: { enabled: boolean }) {
   const [isOpen, setOpen] = useState(false)
   const [query, setQuery] = useState('')
   /** How often the shortcut was pressed. Each time, the field gets the focus and its text is selected. */
   const [shortcutCount, setShortcutCount] = useState(0)
-  const [{ matches, active }, setMatches] = useState(NO_MATCHES)
   const field = useRef<HTMLInputElement>(null)
   const focusedBefore = useRef<Element>(null)
   const isShown = enabled && isOpen
@@ -28,8 +25,7 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
   useEffect(() => {
     if (!enabled) return
     const handleKeyDown = (event: globalThis.KeyboardEvent) => {
-      const isShortcut = (event.metaKey || event.ctrlKey) && !event.altKey && shortcutKey(event).toLowerCase() === 'f'
-      if (!isShortcut || event.defaultPrevented) return
+      if (!isFindShortcut(event) || event.defaultPrevented) return
       event.preventDefault()
       const focused = document.activeElement
       if (focused !== field.current) focusedBefore.current = focused
@@ -51,27 +47,14 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
     field.current?.select()
   }, [shortcutCount])
 
-  // Searches again each time the shortcut is pressed, because the page may have changed since then.
-  useEffect(() => {
-    if (!isShown) return setMatches(NO_MATCHES)
-    const frame = requestAnimationFrame(() => {
-      const found = findTextMatches(document.body, query)
-      setMatches({ matches: found, active: Math.min(found.length, 1) })
-    })
-    return () => cancelAnimationFrame(frame)
-  }, [isShown, query, shortcutCount])
-
-  useEffect(() => {
-    setFindHighlights(matches, active)
-    return clearFindHighlights
-  }, [matches, active])
-
-  const goToMatch = (offset: 1 | -1) => {
-    if (matches.length === 0) return
-    const next = ((active - 1 + offset + matches.length) % matches.length) + 1
-    setMatches({ matches, active: next })
-    const match = matches[next - 1]
-    if (match) scrollMatchIntoView(match)
+  const { matchCount, activeNumber, scrollToMatch } = useTextMatches(isShown, query, shortcutCount)
+  const hasMatches = matchCount > 0
+  const goToNext = () => {
+    scrollToMatch(activeNumber < matchCount ? activeNumber + 1 : 1)
+    field.current?.focus()
+  }
+  const goToPrevious = () => {
+    scrollToMatch(activeNumber > 1 ? activeNumber - 1 : matchCount)
     field.current?.focus()
   }
 
@@ -85,14 +68,15 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
     if (event.nativeEvent.isComposing || (event.key !== 'Escape' && event.key !== 'Enter')) return
     event.preventDefault()
     if (event.key === 'Escape') close()
-    else goToMatch(event.shiftKey ? -1 : 1)
+    else if (event.shiftKey) goToPrevious()
+    else goToNext()
   }
 
   if (!isShown) return null
   // The bar is above everything else, even above toasts, which would cover the typed text.
   //
-  // An open dialog hides the rest of the page from screen readers, but not elements that are added later. The `key`
-  // therefore adds a new bar to the page each time the shortcut is pressed.
+  // While a dialog is open, screen readers ignore everything that was on the page before it. The new `key` therefore
+  // makes React add the bar to the page again each time the shortcut is pressed.
   return createPortal(
     <search
       key={shortcutCount}
@@ -111,12 +95,12 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
         className="h-full min-w-0 flex-1 bg-transparent outline-none"
       />
       <span aria-live="polite" className="px-1.5 text-note text-ink-faint tabular-nums">
-        {hasQuery && `${active} of ${matches.length}`}
+        {hasQuery && `${activeNumber} of ${matchCount}`}
       </span>
-      <BarButton label="Previous result" disabled={matches.length === 0} onClick={() => goToMatch(-1)}>
+      <BarButton label="Previous result" disabled={!hasMatches} onClick={goToPrevious}>
         <ChevronUp />
       </BarButton>
-      <BarButton label="Next result" disabled={matches.length === 0} onClick={() => goToMatch(1)}>
+      <BarButton label="Next result" disabled={!hasMatches} onClick={goToNext}>
         <ChevronDown />
       </BarButton>
       <BarButton label="Close find" onClick={close}>
@@ -125,6 +109,44 @@ export function FindInPageBar({ enabled }: { enabled: boolean }) {
     </search>,
     document.body,
   )
+}
+
+function isFindShortcut(event: globalThis.KeyboardEvent): boolean {
+  const hasModifier = (event.metaKey || event.ctrlKey) && !event.altKey
+  return hasModifier && shortcutKey(event).toLowerCase() === 'f'
+}
+
+const NO_MATCHES = { matches: [] as Range[], activeNumber: 0 }
+
+/**
+ * Finds and highlights the query on the page while the bar is shown. `activeNumber` is the number of the selected match,
+ * or 0 if there are no matches. Another `refreshKey` repeats the search, because the page may have changed.
+ */
+function useTextMatches(isShown: boolean, query: string, refreshKey: number) {
+  const [{ matches, activeNumber }, setMatches] = useState(NO_MATCHES)
+
+  useEffect(() => {
+    if (!isShown) return setMatches(NO_MATCHES)
+    const frame = requestAnimationFrame(() => {
+      const newMatches = findTextMatches(document.body, query)
+      setMatches({ matches: newMatches, activeNumber: newMatches.length > 0 ? 1 : 0 })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isShown, query, refreshKey])
+
+  useEffect(() => {
+    setFindHighlights(matches, activeNumber)
+    return clearFindHighlights
+  }, [matches, activeNumber])
+
+  const scrollToMatch = (number: number) => {
+    const match = matches[number - 1]
+    if (!match) return
+    setMatches({ matches, activeNumber: number })
+    scrollMatchIntoView(match)
+  }
+
+  return { matchCount: matches.length, activeNumber, scrollToMatch }
 }
 
 interface BarButtonProps {

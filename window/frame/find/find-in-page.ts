@@ -19,10 +19,10 @@ export function findTextMatches(root: Node, query: string): Range[] {
   const searchText = query.trim()
   if (!searchText) return []
   const matches: Range[] = []
-  const textNodes = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
-  for (let textNode = textNodes.nextNode(); textNode; textNode = textNodes.nextNode()) {
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  for (let textNode = walker.nextNode(); textNode; textNode = walker.nextNode()) {
     const ranges = findIgnoringCase(textNode.nodeValue ?? '', searchText)
-    if (ranges.length === 0 || !isVisible(textNode.parentElement)) continue
+    if (ranges.length === 0 || !isSearchable(textNode.parentElement)) continue
     for (const { start, end } of ranges) {
       const match = new Range()
       match.setStart(textNode, start)
@@ -33,7 +33,7 @@ export function findTextMatches(root: Node, query: string): Range[] {
   return matches
 }
 
-const isVisible = (element: Element | null) =>
+const isSearchable = (element: Element | null) =>
   element !== null && !element.closest(findIgnoreSelector) && element.checkVisibility({ visibilityProperty: true })
 
 /**
@@ -42,9 +42,9 @@ const isVisible = (element: Element | null) =>
  */
 export function setFindHighlights(matches: Range[], activeNumber: number): void {
   clearFindHighlights()
-  const active = matches[activeNumber - 1]
+  const activeMatch = matches[activeNumber - 1]
   if (matches.length > 0) CSS.highlights?.set(FIND_HIGHLIGHT_NAME, new Highlight(...matches))
-  if (active) CSS.highlights?.set(FIND_ACTIVE_HIGHLIGHT_NAME, new Highlight(active))
+  if (activeMatch) CSS.highlights?.set(FIND_ACTIVE_HIGHLIGHT_NAME, new Highlight(activeMatch))
 }
 
 export function clearFindHighlights(): void {
@@ -63,6 +63,7 @@ const MAX_SELECTION_LENGTH = 80
  * has several lines.
  */
 export function selectionAsFindQuery(): string {
-  const selected = getSelection()?.toString().trim() ?? ''
-  return selected.length > MAX_SELECTION_LENGTH || /[\r\n]/.test(selected) ? '' : selected
+  const selectedText = getSelection()?.toString().trim() ?? ''
+  const hasSeveralLines = /[\r\n]/.test(selectedText)
+  return hasSeveralLines || selectedText.length > MAX_SELECTION_LENGTH ? '' : selectedText
 }

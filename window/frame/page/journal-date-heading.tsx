@@ -46,10 +46,13 @@ interface EntryCalendarProps {
 /** A calendar with a dot below each day that has an entry. */
 function EntryCalendar({ selected, onSelect, weekStartsOn }: EntryCalendarProps) {
   const [month, setMonth] = useState(() => startOfMonth(selected))
-  const { data: entries = [] } = useEntriesMetadataInRange(toDayKey(month), toDayKey(endOfMonth(addMonths(month, 4))), {
+  // Also load the next four months. Their dots are then visible at once when the user goes to the next month.
+  const lastDay = endOfMonth(addMonths(month, 4))
+  const { data: entries = [] } = useEntriesMetadataInRange(toDayKey(month), toDayKey(lastDay), {
     preservePreviousData: true,
   })
   const daysWithEntry = new Set(entries.map((entry) => entry.entry_date))
+  const hasDot = (day: Date) => isSameMonth(day, month) && daysWithEntry.has(toDayKey(day))
 
   return (
     <Calendar
@@ -60,7 +63,7 @@ function EntryCalendar({ selected, onSelect, weekStartsOn }: EntryCalendarProps)
       month={month}
       onMonthChange={setMonth}
       weekStartsOn={weekStartsOn}
-      modifiers={{ written: (day) => isSameMonth(day, month) && daysWithEntry.has(toDayKey(day)) }}
+      modifiers={{ written: hasDot }}
       modifiersClassNames={{
         written:
           'relative after:pointer-events-none after:absolute after:bottom-1 after:left-1/2 after:size-1 after:-translate-x-1/2 after:rounded-full after:bg-ink-faint after:forced-color-adjust-none not-forced-colors:has-[[data-selected-single]]:after:bg-on-pen',

@@ -26,6 +26,7 @@ export interface OverviewPanelState {
   /** Ref for the page's outer element. Its width decides whether the panel can float beside the text. */
   containerRef: RefObject<HTMLDivElement | null>
   isOpen: boolean
+  /** Whether the panel can float beside the text. */
   isDesktop: boolean
   onOpenChange: (isOpen: boolean) => void
 }
@@ -43,8 +44,8 @@ export function useOverviewPanelState(storageKey = 'journal.dayOverviewOpen'): O
     const container = containerRef.current
     if (!container) return
     const measure = () => {
-      const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16
-      setDesktop(container.clientWidth >= OVERVIEW_DESKTOP_MIN_WIDTH_REM * rem)
+      const pixelsPerRem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) || 16
+      setDesktop(container.clientWidth >= OVERVIEW_DESKTOP_MIN_WIDTH_REM * pixelsPerRem)
     }
     measure()
     const observer = new ResizeObserver(measure)
@@ -66,12 +67,15 @@ interface OverviewPanelProps {
 }
 
 export function OverviewPanel({ id, title, description, isDesktop, onClose, children }: OverviewPanelProps) {
-  return isDesktop ? (
-    <FloatingPanel id={id} title={title} onClose={onClose}>
-      {children}
-    </FloatingPanel>
-  ) : (
-    <Sheet open onOpenChange={(open) => open || onClose()}>
+  if (isDesktop) {
+    return (
+      <FloatingPanel id={id} title={title} onClose={onClose}>
+        {children}
+      </FloatingPanel>
+    )
+  }
+  return (
+    <Sheet open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <SheetContent id={id} side="right" showCloseButton={false} className="max-w-64">
         <SheetTitle className="sr-only">{title}</SheetTitle>
         <SheetDescription className="sr-only">{description}</SheetDescription>
@@ -86,7 +90,9 @@ const OPEN_DIALOG_OR_MENU = '[role=dialog], [role=alertdialog], [role=menu], [ro
 function FloatingPanel({ id, title, onClose, children }: Omit<OverviewPanelProps, 'isDesktop' | 'description'>) {
   const { activePeek } = useDetailPeekNavigation()
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'Escape' && !event.defaultPrevented && !document.querySelector(OPEN_DIALOG_OR_MENU)) onClose()
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    const isCovered = document.querySelector(OPEN_DIALOG_OR_MENU) !== null
+    if (!isCovered) onClose()
   })
   useEffect(() => {
     if (activePeek) return

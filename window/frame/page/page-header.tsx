@@ -7,7 +7,7 @@ interface PageHeaderProps {
   actions?: ReactNode
   titleBadge?: ReactNode
   className?: string
-  /** Whether only screen readers get the title. */
+  /** Hides the title from view, but not from screen readers. */
   hideTitle?: boolean
 }
 

@@ -52,7 +52,8 @@ function RenameForm({ thing, name, canBeNameless = false, maxLength, renaming, o
     if (newName === storedName.trim()) onClose()
     else onRename(newName)
   }
-  const label = `${thing.charAt(0).toUpperCase()}${thing.slice(1)} name`
+  const capitalizedThing = thing.charAt(0).toUpperCase() + thing.slice(1)
+  const label = `${capitalizedThing} name`
 
   return (
     <form onSubmit={save} className="contents">

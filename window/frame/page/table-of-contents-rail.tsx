@@ -25,9 +25,12 @@ interface TableOfContentsRailProps {
 function scrollListToButton(button: HTMLElement | null): void {
   const list = button?.closest<HTMLElement>('[data-slot=outline-list]')
   if (!button || !list) return
-  const [{ top, bottom }, frame] = [button.getBoundingClientRect(), list.getBoundingClientRect()]
-  const scale = frame.height / list.offsetHeight || 1 // the list is drawn smaller during its opening animation
-  list.scrollTop += (Math.min(0, top - frame.top) + Math.max(0, bottom - frame.bottom)) / scale
+  const buttonBox = button.getBoundingClientRect()
+  const listBox = list.getBoundingClientRect()
+  const hiddenAbove = Math.max(0, listBox.top - buttonBox.top)
+  const hiddenBelow = Math.max(0, buttonBox.bottom - listBox.bottom)
+  const scale = listBox.height / list.offsetHeight || 1 // the list is drawn smaller during its opening animation
+  list.scrollTop += (hiddenBelow - hiddenAbove) / scale
 }
 
 /**
@@ -48,7 +51,8 @@ export function TableOfContentsRail({
   // Keep the active dash visible when items are added. In a long conversation, older messages are added at the top, and
   // would push the active dash out of view.
   useLayoutEffect(() => {
-    if (items.length > 0) scrollListToButton(rail.current?.querySelector<HTMLElement>('[aria-current]') ?? null)
+    const activeButton = rail.current?.querySelector<HTMLElement>('[aria-current]')
+    if (items.length > 0 && activeButton) scrollListToButton(activeButton)
   }, [items.length])
   if (items.length === 0) return null
 

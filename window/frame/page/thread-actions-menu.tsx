@@ -17,56 +17,59 @@ interface ThreadActionsMenuProps {
 }
 
 export function ThreadActionsMenu({ thread, menuItems, onDeleted }: ThreadActionsMenuProps) {
-  const [dialog, setDialog] = useState<'rename' | 'delete'>()
-  const close = () => setDialog(undefined)
+  const [shownDialog, setShownDialog] = useState<'rename' | 'delete'>()
+  const closeDialog = () => setShownDialog(undefined)
   // The menu owns this mutation, and not the dialog. This way, `onDeleted` is called even if the user closes the dialog
   // before the thread is deleted.
   const deletion = useDeleteThread()
   const renaming = useUpdateThread()
-  const open = (next: 'rename' | 'delete') => {
-    const { isError, reset } = next === 'rename' ? renaming : deletion
-    if (isError) reset()
-    setDialog(next)
+
+  const showRenameDialog = () => {
+    if (renaming.isError) renaming.reset() // remove the error of an earlier attempt
+    setShownDialog('rename')
   }
+  const showDeletionDialog = () => {
+    if (deletion.isError) deletion.reset()
+    setShownDialog('delete')
+  }
+  const renameThread = (name: string) => renaming.mutate({ id: thread.id, name }, { onSuccess: closeDialog })
+  const deleteThread = () => {
+    const onSuccess = () => {
+      closeDialog()
+      onDeleted()
+    }
+    deletion.mutate({ id: thread.id }, { onSuccess })
+  }
+
   return (
     <>
       <ActionsMenu label="More thread actions">
-        <DropdownMenuItem onClick={() => open('rename')}>
+        <DropdownMenuItem onClick={showRenameDialog}>
           <Pencil /> Rename
         </DropdownMenuItem>
         {menuItems}
         <DropdownMenuSeparator />
-        <DropdownMenuItem variant="destructive" onClick={() => open('delete')}>
+        <DropdownMenuItem variant="destructive" onClick={showDeletionDialog}>
           <Trash2 /> Delete thread
         </DropdownMenuItem>
       </ActionsMenu>
       <RenameDialog
-        isOpen={dialog === 'rename'}
-        onClose={close}
+        isOpen={shownDialog === 'rename'}
+        onClose={closeDialog}
         thing="thread"
         name={thread.name}
         canBeNameless
         renaming={renaming}
-        onRename={(name) => renaming.mutate({ id: thread.id, name }, { onSuccess: close })}
+        onRename={renameThread}
       />
       <DeletionDialog
-        isOpen={dialog === 'delete'}
-        onClose={close}
+        isOpen={shownDialog === 'delete'}
+        onClose={closeDialog}
         title="Delete thread"
         description="This action cannot be undone. This will permanently delete the thread and remove its data from our servers."
         failure="Couldn't delete this thread. Nothing was changed."
         deletion={deletion}
-        onDelete={() =>
-          deletion.mutate(
-            { id: thread.id },
-            {
-              onSuccess: () => {
-                close()
-                onDeleted()
-              },
-            },
-          )
-        }
+        onDelete={deleteThread}
       />
     </>
   )

@@ -18,12 +18,13 @@ interface PeekDialogShellProps {
   children: ReactNode
 }
 
+/** How many of these dialogs are mounted: two while one replaces another. */
 let openDialogCount = 0
 
 /** The large dialog that shows an item of the journal over the current page. */
 export function PeekDialogShell({ title, description, onClose, children }: PeekDialogShellProps) {
   const [isClosing, setClosing] = useState(false)
-  const [delay] = useState(() => (prefersReducedMotion() ? 0 : PEEK_CLOSE_DELAY_MS))
+  const [closeDelay] = useState(() => (prefersReducedMotion() ? 0 : PEEK_CLOSE_DELAY_MS))
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const heading = useRef<HTMLHeadingElement>(null)
 
@@ -41,7 +42,7 @@ export function PeekDialogShell({ title, description, onClose, children }: PeekD
   const close = () => {
     if (timer.current !== undefined) return
     setClosing(true)
-    timer.current = setTimeout(onClose, delay)
+    timer.current = setTimeout(onClose, closeDelay)
   }
 
   return (

@@ -1,7 +1,7 @@
 import { getRouteApi, useRouter } from '@tanstack/react-router'
 import { createContext, type ReactNode, useContext, useMemo, useRef } from 'react'
 import type { DayKey } from '#shared/day-key.ts'
-import { peekSearch } from '../../search-params.ts'
+import { type PeekSearch, peekSearch } from '../../search-params.ts'
 import { applyPeekTarget, type PeekTarget, parsePeekTarget, peekTargetToRoute } from './peek-target.ts'
 
 export interface PeekNavigation {
@@ -32,15 +32,14 @@ export function DetailPeekNavigationProvider({ children }: { children: ReactNode
 
 function usePeekActions(): Omit<PeekNavigation, 'activePeek'> {
   const router = useRouter()
-  const closedState = useRef<object>(null)
+  const closingState = useRef<object>(null)
 
   return useMemo(() => {
     const isPeekOpen = () => parsePeekTarget(peekSearch(router.latestLocation.search)) !== undefined
 
     /**
      * Opens an item in a dialog over the current page. If such a dialog is already open, the new one replaces it in the
-     * browser's history, so going back once always leads to the page. `mask` shows the URL of the item's own page in
-     * the address bar. If that URL is opened in a new window, it leads to that page.
+     * browser's history, so going back once always leads to the page.
      */
     const open = (target: PeekTarget) => {
       void router.navigate({
@@ -48,18 +47,19 @@ function usePeekActions(): Omit<PeekNavigation, 'activePeek'> {
         search: (search) => applyPeekTarget(search, target),
         hash: true,
         replace: isPeekOpen(),
-        mask: peekTargetToRoute(target),
+        mask: peekTargetToRoute(target), // the window shows the URL of the item's own page
       })
     }
 
     const close = () => {
       const { state } = router.latestLocation
-      // `history.back()` only takes effect later. If it is called twice before that, it also leaves the page below the
-      // dialog.
-      if (!isPeekOpen() || closedState.current === state) return
-      closedState.current = state
-      if (router.history.canGoBack()) router.history.back()
-      else void router.navigate({ to: '.', search: (search) => applyPeekTarget(search), hash: true, replace: true })
+      // `history.back()` only takes effect later. A second call before that would also leave the page below the dialog.
+      const isAlreadyClosing = closingState.current === state
+      if (!isPeekOpen() || isAlreadyClosing) return
+      closingState.current = state
+      if (router.history.canGoBack()) return router.history.back()
+      const searchWithoutPeek = (search: PeekSearch) => applyPeekTarget(search)
+      void router.navigate({ to: '.', search: searchWithoutPeek, hash: true, replace: true })
     }
 
     return {

@@ -37,11 +37,11 @@ export function applyPeekTarget<Search extends PeekSearch>(search: Search, targe
     peekReflectionId: undefined,
     peekReflectionMessageId: undefined,
     peekEntryDate: undefined,
-    ...(target && peekParameters(target)),
+    ...(target && peekSearchParams(target)),
   }
 }
 
-function peekParameters(target: PeekTarget): PeekSearch {
+function peekSearchParams(target: PeekTarget): PeekSearch {
   switch (target.type) {
     case 'moment':
       return { peekMomentId: target.momentId }

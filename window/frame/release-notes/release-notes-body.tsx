@@ -35,8 +35,8 @@ const components: Components = {
  * Returns whether a link may be opened. A user name in a URL can hide where it leads:
  * `https://known.example@other.example` opens `other.example`.
  */
-function isSafeLink(address: string): boolean {
-  const url = URL.parse(address)
+function isSafeLink(href: string): boolean {
+  const url = URL.parse(href)
   return url?.protocol === 'https:' && !url.username && !url.password
 }
 

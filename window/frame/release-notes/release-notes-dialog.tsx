@@ -18,12 +18,12 @@ import { useReleaseNotes } from './use-release-notes.ts'
 export function ReleaseNotesDialog() {
   const { notes, hasUnseenRelease, dismiss } = useReleaseNotes()
   const { hasCompletedInitialCheck, isStaleDraftsToastOpen } = useStaleDraftsToast()
-  const [palette] = useState(() => palettes[Math.floor(Math.random() * palettes.length)] ?? palettes[0])
+  const [palette] = useState(pickRandomPalette)
   const heading = useRef<HTMLHeadingElement>(null)
   const isOpen = useDelayedUntilTypingPause(hasUnseenRelease && hasCompletedInitialCheck && !isStaleDraftsToastOpen)
   if (!notes) return null
   return (
-    <Dialog open={isOpen} onOpenChange={(open) => open || dismiss()}>
+    <Dialog open={isOpen} onOpenChange={(isOpen) => !isOpen && dismiss()}>
       <DialogContent
         unstyled
         showCloseButton={false}
@@ -76,6 +76,11 @@ const palettes: [Palette, ...Palette[]] = [
   { ground: '#5c46b8', gradient: ['#dcaee6', '#7354ca', '#2b2385'], centre: '#30208c', foot: '#140e50' },
   { ground: '#2a62d0', gradient: ['#93cdf8', '#2d6be0', '#1b2ca4'], centre: '#123098', foot: '#0c1660' },
 ]
+
+function pickRandomPalette(): Palette {
+  const index = Math.floor(Math.random() * palettes.length)
+  return palettes[index] ?? palettes[0]
+}
 
 const gradientOptions = {
   timeSpeed: 0.07,

@@ -38,10 +38,15 @@ const releaseNotesSchema = z
     screenshots: z.array(imageSchema).max(10),
   })
   .refine(({ version, screenshots }) => screenshots.every(({ path }) => path.startsWith(`${version}/`)))
-  .refine(({ screenshots }) => new Set(screenshots.map(({ path }) => path)).size === screenshots.length)
+  .refine(({ screenshots }) => !hasDuplicatePaths(screenshots))
 
 export type ReleaseNotes = z.infer<typeof releaseNotesSchema>
 export type ReleaseImage = z.infer<typeof imageSchema>
+
+function hasDuplicatePaths(images: { path: string }[]): boolean {
+  const paths = new Set(images.map(({ path }) => path))
+  return paths.size < images.length
+}
 
 /** Returns the release notes, or null if the record is invalid or belongs to another version. */
 export function validateReleaseNotes(record: unknown, version: string): ReleaseNotes | null {
@@ -79,16 +84,19 @@ export async function fetchReleaseNotes(
 
 const INVALID_RESPONSE = 'Invalid release notes response.'
 
-function parseRows(text: string): unknown[] {
-  if (text.length <= MAX_RESPONSE_LENGTH) {
-    try {
-      const rows: unknown = JSON.parse(text)
-      if (Array.isArray(rows)) return rows
-    } catch {
-      // The text isn't valid JSON, so the error below is thrown.
-    }
+function parseRows(responseText: string): unknown[] {
+  const rows = responseText.length <= MAX_RESPONSE_LENGTH ? parseJson(responseText) : undefined
+  if (!Array.isArray(rows)) throw new Error(INVALID_RESPONSE)
+  return rows
+}
+
+/** Returns undefined if the text isn't valid JSON. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
   }
-  throw new Error(INVALID_RESPONSE)
 }
 
 /** Options for requests that don't reveal who the user is: without cookies, redirects and the browser's cache. */
@@ -104,7 +112,7 @@ export async function fetchReleaseImage(backend: BackendEndpoint, path: string, 
     signal: AbortSignal.any([signal, AbortSignal.timeout(IMAGE_TIMEOUT_MS)]),
   })
   const image = await response.blob()
-  if (!response.ok || image.size > MAX_IMAGE_BYTES || !IMAGE_TYPES.includes(image.type))
-    throw new Error('This is not an image of the release notes.')
+  const isValidImage = response.ok && image.size <= MAX_IMAGE_BYTES && IMAGE_TYPES.includes(image.type)
+  if (!isValidImage) throw new Error('This is not an image of the release notes.')
   return image
 }

@@ -7,21 +7,21 @@ const TYPING_PAUSE_MS = 3000
  * by themselves. They take the focus, so a user who is typing would lose the next words.
  */
 export function useDelayedUntilTypingPause(isDue: boolean): boolean {
-  const [hasPaused, setPaused] = useState(false)
+  const [hasTypingPaused, setTypingPaused] = useState(false)
   useEffect(() => {
     if (!isDue) return
     let timer: ReturnType<typeof setTimeout>
     const restartTimer = () => {
       clearTimeout(timer)
-      timer = setTimeout(() => setPaused(true), TYPING_PAUSE_MS)
+      timer = setTimeout(() => setTypingPaused(true), TYPING_PAUSE_MS)
     }
     restartTimer()
     window.addEventListener('keydown', restartTimer, true)
     return () => {
       clearTimeout(timer)
       window.removeEventListener('keydown', restartTimer, true)
-      setPaused(false)
+      setTypingPaused(false)
     }
   }, [isDue])
-  return hasPaused
+  return hasTypingPaused
 }

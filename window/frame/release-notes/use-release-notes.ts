@@ -30,7 +30,7 @@ export function useReleaseNotes(): ReleaseNotesState {
     refetchOnWindowFocus: ({ state }) => (state.data ? false : 'always'),
     refetchOnReconnect: 'always',
   })
-  const notes = (isReachable && isSuccess && data) || null
+  const notes = isReachable && isSuccess ? data : null
   return {
     notes,
     hasUnseenRelease: isUnseen && notes !== null,

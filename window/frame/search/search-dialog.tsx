@@ -63,7 +63,8 @@ function SearchContent({ open, onOpenChange }: SearchDialogProps) {
   useEffect(() => queueMicrotask(() => field.current?.focus()), [])
   const [query, setQuery] = useState('')
   const [tab, setTab] = useState(ALL)
-  const search = resolveSearchState({ query, debounced: useDebouncedQuery(query.trim()), searchType: tab.value, open })
+  const debounced = useDebouncedQuery(query.trim())
+  const search = resolveSearchState({ query, debounced, searchType: tab.value, open })
   const { hasInput, searchTerm, isTooShortQuery, isWaitingForDebounce, resolvedSort, enabled } = search
   const resultQuery = useGlobalSearch(searchTerm, { type: tab.value, sort: resolvedSort, enabled })
   const openResult = useOpenResult(onOpenChange)
@@ -97,24 +98,7 @@ function SearchContent({ open, onOpenChange }: SearchDialogProps) {
         placeholder="Search your journal…"
         aria-label="Search entries, moments, threads, and chats"
       />
-      <Tabs
-        value={tab.value}
-        onValueChange={(value) => setTab(searchTypeTabs.find((option) => option.value === value) ?? ALL)}
-        onKeyDown={keepKeysFromResultList}
-        className="shrink-0 border-b border-line px-4 pb-3"
-      >
-        <TabsList activateOnFocus aria-label="Search result type">
-          {searchTypeTabs.map(({ value, label, kind }) => {
-            const Icon = kind && sourceKindIcons[kind]
-            return (
-              <TabsTrigger key={value} value={value}>
-                {Icon && <Icon className="size-3.5" />}
-                {label}
-              </TabsTrigger>
-            )
-          })}
-        </TabsList>
-      </Tabs>
+      <SearchTypeTabs tab={tab} onTabChange={setTab} />
       <CommandList
         label={hasInput ? 'Search results' : 'Recent journal items'}
         aria-busy={isLoading}
@@ -158,14 +142,32 @@ function SearchContent({ open, onOpenChange }: SearchDialogProps) {
   )
 }
 
-/** Returns the query as soon as the user stops typing for a moment. An empty query is returned without this delay. */
-function useDebouncedQuery(query: string): string {
-  const [debounced, setDebounced] = useState('')
-  useEffect(() => {
-    const timer = setTimeout(() => setDebounced(query), query ? DEBOUNCE_MS : 0)
-    return () => clearTimeout(timer)
-  }, [query])
-  return debounced
+interface SearchTypeTabsProps {
+  tab: SearchTypeTab
+  onTabChange: (tab: SearchTypeTab) => void
+}
+
+function SearchTypeTabs({ tab, onTabChange }: SearchTypeTabsProps) {
+  return (
+    <Tabs
+      value={tab.value}
+      onValueChange={(value) => onTabChange(searchTypeTabs.find((option) => option.value === value) ?? ALL)}
+      onKeyDown={keepKeysFromResultList}
+      className="shrink-0 border-b border-line px-4 pb-3"
+    >
+      <TabsList activateOnFocus aria-label="Search result type">
+        {searchTypeTabs.map(({ value, label, kind }) => {
+          const Icon = kind && sourceKindIcons[kind]
+          return (
+            <TabsTrigger key={value} value={value}>
+              {Icon && <Icon className="size-3.5" />}
+              {label}
+            </TabsTrigger>
+          )
+        })}
+      </TabsList>
+    </Tabs>
+  )
 }
 
 const resultListKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End', 'Enter']
@@ -173,6 +175,16 @@ const resultListKeys = ['ArrowUp', 'ArrowDown', 'Home', 'End', 'Enter']
 /** Keeps these keys from the result list while a tab has the focus, because the tabs use them as well. */
 function keepKeysFromResultList(event: KeyboardEvent): void {
   if (resultListKeys.includes(event.key)) event.stopPropagation()
+}
+
+/** Returns the query as soon as the user stops typing for a moment. An empty query is returned without this delay. */
+function useDebouncedQuery(query: string): string {
+  const [debouncedQuery, setDebouncedQuery] = useState('')
+  useEffect(() => {
+    const timer = setTimeout(() => setDebouncedQuery(query), query === '' ? 0 : DEBOUNCE_MS)
+    return () => clearTimeout(timer)
+  }, [query])
+  return debouncedQuery
 }
 
 /**

@@ -16,7 +16,8 @@ export function toSearchResultItem({ kind, id, name, date, excerpt, extra }: Sea
   const item = { kind, id, date, excerpt: excerpt || null }
   switch (kind) {
     case 'entry': {
-      const day = (extra && 'entry_date' in extra && extra.entry_date) || date || name
+      const entryDate = extra && 'entry_date' in extra ? extra.entry_date : null
+      const day = entryDate || date || name
       return { ...item, date: day, title: formatDateLabel(day, 'EEEE, MMMM d, yyyy') || name || 'Journal entry' }
     }
     case 'moment':
@@ -28,8 +29,9 @@ export function toSearchResultItem({ kind, id, name, date, excerpt, extra }: Sea
   }
 }
 
-/** Returns null if the text isn't a valid date. */
+/** Formats a date in ISO 8601 or another common format. Returns null if the text isn't a valid date. */
 export function formatDateLabel(text: string, pattern = 'MMMM d, yyyy'): string | null {
-  const date = [parseISO(text), new Date(text)].find(isValid)
-  return date ? format(date, pattern) : null
+  const isoDate = parseISO(text)
+  const date = isValid(isoDate) ? isoDate : new Date(text)
+  return isValid(date) ? format(date, pattern) : null
 }

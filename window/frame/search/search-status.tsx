@@ -30,8 +30,10 @@ export function SearchStatus({ search, isLoading, ...props }: SearchStatusProps)
   )
 }
 
-function StatusMessage({ search, tab, hasFailed, onRetry, onClear }: Omit<SearchStatusProps, 'isLoading'>) {
-  const { icon: Icon, title, text, action } = chooseMessage()
+type MessageProps = Omit<SearchStatusProps, 'isLoading'>
+
+function StatusMessage(props: MessageProps) {
+  const { icon: Icon, title, text, action } = chooseStatusMessage(props)
   return (
     <Empty>
       <EmptyMedia variant="icon">
@@ -48,27 +50,27 @@ function StatusMessage({ search, tab, hasFailed, onRetry, onClear }: Omit<Search
       )}
     </Empty>
   )
+}
 
-  function chooseMessage() {
-    if (search.isTooShortQuery)
-      return { icon: Search, title: 'Keep typing', text: 'Enter at least two characters to search.' }
-    if (hasFailed) {
-      return {
-        icon: CircleAlert,
-        title: 'Couldn’t load your journal',
-        text: 'Please try again in a moment.',
-        action: { label: 'Try again', run: onRetry },
-      }
+function chooseStatusMessage({ search, tab, hasFailed, onRetry, onClear }: MessageProps) {
+  if (search.isTooShortQuery)
+    return { icon: Search, title: 'Keep typing', text: 'Enter at least two characters to search.' }
+  if (hasFailed) {
+    return {
+      icon: CircleAlert,
+      title: 'Couldn’t load your journal',
+      text: 'Please try again in a moment.',
+      action: { label: 'Try again', run: onRetry },
     }
-    if (search.hasInput) {
-      return {
-        icon: Search,
-        title: 'No results found',
-        text: 'Try a different word or choose another type above.',
-        action: { label: 'Clear search', run: onClear },
-      }
-    }
-    const kinds = tab.kind ? `recent ${tab.label.toLowerCase()}` : 'entries, moments, threads, and chats'
-    return { icon: NotebookText, title: 'Your journal starts here', text: `Your ${kinds} will appear here.` }
   }
+  if (search.hasInput) {
+    return {
+      icon: Search,
+      title: 'No results found',
+      text: 'Try a different word or choose another type above.',
+      action: { label: 'Clear search', run: onClear },
+    }
+  }
+  const kinds = tab.kind ? `recent ${tab.label.toLowerCase()}` : 'entries, moments, threads, and chats'
+  return { icon: NotebookText, title: 'Your journal starts here', text: `Your ${kinds} will appear here.` }
 }

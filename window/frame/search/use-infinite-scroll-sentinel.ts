@@ -24,9 +24,9 @@ export function useInfiniteScrollSentinel(options: InfiniteScroll) {
     // the failing request would be repeated without end.
     let mayFetch = !isFetchNextPageError
     const observer = new IntersectionObserver((entries) => {
-      const isNear = entries.some(({ isIntersecting }) => isIntersecting)
-      if (isNear && mayFetch) fetchNextPage()
-      mayFetch ||= !isNear
+      const isNearEnd = entries.some(({ isIntersecting }) => isIntersecting)
+      if (!isNearEnd) mayFetch = true
+      else if (mayFetch) fetchNextPage()
     }, observerOptions)
     observer.observe(element)
     return () => observer.disconnect()

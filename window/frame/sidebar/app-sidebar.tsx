@@ -38,7 +38,7 @@ export function AppSidebar({ isOpen, onSearchOpen }: AppSidebarProps) {
           !isOpen && '-translate-x-6 opacity-0',
         )}
       >
-        {/* Space for the buttons of the title bar, which are above the sidebar. */}
+        {/* Empty space under the buttons of the title bar, which are drawn over the sidebar. */}
         <div className="h-11 shrink-0" />
         <SidebarNavList label="Journal" items={[...homeNavItems, ...journalNavItems]} currentPath={currentPath} />
         <button type="button" onClick={onSearchOpen} className={cn(sidebarRowClassName(), 'mt-0.5 text-left')}>

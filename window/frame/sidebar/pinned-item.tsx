@@ -98,6 +98,7 @@ const defaultLabels = {
 }
 
 export function pinnedItemLabel({ item_type, entry_date, label }: PinnedListItem): string {
-  const day = item_type === 'entry' && parseDayKey(entry_date ?? undefined)
-  return day ? format(day, 'EEE, MMM d, yyyy') : label?.trim() || defaultLabels[item_type]
+  const day = item_type === 'entry' ? parseDayKey(entry_date ?? undefined) : null
+  if (day) return format(day, 'EEE, MMM d, yyyy')
+  return label?.trim() || defaultLabels[item_type]
 }

@@ -64,11 +64,9 @@ export const PinnedList = memo(function PinnedList() {
 })
 
 function SortablePins({ items }: { items: PinnedListItem[] }) {
-  const {
-    unpin: { mutateAsync: unpin },
-    reorder,
-  } = usePinMutations()
-  const unpinItem = useCallback((pinnedId: string) => void unpin(pinnedId).catch(showPinError), [unpin])
+  const { unpin, reorder } = usePinMutations()
+  const { mutateAsync: requestUnpin } = unpin
+  const unpinItem = useCallback((pinnedId: string) => void requestUnpin(pinnedId).catch(showPinError), [requestUnpin])
   const [draggedId, setDraggedId] = useState<string>()
   /**
    * The new order, until the main process has stored it. Without this, a dropped row would briefly jump back to its old
@@ -83,12 +81,15 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
 
   const handleDrop = ({ active, over }: DragEndEvent) => {
     setDraggedId(undefined)
-    const [from, to] = [visibleIds.indexOf(String(active.id)), visibleIds.indexOf(String(over?.id))]
-    if (from === to || from < 0 || to < 0) return
-    const order = arrayMove(visibleIds, from, to)
-    if (order.every((id, index) => id === items[index]?.id)) return setPendingOrder(undefined)
-    setPendingOrder(order)
-    reorder.mutate(order, { onSettled: () => setPendingOrder(undefined) })
+    const oldIndex = visibleIds.indexOf(String(active.id))
+    const newIndex = visibleIds.indexOf(String(over?.id))
+    if (oldIndex === newIndex || oldIndex < 0 || newIndex < 0) return
+
+    const newOrder = arrayMove(visibleIds, oldIndex, newIndex)
+    const isCurrentOrder = newOrder.every((id, index) => id === items[index]?.id)
+    if (isCurrentOrder) return setPendingOrder(undefined)
+    setPendingOrder(newOrder)
+    reorder.mutate(newOrder, { onSettled: () => setPendingOrder(undefined) })
   }
 
   const openItem = useOpenPinnedItem()
@@ -96,7 +97,7 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
     <DndContext
       sensors={sensors}
       collisionDetection={closestCenter}
-      accessibility={{ announcements: createAnnouncements(visibleItems), screenReaderInstructions }}
+      accessibility={{ announcements: createDragAnnouncements(visibleItems), screenReaderInstructions }}
       onDragStart={({ active }) => setDraggedId(String(active.id))}
       onDragCancel={() => setDraggedId(undefined)}
       onDragEnd={handleDrop}
@@ -123,7 +124,7 @@ function SortablePins({ items }: { items: PinnedListItem[] }) {
  * end.
  */
 function sortByIds(items: PinnedListItem[], orderedIds: string[]): PinnedListItem[] {
-  const positions = new Map(orderedIds.map((id, place) => [id, place]))
+  const positions = new Map(orderedIds.map((id, index) => [id, index]))
   const positionOf = (item: PinnedListItem) => positions.get(item.id) ?? orderedIds.length
   return items.toSorted((a, b) => positionOf(a) - positionOf(b))
 }
@@ -142,17 +143,18 @@ const screenReaderInstructions = {
   draggable: 'Press Enter to open, or Space to move. Then the arrow keys move it, Space drops it, and Escape cancels.',
 }
 
-function createAnnouncements(items: PinnedListItem[]): Announcements {
-  const name = (id: string | number) => {
+/** Returns what screen readers announce during a drag. */
+function createDragAnnouncements(items: PinnedListItem[]): Announcements {
+  const labelOf = (id: string | number) => {
     const item = items.find((candidate) => candidate.id === id)
     return item ? pinnedItemLabel(item) : 'The item'
   }
-  const place = (id: string | number) => `${items.findIndex((item) => item.id === id) + 1} of ${items.length}`
+  const positionOf = (id: string | number) => `${items.findIndex((item) => item.id === id) + 1} of ${items.length}`
   return {
     onDragStart: () => undefined, // `onDragOver` is called immediately afterwards, and also announces the position.
-    onDragOver: ({ active, over }) => (over ? `Moving ${name(active.id)}, ${place(over.id)}.` : undefined),
-    onDragEnd: ({ active, over }) => `${name(active.id)} dropped${over ? `, ${place(over.id)}` : ''}.`,
-    onDragCancel: ({ active }) => `${name(active.id)} put back.`,
+    onDragOver: ({ active, over }) => (over ? `Moving ${labelOf(active.id)}, ${positionOf(over.id)}.` : undefined),
+    onDragEnd: ({ active, over }) => `${labelOf(active.id)} dropped${over ? `, ${positionOf(over.id)}` : ''}.`,
+    onDragCancel: ({ active }) => `${labelOf(active.id)} put back.`,
   }
 }
 

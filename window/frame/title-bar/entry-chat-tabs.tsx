@@ -19,21 +19,16 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
   }, [activeTabId])
 
   const handleTabKey = (event: KeyboardEvent, index: number) => {
-    const tab = tabs[index]
-    const last = tabs.length - 1
-    const targetIndexes: Record<string, number> = {
-      ArrowLeft: index === 0 ? last : index - 1,
-      ArrowRight: index === last ? 0 : index + 1,
-      Home: 0,
-      End: last,
-    }
-    const next = tabs[targetIndexes[event.key] ?? -1]
-    if (!next && event.key !== 'Delete') return
+    const nextTab = tabs[nextTabIndex(event.key, index, tabs.length)]
+    if (!nextTab && event.key !== 'Delete') return
     event.preventDefault()
-    if (next) {
-      onSelect(next.id)
-      document.getElementById(tabId(next.id))?.focus()
-    } else if (tab?.closable) onClose(tab.id)
+    if (nextTab) {
+      onSelect(nextTab.id)
+      document.getElementById(tabId(nextTab.id))?.focus()
+      return
+    }
+    const currentTab = tabs[index]
+    if (currentTab?.closable) onClose(currentTab.id)
   }
 
   return (
@@ -99,4 +94,14 @@ export function EntryChatTabs({ chats }: { chats: EntryChatTabsModel }) {
       </TitleBarIconButton>
     </>
   )
+}
+
+/** Returns the index of the tab that a key selects, or -1 if the key doesn't select a tab. */
+function nextTabIndex(key: string, currentIndex: number, tabCount: number): number {
+  const lastIndex = tabCount - 1
+  if (key === 'ArrowLeft') return currentIndex === 0 ? lastIndex : currentIndex - 1
+  if (key === 'ArrowRight') return currentIndex === lastIndex ? 0 : currentIndex + 1
+  if (key === 'Home') return 0
+  if (key === 'End') return lastIndex
+  return -1
 }

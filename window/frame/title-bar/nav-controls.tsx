@@ -11,7 +11,7 @@ const WINDOW_EDGE_PX = 8
 /** Width of the three buttons, with a small space after them. */
 const TITLE_BAR_NAV_WIDTH_PX = 92
 
-const navLeftPx = (hasMacInset: boolean) => (hasMacInset ? MAC_TRAFFIC_LIGHT_INSET_PX : WINDOW_EDGE_PX)
+const leftInsetPx = (hasMacInset: boolean) => (hasMacInset ? MAC_TRAFFIC_LIGHT_INSET_PX : WINDOW_EDGE_PX)
 
 interface TitleBarNavControlsProps {
   hasMacInset: boolean
@@ -20,14 +20,14 @@ interface TitleBarNavControlsProps {
 }
 
 /**
- * The buttons in the top left corner of the window: for the sidebar, and for going back and forward. They stay there
- * when the sidebar opens or closes below them.
+ * The buttons in the top left corner of the window: for the sidebar, and for going back and forward. They stay in place
+ * when the sidebar opens or closes under them.
  */
 export function TitleBarNavControls({ hasMacInset, isOverlay, onToggleSidebar }: TitleBarNavControlsProps) {
   const isLocked = useAppStore((store) => store.appState === 'APP_LOCKED')
   return (
     <div
-      style={{ paddingLeft: navLeftPx(hasMacInset) }}
+      style={{ paddingLeft: leftInsetPx(hasMacInset) }}
       className={cn('fixed top-0 left-0 z-30 flex items-center gap-0.5 max-lg:hidden', isOverlay ? 'h-7' : 'h-bar')}
     >
       {onToggleSidebar && (
@@ -65,7 +65,7 @@ const canGoForward = () => globalThis.navigation?.canGoForward ?? true
 export function TitleBarNavSpacer({ hasMacInset, isSidebarOpen }: { hasMacInset: boolean; isSidebarOpen: boolean }) {
   return (
     <div
-      style={{ width: isSidebarOpen ? 0 : navLeftPx(hasMacInset) + TITLE_BAR_NAV_WIDTH_PX }}
+      style={{ width: isSidebarOpen ? 0 : leftInsetPx(hasMacInset) + TITLE_BAR_NAV_WIDTH_PX }}
       className="shrink-0 transition-[width] duration-(--time-move) max-lg:hidden"
     />
   )

@@ -46,6 +46,7 @@ export const useTitleBarContentSlot = contentSlot.useCurrentContent
 /** Returns the tabs of the chats beside a day, or undefined if no chats are open. */
 export const useTitleBarChatsSlot = chatsSlot.useCurrentContent
 
+/** Creates a component and two hooks, with which a page can show its own content in the title bar. */
 function createSlot<Content>() {
   // Use separate contexts for the content and its setter. A page that only sets the content then doesn't render again
   // when it changes.
@@ -54,11 +55,11 @@ function createSlot<Content>() {
 
   return {
     Provider({ defaultContent, children }: { defaultContent?: Content; children: ReactNode }) {
-      const [empty] = useState(defaultContent)
-      const [content = empty, setContent] = useState<Content>()
+      const [initialContent] = useState(defaultContent) // keeps the same object in all renders
+      const [pageContent, setPageContent] = useState<Content>()
       return (
-        <SetContentContext value={setContent}>
-          <ContentContext value={content}>{children}</ContentContext>
+        <SetContentContext value={setPageContent}>
+          <ContentContext value={pageContent ?? initialContent}>{children}</ContentContext>
         </SetContentContext>
       )
     },

@@ -80,8 +80,8 @@ export function TitleBar({
 }
 
 /**
- * Hides an element while the user is typing. It reappears under the pointer, with the keyboard focus, and while a menu
- * that it has opened is open.
+ * Class names that hide a part of the title bar while the user is typing. That part reappears under the pointer, with
+ * the keyboard focus, and while one of its menus is open.
  */
 const hiddenClassName =
   'opacity-0 transition-opacity duration-(--time-fade) hover:opacity-100 has-focus-visible:opacity-100 has-data-popup-open:opacity-100'
