@@ -54,6 +54,11 @@ export interface StreamEvent {
   waitMs: number
 }
 
+/** Returns a whole response body as one event. */
+export const singleEvent = (body: unknown): StreamEvent[] => [
+  { text: typeof body === 'string' ? body : JSON.stringify(body), waitMs: 0 },
+]
+
 export function* completionEvents(request: ChatBody, completion: Completion, sendsDone = true): Generator<StreamEvent> {
   const commonFields = {
     id: `chatcmpl-${randomUUID()}`,

@@ -64,10 +64,9 @@ const FIELD_TYPES: Record<keyof Disturbance, string> = {
 export class Disturbances {
   #active: { disturbance: Disturbance; remaining: number }[] = []
 
+  /** Throws if a field is unknown. With a misspelt field nothing would fail, and a test could pass by mistake. */
   add(disturbance: Disturbance) {
     for (const [name, value] of Object.entries(disturbance)) {
-      // Reject unknown fields. With a misspelt field nothing would fail, and the test could pass without testing
-      // anything.
       const type = FIELD_TYPES[name as keyof Disturbance]
       const isKnown = type === 'any' || (type !== undefined && (value === undefined || type === typeof value))
       if (!isKnown) throw new TypeError(`There is no disturbance ${name} = ${JSON.stringify(value)}`)
@@ -84,10 +83,10 @@ export class Disturbances {
    * applies.
    */
   takeFor(kind: Kind, body: string): Disturbance {
-    const match = this.#active.find(
-      ({ disturbance, remaining: left }) =>
-        left > 0 && (disturbance.kind ?? kind) === kind && body.includes(disturbance.holding ?? ''),
-    )
+    const match = this.#active.find(({ disturbance, remaining }) => {
+      const isForKind = disturbance.kind === undefined || disturbance.kind === kind
+      return remaining > 0 && isForKind && body.includes(disturbance.holding ?? '')
+    })
     if (!match) return {}
     match.remaining--
     return match.disturbance

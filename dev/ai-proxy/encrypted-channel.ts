@@ -44,26 +44,34 @@ export async function createEncryptedChannel(): Promise<EncryptedChannel> {
       const clientKey = hexToBytes(encapsulatedKey)
       const context = await suite.SetupRecipient(privateKey, clientKey, { info: encode(HPKE_REQUEST_INFO) })
       const pieces: Uint8Array[] = []
-      for (let start = 0; start < body.length; ) {
-        const end = start + 4 + body.readUInt32BE(start)
-        pieces.push(await context.Open(body.subarray(start + 4, end)))
-        start = end
-      }
+      for (const encryptedPiece of splitIntoPieces(body)) pieces.push(await context.Open(encryptedPiece))
 
       const nonce = randomBytes(RESPONSE_NONCE_LENGTH)
       const secret = await context.Export(encode(EXPORT_LABEL), EXPORT_LENGTH)
       const keys = await deriveResponseKeys(secret, clientKey, nonce)
-      let encryptedPieces = 0
+      let pieceNumber = 0
       return {
         text: Buffer.concat(pieces).toString('utf8'),
         responseNonce: bytesToHex(nonce),
         async encrypt(piece) {
-          const encrypted = await encryptChunk(keys, encryptedPieces++, piece)
-          const length = Buffer.alloc(4)
+          const encrypted = await encryptChunk(keys, pieceNumber++, piece)
+          const length = Buffer.alloc(LENGTH_BYTES)
           length.writeUInt32BE(encrypted.length)
           return Buffer.concat([length, encrypted])
         },
       }
     },
+  }
+}
+
+/** The length of a piece is sent in this many bytes before it. */
+const LENGTH_BYTES = 4
+
+function* splitIntoPieces(body: Buffer): Generator<Buffer> {
+  let end = 0
+  while (end < body.length) {
+    const start = end + LENGTH_BYTES
+    end = start + body.readUInt32BE(end)
+    yield body.subarray(start, end)
   }
 }

@@ -2,6 +2,7 @@ import { request } from 'node:http'
 import { text as readText } from 'node:stream/consumers'
 import type { ChatCompletionChoice, ChatMessage } from '#services/ai/chat-types.ts'
 import type { DecisionAnswer, DecisionQuestion } from '#services/ai/decisions.ts'
+import { singleEvent } from './completions.ts'
 import {
   type ChatBody,
   type DecisionsBody,
@@ -37,20 +38,27 @@ export class ModelServerSettingError extends Error {
   }
 }
 
-export function readModelServer({
-  ORVALE_MODEL_SERVER: addressSetting,
-  ORVALE_MODELS: modelsSetting,
-}: NodeJS.ProcessEnv): ModelServer | null {
-  if (!addressSetting) return null
-  const url = URL.canParse(addressSetting) ? new URL(addressSetting) : null
+/** Reads the settings for the model server. Returns null if the user has named none. */
+export function readModelServer({ ORVALE_MODEL_SERVER, ORVALE_MODELS = '' }: NodeJS.ProcessEnv): ModelServer | null {
+  if (!ORVALE_MODEL_SERVER) return null
+  return { url: parseLocalAddress(ORVALE_MODEL_SERVER), models: parseModelNames(ORVALE_MODELS) }
+}
+
+function parseLocalAddress(address: string): URL {
+  const url = URL.canParse(address) ? new URL(address) : null
   const isLoopback = url && ['127.0.0.1', 'localhost', '[::1]'].includes(url.hostname)
   if (!isLoopback || url.protocol !== 'http:' || url.username || url.password || url.search || url.hash) {
     throw new ModelServerSettingError(
       'ORVALE_MODEL_SERVER must be a plain address of this machine, such as http://127.0.0.1:11434/v1. Nothing was started.',
     )
   }
+  return url
+}
+
+/** Parses pairs of model names, such as "*=large-model,images=seeing-model". */
+function parseModelNames(pairs: string): Map<string, string> {
   const models = new Map<string, string>()
-  for (const pair of (modelsSetting ?? '').split(',').filter(Boolean)) {
+  for (const pair of pairs.split(',').filter(Boolean)) {
     const [orvaleModel = '', serverModel = ''] = pair.split(/=(.*)/s).map((name) => name.trim())
     if (!orvaleModel || !serverModel) {
       throw new ModelServerSettingError('ORVALE_MODELS must be pairs such as "*=large-model,images=seeing-model".')
@@ -62,23 +70,24 @@ export function readModelServer({
       'ORVALE_MODELS must say which model of the server reads, such as "*=large-model".',
     )
   }
-  return { url, models }
+  return models
 }
 
+/** Returns a message that tells the developer which models answer, or that the rules do. */
 export function tellWhoAnswers(server: ModelServer | null): string {
   if (!server) return 'The local AI service reads by rules. The README tells how to let a model on this machine read.'
-  const pairs = Array.from(
-    server.models,
-    ([orvaleModel, serverModel]) =>
-      `${serverModel} for ${orvaleModel === '*' ? 'all that reads and talks' : orvaleModel}`,
-  )
+  const pairs = Array.from(server.models, ([orvaleModel, serverModel]) => {
+    const work = orvaleModel === '*' ? 'all that reads and talks' : orvaleModel
+    return `${serverModel} for ${work}`
+  })
   return `The models of ${server.url.origin} answer: ${pairs.join(', ')}. Rules answer the rest.`
 }
 
 /** Returns the server's name for the model that should answer a request, or undefined if the rules should answer it. */
 export function findServerModel({ models }: ModelServer, kind: Kind, model: string): string | undefined {
   if (kind === 'independent_image_analysis') return models.get('images')
-  return models.get(model) ?? (kind === 'embeddings' ? undefined : models.get('*'))
+  if (kind === 'embeddings') return models.get(model)
+  return models.get(model) ?? models.get('*')
 }
 
 interface ModelRequest {
@@ -108,73 +117,101 @@ export function askModelServer(server: ModelServer, modelRequest: ModelRequest):
 }
 
 async function sendToModelServer(server: ModelServer, modelRequest: ModelRequest): Promise<AiResponse> {
-  const { body, model, signal, print, allowsThinking = false } = modelRequest
-  const fail = (message: string, status = 502): AiResponse => {
-    print(`${message}.`)
-    return { status, headers: FROM_UPSTREAM, ...asSingleEvent({ error: { message } }) }
-  }
-  const chat = 'questions' in body ? toDecisionChat(body, model) : 'messages' in body ? body : null
-  const path = chat ? 'chat/completions' : 'embeddings'
+  const { body, model, signal, allowsThinking = false } = modelRequest
+  const chat = toChat(body, model)
   const requestBody = { ...(chat ? toWidelySupportedRequest(chat, allowsThinking) : body), model }
+  const wasToldNotToThink = 'reasoning_effort' in requestBody
+  const retryWithThinking = () => sendToModelServer(server, { ...modelRequest, allowsThinking: true })
 
   let response: { status: number; text: string }
   try {
-    response = await postJson(`${server.url.href.replace(/\/$/, '')}/${path}`, requestBody, signal)
+    const baseUrl = server.url.href.replace(/\/$/, '')
+    response = await postJson(`${baseUrl}/${chat ? 'chat/completions' : 'embeddings'}`, requestBody, signal)
   } catch (error) {
     signal.throwIfAborted()
-    return fail(`The model server can't be reached (${(error as NodeJS.ErrnoException).code})`)
+    return fail(modelRequest, `The model server can't be reached (${(error as NodeJS.ErrnoException).code})`)
   }
-  const { status, text } = response
-  const retryWithThinking =
-    'reasoning_effort' in requestBody && (() => sendToModelServer(server, { ...modelRequest, allowsThinking: true }))
-  // some models refuse the setting that turns off their thoughts
-  if (status === 400 && retryWithThinking) return retryWithThinking()
-  // Status 422 means that the program can go on without an analysis of this image, for example if the model can't see
-  // images. With 429 and 503 the server is busy or still loads the model, so the program should try again.
-  if (![200, 429, 503].includes(status) && modelRequest.kind === 'independent_image_analysis')
-    return fail(`The model server answered ${status} when ${model} was shown a picture`, 422)
-  // These errors are caused by the text, which may be too long, for example. All others are caused by the server.
-  if ([400, 413, 422].includes(status)) {
-    print(`The model server refused a text (${status}). Its context may be too short, or it can't use tools.`)
-    return { status, headers: FROM_UPSTREAM, ...asSingleEvent(text) }
-  }
-  if (status !== 200) return fail(`The model server answered ${status} when ${model} was asked`)
+  // Some models refuse the setting that turns off their thoughts.
+  if (response.status === 400 && wasToldNotToThink) return retryWithThinking()
+  if (response.status !== 200) return toErrorResponse(modelRequest, response.status, response.text)
 
   try {
-    const json = JSON.parse(text)
-    if (!chat) return asSingleEvent(resizeEmbeddings(json, body as EmbeddingsBody))
-    const [{ message, finish_reason }] = json.choices
+    const json = JSON.parse(response.text)
+    if (!chat) return { events: singleEvent(resizeEmbeddings(json, body as EmbeddingsBody)) }
+    const [{ message }] = json.choices
     message.content = readAnswerText(message, chat.response_format !== undefined)
     // Without thinking, some models return nothing, and others ignore the JSON schema.
-    if (!message.content && !message.tool_calls?.length && retryWithThinking) return retryWithThinking()
-    if ('questions' in body) return asSingleEvent(parseDecisions(message.content, body.questions))
-    if (!chat.stream) return asSingleEvent(json)
-    const tool_calls = message.tool_calls?.map((call: object, index: number) => ({ ...call, index }))
-    const event = { ...json, choices: [{ index: 0, delta: { ...message, tool_calls }, finish_reason }] }
-    return { ...asSingleEvent(`data: ${JSON.stringify(event)}\n\ndata: [DONE]\n\n`), type: 'text/event-stream' }
+    const isEmpty = !message.content && !message.tool_calls?.length
+    if (isEmpty && wasToldNotToThink) return retryWithThinking()
+    if ('questions' in body) return { events: singleEvent(parseDecisions(message.content, body.questions)) }
+    return chat.stream ? toEventStream(json) : { events: singleEvent(json) }
   } catch {
     // Status 422 means that only this text has failed, and that the program can go on with others.
-    return fail('The model answered in another form than it was asked for', chat ? 422 : 502)
+    return fail(modelRequest, 'The model answered in another form than it was asked for', chat ? 422 : 502)
   }
 }
 
-const asSingleEvent = (answer: string | object) => ({
-  events: [{ text: typeof answer === 'string' ? answer : JSON.stringify(answer), waitMs: 0 }],
-})
+/** Returns null for embeddings, which are no chat. */
+function toChat(body: RequestBody, model: string): ChatBody | null {
+  if ('questions' in body) return toDecisionChat(body, model)
+  return 'messages' in body ? body : null
+}
+
+const FROM_UPSTREAM = { 'x-orvale-ai-error-source': 'upstream' }
+
+function fail({ print }: ModelRequest, message: string, status = 502): AiResponse {
+  print(`${message}.`)
+  return { status, headers: FROM_UPSTREAM, events: singleEvent({ error: { message } }) }
+}
+
+/**
+ * Returns the response for an error of the model server. Status 422 means that the program can go on without this text
+ * or image.
+ */
+function toErrorResponse(modelRequest: ModelRequest, status: number, text: string): AiResponse {
+  const { kind, model, print } = modelRequest
+  const isBusyOrLoading = status === 429 || status === 503
+  // The model probably can't see images.
+  if (kind === 'independent_image_analysis' && !isBusyOrLoading)
+    return fail(modelRequest, `The model server answered ${status} when ${model} was shown a picture`, 422)
+  // These errors are caused by the text, which may be too long, for example. All others are caused by the server.
+  if ([400, 413, 422].includes(status)) {
+    print(`The model server refused a text (${status}). Its context may be too short, or it can't use tools.`)
+    return { status, headers: FROM_UPSTREAM, events: singleEvent(text) }
+  }
+  return fail(modelRequest, `The model server answered ${status} when ${model} was asked`)
+}
+
+interface ModelCompletion {
+  choices: [{ message: ModelMessage; finish_reason: string }]
+}
+
+type ModelMessage = NonNullable<ChatCompletionChoice['message']>
+
+/** Returns a whole answer as a stream with a single event, for a program that has asked for a stream. */
+function toEventStream(completion: ModelCompletion): AiResponse {
+  const [{ message, finish_reason }] = completion.choices
+  const tool_calls = message.tool_calls?.map((call, index) => ({ ...call, index }))
+  const event = { ...completion, choices: [{ index: 0, delta: { ...message, tool_calls }, finish_reason }] }
+  return { type: 'text/event-stream', events: singleEvent(`data: ${JSON.stringify(event)}\n\ndata: [DONE]\n\n`) }
+}
 
 /**
  * Returns the text of a model's answer without the model's thoughts. Some servers send the thoughts as part of the
  * text, sometimes without the opening `<think>`. Others send an answer in JSON as if it were a thought.
  */
-function readAnswerText(message: NonNullable<ChatCompletionChoice['message']>, mustBeJson: boolean): string {
-  const { content, reasoning_content, reasoning } = message
-  if (mustBeJson) return /\{[\s\S]*\}/.exec(removeThoughts(content || reasoning_content || reasoning || ''))?.[0] ?? ''
-  return removeThoughts(content ?? '')
+function readAnswerText({ content, reasoning_content, reasoning }: ModelMessage, mustBeJson: boolean): string {
+  if (!mustBeJson) return removeThoughts(content ?? '')
+  const text = removeThoughts(content || reasoning_content || reasoning || '')
+  const [json = ''] = text.match(/\{[\s\S]*\}/) ?? []
+  return json
 }
 
-const removeThoughts = (text: string) => text.replace(/^(?!\s*\{)[\s\S]*?<\/think>\s*|^\s*<think>[\s\S]*/, '')
+/** Doesn't match in JSON, which may contain "</think>" as part of a text. */
+const THOUGHTS = '^(?!\\s*\\{)[\\s\\S]*?</think>\\s*'
+const UNFINISHED_THOUGHTS = '^\\s*<think>[\\s\\S]*'
 
-const FROM_UPSTREAM = { 'x-orvale-ai-error-source': 'upstream' }
+const removeThoughts = (text: string) => text.replace(new RegExp(`${THOUGHTS}|${UNFINISHED_THOUGHTS}`), '')
 
 /**
  * Sends JSON to the model server. There is no time limit, because a model may think for minutes, and redirects aren't
@@ -216,15 +253,18 @@ function toWidelySupportedRequest(chat: ChatBody, allowsThinking: boolean): obje
  * order.
  */
 function toAlternatingMessages(messages: ChatMessage[]): ChatMessage[] {
-  const isSystem = ({ role }: ChatMessage) => Number(role === 'system')
-  const turns: ChatMessage[] = []
-  for (const message of messages.toSorted((a, b) => isSystem(b) - isSystem(a))) {
-    const last = turns.at(-1)
-    const belongsToLast = last?.role === message.role && (message.role === 'system' || message.role === 'user')
-    if (belongsToLast) turns.splice(-1, 1, { ...message, content: `${messageText(last)}\n\n${messageText(message)}` })
-    else turns.push(message)
+  const systemMessages = messages.filter(({ role }) => role === 'system')
+  const otherMessages = messages.filter(({ role }) => role !== 'system')
+  const merged: ChatMessage[] = []
+  for (const message of [...systemMessages, ...otherMessages]) {
+    const last = merged.at(-1)
+    const canBeMerged = message.role === 'system' || message.role === 'user'
+    if (canBeMerged && last?.role === message.role) {
+      merged.pop()
+      merged.push({ ...message, content: `${messageText(last)}\n\n${messageText(message)}` })
+    } else merged.push(message)
   }
-  return turns
+  return merged
 }
 
 /**
@@ -238,11 +278,6 @@ function simplifySchema(key: string, value: unknown) {
 
 /** Turns decisions into one chat request. The model answers with a JSON object that has a field for each question. */
 function toDecisionChat({ input, questions }: DecisionsBody, model: string): ChatBody {
-  const answerSchema = (question: DecisionQuestion) => {
-    if (question.type === 'predicate') return { type: 'boolean' }
-    if (question.type === 'score') return { type: 'integer', minimum: 0, maximum: question.levels.length - 1 }
-    return { type: 'string', enum: question.choices.map(({ value }) => value) }
-  }
   const properties = Object.fromEntries(questions.map((question) => [question.name, answerSchema(question)]))
   const required = questions.map(({ name }) => name)
   const schema = { type: 'object', properties, required, additionalProperties: false }
@@ -261,17 +296,28 @@ function toDecisionChat({ input, questions }: DecisionsBody, model: string): Cha
   }
 }
 
+function answerSchema(question: DecisionQuestion) {
+  if (question.type === 'predicate') return { type: 'boolean' }
+  if (question.type === 'score') return { type: 'integer', minimum: 0, maximum: question.levels.length - 1 }
+  return { type: 'string', enum: question.choices.map(({ value }) => value) }
+}
+
 const CONFIDENCE = 0.8
 
+/** Returns the model's decisions in the program's own form. Throws if one is missing or has the wrong type. */
 function parseDecisions(content: string, questions: DecisionQuestion[]) {
   const decisions = JSON.parse(content)
   const answers = questions.map(({ name, type }): DecisionAnswer => {
     const decision = decisions[name]
-    if (type === 'predicate' && typeof decision === 'boolean')
+    if (type === 'predicate' && typeof decision === 'boolean') {
       return { name, type, probability: decision ? 0.95 : 0.05 }
-    if (type === 'score' && typeof decision === 'number') return { name, type, score: decision, confidence: CONFIDENCE }
-    if (type === 'choice' && typeof decision === 'string')
+    }
+    if (type === 'score' && typeof decision === 'number') {
+      return { name, type, score: decision, confidence: CONFIDENCE }
+    }
+    if (type === 'choice' && typeof decision === 'string') {
       return { name, type, choice: decision, confidence: CONFIDENCE }
+    }
     throw new TypeError('An answer is missing')
   })
   return { answers }
@@ -279,23 +325,30 @@ function parseDecisions(content: string, questions: DecisionQuestion[]) {
 
 const DIMENSIONS = 768
 
-function resizeEmbeddings(
-  answer: { data: { index: number; embedding: number[] }[]; usage?: object },
-  { input }: EmbeddingsBody,
-) {
+interface EmbeddingsAnswer {
+  data: { index: number; embedding: number[] }[]
+  usage?: object
+}
+
+function resizeEmbeddings(answer: EmbeddingsAnswer, { input }: EmbeddingsBody): EmbeddingsAnswer {
   if (answer.data.length !== input.length) throw new TypeError('A vector is missing')
   return { ...answer, data: answer.data.map((item) => ({ ...item, embedding: resizeVector(item.embedding) })) }
 }
 
 /**
- * Changes the length of a vector to `DIMENSIONS` and nearly keeps its angles to other vectors. A short vector gets
- * zeros at its end. The surplus values of a long one are added to its first values, about half of them negated.
+ * Changes the length of a vector to `DIMENSIONS`, and nearly keeps its angles to other vectors. A short vector gets
+ * zeros at its end. The surplus values of a long one are added to the first values. About half of them are negated, and
+ * always the same ones.
  */
 function resizeVector(vector: number[]): number[] {
   const resized = new Array<number>(DIMENSIONS).fill(0)
-  for (const [i, value] of vector.entries()) {
-    const isNegated = i >= DIMENSIONS && Math.imul(i, 0x9e3779b1) >>> 31 === 1
-    resized[i % DIMENSIONS] = (resized[i % DIMENSIONS] ?? 0) + (isNegated ? -value : value)
+  for (const [index, value] of vector.entries()) {
+    const isSurplus = index >= DIMENSIONS
+    const newIndex = index % DIMENSIONS
+    resized[newIndex] = (resized[newIndex] ?? 0) + (isSurplus && isNegated(index) ? -value : value)
   }
   return resized
 }
+
+/** Returns the first bit of a simple hash. */
+const isNegated = (index: number) => Math.imul(index, 0x9e3779b1) >>> 31 === 1

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { PROTOCOL } from 'ehbp'
 import { isFromHere, type Listening, listen, THIS_USER, USER_HEADER } from '../listen.ts'
 import { answerByRules } from './answer.ts'
-import { completionBody, completionEvents, isCompletion, type StreamEvent } from './completions.ts'
+import { completionBody, completionEvents, isCompletion, singleEvent } from './completions.ts'
 import { type Disturbance, Disturbances } from './disturbances.ts'
 import { createEncryptedChannel, type DecryptedRequest } from './encrypted-channel.ts'
 import { type ChatBody, identifyRequest, type Kind, type RequestBody, UnknownRequestError } from './kinds.ts'
@@ -118,7 +118,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
       const disturbance = disturbances.takeFor(kind, decrypted.text)
       if (disturbance.delayMs) await wait(disturbance.delayMs, null, { signal: clientLeft.signal })
       if (disturbance.isPlain) return sendPlainError(response, disturbance.status ?? 503, 'disturbed', disturbance)
-      if (disturbance.status || 'body' in disturbance) return await send(simulatedFailure(disturbance), disturbance)
+      if (disturbance.status || 'body' in disturbance) return await send(simulateFailure(disturbance), disturbance)
       const model = modelServer && findServerModel(modelServer, kind, body.model)
       const aiResponse = model
         ? await askModelServer(modelServer, { kind, body, model, signal: clientLeft.signal, print })
@@ -130,7 +130,7 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
       const message = isUnknown ? error.message : 'The local AI service failed'
       print(isUnknown ? `${message}.` : `${message}: ${describeErrorLocation(error as Error)}`)
       if (response.headersSent) response.destroy()
-      else await send({ status: isUnknown ? 400 : 500, events: asSingleEvent({ error: { message } }) })
+      else await send({ status: isUnknown ? 400 : 500, events: singleEvent({ error: { message } }) })
     }
   }
 
@@ -167,30 +167,25 @@ export async function startAiProxy(options: AiProxyOptions = {}): Promise<AiProx
   }
 }
 
-const asSingleEvent = (json: unknown): StreamEvent[] => [
-  { text: typeof json === 'string' ? json : JSON.stringify(json), waitMs: 0 },
-]
+/** Returns the error or the body that a test has asked for. */
+function simulateFailure({ status = 200, body }: Disturbance): AiResponse {
+  const defaultBody = { error: { message: 'Disturbed', type: 'server_error' } }
+  return {
+    headers: status === 200 ? {} : { 'x-orvale-ai-error-source': 'upstream' },
+    events: singleEvent(body === undefined ? defaultBody : body),
+  }
+}
 
-const simulatedFailure = ({
-  status = 200,
-  body = { error: { message: 'Disturbed', type: 'server_error' } },
-}: Disturbance): AiResponse => ({
-  headers: status === 200 ? {} : { 'x-orvale-ai-error-source': 'upstream' },
-  events: asSingleEvent(body),
-})
-
+/** Answers a request by rules. A test may have replaced parts of the answer. */
 function answerWithRules(kind: Kind, body: RequestBody, disturbance: Disturbance): AiResponse {
   const answer = answerByRules(kind, body)
-  if (!isCompletion(answer)) return { events: asSingleEvent(answer) }
-  const { content = answer.content, toolCalls = answer.toolCalls, finishReason = answer.finishReason } = disturbance
-  const completion = {
-    reasoning: disturbance.reasoning,
-    content: typeof content === 'string' ? content : JSON.stringify(content),
-    toolCalls,
-    finishReason,
-  }
+  if (!isCompletion(answer)) return { events: singleEvent(answer) }
+  const { reasoning, content = answer.content } = disturbance
+  const { toolCalls = answer.toolCalls, finishReason = answer.finishReason } = disturbance
+  const contentText = typeof content === 'string' ? content : JSON.stringify(content)
+  const completion = { reasoning, content: contentText, toolCalls, finishReason }
   const chatRequest = body as ChatBody
-  if (!chatRequest.stream) return { events: asSingleEvent(completionBody(chatRequest, completion)) }
+  if (!chatRequest.stream) return { events: singleEvent(completionBody(chatRequest, completion)) }
   return { type: 'text/event-stream', events: completionEvents(chatRequest, completion, !disturbance.withoutDone) }
 }
 
@@ -219,5 +214,7 @@ async function readBody(request: IncomingMessage): Promise<Buffer | null> {
  * Returns an error's name and the first lines of its stack trace. The message is left out, because it may quote the
  * journal.
  */
-const describeErrorLocation = ({ name, stack = '' }: Error) =>
-  [name, ...(stack.match(/^ {4}at .*$/gm) ?? []).slice(0, 4)].join('\n')
+function describeErrorLocation({ name, stack = '' }: Error): string {
+  const stackLines = stack.match(/^ {4}at .*$/gm) ?? []
+  return [name, ...stackLines.slice(0, 4)].join('\n')
+}

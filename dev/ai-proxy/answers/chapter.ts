@@ -4,7 +4,7 @@ import { writeWords } from '#shared/markdown/write-words.ts'
 import { type ChatBody, lastUserText } from '../kinds.ts'
 import { detectLanguage, type Language } from '../reading/language.ts'
 import { capitalize, joinSentences } from '../reading/text.ts'
-import { formatList, formatLongDate, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
+import { formatDayAndMonth, formatList, type Phrases, phrasesFor, withArticle } from '../words/phrases.ts'
 import {
   type ChapterMoment,
   type ChapterSources,
@@ -212,7 +212,7 @@ function formatDateAfter(before: DayKey | undefined, date: DayKey, phrases: Phra
   const daysBetween = before ? (Date.parse(date) - Date.parse(before)) / 86_400_000 : -1
   if (daysBetween === 0) return phrases.sameDay
   if (daysBetween === 1) return phrases.nextDay
-  return phrases.onDate(formatLongDate(date, language, false))
+  return phrases.onDate(formatDayAndMonth(date, language))
 }
 
 type Timeline = { items: ChapterTimelineItem[] }

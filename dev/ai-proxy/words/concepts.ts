@@ -76,17 +76,19 @@ const CONCEPTS = {
 export type Concept = keyof typeof CONCEPTS
 
 const lists = Object.entries(CONCEPTS) as [Concept, string][]
+const toStems = (list: string) => list.replace(/[^\s_*]+/g, stemOf)
 const wordLexicon = new Lexicon(lists)
-const stemLexicon = new Lexicon(lists.map(([concept, list]) => [concept, list.replace(/[^\s_*]+/g, stemOf)] as const))
+const stemLexicon = new Lexicon(lists.map(([concept, list]) => [concept, toStems(list)] as const))
 
 /**
  * Returns the concepts that the words of a text belong to. A word that isn't in a list is compared by its stem, so that
  * "arguing" counts as "argued".
  */
 export function findConcepts(words: string[]): { label: Concept; wordIndex: number }[] {
-  const found = [...wordLexicon.find(words)]
-  const foundIndexes = new Set(found.map(({ wordIndex: at }) => at))
-  return [...found, ...[...stemLexicon.find(words.map(stemOf))].filter(({ wordIndex: at }) => !foundIndexes.has(at))]
+  const foundByWord = [...wordLexicon.find(words)]
+  const foundIndexes = new Set(foundByWord.map(({ wordIndex }) => wordIndex))
+  const foundByStem = [...stemLexicon.find(words.map(stemOf))]
+  return [...foundByWord, ...foundByStem.filter(({ wordIndex }) => !foundIndexes.has(wordIndex))]
 }
 
 /** Words that say nothing about the subject of a text or a question, because they can be in any of them. */

@@ -33,7 +33,7 @@ const CRIES_FOR_HELP = {
  * Returns the language in which somebody says that they may hurt themselves, or undefined if nobody does. Such a text
  * may be too short to find its language by its other words.
  */
-export const languageOfCryForHelp = (text: string) =>
-  (Object.keys(CRIES_FOR_HELP) as (keyof typeof CRIES_FOR_HELP)[]).find((language) =>
-    CRIES_FOR_HELP[language].some((cry) => cry.test(text)),
-  )
+export function languageOfCryForHelp(text: string) {
+  const languages = Object.keys(CRIES_FOR_HELP) as (keyof typeof CRIES_FOR_HELP)[]
+  return languages.find((language) => CRIES_FOR_HELP[language].some((pattern) => pattern.test(text)))
+}

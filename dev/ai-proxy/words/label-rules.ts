@@ -20,22 +20,31 @@ export interface LabelRules {
   neverAtEnd: Set<string>
 }
 
+/** Matches nothing. */
+const NOTHING = /(?!)/
+
 const toSet = (words: string) => new Set(words.split(/\s+/))
 
 const anyOfAtStart = (...parts: string[]) => new RegExp(`^(?:${parts.join('|')})`, 'iu')
 
 const WORD = "[\\p{L}\\p{N}'’-]+"
 
-/**
- * Returns the pattern for an event with the people and the place after it. `companions` matches them completely, as in
- * "with my old colleagues", because half of them would make no sense.
- */
-function createEventPattern(eventWords: string, prepositions: string, articles: string, companions: string): RegExp {
-  const eventInAnyCase = eventWords.replace(FIRST_LETTERS, (letter) => `[${letter}${letter.toUpperCase()}]`)
-  const event = `(?:${eventInAnyCase})(?: (?:${eventWords}))?`
-  const companion = ` (?:${prepositions}) ?(?:(?:${articles}) ?)?(?:${companions})`
+interface EventWords {
+  events: string
+  /** Words before the people or the place, such as "with". */
+  prepositions: string
+  articles: string
+  /** Must match the people or the place completely, because half of "my old colleagues" would make no sense. */
+  companions: string
+}
+
+/** Returns the pattern for an event with up to two details after it: "dinner with Tom at the Thai place". */
+function createEventPattern({ events, prepositions, articles, companions }: EventWords): RegExp {
+  const eventInAnyCase = events.replace(FIRST_LETTERS, (letter) => `[${letter}${letter.toUpperCase()}]`)
+  const event = `(?:${eventInAnyCase})(?: (?:${events}))?`
+  const detail = ` (?:${prepositions}) ?(?:(?:${articles}) ?)?(?:${companions})`
   return new RegExp(
-    `^(?<textBefore>.*?)(?<![\\p{L}-])(?<event>${event})(?![\\p{L}-])(?<peopleAndPlace>(?:${companion}){0,2})`,
+    `^(?<textBefore>.*?)(?<![\\p{L}-])(?<event>${event})(?![\\p{L}-])(?<peopleAndPlace>(?:${detail}){0,2})`,
     'u',
   )
 }
@@ -52,32 +61,39 @@ const ENGLISH_NEVER_AT_END = `a an the and or but if of to in on at by for with 
  * Returns a pattern for the people or the place after a preposition. They end before the next verb or common word: "my
  * old colleagues", "setting boundaries", "Tom and Ana".
  */
-const createEnglishCompanions = () => {
-  const ends = [
+function createEnglishCompanions(): string {
+  const endWords = [
     ...ENGLISH_NEVER_AT_END.split(/\s+/),
     ...diaryVerbs.split(/\s+/),
     '\\p{L}+ed|again|together|afterwards|later|tomorrow|did|will|would',
-  ]
-  return `${WORD}(?: (?!(?:${ends.join('|')})(?!\\p{L}))${WORD}){0,3}(?: and \\p{Lu}${WORD})?`
+  ].join('|')
+  const nextWord = ` (?!(?:${endWords})(?!\\p{L}))${WORD}`
+  return `${WORD}(?:${nextWord}){0,3}(?: and \\p{Lu}${WORD})?`
 }
 
 const english: LabelRules = {
   openers: anyOfAtStart(
+    // Matches "So", "Finally" and "Yesterday".
     '(?:so|and|but|then|well|ok|okay|anyway|later|also|finally|afterwards|today(?! was)|tonight|yesterday),? ',
+    // Matches "In the evening" and "At work".
     "(?:this|in the|on \\w+) (?:morning|afternoon|evening|night),? |at (?:noon|night|lunch|last|home|work|\\w+ o'clock|\\w+(?= (?:i|we)\\b)),? ",
+    // Matches "After lunch", "On Monday" and "On the way home".
     '(?:after|before) (?:work|lunch|dinner|breakfast|school),? |on (?:\\w+day|the way \\w+),? ',
+    // Matches "I" and "We've just".
     "(?:i|we)(?:['’]ve|['’]m| have| had| am| are| was| were)? (?:just |finally |also |really |then |even )?",
     '(?:it|there) was ',
+    // Matches "Had a", but nothing in "Had to cancel" and "Had enough".
     'had (?:(?:a|an|my|the|our|another|some) |(?!to\\b|been\\b|not\\b|enough\\b|\\w+(?:ed|en)\\b))',
     '(?:got|took|did|gave|made) (?:a|an|another|some) ',
+    // Matches "My" only if a single word follows, as in "My birthday".
     '(?:a|an|another|some) |(?:my|our|the) (?=[\\p{L}-]+$)',
   ),
-  event: createEventPattern(
-    `lessons?|class|course|exam|test|appointment|meeting|interview|birthday|party|wedding|funeral|concert|dinner|lunch|breakfast|brunch|picnic|visit|trip|holiday|walk|hike|run|race|date|call|surgery|operation|match|game|rehearsal|presentation|workshop|session|anniversary|graduation|argument|checkup|scan`,
-    'with|at|for|in|of|to|from|about|on',
-    'the|my|a|an|our|his|her|their',
-    createEnglishCompanions(),
-  ),
+  event: createEventPattern({
+    events: `lessons?|class|course|exam|test|appointment|meeting|interview|birthday|party|wedding|funeral|concert|dinner|lunch|breakfast|brunch|picnic|visit|trip|holiday|walk|hike|run|race|date|call|surgery|operation|match|game|rehearsal|presentation|workshop|session|anniversary|graduation|argument|checkup|scan`,
+    prepositions: 'with|at|for|in|of|to|from|about|on',
+    articles: 'the|my|a|an|our|his|her|their',
+    companions: createEnglishCompanions(),
+  }),
   beforeVerb:
     /(?:\bto|\bwill|\bwould|\bcould|\bcan|\bdid|n['’]t|\bi|\bwe|\bthey|\byou|\bme|\bhim|\bher|\bthem|\blet['’]s) $/i,
   neverBeforeEvent: toSet(
@@ -103,20 +119,24 @@ const german: LabelRules = {
     // Keep the time if a verb follows: "Heute hat Mama angerufen" makes no sense without "Heute".
     `(?:${GERMAN_TIMES}),? (?!(?:hat|hatte|wurden?|wird|kam|kommt|gab|rief|wollten?|mussten?|konnten?|sollten?|durften?) )`,
     '(?:und|aber|also|endlich),? ',
+    // Matches "Hatte ich" and "Wir waren".
     `(?:${GERMAN_HELPERS} (?:ich|wir)|(?:ich|wir) ${GERMAN_HELPERS}|habe|haben|bin) (?:(?:mich|mir|uns) )?`,
+    // Matches "Hatte meinen".
     '(?:hatten?|habe|haben|war(?:en)?) (?:(?:eine?|meine?)[mnr]? |(?:den|die|das) (?!ganze))?',
     '(?:ist|sind) (?:(?:der|die|das|meine?) |(?=nichts|wieder))',
+    // Matches "Schon wieder" and "Den ganzen Tag".
     '(?:schon wieder|noch|(?:den|die|das) ganzen? (?:tag|vormittag|nachmittag|morgen|abend|nacht|woche|wochenende)) ',
     'eine?[mnr]? ',
   ),
-  event: createEventPattern(
-    '\\p{L}*(?:stunde|unterricht|termin|prüfung|klausur|geburtstag|hochzeit|beerdigung|konzert|abendessen|mittagessen|frühstück|spaziergang|besuch|reise|ausflug|wanderung|treffen|gespräch|party|feier|urlaub|operation|probe|streit|präsentation|sitzung|umzug)',
-    'mit|bei|im|in|von|am|beim|für|zum|zur|nach|an|wegen|aus|seit|über|vor|auf|durch',
-    'der|die|das|dem|den|des|meine?[mnr]?|eine?[mnr]?|unsere?[mnr]?|seine?[mnr]?|ihre?[mnr]?',
+  event: createEventPattern({
+    events:
+      '\\p{L}*(?:stunde|unterricht|termin|prüfung|klausur|geburtstag|hochzeit|beerdigung|konzert|abendessen|mittagessen|frühstück|spaziergang|besuch|reise|ausflug|wanderung|treffen|gespräch|party|feier|urlaub|operation|probe|streit|präsentation|sitzung|umzug)',
+    prepositions: 'mit|bei|im|in|von|am|beim|für|zum|zur|nach|an|wegen|aus|seit|über|vor|auf|durch',
+    articles: 'der|die|das|dem|den|des|meine?[mnr]?|eine?[mnr]?|unsere?[mnr]?|seine?[mnr]?|ihre?[mnr]?',
     // Match all words up to the noun: "alten Kollegen".
-    `(?:\\p{Ll}+ ){0,2}\\p{Lu}[\\p{L}-]+(?: (?:und )?\\p{Lu}[\\p{L}-]+)?|${WORD}`,
-  ),
-  beforeVerb: /(?!)/,
+    companions: `(?:\\p{Ll}+ ){0,2}\\p{Lu}[\\p{L}-]+(?: (?:und )?\\p{Lu}[\\p{L}-]+)?|${WORD}`,
+  }),
+  beforeVerb: NOTHING,
   neverBeforeEvent: toSet(
     `ein eine einen einem einer der die das den dem des mein meine meinen meinem meiner ich wir er sie es und oder aber zu zum zur für
     von im in am auf mit bei nach vor hatte habe haben war waren bin ist sind ging heute endlich dann dass wegen beim gestern wieder nur abends morgens
@@ -138,13 +158,14 @@ const french: LabelRules = {
     "j['’]ai (?:eu |fait |passé )?|(?:nous avons|on a) (?:eu |fait |passé )?|je suis |c['’]était ",
     '(?:un|une|des) ',
   ),
-  event: createEventPattern(
-    'cours|leçon|rendez-vous|examen|anniversaire|mariage|enterrement|concert|dîner|déjeuner|promenade|balade|visite|voyage|réunion|entretien|fête|randonnée|séance|répétition|dispute|opération|soirée|course',
-    "de|d['’]|avec|chez|à|au|aux|en|dans|du|pour",
-    "la|le|les|mon|ma|mes|l['’]|un|une|son|sa|ses|notre|nos",
-    `(?:(?:petit|grand|nouveau|nouvel|vieux|vieil|bon|beau|premier|dernier|petite|grande|nouvelle|vieille|bonne|belle|première|dernière)s? )?${WORD}(?: (?:et )?\\p{Lu}${WORD}| (?:du|des|de la) ${WORD})?`,
-  ),
-  beforeVerb: /(?!)/,
+  event: createEventPattern({
+    events:
+      'cours|leçon|rendez-vous|examen|anniversaire|mariage|enterrement|concert|dîner|déjeuner|promenade|balade|visite|voyage|réunion|entretien|fête|randonnée|séance|répétition|dispute|opération|soirée|course',
+    prepositions: "de|d['’]|avec|chez|à|au|aux|en|dans|du|pour",
+    articles: "la|le|les|mon|ma|mes|l['’]|un|une|son|sa|ses|notre|nos",
+    companions: `(?:(?:petit|grand|nouveau|nouvel|vieux|vieil|bon|beau|premier|dernier|petite|grande|nouvelle|vieille|bonne|belle|première|dernière)s? )?${WORD}(?: (?:et )?\\p{Lu}${WORD}| (?:du|des|de la) ${WORD})?`,
+  }),
+  beforeVerb: NOTHING,
   neverBeforeEvent: toSet(
     `un une le la les des du de mon ma mes notre nos ce cette je nous on il elle et ou mais à au aux en dans pour par avec sans ai a
     avons eu fait suis est sont était pas après avant chez j'ai l' l’ d' d’`,
@@ -158,11 +179,11 @@ const french: LabelRules = {
 
 /** In a language that the rules can't read, a label is simply the first words of a clause. */
 const other: LabelRules = {
-  openers: /(?!)/,
-  event: /(?!)/,
-  beforeVerb: /(?!)/,
+  openers: NOTHING,
+  event: NOTHING,
+  beforeVerb: NOTHING,
   neverBeforeEvent: new Set(),
-  vagueStart: /(?!)/,
+  vagueStart: NOTHING,
   neverAtEnd: toSet(commonWordsOfOtherLanguages),
 }
 

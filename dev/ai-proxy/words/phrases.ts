@@ -171,21 +171,29 @@ const phrases: Record<Exclude<Language, 'other'>, Phrases> = {
 
 export const phrasesFor = (language: Language) => phrases[language === 'other' ? 'en' : language]
 
-export function formatLongDate(date: DayKey, language: Language, hasYear = true): string {
-  const written = new Date(`${date}T00:00:00Z`).toLocaleDateString(phrasesFor(language).locale, {
-    day: 'numeric',
-    month: 'long',
-    year: hasYear ? 'numeric' : undefined,
-    timeZone: 'UTC',
-  })
-  return language === 'fr' ? written.replace(/^1 /, '1er ') : written
+/** Returns a date such as "4 January 2027". */
+export const formatLongDate = (date: DayKey, language: Language) =>
+  formatDate(date, language, { day: 'numeric', month: 'long', year: 'numeric' })
+
+/** Returns a date such as "4 January". */
+export const formatDayAndMonth = (date: DayKey, language: Language) =>
+  formatDate(date, language, { day: 'numeric', month: 'long' })
+
+function formatDate(date: DayKey, language: Language, options: Intl.DateTimeFormatOptions): string {
+  const { locale } = phrasesFor(language)
+  const formatted = new Date(`${date}T00:00:00Z`).toLocaleDateString(locale, { ...options, timeZone: 'UTC' })
+  return language === 'fr' ? formatted.replace(/^1 /, '1er ') : formatted
 }
 
 export const formatList = (items: string[], language: Language) =>
   new Intl.ListFormat(phrasesFor(language).locale, { type: 'conjunction' }).format(items)
 
-const NAMES_WITH_ARTICLE =
-  /^(?:cello|piano|guitar|violin|flute|saxophone|drums|choir|garden|allotment|bees|thesis|gym|knee|back|shoulder|.+ (?:library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant))$/i
+const THINGS =
+  'cello|piano|guitar|violin|flute|saxophone|drums|choir|garden|allotment|bees|thesis|gym|knee|back|shoulder'
+const PLACES =
+  'library|project|museum|school|university|hospital|company|studio|theatre|exhibition|app|clinic|restaurant'
+/** Matches "Cello" and "Linden library". */
+const NAMES_WITH_ARTICLE = new RegExp(`^(?:${THINGS}|.+ (?:${PLACES}))$`, 'i')
 
 /** Adds "the" to a thread's name if it needs one within a sentence: "Running, Petra and the Cello". */
 export const withArticle = (name: string, language: Language) =>

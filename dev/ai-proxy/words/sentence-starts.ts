@@ -4,12 +4,28 @@
  */
 
 /** Matches a sentence that begins another part of the day, such as "In the evening I called Mum". */
-export const LATER_IN_DAY =
-  /^(?:then |and |later,? )?(?:in the (?:morning|afternoon|evening)|at (?:noon|night|lunch|work)|after (?:work|lunch|dinner|school|that)|this (?:morning|afternoon|evening)|tonight|am (?:vormittag|nachmittag|abend)|nachmittags|abends|mittags|nach der arbeit|heute (?:morgen|abend|nachmittag)|ce (?:matin|midi|soir)|cet après-midi|l'après-midi|le soir|après le (?:travail|déjeuner)|早上|上午|中午|下午|晚上)/iu
+export const LATER_IN_DAY = new RegExp(
+  `^(?:then |and |later,? )?(?:${[
+    'in the (?:morning|afternoon|evening)|at (?:noon|night|lunch|work)|after (?:work|lunch|dinner|school|that)',
+    'this (?:morning|afternoon|evening)|tonight',
+    'am (?:vormittag|nachmittag|abend)|nachmittags|abends|mittags|nach der arbeit|heute (?:morgen|abend|nachmittag)',
+    "ce (?:matin|midi|soir)|cet après-midi|l'après-midi|le soir|après le (?:travail|déjeuner)",
+    '早上|上午|中午|下午|晚上',
+  ].join('|')})`,
+  'iu',
+)
 
 /** Matches a sentence that continues the one before it, such as "She laughed" or "Then we left". */
-export const CONTINUATION =
-  /^(?:he|she|they|it|we|that|this|then|so|but|and|also|nobody|afterwards|on the way|at home|when (?:i|we|he|she) (?:came|got|woke)|er|sie|es|das|dann|danach|aber|und|wir|il|elle|ils|elles|ça|cela|mais|et|puis|ensuite|然后|但是|不过|他|她|我们)(?!\p{L})/iu
+export const CONTINUATION = new RegExp(
+  `^(?:${[
+    'he|she|they|it|we|that|this|then|so|but|and|also|nobody|afterwards|on the way|at home',
+    'when (?:i|we|he|she) (?:came|got|woke)',
+    'er|sie|es|das|dann|danach|aber|und|wir',
+    'il|elle|ils|elles|ça|cela|mais|et|puis|ensuite',
+    '然后|但是|不过|他|她|我们',
+  ].join('|')})(?!\\p{L})`,
+  'iu',
+)
 
 export const timesOfDay = new Set(
   `today tonight yesterday this the morning afternoon evening night noon heute gestern am morgen vormittag nachmittag abend nacht
@@ -28,7 +44,10 @@ export const diaryVerbs = `slept woke ran went walked had met saw made got took 
 
 const diaryVerbSet = new Set(diaryVerbs.split(/\s+/))
 
+const FIRST_WORD = /^(?:(?:finally|just|almost|nearly) )?(\p{L}+)['’, ]/iu
+
 /** Returns whether a sentence begins with a verb and leaves out "I", as in "Finally finished the report". */
-export const startsWithDiaryVerb = (sentence: string) =>
-  /^did not /i.test(sentence) ||
-  diaryVerbSet.has(sentence.match(/^(?:(?:finally|just|almost|nearly) )?(\p{L}+)['’, ]/iu)?.[1]?.toLowerCase() ?? '')
+export function startsWithDiaryVerb(sentence: string): boolean {
+  const [, firstWord = ''] = sentence.match(FIRST_WORD) ?? []
+  return diaryVerbSet.has(firstWord.toLowerCase()) || /^did not /i.test(sentence)
+}

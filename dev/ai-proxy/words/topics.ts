@@ -369,29 +369,32 @@ const LINE = /^(?<language>en|de|fr|zh) (?<name>[^:]+): (?<words>.+)$/
  * line in the same language begins a new topic, so that a small topic needs no paragraph of its own.
  */
 function* parseTopics(): Generator<readonly [Topic, string]> {
-  for (const block of TOPICS.trim().split('\n\n')) {
-    const [type, ...lines] = block.split('\n')
+  for (const paragraph of TOPICS.trim().split('\n\n')) {
+    const [type, ...lines] = paragraph.split('\n')
     let topic: Topic | undefined
     for (const line of lines) {
-      const { language, name, words } = line.match(LINE)?.groups ?? {}
+      const { language, name, words = '' } = line.match(LINE)?.groups ?? {}
       if (!topic || (language as Language) in topic.names) topic = { type: type as Topic['type'], names: {}, words: [] }
       topic.names[language as Language] = name
-      topic.words.push(...(words ?? '').split(' ').filter((word) => !/[_*-]/.test(word)))
-      yield [topic, words ?? ''] as const
+      topic.words.push(...words.split(' ').filter(isSingleWord))
+      yield [topic, words] as const
     }
   }
 }
 
-/**
- * Distances. "Six kilometres, slowly" is about running, unless the text also mentions a bicycle or a hike, for example.
- */
-const DISTANCES =
-  'two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen eighteen twenty'
-    .split(' ')
-    .concat(Array.from({ length: 42 }, (_, i) => String(i + 1)))
-    .flatMap((count) => ['kilometres', 'kilometers', 'km', 'k'].map((unit) => `${count}_${unit}`))
-    .join(' ')
+const isSingleWord = (entry: string) => !/[_*-]/.test(entry)
 
+const NUMBER_WORDS =
+  'two three four five six seven eight nine ten eleven twelve thirteen fourteen fifteen sixteen eighteen twenty'
+const NUMBERS = [...NUMBER_WORDS.split(' '), ...Array.from({ length: 42 }, (_, index) => String(index + 1))]
+const DISTANCES = NUMBERS.flatMap((number) =>
+  ['kilometres', 'kilometers', 'km', 'k'].map((unit) => `${number}_${unit}`),
+).join(' ')
+
+/**
+ * Stands for a distance such as "six kilometres". It is about running, unless the text also mentions a bicycle or a
+ * hike, for example.
+ */
 export const distanceTopic: Topic = { type: 'INTEREST', names: {}, words: [] }
 
 export const topicLexicon = new Lexicon<Topic | null>([
