@@ -119,8 +119,8 @@ function isFindShortcut(event: globalThis.KeyboardEvent): boolean {
 const NO_MATCHES = { matches: [] as Range[], activeNumber: 0 }
 
 /**
- * Finds and highlights the query on the page while the bar is shown. `activeNumber` is the number of the selected match,
- * or 0 if there are no matches. Another `refreshKey` repeats the search, because the page may have changed.
+ * Finds and highlights the query on the page while the bar is shown. `activeNumber` is the number of the selected
+ * match, or 0 if there are no matches. Another `refreshKey` repeats the search, because the page may have changed.
  */
 function useTextMatches(isShown: boolean, query: string, refreshKey: number) {
   const [{ matches, activeNumber }, setMatches] = useState(NO_MATCHES)
