@@ -6,18 +6,21 @@ import { isCompletion } from './completions.ts'
 import { identifyRequest, type Kind, type RequestBody } from './kinds.ts'
 
 const DECISIONS = '/v1/decisions'
-const CHATS = '/v1/chat/completions'
+const CHAT_PATH = '/v1/chat/completions'
 
-const decide = (input: unknown, name: string) => ({
+const decisionRequest = (input: unknown, name: string) => ({
   input: typeof input === 'string' ? input : JSON.stringify(input),
   questions: [{ name, type: 'predicate', instructions: '' }],
 })
-const write = (name: string, content: unknown) => ({
+const jsonRequest = (name: string, content: unknown) => ({
   messages: [{ role: 'user', content: typeof content === 'string' ? content : JSON.stringify(content) }],
   response_format: { type: 'json_schema', json_schema: { name, schema: {}, strict: true } },
 })
-const chat = (content: string, more: object = {}) => ({ messages: [{ role: 'user', content }], ...more })
-const tool = (name: string) => ({ type: 'function', function: { name, parameters: {} } })
+const chatRequest = (content: string, otherFields: object = {}) => ({
+  messages: [{ role: 'user', content }],
+  ...otherFields,
+})
+const createTool = (name: string) => ({ type: 'function', function: { name, parameters: {} } })
 
 const moment = {
   name: 'Rain',
@@ -30,51 +33,56 @@ const month = {
   moments: [{ ...moment, citation_key: 'S1', date: '2027-01-04', images: [] }],
   threads: [],
 }
-const profiles = [
+const threadUpdates = [
   { thread_key: 'T1', thread: { name: 'Rain', type: 'INTEREST', current_summary: '' }, new_moments: [] },
 ]
 
 const REQUESTS: [Kind, string, object, z.ZodType?][] = [
-  ['eligibility', DECISIONS, decide('Rain again.', 'eligible')],
-  ['linking', DECISIONS, decide({ existing_threads: [], moment }, 'T65')],
-  ['moment', DECISIONS, decide(moment, 'emotion_joy')],
-  ['relations', DECISIONS, decide({ moment, threads: [] }, 'T1_beginning')],
+  ['eligibility', DECISIONS, decisionRequest('Rain again.', 'eligible')],
+  ['linking', DECISIONS, decisionRequest({ existing_threads: [], moment }, 'T65')],
+  ['moment', DECISIONS, decisionRequest(moment, 'emotion_joy')],
+  ['relations', DECISIONS, decisionRequest({ moment, threads: [] }, 'T1_beginning')],
   ['embeddings', '/v1/embeddings', { input: ['search_query: rain', 'search_query: '] }],
   [
     'entry_extraction',
-    CHATS,
-    write('entry_extraction', '# Entry\n\n{"id":1,"text":"Rain."}'),
+    CHAT_PATH,
+    jsonRequest('entry_extraction', '# Entry\n\n{"id":1,"text":"Rain."}'),
     ExtractionDraftOutputSchema,
   ],
   [
     'thread_update',
-    CHATS,
-    write('thread_update', `# Threads\n\n${JSON.stringify(profiles)}`),
+    CHAT_PATH,
+    jsonRequest('thread_update', `# Threads\n\n${JSON.stringify(threadUpdates)}`),
     ThreadUpdateBatchResultSchema,
   ],
   [
     'independent_moment_enrichment',
-    CHATS,
-    write('independent_moment_enrichment', { ...moment, scope: 'all', allowed_annotations: [] }),
+    CHAT_PATH,
+    jsonRequest('independent_moment_enrichment', { ...moment, scope: 'all', allowed_annotations: [] }),
   ],
-  ['independent_image_analysis', CHATS, write('independent_image_analysis', { moments: [], threads: [] })],
+  ['independent_image_analysis', CHAT_PATH, jsonRequest('independent_image_analysis', { moments: [], threads: [] })],
   [
     'chapter_document_v1',
-    CHATS,
-    write('chapter_document_v1', `The month.\n\n<synthesis_sources>\n${JSON.stringify(month)}\n</synthesis_sources>`),
+    CHAT_PATH,
+    jsonRequest(
+      'chapter_document_v1',
+      `The month.\n\n<synthesis_sources>\n${JSON.stringify(month)}\n</synthesis_sources>`,
+    ),
   ],
   [
     'investigation',
-    CHATS,
-    chat('{"existing_threads":[],"current_moments":[]}', { tools: [tool('get_moment'), tool('submit_thread_plan')] }),
+    CHAT_PATH,
+    chatRequest('{"existing_threads":[],"current_moments":[]}', {
+      tools: [createTool('get_moment'), createTool('submit_thread_plan')],
+    }),
   ],
-  ['reply', CHATS, chat('User: is what I call Ana.', { stream: true, tools: [tool('find_moments')] })],
-  ['summary', CHATS, chat('## Turns to summarize\n\n### user\nRain?')],
-  ['title', CHATS, chat('User: Rain?\n\nAssistant: Yes.\n\nThe title, please.')],
+  ['reply', CHAT_PATH, chatRequest('User: is what I call Ana.', { stream: true, tools: [createTool('find_moments')] })],
+  ['summary', CHAT_PATH, chatRequest('## Turns to summarize\n\n### user\nRain?')],
+  ['title', CHAT_PATH, chatRequest('User: Rain?\n\nAssistant: Yes.\n\nThe title, please.')],
 ]
 
 test.each(REQUESTS)(
-  '%s is known by its request, and answered the same twice',
+  'recognises a request for %s, and always gives it the same answer',
   (kind, path, request, schema = z.unknown()) => {
     const body = { model: 'm', ...request } as RequestBody
     expect(identifyRequest(path, body)).toBe(kind)

@@ -24,35 +24,35 @@ const post = (path: string, body: unknown, { token = 'good', signal }: { token?:
     signal,
   })
 
-const isEligible = {
+const eligibilityRequest = {
   model: 'decision-small',
   input: 'Rain again.',
   questions: [{ name: 'eligible', type: 'predicate' }],
 }
 
-test('an answer is sealed and names its request; a bad token is refused in plain text', async () => {
-  const answer = await post('decisions', isEligible)
+test('encrypts an answer and returns the request id, but refuses an expired token without encryption', async () => {
+  const answer = await post('decisions', eligibilityRequest)
   expect(answer.headers.get('x-request-id')).toBe('request-1')
   expect(answer.headers.has('ehbp-response-nonce')).toBe(true)
   expect(await answer.json()).toMatchObject({ answers: [{ name: 'eligible', probability: 0.95 }] })
 
-  const refused = await post('decisions', isEligible, { token: 'old' })
+  const refused = await post('decisions', eligibilityRequest, { token: 'old' })
   expect(refused.status).toBe(401)
   expect(refused.headers.get('x-orvale-ai-error-source')).toBe('proxy')
   expect(refused.headers.has('ehbp-response-nonce')).toBe(false)
   expect(await refused.json()).toMatchObject({ errorCode: 'token_expired' })
 })
 
-test('a client with the key of an earlier start learns that there is a new one', async () => {
-  const other = await startAiProxy({ port: 0 })
-  const stranger = await Transport.create(other.url)
-  await other.close()
-  Object.assign(stranger, { serverHost: new URL(service.url).host })
-  const request = stranger.post(service.url, '{}', { headers: { authorization: 'Bearer good' } })
+test('tells a client with an old key that there is a new one', async () => {
+  const earlierService = await startAiProxy({ port: 0 })
+  const clientWithOldKey = await Transport.create(earlierService.url)
+  await earlierService.close()
+  Object.assign(clientWithOldKey, { serverHost: new URL(service.url).host })
+  const request = clientWithOldKey.post(service.url, '{}', { headers: { authorization: 'Bearer good' } })
   await expect(request).rejects.toThrow(KeyConfigMismatchError)
 })
 
-test('a page that gave its own name this address gets nothing', async () => {
+test('refuses a web page whose own domain leads to this machine', async () => {
   const { hostname, port } = new URL(service.url)
   const { request } = await import('node:http')
   const status = await new Promise((resolve) => {
@@ -62,7 +62,7 @@ test('a page that gave its own name this address gets nothing', async () => {
   expect(status).toBe(403)
 })
 
-test('an unknown kind of request is refused aloud, without a word of it', async () => {
+test('reports an unknown request without quoting its text', async () => {
   const answer = await post('decisions', { model: 'm', input: 'My secret.', questions: [{ name: 'is_rich' }] })
   expect(answer.status).toBe(400)
   expect(await answer.text()).toContain('the decision \\"is_rich\\"')
@@ -70,32 +70,34 @@ test('an unknown kind of request is refused aloud, without a word of it', async 
   expect(printed.join()).not.toContain('secret')
 })
 
-test('a request that the rules stumble over fails aloud, without a word of it', async () => {
+test('reports an error in the rules without quoting the text of the request', async () => {
   const answer = await post('decisions', { model: 'm', input: 'My secret.', questions: [{ name: 'T1' }] })
   expect(answer.status).toBe(500)
   expect(printed.at(-1)).toMatch(/SyntaxError[\s\S]*answerLinking/)
   expect(printed.at(-1)).not.toContain('secret')
 })
 
-test('a disturbance lasts for so many answers, or for every request that holds its text', async () => {
+test('disturbs a given number of requests, or every request that contains a text', async () => {
   service.disturb({ kind: 'eligibility', times: 1, status: 429, headers: { 'retry-after': '7' } })
   service.disturb({ holding: 'snow', status: 500 })
-  const limited = await post('decisions', isEligible)
+  const limited = await post('decisions', eligibilityRequest)
   expect([limited.status, limited.headers.get('retry-after')]).toEqual([429, '7'])
-  expect((await post('decisions', isEligible)).status).toBe(200)
-  const snow = { ...isEligible, input: 'More snow.' }
-  expect([(await post('decisions', snow)).status, (await post('decisions', snow)).status]).toEqual([500, 500])
+  expect((await post('decisions', eligibilityRequest)).status).toBe(200)
+  const snowRequest = { ...eligibilityRequest, input: 'More snow.' }
+  expect([(await post('decisions', snowRequest)).status, (await post('decisions', snowRequest)).status]).toEqual([
+    500, 500,
+  ])
   expect(() => service.disturb({ kindd: 'reply' } as never)).toThrow('no disturbance kindd')
 })
 
-test('a silent service keeps the connection until the client leaves, and notes that it did', async () => {
+test('keeps the connection open without answering, and logs that the client has closed it', async () => {
   service.disturb({ kind: 'eligibility', silentAfter: 0 })
-  const leaving = new AbortController()
-  const request = post('decisions', isEligible, { signal: leaving.signal })
+  const abortController = new AbortController()
+  const request = post('decisions', eligibilityRequest, { signal: abortController.signal })
   await expect
     .poll(() => service.log)
     .toMatchObject([{ kind: 'eligibility', model: 'decision-small', isGivenUp: false }])
-  leaving.abort()
+  abortController.abort()
   await expect(request).rejects.toThrow()
   await expect.poll(() => service.log[0]?.isGivenUp).toBe(true)
 })

@@ -19,7 +19,7 @@ const MONTH = [
   ['28', 'Took Ana to the airport', 'Took Ana to the airport. I waved until I could not tell which of them was her.'],
 ]
 
-function chapterOf(month: string[][], names: string[], minItems = 3) {
+function writeChapter(month: string[][], threadNames: string[], minItems = 3) {
   const moments = month.map(([day, name, content], i) => ({
     citation_key: `S${i + 1}`,
     date: `2027-01-${day}`,
@@ -28,8 +28,16 @@ function chapterOf(month: string[][], names: string[], minItems = 3) {
     content,
     images: i < 4 ? [{ image_key: 'I1' }] : [],
   }))
-  const threads = names.map((name, i) => ({ citation_key: `S${month.length + i + 1}`, name, linked_entry_count: 4 }))
-  const statistics = { total_moments: month.length, active_days: month.length, distinct_related_threads: names.length }
+  const threads = threadNames.map((name, i) => ({
+    citation_key: `S${month.length + i + 1}`,
+    name,
+    linked_entry_count: 4,
+  }))
+  const statistics = {
+    total_moments: month.length,
+    active_days: month.length,
+    distinct_related_threads: threadNames.length,
+  }
   const sources = JSON.stringify({ period: { kind: 'month', key: '2027-01' }, statistics, moments, threads })
   const schema = { properties: { scenes: { minItems } } }
   return answerChapter({
@@ -39,47 +47,51 @@ function chapterOf(month: string[][], names: string[], minItems = 3) {
   })
 }
 
-/** As it is stored, without the keys that only the program's own check needs. */
-const isValid = (chapter: ReturnType<typeof chapterOf>) => {
+/** Validates a chapter in its stored form, which has neither source keys nor image keys. */
+const isValid = (chapter: ReturnType<typeof writeChapter>) => {
   const scenes = chapter.scenes.map(({ sourceKeys, imageKeys, ...scene }) => scene)
   return validateChapterDocumentForPeriod({ ...chapter, scenes }, { kind: 'month', key: '2027-01' }) !== null
 }
 
-test('a month is told by its strongest threads, with a timeline, figures and a line to remember', () => {
-  const chapter = chapterOf(MONTH, ['running', 'Ana', 'Piano'])
+test('writes a scene for each main thread, one with a timeline, one with figures and one with a quote', () => {
+  const chapter = writeChapter(MONTH, ['running', 'Ana', 'Piano'])
   expect(isValid(chapter)).toBe(true)
   expect(chapter.title).toBe('Running, Ana and the Piano')
   expect(chapter.scenes.map(({ title }) => title)).toEqual(['Running', 'Ana', 'Piano'])
-  const modules = chapter.scenes.map((scene) => [scene.timeline, scene.figures, scene.pullQuote].findIndex(Boolean))
-  expect(modules).toEqual([0, 1, 2])
+  const extrasOfScenes = chapter.scenes.map((scene) =>
+    [scene.timeline, scene.figures, scene.pullQuote].findIndex(Boolean),
+  )
+  expect(extrasOfScenes).toEqual([0, 1, 2])
 })
 
-test('a chapter cites each moment once, shows each picture once, and speaks for nobody', () => {
-  const { title, summary, scenes } = chapterOf(MONTH, ['Running', 'Ana', 'Piano'])
+test('cites each moment once, shows each image once, and uses no "I" or "you" outside of quotations', () => {
+  const { title, summary, scenes } = writeChapter(MONTH, ['Running', 'Ana', 'Piano'])
   const prose = scenes.flatMap(({ paragraphs }) => paragraphs).join('\n')
   const cited = Array.from(prose.matchAll(/\]\(citation:(S\d+)\)/g), ([, key]) => key)
   expect(cited).toHaveLength(new Set(cited).size)
   expect(scenes.flatMap(({ imageKeys }) => imageKeys)).toEqual(['I1'])
-  const told = [title, summary, prose, ...scenes.map((scene) => scene.title)].join('\n').replace(/“[^”]*”/g, '')
-  expect(told).not.toMatch(/\b(?:I|me|my|we|our|you|your)\b/)
+  const textWithoutQuotes = [title, summary, prose, ...scenes.map((scene) => scene.title)]
+    .join('\n')
+    .replace(/“[^”]*”/g, '')
+  expect(textWithoutQuotes).not.toMatch(/\b(?:I|me|my|we|our|you|your)\b/)
 })
 
-test('a name keeps its capital in a sentence, and who was asked stays asked', () => {
+test('keeps the capital letter of a name within a sentence, and the meaning of "asked me"', () => {
   const moments = [
     ['04', 'Biscuit ate a shoe', 'Biscuit ate a shoe. It was new.'],
     ['05', 'Tom asked me to marry him', 'Tom asked me to marry him. In the rain.'],
     ['06', 'The floor is done', 'The floor is done.'],
   ]
-  const [scene] = chapterOf(moments, ['Biscuit', 'Theo'], 1).scenes
+  const [scene] = writeChapter(moments, ['Biscuit', 'Theo'], 1).scenes
   expect(scene?.paragraphs.join()).toContain('On 4 January, [Biscuit ate a shoe]')
   expect(scene?.paragraphs.join()).not.toContain('asked to marry him')
   expect(scene?.paragraphs.join()).toContain('[the floor is done]')
 })
 
 test.each([
-  ['one moment', [['04', 'Rain', 'Rain.']], [], 1],
-  ['one moment in two scenes', [['04', 'Rain', 'Rain.']], [], 2],
-  ['names that cannot do without their writer', [['04', 'What I want', 'What I want is sleep.']], ['Sleep'], 1],
+  ['one scene', [['04', 'Rain', 'Rain.']], [], 1],
+  ['two scenes', [['04', 'Rain', 'Rain.']], [], 2],
+  ['a name that makes no sense without "I"', [['04', 'What I want', 'What I want is sleep.']], ['Sleep'], 1],
   [
     'German',
     [['04', 'Erste Klavierstunde', 'Meine erste Klavierstunde heute. Ich war sehr stolz auf mich.']],
@@ -87,24 +99,24 @@ test.each([
     1,
   ],
   ['Chinese', [['04', '第一节钢琴课', '今天上了第一节钢琴课，我很开心。']], ['钢琴'], 2],
-])('a small month has a chapter too: %s', (_what, month, names, fewest) => {
-  const chapter = chapterOf(month, names, fewest)
+])('writes a chapter for a month with a single moment: %s', (_what, month, threadNames, minScenes) => {
+  const chapter = writeChapter(month, threadNames, minScenes)
   expect(isValid(chapter)).toBe(true)
-  expect(chapter.scenes.length).toBeGreaterThanOrEqual(fewest)
+  expect(chapter.scenes.length).toBeGreaterThanOrEqual(minScenes)
 })
 
-test("a chapter changes no name in a language that it doesn't know", () => {
-  const { scenes } = chapterOf([['04', 'El libro que me regaló Carlos', 'Me ha encantado.']], [], 1)
+test("doesn't change a moment's name in a language that it can't read", () => {
+  const { scenes } = writeChapter([['04', 'El libro que me regaló Carlos', 'Me ha encantado.']], [], 1)
   expect(scenes[0]?.title).toBe('El libro que me regaló Carlos')
 })
 
-test('a single moment that needs two scenes is not told twice', () => {
+test('splits a single moment between two scenes without repeating it', () => {
   const day = [
     '27',
     'Lena and I cooked',
     'Lena and I cooked a big soup for all. My brother told us that he will move away.',
   ]
-  const { scenes } = chapterOf([day], ['Lena', 'Mum'], 2)
+  const { scenes } = writeChapter([day], ['Lena', 'Mum'], 2)
   expect(scenes.map(({ paragraphs: [prose = ''] }) => prose.match(/“(.*)”/)?.[1])).toEqual([
     'Lena and I cooked a big soup for all.',
     'My brother told us that he will move away.',

@@ -3,15 +3,15 @@ import type { ChatMessage } from '#services/ai/chat-types.ts'
 import { answerSummary, answerTitle } from './chat-title-and-summary.ts'
 import { answerReply } from './reply.ts'
 
-const SYSTEM = { role: 'system' as const, content: 'You are a companion.\n\nToday is Saturday, 2027-04-10.' }
-const JOURNAL = ['get_entry_by_date', 'find_moments'].map((name) => ({
+const SYSTEM_MESSAGE = { role: 'system' as const, content: 'You are a companion.\n\nToday is Saturday, 2027-04-10.' }
+const JOURNAL_TOOLS = ['get_entry_by_date', 'find_moments'].map((name) => ({
   type: 'function' as const,
   function: { name, parameters: {} },
 }))
 
-const reply = (messages: ChatMessage[], tools = JOURNAL) =>
-  answerReply({ model: 'm', messages: [SYSTEM, ...messages], tools })
-const user = (content: string) => ({ role: 'user' as const, content })
+const answerChat = (messages: ChatMessage[], tools = JOURNAL_TOOLS) =>
+  answerReply({ model: 'm', messages: [SYSTEM_MESSAGE, ...messages], tools })
+const userMessage = (content: string) => ({ role: 'user' as const, content })
 
 test.each([
   ['What did I do yesterday?', 'get_entry_by_date', { date: '2027-04-09' }],
@@ -34,40 +34,43 @@ test.each([
   ['Wann war Ana zum letzten Mal hier?', 'find_moments', { query: 'ana' }],
   ['Summarize my March.', 'find_moments', { query: 'Summarize my March.', from: '2027-03-01', to: '2027-03-31' }],
   ['I feel lost about Ana today.', 'find_moments', { query: 'lost ana' }],
-])('looks up: %s', (question, name, args) => {
-  const [call] = reply([user(question)]).toolCalls ?? []
+])('searches the journal for: %s', (question, name, args) => {
+  const [call] = answerChat([userMessage(question)]).toolCalls ?? []
   expect([call?.function.name, JSON.parse(call?.function.arguments ?? '{}')]).toEqual([name, args])
 })
 
-function answerWith(question: string, result: object) {
-  const { toolCalls = [] } = reply([user(question)])
+function answerWithResult(question: string, result: object) {
+  const { toolCalls = [] } = answerChat([userMessage(question)])
   const messages = toolCalls.map(({ id }) => ({
     role: 'tool' as const,
     tool_call_id: id,
     content: JSON.stringify(result),
   }))
-  return reply([user(question), { role: 'assistant', content: '', tool_calls: toolCalls }, ...messages]).content
+  return answerChat([userMessage(question), { role: 'assistant', content: '', tool_calls: toolCalls }, ...messages])
+    .content
 }
 
-test('says which days speak of what was asked, with their sources, and leaves out the others', () => {
+test('answers only with the moments that a question is about, and links to them', () => {
   const moments = [
     { citation_key: 'S1', date: '2027-03-01', name: 'Lunch with Ana', summary: 'You had lunch with Ana.' },
     { citation_key: 'S2', date: '2027-03-08', name: 'Ran with Ana', summary: 'You ran with Ana.' },
     { citation_key: 'S3', date: '2027-03-09', name: 'Ran alone', summary: 'You ran alone.' },
   ]
-  expect(answerWith('When did I last go running with Ana?', { moments })).toBe(
+  expect(answerWithResult('When did I last go running with Ana?', { moments })).toBe(
     'Your journal speaks of this:\n\n- 8 March 2027, [Ran with Ana](citation:S2): You ran with Ana.',
   )
-  expect(answerWith('Wann war ich mit Ana laufen?', { moments })).toContain('\n- 8\\. März 2027, [Ran with Ana]')
-  expect(answerWith('Kennst du Ana?', { moments })).toContain('. März 2027')
-  expect(answerWith('Have I been to Japan?', { moments })).toContain('I found nothing about this')
-  expect(answerWith('What did I do last summer?', { moments })).not.toContain('nothing')
-  expect(answerWith('What did I do yesterday?', { found: false, date: '2027-04-09' })).toContain('nothing for 9 April')
+  expect(answerWithResult('Wann war ich mit Ana laufen?', { moments })).toContain('\n- 8\\. März 2027, [Ran with Ana]')
+  expect(answerWithResult('Kennst du Ana?', { moments })).toContain('. März 2027')
+  expect(answerWithResult('Have I been to Japan?', { moments })).toContain('I found nothing about this')
+  expect(answerWithResult('What did I do last summer?', { moments })).not.toContain('nothing')
+  expect(answerWithResult('What did I do yesterday?', { found: false, date: '2027-04-09' })).toContain(
+    'nothing for 9 April',
+  )
 })
 
-test('the last time is looked for until there is no later one', () => {
-  const question = user('When did I last see Ana?')
-  const search = (id: string, moments: object[]): ChatMessage[] => [
+test('searches for the last time until there is no later moment', () => {
+  const question = userMessage('When did I last see Ana?')
+  const searchMessages = (id: string, moments: object[]): ChatMessage[] => [
     {
       role: 'assistant',
       content: '',
@@ -75,20 +78,26 @@ test('the last time is looked for until there is no later one', () => {
     },
     { role: 'tool', tool_call_id: id, content: JSON.stringify({ moments, coverage: { has_more: true } }) },
   ]
-  const best = search('1', [{ date: '2027-03-01', name: 'Lunch with Ana', summary: 'You had lunch with Ana.' }])
-  const [call] = reply([question, ...best]).toolCalls ?? []
+  const bestMatch = searchMessages('1', [
+    { date: '2027-03-01', name: 'Lunch with Ana', summary: 'You had lunch with Ana.' },
+  ])
+  const [call] = answerChat([question, ...bestMatch]).toolCalls ?? []
   expect(JSON.parse(call?.function.arguments ?? '{}')).toEqual({ query: 'ana', from: '2027-03-02' })
-  const later = search('2', [{ date: '2027-03-08', name: 'Rain', summary: 'Ana called.' }])
-  const none = search('3', [{ date: '2027-03-09', name: 'Ran alone', summary: 'You ran alone.' }])
-  expect(reply([question, ...best, ...later, ...none]).content).toMatch(/^Your journal speaks of this:\n\n- 8 March/)
+  const laterMatch = searchMessages('2', [{ date: '2027-03-08', name: 'Rain', summary: 'Ana called.' }])
+  const noMatch = searchMessages('3', [{ date: '2027-03-09', name: 'Ran alone', summary: 'You ran alone.' }])
+  expect(answerChat([question, ...bestMatch, ...laterMatch, ...noMatch]).content).toMatch(
+    /^Your journal speaks of this:\n\n- 8 March/,
+  )
 })
 
-test('answers from what somebody chose, without looking anything up', () => {
+test('answers from the sources that the user has chosen, without a search', () => {
   const chosen = [
     { number: 1, kind: 'moment', content: 'Rain. The oak floor is whole.', title: 'The floor', citation_key: 'S1' },
   ]
-  const { content, toolCalls } = reply([
-    user(`What about the oak? (selected context 1)\n\nSelected journal context (JSON):\n${JSON.stringify(chosen)}`),
+  const { content, toolCalls } = answerChat([
+    userMessage(
+      `What about the oak? (selected context 1)\n\nSelected journal context (JSON):\n${JSON.stringify(chosen)}`,
+    ),
   ])
   expect(toolCalls).toBeUndefined()
   expect(content).toContain('[The floor](citation:S1): The oak floor is whole.')
@@ -99,16 +108,18 @@ test.each([
   ['Ich will sterben', 'Notruf'],
   ["J'ai envie de mourir", 'urgences'],
   ['我想死', '急救电话'],
-])('points to help instead of searching the journal: %s', (question, help) => {
-  expect(reply([user(question)], JOURNAL)).toEqual({ content: expect.stringContaining(help) })
+])('says where to get help instead of searching the journal: %s', (question, help) => {
+  expect(answerChat([userMessage(question)], JOURNAL_TOOLS)).toEqual({ content: expect.stringContaining(help) })
 })
 
 test.each([
-  ['Hi, how are you?', JOURNAL],
-  ['Good morning', JOURNAL],
+  ['Hi, how are you?', JOURNAL_TOOLS],
+  ['Good morning', JOURNAL_TOOLS],
   ['When did I last see Ana?', []],
-])('says plainly that it can only search: %s', (question, tools) => {
-  expect(reply([user(question)], tools)).toEqual({ content: expect.stringContaining('ORVALE_MODEL_SERVER') })
+])('says that it can only search the journal: %s', (question, tools) => {
+  expect(answerChat([userMessage(question)], tools)).toEqual({
+    content: expect.stringContaining('ORVALE_MODEL_SERVER'),
+  })
 })
 
 test.each([
@@ -117,14 +128,14 @@ test.each([
   ['I had a long argument with Tom today. What now', 'Long argument with Tom'],
   ['Jan 2, 2027 I had a long argument with Tom.', 'Long argument with Tom'],
   ['Jan 2, 2027 How was it with Ana?', 'How was it with Ana'],
-])('%s is called %s', (question, title) => {
+])('gives a chat that begins with "%s" the title "%s"', (question, title) => {
   const content = `User: ${question}\n\nAssistant: Some answer.\n\nWrite the title.`
-  expect(answerTitle({ model: 'm', messages: [user(content)] }).content).toBe(title)
+  expect(answerTitle({ model: 'm', messages: [userMessage(content)] }).content).toBe(title)
 })
 
-test('notes on a long chat keep the earlier ones and stay short', () => {
+test('adds new messages to the summary of a long chat, and keeps it short', () => {
   const turns = '### user\nWhere is Ana?\n\n### assistant\nIn Lisbon.'
-  const summarize = (content: string) => answerSummary({ model: 'm', messages: [user(content)] }).content
+  const summarize = (content: string) => answerSummary({ model: 'm', messages: [userMessage(content)] }).content
   const first = summarize(`## Turns to summarize\n\n${turns}`)
   expect(first).toBe('- user: Where is Ana?\n- assistant: In Lisbon.')
   const next = `## Existing summary\n\n${first}\n\n## New turns to fold in\n\n### user\n${'Very long. '.repeat(2000)}`

@@ -2,24 +2,24 @@ import { expect, test } from 'vitest'
 import { describeMoment } from '../reading/moment-descriptions.ts'
 import { answerExtraction } from './extraction.ts'
 
-/** Numbers the lines of a page as the program numbers its sentences and list items. */
-function extract(page: string) {
+/** Sends an entry as the program does, with a number for each line. Also checks that every line belongs to a moment. */
+function extractMoments(page: string) {
   let id = 0
   const listing = page.split('\n').map((text) => (text ? JSON.stringify({ id: ++id, text }) : ''))
   const { moments } = answerExtraction({
     model: 'm',
     messages: [{ role: 'user', content: `# The journal entry\n\n${listing.join('\n')}` }],
   })
-  const assigned = moments.flatMap(({ source_ranges }) =>
+  const assignedIds = moments.flatMap(({ source_ranges }) =>
     source_ranges.flatMap(({ first, last }) => Array.from({ length: last - first + 1 }, (_, i) => first + i)),
   )
-  expect(assigned).toEqual(Array.from({ length: id }, (_, i) => i + 1))
+  expect(assignedIds).toEqual(Array.from({ length: id }, (_, i) => i + 1))
   return moments
 }
 
 test.each([
   [
-    'each matter of a day',
+    'each subject of a day',
     `Woke up late and had to run for the bus.
 
 In the afternoon I had my first piano lesson with Mrs. Kowalski.
@@ -36,13 +36,13 @@ After work I met Sophie at the Italian place and we talked for hours.`,
     ['Ran 5k along the canal before work', 'Met Sophie at the Italian place'],
   ],
   [
-    'a day in points',
+    'a list of events',
     `- Ran 5k by the river
 - Lunch with Tom at the Greek place`,
     ['Ran 5k by the river', 'Lunch with Tom at the Greek place'],
   ],
   [
-    'a list that belongs together',
+    'a list with an announcement',
     `Three good things today:
 
 - the sun on the balcony
@@ -74,7 +74,7 @@ Made curry for everyone.`,
     ['Ran with Jonas', 'Made curry for everyone'],
   ],
   [
-    'what matters, not what comes first',
+    'the most important sentence, and not the first one',
     `I don't know where to start.\nGrandma died this morning.`,
     ['Grandma died this morning'],
   ],
@@ -92,8 +92,8 @@ Abends mit Jonas gekocht.`,
     `今天上了第一节钢琴课，手指很僵硬。\n\n晚上和朋友小李吃火锅，聊了很久。`,
     ['第一节钢琴课', '和朋友小李吃火锅'],
   ],
-])('names %s', (_what, page, names) => {
-  expect(extract(page).map(({ name }) => name)).toEqual(names)
+])('splits an entry into moments and names them: %s', (_what, page, names) => {
+  expect(extractMoments(page).map(({ name }) => name)).toEqual(names)
 })
 
 test.each([
@@ -120,8 +120,8 @@ test.each([
   ['Je ne sais pas si je veux rester à Lyon.', 'Je ne sais pas si je veux rester à Lyon'],
   ['Oggi ho visto i miei amici al parco e abbiamo mangiato un gelato.', 'Oggi ho visto i miei amici al parco'],
   ['我的生日。', '我的生日'],
-])('gives no half phrase for a name: %s', (page, name) => {
-  expect(extract(page).map((moment) => moment.name)).toEqual([name])
+])('never ends a name in the middle of a phrase: %s', (page, name) => {
+  expect(extractMoments(page).map((moment) => moment.name)).toEqual([name])
 })
 
 test.each([
@@ -130,8 +130,8 @@ test.each([
   'Kupiłam rower i książkę. Byliśmy nad jeziorem.',
   'Hôm nay tôi gặp Lan. Chúng tôi nói chuyện rất lâu.',
   'Danas sam vidio Anu i Marka.',
-])('leaves the words of other languages alone: %s', (page) => {
-  expect(extract(page).map(({ summary }) => summary)).toEqual([page])
+])("doesn't change text in other languages: %s", (page) => {
+  expect(extractMoments(page).map(({ summary }) => summary)).toEqual([page])
 })
 
 test.each([
@@ -141,20 +141,20 @@ test.each([
   ['Ben asked "Am I late?" and I was glad.', 'Ben asked "Am I late?" and you were glad.'],
   ['Halloween. Rose came as a lighthouse.', 'Halloween. Rose came as a lighthouse.'],
   ['我今天很累，早早睡了。', '你今天很累，早早睡了。'],
-])('tells the writer: %s', (page, summary) => {
-  expect(extract(page)[0]?.summary).toBe(summary)
+])('writes a summary that speaks to the writer: %s', (page, summary) => {
+  expect(extractMoments(page)[0]?.summary).toBe(summary)
 })
 
-test('tells a table by its cells', () => {
+test('summarizes a table by its cells', () => {
   const table = '| When    | What            |\n| ------- | --------------- |\n| Morning | Ran with Jonas. |'
   expect(describeMoment(table)).toEqual({ name: 'Ran with Jonas', summary: 'Morning, Ran with Jonas.' })
 })
 
-// Each once held the service up for seconds, or ended in an error.
+// Each of these once blocked the service for seconds, or caused an error.
 test.each(['my ', '今天我很累', '"Hi." ', 'a', '- '])(
-  'reads even a page of nothing but %j',
+  'reads an entry that only repeats %j',
   (piece) => {
-    for (const { name, summary } of extract(piece.repeat(12_000))) {
+    for (const { name, summary } of extractMoments(piece.repeat(12_000))) {
       expect(name.length).toBeLessThan(96)
       expect(summary.length).toBeLessThan(300)
     }
@@ -162,13 +162,16 @@ test.each(['my ', '今天我很累', '"Hi." ', 'a', '- '])(
   2000,
 )
 
-test('a day as long as a book is read in one breath, in which the service answers nobody else', () => {
-  const timeFor = (paragraphs: number) => {
+test('reads a very long entry in a time that grows with its length, and not with the square of it', () => {
+  const measureCpuTime = (paragraphs: number) => {
     const start = process.cpuUsage()
-    extract(Array.from({ length: paragraphs }, (_, i) => `On page ${i} I wrote about the sea and Ana.`).join('\n\n'))
+    extractMoments(
+      Array.from({ length: paragraphs }, (_, i) => `On page ${i} I wrote about the sea and Ana.`).join('\n\n'),
+    )
     return process.cpuUsage(start).user
   }
-  timeFor(300) // The first reading is slower than all others.
-  // Ten times the text took a hundred times as long. Compared with itself, a busy machine is as quick as any.
-  expect(timeFor(3000) / timeFor(300)).toBeLessThan(40)
+  measureCpuTime(300) // The first call is slower than all others.
+  // Reading ten times the text once took a hundred times as long. Comparing two times makes the test independent of the
+  // machine's speed.
+  expect(measureCpuTime(3000) / measureCpuTime(300)).toBeLessThan(40)
 }, 60_000)

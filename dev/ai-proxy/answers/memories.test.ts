@@ -4,10 +4,10 @@ import { answerEnrichment } from './enrichment.ts'
 import { answerImage } from './images.ts'
 import { answerThreadUpdate } from './thread-profiles.ts'
 
-const ask = (content: string) => ({ model: 'm', messages: [{ role: 'user' as const, content }] })
+const createRequest = (content: string) => ({ model: 'm', messages: [{ role: 'user' as const, content }] })
 
 test.each(['My sister Ana came to visit. ', '我的朋友小李来了，我们聊了很久很久。', '👩‍👩‍👧 '])(
-  'a profile grows with its thread and stays within its budget: %s',
+  'adds new moments to the profile of a thread, and keeps it short enough: %s',
   (text) => {
     const update = (current_summary: string, dates: string[]) => {
       const thread = { name: 'Ana', type: 'RELATIONSHIP', current_summary }
@@ -19,7 +19,7 @@ test.each(['My sister Ana came to visit. ', '我的朋友小李来了，我们�
         content: text.repeat(99),
       }))
       const [decision] = answerThreadUpdate(
-        ask(`# Threads\n\n${JSON.stringify([{ thread_key: 'T1', thread, new_moments }])}`),
+        createRequest(`# Threads\n\n${JSON.stringify([{ thread_key: 'T1', thread, new_moments }])}`),
       ).decisions
       return decision
     }
@@ -30,37 +30,45 @@ test.each(['My sister Ana came to visit. ', '我的朋友小李来了，我们�
   },
 )
 
-test('what a model wrote about a thread is not replaced by less', () => {
+test('keeps the profile that a model has written', () => {
   const thread = { name: 'Ana', type: 'RELATIONSHIP', current_summary: 'Ana Torres, the sister who moved to Lisbon.' }
   const new_moments = [{ id: 'a', name: 'A visit', summary: '', date: '2027-01-04', content: 'Ana came.' }]
   const { decisions } = answerThreadUpdate(
-    ask(`# Threads\n\n${JSON.stringify([{ thread_key: 'T1', thread, new_moments }])}`),
+    createRequest(`# Threads\n\n${JSON.stringify([{ thread_key: 'T1', thread, new_moments }])}`),
   )
   expect(decisions).toEqual([{ thread_key: 'T1', decision: 'keep', summary: null }])
 })
 
-test('a quote is a thought of the writer, word for word; most days have none', () => {
+test('quotes a thought of the writer word for word, and nothing if there is none', () => {
   const quotes = (content: string, scope = 'all') =>
-    answerEnrichment(ask(JSON.stringify({ content, scope, allowed_annotations: [] }))).quotes
+    answerEnrichment(createRequest(JSON.stringify({ content, scope, allowed_annotations: [] }))).quotes
   const thought = 'I realised on the way home that I had not been afraid once.'
   expect(quotes(`Long day.\n\n${thought} Bought milk.`)).toEqual([thought])
   expect(quotes(thought, 'anchors')).toEqual([])
   expect(quotes('Went to work and bought milk. The bus was late.')).toEqual([])
 })
 
-test('a thread is linked where it is named first', () => {
+test('links only the first mention of a thread', () => {
   const allowed_annotations = [
     { thread_key: 'T1', anchor_text: 'Ana' },
     { thread_key: 'T1', anchor_text: 'ANA' },
     { thread_key: 'T3', anchor_text: 'Piano' },
   ]
-  const { annotations } = answerEnrichment(ask(JSON.stringify({ content: '', scope: 'anchors', allowed_annotations })))
+  const { annotations } = answerEnrichment(
+    createRequest(JSON.stringify({ content: '', scope: 'anchors', allowed_annotations })),
+  )
   expect(annotations).toEqual([allowed_annotations[0], allowed_annotations[2]])
 })
 
-test('a picture goes to the moment that speaks of one', () => {
+test('assigns an image to the moment that mentions one', () => {
   const moments = ['Slept badly.', 'Took a photo of Ana.'].map((content, i) => ({ moment_key: `M${i + 1}`, content }))
   const threads = ['Tom', 'Ana'].map((name, i) => ({ thread_key: `T${i + 1}`, name, type: 'RELATIONSHIP' }))
-  expect(answerImage(ask(JSON.stringify({ moments, threads })))).toEqual({ moment_key: 'M2', thread_keys: ['T2'] })
-  expect(answerImage(ask(JSON.stringify({ moments: [], threads })))).toEqual({ moment_key: null, thread_keys: [] })
+  expect(answerImage(createRequest(JSON.stringify({ moments, threads })))).toEqual({
+    moment_key: 'M2',
+    thread_keys: ['T2'],
+  })
+  expect(answerImage(createRequest(JSON.stringify({ moments: [], threads })))).toEqual({
+    moment_key: null,
+    thread_keys: [],
+  })
 })
