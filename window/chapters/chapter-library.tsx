@@ -37,14 +37,15 @@ interface ChapterLibraryProps extends LibraryView {
 export function ChapterLibrary({ monthKeys, isLoadingMonths, queueState, ...view }: ChapterLibraryProps) {
   const periods = monthKeys.map((key) => ({ kind: 'month', key }) as const)
   const states = useSynthesisStates(periods)
-  const chapters = sortChapters(periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data)))
+  const chapters = periods.flatMap((period, index) => toLibraryChapter(period, states[index]?.data) ?? [])
+  const sortedChapters = sortChapters(chapters)
   const isLoading = isLoadingMonths || states.some((state) => state.isLoading) || queueState?.kind === 'running'
 
   return (
     <main className="h-full">
       <PageContainer contentClassName="flex flex-1 flex-col">
         <PageHeader title="Chapters" />
-        {chapters.length > 0 && <ChapterLibraryGrid chapters={chapters} {...view} />}
+        {chapters.length > 0 && <ChapterLibraryGrid chapters={sortedChapters} {...view} />}
         {chapters.length === 0 && isLoading && <GatheringState>Preparing your chapters…</GatheringState>}
         {chapters.length === 0 && !isLoading && (
           <UnwrittenState

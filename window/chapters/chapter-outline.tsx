@@ -30,6 +30,10 @@ function scrollToChapterSection(id: string): void {
 /** While scrolling, a section becomes active when its top is this close to the top of the visible area. */
 const ACTIVATION_DISTANCE_PX = 140
 
+/**
+ * Returns the id of the section that the user is reading. `sectionIds` are separated by spaces: unlike a list, a string
+ * only runs the effect again when the ids have changed.
+ */
 function useActiveSectionId(sectionIds: string): string | undefined {
   const [activeId, setActiveId] = useState<string>()
 
@@ -39,15 +43,7 @@ function useActiveSectionId(sectionIds: string): string | undefined {
     if (!viewport) return
     let frame = 0
 
-    const updateActiveSection = () => {
-      const activationLine = viewport.getBoundingClientRect().top + ACTIVATION_DISTANCE_PX
-      const { scrollTop, clientHeight, scrollHeight } = viewport
-      const isAtEnd = scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 2
-      const reachedSections = sections.filter(
-        (section) => isAtEnd || section.getBoundingClientRect().top <= activationLine,
-      )
-      setActiveId(reachedSections.at(-1)?.id)
-    }
+    const updateActiveSection = () => setActiveId(findActiveSection(sections, viewport)?.id)
     const scheduleUpdate = () => {
       cancelAnimationFrame(frame)
       frame = requestAnimationFrame(updateActiveSection)
@@ -63,4 +59,13 @@ function useActiveSectionId(sectionIds: string): string | undefined {
   }, [sectionIds])
 
   return activeId ?? sectionIds.split(' ')[0]
+}
+
+function findActiveSection(sections: HTMLElement[], viewport: Element): HTMLElement | undefined {
+  const { scrollTop, clientHeight, scrollHeight } = viewport
+  const isScrolledToEnd = scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 2
+  if (isScrolledToEnd) return sections.at(-1)
+
+  const activationLine = viewport.getBoundingClientRect().top + ACTIVATION_DISTANCE_PX
+  return sections.findLast((section) => section.getBoundingClientRect().top <= activationLine)
 }

@@ -1,4 +1,3 @@
-import type { ReactNode } from 'react'
 import type { ChapterDocument } from '#shared/chapter-document.ts'
 import type { ReflectionCitation } from '#shared/citations.ts'
 import type { MonthKey } from '#shared/day-key.ts'
@@ -10,7 +9,7 @@ import { ChapterOpening } from './chapter-opening.tsx'
 import { ChapterOutline } from './chapter-outline.tsx'
 import { ChapterSceneSection } from './chapter-scene.tsx'
 import { SceneGallery } from './gallery/scene-gallery.tsx'
-import { galleriesWithoutScene } from './gallery/scene-images.ts'
+import { findGalleriesWithoutScene } from './gallery/scene-images.ts'
 import { ConnectionMap } from './map/connection-map.tsx'
 import { CONNECTIONS_ANCHOR } from './outline-items.ts'
 
@@ -18,19 +17,14 @@ import { CONNECTIONS_ANCHOR } from './outline-items.ts'
 export function ChapterPage({ month }: { month: MonthKey }) {
   const period: SynthesisPeriod = { kind: 'month', key: month }
   const { state, failureReason } = useChapter(period)
+  const chapter = state?.kind === 'ready' || state?.kind === 'stale' ? state.synthesis : null
   return (
     <main className="h-full">
       <PageContainer contentClassName="@container/page flex max-w-none flex-1 flex-col px-3 pt-0 sm:px-3">
-        {state?.kind === 'ready' || state?.kind === 'stale' ? (
-          <ChapterBody period={period} document={state.synthesis.document} citations={state.synthesis.citations} />
+        {chapter ? (
+          <ChapterBody period={period} document={chapter.document} citations={chapter.citations} />
         ) : (
-          <ChapterStatus isWaiting={!failureReason && state?.kind !== 'unavailable'}>
-            {failureReason
-              ? 'This chapter could not be prepared yet.'
-              : state?.kind === 'unavailable'
-                ? 'This chapter is not available.'
-                : 'Preparing chapter…'}
-          </ChapterStatus>
+          <ChapterStatus hasFailed={failureReason !== null} isUnavailable={state?.kind === 'unavailable'} />
         )}
       </PageContainer>
     </main>
@@ -38,14 +32,19 @@ export function ChapterPage({ month }: { month: MonthKey }) {
 }
 
 /** Shows a message instead of the chapter. It appears with a delay, because most chapters are loaded before that. */
-function ChapterStatus({ isWaiting, children }: { isWaiting: boolean; children: ReactNode }) {
+function ChapterStatus({ hasFailed, isUnavailable }: { hasFailed: boolean; isUnavailable: boolean }) {
+  const isWaiting = !hasFailed && !isUnavailable
+  let message = 'Preparing chapter…'
+  if (isUnavailable) message = 'This chapter is not available.'
+  if (hasFailed) message = 'This chapter could not be prepared yet.'
+
   return (
     <div
       role="status"
       className="flex flex-1 flex-col items-center justify-center gap-3 text-ui text-ink-soft appear-late"
     >
       {isWaiting && <Spinner role="presentation" aria-hidden />}
-      {children}
+      {message}
     </div>
   )
 }
@@ -76,7 +75,7 @@ function ChapterBody({ period, document, citations }: ChapterBodyProps) {
               galleryEdits={galleryEdits}
             />
           ))}
-          {galleriesWithoutScene(document).map(({ id, title, gallery }) => (
+          {findGalleriesWithoutScene(document).map(({ id, title, gallery }) => (
             <section key={id} className="mt-16">
               <p className="text-label text-ink-faint">Saved images</p>
               <h2 className="mt-1 font-book text-h2 text-ink text-balance wrap-anywhere">{title}</h2>

@@ -3,12 +3,19 @@
  * hashes. So these look the same on every device without being stored.
  */
 export function fnv1a32(text: string, seed = 0): number {
-  let hash = 2166136261 ^ seed
-  for (let index = 0; index < text.length; index++) hash = Math.imul(hash ^ text.charCodeAt(index), 16777619)
-  return hash >>> 0
+  let hash = FNV_OFFSET_BASIS ^ seed
+  for (let index = 0; index < text.length; index++) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), FNV_PRIME)
+  }
+  const unsignedHash = hash >>> 0
+  return unsignedHash
 }
+
+const FNV_OFFSET_BASIS = 2166136261
+const FNV_PRIME = 16777619
+const MAX_HASH = 0xffffffff
 
 /** Returns a number from 0 to 1 that looks random, but is always the same for the same text and seed. */
 export function seededHashFraction(text: string, seed: number): number {
-  return fnv1a32(text, seed) / 0xffffffff
+  return fnv1a32(text, seed) / MAX_HASH
 }

@@ -25,38 +25,44 @@ export interface LibraryChapter {
   period: SynthesisPeriod
 }
 
-/** Returns an empty list if the month has no chapter. */
-export function toLibraryChapter(period: SynthesisPeriod, state: SynthesisState | undefined): LibraryChapter[] {
-  if (state?.kind !== 'ready' && state?.kind !== 'stale') return []
-  return [
-    {
-      id: synthesisPeriodJobKey(period),
-      kind: period.kind,
-      title: state.synthesis.document.title,
-      periodLabel: formatMonthKeyLong(period.key),
-      sortKey: period.key,
-      period,
-    },
-  ]
+/** Returns undefined if the month has no chapter. */
+export function toLibraryChapter(
+  period: SynthesisPeriod,
+  state: SynthesisState | undefined,
+): LibraryChapter | undefined {
+  const hasChapter = state?.kind === 'ready' || state?.kind === 'stale'
+  if (!hasChapter) return undefined
+  return {
+    id: synthesisPeriodJobKey(period),
+    kind: period.kind,
+    title: state.synthesis.document.title,
+    periodLabel: formatMonthKeyLong(period.key),
+    sortKey: period.key,
+    period,
+  }
 }
 
 /** Returns the newest chapters first. */
 export function sortChapters(chapters: LibraryChapter[]): LibraryChapter[] {
   return chapters.toSorted((a, b) => {
-    return a.sortKey === b.sortKey ? compareStrings(a.id, b.id) : compareStrings(b.sortKey, a.sortKey)
+    if (a.sortKey !== b.sortKey) return a.sortKey > b.sortKey ? -1 : 1
+    return a.id < b.id ? -1 : 1
   })
 }
 
-const compareStrings = (a: string, b: string) => (a < b ? -1 : 1)
-
 export function filterChapters(chapters: LibraryChapter[], filter: ChapterFilter, query: string): LibraryChapter[] {
-  const chaptersOfKind = chapters.filter(
-    ({ kind }) => filter === 'all' || (filter === 'thread') === (kind === 'thread'),
-  )
-  if (!query.trim()) return chaptersOfKind
+  const filteredChapters = chapters.filter(({ kind }) => matchesFilter(kind, filter))
+  if (!query.trim()) return filteredChapters
+
   const searchTerms = foldForSearch(query).trim().split(/\s+/)
-  return chaptersOfKind.filter(({ kind, title, periodLabel }) => {
-    const searchedText = foldForSearch(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
-    return searchTerms.every((searchTerm) => searchedText.includes(searchTerm))
+  return filteredChapters.filter(({ kind, title, periodLabel }) => {
+    const searchableText = foldForSearch(`${title} ${periodLabel} ${chapterKindLabels[kind]}`)
+    return searchTerms.every((searchTerm) => searchableText.includes(searchTerm))
   })
+}
+
+function matchesFilter(kind: ChapterKind, filter: ChapterFilter): boolean {
+  if (filter === 'all') return true
+  const isThreadChapter = kind === 'thread'
+  return filter === 'thread' ? isThreadChapter : !isThreadChapter
 }

@@ -9,7 +9,8 @@ export type TimelineOrientation = 'horizontal' | 'vertical'
 const LONG_SCENE_LENGTH = 1000
 
 export function isLongScene(paragraphs: string[]): boolean {
-  return paragraphs.reduce((length, paragraph) => length + paragraph.trim().length, 0) >= LONG_SCENE_LENGTH
+  const textLength = paragraphs.reduce((sum, paragraph) => sum + paragraph.trim().length, 0)
+  return textLength >= LONG_SCENE_LENGTH
 }
 
 /** Returns where the quotation of a scene is shown. */

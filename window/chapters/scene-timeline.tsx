@@ -68,4 +68,7 @@ function ChapterTimelineItemCard({ item, orientation, citations }: ChapterTimeli
 }
 
 /** Returns "7" for "2025-03-07". */
-const dayOfMonthText = (date: string) => String(Number(date.slice(-2)))
+function dayOfMonthText(date: string): string {
+  const dayOfMonth = Number(date.slice('YYYY-MM-'.length))
+  return String(dayOfMonth)
+}

@@ -37,17 +37,19 @@ export function CloudSync({ syncReason }: { syncReason: UnavailableReason }) {
 function useSyncStatus(): SyncStatusPayload & { forceSync: () => Promise<unknown> } {
   const [syncStatus, setSyncStatus] = useState<SyncStatusPayload>({ status: 'idle', lastSyncCompletedAt: null })
   useEffect(() => {
-    let isCurrent = true
+    let isInitialStatusOutdated = false
     const unsubscribe = sync.onStatusChange((newStatus) => {
-      isCurrent = false // ignore the response of `getStatus`, which may arrive later but is older
+      isInitialStatusOutdated = true
       setSyncStatus(newStatus)
     })
     sync.getStatus().then(
-      (initialStatus) => isCurrent && setSyncStatus(initialStatus),
+      (initialStatus) => {
+        if (!isInitialStatusOutdated) setSyncStatus(initialStatus)
+      },
       (error) => console.error('[CloudSync] The status could not be read:', error),
     )
     return () => {
-      isCurrent = false
+      isInitialStatusOutdated = true
       unsubscribe()
     }
   }, [])
@@ -63,7 +65,8 @@ const STATUS_LABELS = {
 
 function syncStatusLabel(status: SyncStatusPayload['status'], reason: UnavailableReason): string {
   if (reason === 'offline') return 'Offline'
-  return reason === 'server_unavailable' ? 'Unavailable' : STATUS_LABELS[status]
+  if (reason === 'server_unavailable') return 'Unavailable'
+  return STATUS_LABELS[status]
 }
 
 const MINUTE_MS = 60_000

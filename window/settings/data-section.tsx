@@ -59,19 +59,15 @@ function JournalExport() {
 export function describeExport(result: MarkdownExportResult): ExportState {
   if (result.canceled) return { status: 'idle' }
   const { fileName, exportedCount, skippedDates, missingAttachmentIds = [] } = result
-  const skippedCount = skippedDates.length
+  const unreadableCount = skippedDates.length
   const missingImageCount = missingAttachmentIds.length
-  const formatEntryCount = (count: number, kind = '') => `${count} ${kind}${pluralize(count, 'entry', 'entries')}`
+  if (exportedCount === 0) return describeEmptyExport(unreadableCount)
 
-  if (exportedCount === 0 && skippedCount === 0)
-    return { status: 'idle', message: 'There are no saved journal entries on this device to export yet.' }
-  if (exportedCount === 0) {
-    const unreadable = `${formatEntryCount(skippedCount)} ${pluralize(skippedCount, 'was', 'were')} unreadable`
-    return { status: 'error', message: `Orvale couldn't create an archive because ${unreadable}.` }
+  const savedMessage = `Saved ${fileName} with ${exportedCount} ${pluralize(exportedCount, 'entry', 'entries')}.`
+  if (unreadableCount > 0) {
+    const skipped = `${unreadableCount} unreadable ${pluralize(unreadableCount, 'entry', 'entries')}`
+    return { status: 'partial', message: `${savedMessage} Skipped ${skipped}.` }
   }
-  const saved = `Saved ${fileName} with ${formatEntryCount(exportedCount)}.`
-  if (skippedCount > 0)
-    return { status: 'partial', message: `${saved} Skipped ${formatEntryCount(skippedCount, 'unreadable ')}.` }
   if (missingImageCount > 0) {
     const replaced = pluralize(
       missingImageCount,
@@ -80,5 +76,14 @@ export function describeExport(result: MarkdownExportResult): ExportState {
     )
     return { status: 'partial', message: `Saved ${fileName}. ${missingImageCount} unavailable ${replaced}.` }
   }
-  return { status: 'success', message: saved }
+  return { status: 'success', message: savedMessage }
+}
+
+function describeEmptyExport(unreadableCount: number): ExportState {
+  if (unreadableCount === 0) {
+    return { status: 'idle', message: 'There are no saved journal entries on this device to export yet.' }
+  }
+  const entriesWere = pluralize(unreadableCount, 'entry was', 'entries were')
+  const message = `Orvale couldn't create an archive because ${unreadableCount} ${entriesWere} unreadable.`
+  return { status: 'error', message }
 }

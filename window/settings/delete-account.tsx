@@ -131,7 +131,8 @@ async function findPasswordError(password: string): Promise<string | undefined> 
   if (!(await appState.hasUserCache()))
     return 'Encryption keys not available on this device. Please unlock once while online before deleting.'
   const { success, error } = await appCrypto.unlock({ password, refreshFromRemote: true })
-  return success ? undefined : error || 'Incorrect encryption password'
+  if (success) return undefined
+  return error || 'Incorrect encryption password'
 }
 
 /** Deleting an account takes long if the backend has to delete thousands of images. */
@@ -143,6 +144,7 @@ async function deleteRemoteAccount(): Promise<void> {
     headers: await getBackendAuthHeaders(),
   })
   if (response.ok) return
-  const { error } = (await response.json().catch(() => null)) ?? {}
-  throw new Error(typeof error === 'string' && error ? error : DELETION_FAILED)
+  const responseBody = await response.json().catch(() => null)
+  const errorMessage = responseBody?.error
+  throw new Error(typeof errorMessage === 'string' && errorMessage ? errorMessage : DELETION_FAILED)
 }

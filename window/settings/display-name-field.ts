@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { collapseLineBreaks, DISPLAY_NAME_MAX_LENGTH } from '#shared/settings.ts'
 import { useSettings } from '../data/settings.ts'
 import { addPendingEditsSaver } from '../state/pending-edits.ts'
@@ -22,8 +22,8 @@ export function useDisplayNameField() {
     setText(savedName)
   }, [savedName])
 
-  const [save] = useState(() =>
-    saveOneAtATime(async (name: string) => {
+  const [saveName] = useState(() =>
+    createSerialSaver(async (name: string) => {
       setFailedName(null)
       try {
         await updateSettings({ display_name: name })
@@ -37,22 +37,8 @@ export function useDisplayNameField() {
 
   const name = collapseLineBreaks(text)
   const isValid = name.length >= 1 && name.length <= DISPLAY_NAME_MAX_LENGTH
-  const unsavedName = isValid && name !== savedName && name !== failedName ? name : null
-  const saveNow = useRef(async () => {})
-  useEffect(() => {
-    saveNow.current = async () => {
-      if (unsavedName !== null) await save(unsavedName)
-    }
-    const timer = setTimeout(() => void saveNow.current(), SAVE_DELAY_MS)
-    return () => clearTimeout(timer)
-  }, [unsavedName, save])
-  useEffect(() => {
-    const removeSaver = addPendingEditsSaver(() => saveNow.current())
-    return () => {
-      removeSaver()
-      void saveNow.current()
-    }
-  }, [])
+  const shouldSave = isValid && name !== savedName && name !== failedName
+  const saveImmediately = useDelayedSave(shouldSave ? name : null, saveName)
 
   return {
     text,
@@ -63,29 +49,54 @@ export function useDisplayNameField() {
       setText(newText)
       setFailedName(null)
     },
-    saveImmediately: () => void saveNow.current(),
+    saveImmediately,
   }
+}
+
+/**
+ * Saves a value when it hasn't changed for a while, when the component is removed, and before the journal closes. Null
+ * means that there is nothing to save. Returns a function that saves without a delay.
+ */
+function useDelayedSave(unsavedValue: string | null, save: (value: string) => Promise<void>): () => void {
+  const saveNow = useRef(async () => {})
+  useEffect(() => {
+    saveNow.current = async () => {
+      if (unsavedValue !== null) await save(unsavedValue)
+    }
+    const timer = setTimeout(() => void saveNow.current(), SAVE_DELAY_MS)
+    return () => clearTimeout(timer)
+  }, [unsavedValue, save])
+
+  useEffect(() => {
+    const removeSaver = addPendingEditsSaver(() => saveNow.current())
+    return () => {
+      removeSaver()
+      void saveNow.current()
+    }
+  }, [])
+  return useCallback(() => void saveNow.current(), [])
 }
 
 /**
  * Returns a function that calls `save`, but never twice at the same time. While a value is being saved, only the newest
  * of the following values waits to be saved next.
  */
-function saveOneAtATime<Value>(save: (value: Value) => Promise<void>): (value: Value) => Promise<void> {
-  let nextSave: { value: Value } | null = null
+function createSerialSaver<Value>(save: (value: Value) => Promise<void>): (value: Value) => Promise<void> {
+  let waiting: { value: Value } | null = null
   let runningSaves: Promise<void> | null = null
 
-  async function saveUntilDone() {
-    while (nextSave) {
-      const { value } = nextSave
-      nextSave = null
+  async function saveUntilNothingIsWaiting() {
+    while (waiting) {
+      const { value } = waiting
+      waiting = null
       await save(value)
     }
     runningSaves = null
   }
+
   return (value) => {
-    nextSave = { value }
-    runningSaves ??= saveUntilDone()
+    waiting = { value }
+    runningSaves ??= saveUntilNothingIsWaiting()
     return runningSaves
   }
 }

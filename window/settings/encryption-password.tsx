@@ -13,9 +13,9 @@ export function EncryptionPassword({ isUnavailable }: { isUnavailable: boolean }
 
   const changePassword = (values: FormData) =>
     run(async () => {
-      const [currentPassword, newPassword, confirmedPassword] = ['current', 'next', 'confirmation'].map((name) =>
-        String(values.get(name)),
-      )
+      const currentPassword = String(values.get('current'))
+      const newPassword = String(values.get('next'))
+      const confirmedPassword = String(values.get('confirmation'))
       if (!currentPassword || !newPassword || newPassword.length < PASSWORD_MIN_LENGTH)
         return 'New password must be at least 8 characters'
       if (newPassword !== confirmedPassword) return 'New passwords do not match'

@@ -114,6 +114,7 @@ function GenerateDialog({ hasPhrase, ...dialog }: PhraseDialogProps & { hasPhras
       </PhraseDialog>
     )
   }
+  const action = isReplacing ? 'Regenerate Phrase' : 'Generate Phrase'
   return (
     <PhraseDialog
       {...dialog}
@@ -140,7 +141,7 @@ function GenerateDialog({ hasPhrase, ...dialog }: PhraseDialogProps & { hasPhras
           Cancel
         </Button>
         <Button disabled={isRunning} onClick={() => void generate()}>
-          {isRunning ? 'Generating...' : isReplacing ? 'Regenerate Phrase' : 'Generate Phrase'}
+          {isRunning ? 'Generating...' : action}
         </Button>
       </DialogFooter>
     </PhraseDialog>

@@ -25,7 +25,8 @@ export function SignOut() {
       signingOut.setError(undefined)
       try {
         const dataToLose = await findUnsyncedData()
-        if (dataToLose.length === 0) return void signingOut.leave()
+        const canLoseData = dataToLose === 'unknown' || dataToLose.length > 0
+        if (!canLoseData) return void signingOut.leave()
         setUnsyncedData(dataToLose)
         setConfirming(true)
       } catch (error) {
@@ -68,21 +69,22 @@ export function SignOut() {
 }
 
 /**
- * Returns what the user would lose by signing out now. This only includes what the user has created, because everything
- * else can be derived from it again.
+ * Counts unsynced entries, chat messages and images. Most other data is derived from these and can be created again.
  */
 async function findUnsyncedData(): Promise<UnsyncedData> {
   const [result, { lastSyncCompletedAt }] = await Promise.all([sync.countUnsynced(), sync.getStatus()])
   if (!result.success) return 'unknown'
   const { entries = 0, chat_messages: messages = 0, entry_attachments: images = 0 } = result.counts
-  const descriptions = [
-    entries && `${entries} ${pluralize(entries, 'journal entry', 'journal entries')}`,
-    messages && `${messages} ${pluralize(messages, 'chat message', 'chat messages')}`,
-    images && `${images} ${pluralize(images, 'image', 'images')}`,
-  ].filter((description) => description !== 0)
+  const descriptions: string[] = []
+  if (entries > 0) descriptions.push(`${entries} ${pluralize(entries, 'journal entry', 'journal entries')}`)
+  if (messages > 0) descriptions.push(`${messages} ${pluralize(messages, 'chat message', 'chat messages')}`)
+  if (images > 0) descriptions.push(`${images} ${pluralize(images, 'image', 'images')}`)
+
   // If this journal was restored from a backup, its rows can be marked as synced although the backend doesn't have
   // them. So don't trust the counts before the first sync: this may be the only copy.
-  return descriptions.length > 0 || lastSyncCompletedAt ? descriptions : 'unknown'
+  const hasEverSynced = Boolean(lastSyncCompletedAt)
+  if (descriptions.length === 0 && !hasEverSynced) return 'unknown'
+  return descriptions
 }
 
 function UnsyncedDataWarning({ unsyncedData }: { unsyncedData: UnsyncedData }) {

@@ -40,34 +40,36 @@ export interface ChapterCover {
 }
 
 export function chapterCover(chapterId: string): ChapterCover {
-  const palette =
-    chapterCoverPalettes[fnv1a32(`palette:${chapterId}`) % chapterCoverPalettes.length] ?? chapterCoverPalettes[0]
+  const paletteIndex = fnv1a32(`palette:${chapterId}`) % chapterCoverPalettes.length
+  const palette = chapterCoverPalettes[paletteIndex] ?? chapterCoverPalettes[0]
+  return { palette, gradient: createGradient(chapterId, palette) }
+}
+
+/** Derives each parameter from other bits of the hashes, so that the parameters differ independently of each other. */
+function createGradient(chapterId: string, palette: CoverPalette): Partial<GrainientParameters> {
   const shapeHash = fnv1a32(`shape:${chapterId}`)
   const textureHash = fnv1a32(`texture:${chapterId}`)
   return {
-    palette,
-    gradient: {
-      timeSpeed: 0,
-      grainAnimated: false,
-      color1: palette.light,
-      color2: palette.base,
-      color3: palette.accent,
-      colorBalance: (((shapeHash >>> 4) % 21) - 10) / 100,
-      blendAngle: shapeHash % 360,
-      blendSoftness: 0.1 + ((shapeHash >>> 12) % 13) / 100,
-      warpStrength: 1.4 + (shapeHash % 21) / 10,
-      warpFrequency: 3 + ((shapeHash >>> 8) % 36) / 10,
-      warpAmplitude: 35 + ((shapeHash >>> 16) % 16),
-      rotationAmount: 200 + ((shapeHash >>> 6) % 501),
-      noiseScale: 1.6 + ((shapeHash >>> 18) % 21) / 10,
-      centerX: (((shapeHash >>> 10) % 33) - 16) / 100,
-      centerY: (((shapeHash >>> 20) % 25) - 12) / 100,
-      zoom: 0.8 + ((shapeHash >>> 14) % 41) / 100,
-      grainAmount: 0.18 + (textureHash % 19) / 100,
-      grainScale: 0.8 + ((textureHash >>> 8) % 33) / 10,
-      contrast: 1.08,
-      gamma: 1,
-      saturation: 1.08,
-    },
+    timeSpeed: 0,
+    grainAnimated: false,
+    color1: palette.light,
+    color2: palette.base,
+    color3: palette.accent,
+    colorBalance: (((shapeHash >>> 4) % 21) - 10) / 100,
+    blendAngle: shapeHash % 360,
+    blendSoftness: 0.1 + ((shapeHash >>> 12) % 13) / 100,
+    warpStrength: 1.4 + (shapeHash % 21) / 10,
+    warpFrequency: 3 + ((shapeHash >>> 8) % 36) / 10,
+    warpAmplitude: 35 + ((shapeHash >>> 16) % 16),
+    rotationAmount: 200 + ((shapeHash >>> 6) % 501),
+    noiseScale: 1.6 + ((shapeHash >>> 18) % 21) / 10,
+    centerX: (((shapeHash >>> 10) % 33) - 16) / 100,
+    centerY: (((shapeHash >>> 20) % 25) - 12) / 100,
+    zoom: 0.8 + ((shapeHash >>> 14) % 41) / 100,
+    grainAmount: 0.18 + (textureHash % 19) / 100,
+    grainScale: 0.8 + ((textureHash >>> 8) % 33) / 10,
+    contrast: 1.08,
+    gamma: 1,
+    saturation: 1.08,
   }
 }

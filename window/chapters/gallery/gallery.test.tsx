@@ -5,7 +5,7 @@ import type { ChapterNarrativeScene } from '#shared/chapter-document.ts'
 import type { ChapterGallery } from '#shared/chapter-gallery.ts'
 import type { ChapterImageCandidate, Synthesis } from '#shared/synthesis.ts'
 import { openWindow } from '../../testing/open-window.tsx'
-import { galleriesWithoutScene, resolveSceneGallery } from './scene-images.ts'
+import { findGalleriesWithoutScene, resolveSceneGallery } from './scene-images.ts'
 
 const createImage = (attachmentId: string) => ({ attachmentId, momentId: 'lake' })
 const createGallery = (...ids: string[]): ChapterGallery => ({ layout: 'auto', images: ids.map(createImage) })
@@ -32,7 +32,7 @@ test('does not suggest an image for a scene if the user has chosen it for anothe
   )
   const scenes = [createScene({ galleryEditId: 'own' })]
   const document = { version: 1, title: '', summary: '', scenes, galleryEdits: edits } as const
-  expect(galleriesWithoutScene(document)).toEqual([edits[1]])
+  expect(findGalleriesWithoutScene(document)).toEqual([edits[1]])
 })
 
 /** Reports each element as visible as soon as it is observed. */

@@ -138,7 +138,8 @@ function SelectedImages({ items, onChange, onRemove }: SelectedImagesProps) {
   }
   const swapWithNext = (index: number) => {
     const images = items.map(({ image }) => image)
-    onChange([...images.slice(0, index), ...images.slice(index, index + 2).reverse(), ...images.slice(index + 2)])
+    const swappedPair = images.slice(index, index + 2).reverse()
+    onChange(images.toSpliced(index, 2, ...swappedPair))
   }
   return (
     <ol aria-label="Selected images" className="divide-y divide-line">

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, type RefObject, useRef, useState } from 'react'
 import type { ChapterGallery } from '#shared/chapter-gallery.ts'
 import type { SynthesisPeriod } from '#shared/synthesis.ts'
 import { useSceneGalleryOptions } from '../../data/chapters.ts'
@@ -27,18 +27,14 @@ interface SceneGalleryProps {
 /** The images of a scene, with a button for choosing others. */
 export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryProps) {
   const container = useRef<HTMLDivElement>(null)
-  const isNear = useIsNear(container, LOADING_MARGIN_PX)
-  const [wasNear, setWasNear] = useState(false)
-  if (isNear && !wasNear) setWasNear(true)
+  const wasNear = useWasNear(container)
   const [isEditing, setEditing] = useState(false)
   const editButtonRef = useRef<HTMLButtonElement>(null)
   const [openIndex, setOpenIndex] = useState<number>()
 
   const options = useSceneGalleryOptions(period, targetId, wasNear || isEditing)
   const items = toGalleryItems(gallery.images, options.data?.images)
-  const isCarousel =
-    items.length > 1 &&
-    (gallery.layout === 'carousel' || (gallery.layout === 'auto' && items.length > MAX_IMAGES_IN_AUTOMATIC_GRID))
+  const isCarousel = shouldUseCarousel(gallery.layout, items.length)
   const canEdit = items.length > 0 || Boolean(options.data?.images.length)
 
   const renderImage = (item: GalleryItem, index: number, frame: ImageFrame) => (
@@ -110,12 +106,27 @@ export function SceneGallery({ period, targetId, gallery, title }: SceneGalleryP
   )
 }
 
+/** Returns whether the element is or was close to the visible area. */
+function useWasNear(element: RefObject<HTMLElement | null>): boolean {
+  const isNear = useIsNear(element, LOADING_MARGIN_PX)
+  const [wasNear, setWasNear] = useState(false)
+  if (isNear && !wasNear) setWasNear(true)
+  return wasNear
+}
+
+function shouldUseCarousel(layout: ChapterGallery['layout'], imageCount: number): boolean {
+  if (imageCount <= 1) return false
+  if (layout === 'auto') return imageCount > MAX_IMAGES_IN_AUTOMATIC_GRID
+  return layout === 'carousel'
+}
+
 type ImageFrame = 'alone' | 'wide' | 'tile' | 'slide'
 
 /** Returns how large an image is in the grid. The first of three images fills a whole row. */
 function getFrameInGrid(imageCount: number, index: number): ImageFrame {
   if (imageCount === 1) return 'alone'
-  return imageCount === 3 && index === 0 ? 'wide' : 'tile'
+  const isFirstOfThree = imageCount === 3 && index === 0
+  return isFirstOfThree ? 'wide' : 'tile'
 }
 
 interface GalleryImageProps {
@@ -170,8 +181,10 @@ function GalleryImage({ item: { image, details }, number, frame, isLoading, onRe
 
 /** Returns a style that gives an element the proportions of the image, as large as fits into an area of 4:3. */
 function fitIntoFrame({ width, height }: { width: number; height: number }): CSSProperties {
-  const ratio = width / height
-  return { aspectRatio: ratio, width: `${Math.min(1, ratio / (4 / 3)) * 100}%` }
+  const imageRatio = width / height
+  const frameRatio = 4 / 3
+  const relativeWidth = Math.min(1, imageRatio / frameRatio)
+  return { aspectRatio: imageRatio, width: `${relativeWidth * 100}%` }
 }
 
 function GalleryCarouselControls({ children }: { children: ReactNode }) {

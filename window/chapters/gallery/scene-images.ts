@@ -13,17 +13,22 @@ export function resolveSceneGallery(
   { gallery, galleryEditId }: ChapterNarrativeScene,
   galleryEdits: ChapterGalleryEdit[],
 ): ChapterGallery {
-  const savedEdit = galleryEdits.find(({ id }) => id === galleryEditId)
-  if (savedEdit) return savedEdit.gallery
-  const chosenIds = new Set(galleryEdits.flatMap((edit) => edit.gallery.images).map(({ attachmentId }) => attachmentId))
-  const { layout, images } = gallery ?? { layout: 'auto', images: [] }
-  return { layout, images: images.filter(({ attachmentId }) => !chosenIds.has(attachmentId)) }
+  const chosenGallery = galleryEdits.find(({ id }) => id === galleryEditId)?.gallery
+  if (chosenGallery) return chosenGallery
+
+  const imagesInOtherScenes = galleryEdits.flatMap((edit) => edit.gallery.images)
+  const idsInOtherScenes = new Set(imagesInOtherScenes.map(({ attachmentId }) => attachmentId))
+  const suggestedGallery: ChapterGallery = gallery ?? { layout: 'auto', images: [] }
+  return {
+    layout: suggestedGallery.layout,
+    images: suggestedGallery.images.filter(({ attachmentId }) => !idsInOtherScenes.has(attachmentId)),
+  }
 }
 
 /** Returns the images that the user had chosen for scenes that no longer exist since the chapter was written again. */
-export function galleriesWithoutScene({ scenes, galleryEdits = [] }: ChapterDocument): ChapterGalleryEdit[] {
-  const shownEditIds = new Set(scenes.map(({ galleryEditId }) => galleryEditId))
-  return galleryEdits.filter(({ id, gallery }) => !shownEditIds.has(id) && gallery.images.length > 0)
+export function findGalleriesWithoutScene({ scenes, galleryEdits = [] }: ChapterDocument): ChapterGalleryEdit[] {
+  const idsInScenes = new Set(scenes.map(({ galleryEditId }) => galleryEditId))
+  return galleryEdits.filter(({ id, gallery }) => !idsInScenes.has(id) && gallery.images.length > 0)
 }
 
 export interface GalleryItem {

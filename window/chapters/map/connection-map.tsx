@@ -147,10 +147,11 @@ function MapLabel({ x, y, className, children }: Point & { className: string; ch
   const [width, setWidth] = useState(0)
   useLayoutEffect(() => setWidth(label.current?.getComputedTextLength?.() ?? 0), [children])
   const maxDistance = Math.max(0, (MAP_WIDTH - width) / 2 - 4)
+  const shiftedX = Math.min(maxDistance, Math.max(-maxDistance, x))
   return (
     <text
       ref={label}
-      x={Math.min(maxDistance, Math.max(-maxDistance, x))}
+      x={shiftedX}
       y={y}
       textAnchor="middle"
       className={cn('stroke-page font-[550] [paint-order:stroke] [stroke-linejoin:round]', className)}

@@ -10,22 +10,31 @@ import type { ConnectionGraph, ConnectionLink, MomentNode, ThreadNode } from './
 export const MAP_WIDTH = 900
 export const MAP_HEIGHT = 500
 
+const CENTRE = { x: 0, y: 0 }
+
 const MAX_THREADS = 12
 const MAX_MOMENTS = 72
+/** The horizontal and the vertical radius of the ellipse on which the threads are. */
 const ELLIPSE = { x: 330, y: 175 }
 /** The largest horizontal and vertical distance of a moment from the centre. */
 const MOMENT_BOUNDS = { x: ELLIPSE.x + 70, y: ELLIPSE.y + 55 }
 /** The distance of a moment from the middle of its threads. */
-const MOMENT_DISTANCE = { from: 72, to: 142 }
+const MOMENT_DISTANCE = { min: 72, max: 142 }
 export const MOMENT_RADIUS = 3.6
 /** The radius of the invisible button around a moment. */
 export const MOMENT_HIT_RADIUS = 13
 /** The smallest distance between two moments, so that their buttons don't overlap. */
 const MIN_DISTANCE = 2 * MOMENT_HIT_RADIUS + 2
 const THREAD_RADIUS = { min: 4.5, max: 14, scale: 1.45, exponent: 2.2 }
+
+/** All angles are in radians, and grow clockwise. 0 points to the right. */
+const FULL_TURN = 2 * Math.PI
+const UPWARDS = -Math.PI / 2
+const TO_THE_LEFT = Math.PI
+/** Positions that are turned by this angle, one after the other, are spread evenly around the start of the spiral. */
+const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5))
 const SPIRAL_STEPS = 180
 const SPIRAL_RADIUS = 7
-const GOLDEN_ANGLE = Math.PI * (3 - Math.sqrt(5))
 
 export interface Point {
   x: number
@@ -34,6 +43,7 @@ export interface Point {
 
 export type PlacedThread = ThreadNode & Point & { radius: number }
 export type PlacedMoment = MomentNode & Point
+type PointWithId = Point & { id: string }
 
 export interface ConnectionMapLayout {
   threads: PlacedThread[]
@@ -43,118 +53,151 @@ export interface ConnectionMapLayout {
 
 /** Shows the threads with the most moments, and the latest of these moments. Returns null if there are no links. */
 export function layoutConnectionMap({ threads, moments, links }: ConnectionGraph): ConnectionMapLayout | null {
-  const momentCounts = countBy(links, ({ source }) => source)
-  const topThreads = threads
-    .toSorted((a, b) => (momentCounts.get(b.id) ?? 0) - (momentCounts.get(a.id) ?? 0) || a.id.localeCompare(b.id))
-    .slice(0, MAX_THREADS)
+  const topThreads = findThreadsWithMostLinks(threads, links)
   if (topThreads.length === 0) return null
 
   const topThreadIds = new Set(topThreads.map(({ id }) => id))
   const linksOfTopThreads = links.filter(({ source }) => topThreadIds.has(source))
-  const shownMomentIds = findLatestMomentIds(moments, linksOfTopThreads)
-  const shownLinks = linksOfTopThreads.filter(({ target }) => shownMomentIds.has(target))
+  const latestMomentIds = findLatestMomentIds(moments, linksOfTopThreads)
+  const latestMoments = moments.filter(({ id }) => latestMomentIds.has(id))
+  const shownLinks = linksOfTopThreads.filter(({ target }) => latestMomentIds.has(target))
 
-  const placedThreads = placeThreads(topThreads, shownLinks)
-  const threadPositions = new Map<string, Point>(placedThreads.map((thread) => [thread.id, thread]))
-  const placedMoments = moments
-    .filter(({ id }) => shownMomentIds.has(id))
-    .map((moment) => {
-      const threadPoints = shownLinks
-        .filter(({ target }) => target === moment.id)
-        .map(({ source }) => threadPositions.get(source))
-      return { ...moment, ...placeMoment(moment.id, threadPoints as Point[]) }
-    })
+  const placedThreads = placeThreadsOnEllipse(topThreads, shownLinks)
+  const placedMoments = placeMomentsNearThreads(latestMoments, placedThreads, shownLinks)
   return { threads: placedThreads, moments: spreadMomentNodes(placedMoments), links: shownLinks }
 }
 
-function findLatestMomentIds(moments: MomentNode[], links: ConnectionLink[]): Set<string> {
-  const dayByMomentId = new Map(moments.map(({ id, date }) => [id, date]))
-  const dayOf = (id: MomentNode['id']) => dayByMomentId.get(id) ?? ''
-  const linkedIds = [...new Set(links.map(({ target }) => target))]
-  return new Set(linkedIds.sort((a, b) => compareStrings(dayOf(a), dayOf(b))).slice(-MAX_MOMENTS))
+function findThreadsWithMostLinks(threads: ThreadNode[], links: ConnectionLink[]): ThreadNode[] {
+  const countLinks = createLinkCounter(links)
+  const sortedThreads = threads.toSorted((a, b) => countLinks(b) - countLinks(a) || a.id.localeCompare(b.id))
+  return sortedThreads.slice(0, MAX_THREADS)
 }
 
-/** Puts the first thread at the top of the ellipse, and the others clockwise. */
-function placeThreads(threads: ThreadNode[], links: ConnectionLink[]): PlacedThread[] {
-  const linkCounts = countBy(links, ({ source }) => source)
-  const allCounts = threads.map(({ id }) => linkCounts.get(id) ?? 0)
-  const [min, max] = [Math.min(...allCounts), Math.max(...allCounts)]
+/** Returns a function that tells how many links a thread has. */
+function createLinkCounter(links: ConnectionLink[]): (thread: ThreadNode) => number {
+  const counts = new Map<string, number>()
+  for (const { source } of links) counts.set(source, (counts.get(source) ?? 0) + 1)
+  return ({ id }) => counts.get(id) ?? 0
+}
+
+function findLatestMomentIds(moments: MomentNode[], links: ConnectionLink[]): Set<string> {
+  const dates = new Map<string, string>(moments.map(({ id, date }) => [id, date]))
+  const linkedMomentIds = [...new Set(links.map(({ target }) => target))]
+  const sortedIds = linkedMomentIds.sort((a, b) => compareStrings(dates.get(a) ?? '', dates.get(b) ?? ''))
+  return new Set(sortedIds.slice(-MAX_MOMENTS))
+}
+
+function compareStrings(a: string, b: string): number {
+  if (a === b) return 0
+  return a < b ? -1 : 1
+}
+
+/** Puts the first thread at the top of the ellipse, and the others clockwise. A single thread is in the centre. */
+function placeThreadsOnEllipse(threads: ThreadNode[], links: ConnectionLink[]): PlacedThread[] {
+  const countLinks = createLinkCounter(links)
+  const linkCounts = threads.map(countLinks)
+  const maxCount = Math.max(...linkCounts)
+  const minCount = Math.min(...linkCounts)
+
   return threads.map((thread, index) => {
-    const angle = -Math.PI / 2 + (2 * Math.PI * index) / threads.length
-    const position = threads.length === 1 ? { x: 0, y: 0 } : pointOnEllipse(angle)
-    return {
-      ...thread,
-      ...position,
-      radius: THREAD_RADIUS.scale * threadNodeRadius(linkCounts.get(thread.id) ?? 0, max, min),
-    }
+    const angle = UPWARDS + (FULL_TURN * index) / threads.length
+    const pointOnEllipse = { x: ELLIPSE.x * Math.cos(angle), y: ELLIPSE.y * Math.sin(angle) }
+    const position = threads.length === 1 ? CENTRE : pointOnEllipse
+    const radius = THREAD_RADIUS.scale * threadNodeRadius(countLinks(thread), maxCount, minCount)
+    return { ...thread, ...position, radius }
   })
 }
 
-const pointOnEllipse = (angle: number) => ({ x: ELLIPSE.x * Math.cos(angle), y: ELLIPSE.y * Math.sin(angle) })
-
+/**
+ * Returns a larger radius for a larger `value`. `max` and `min` are the largest and the smallest value of all threads.
+ */
 export function threadNodeRadius(value: number, max: number, min: number): number {
-  const share = max === min ? 0.35 : (Math.log(1 + value) / Math.log(1 + max)) ** THREAD_RADIUS.exponent
-  return THREAD_RADIUS.min + share * (THREAD_RADIUS.max - THREAD_RADIUS.min)
+  const areAllEqual = max === min
+  const relativeSize = areAllEqual ? 0.35 : (Math.log(1 + value) / Math.log(1 + max)) ** THREAD_RADIUS.exponent
+  return THREAD_RADIUS.min + relativeSize * (THREAD_RADIUS.max - THREAD_RADIUS.min)
+}
+
+function placeMomentsNearThreads(
+  moments: MomentNode[],
+  threads: PlacedThread[],
+  links: ConnectionLink[],
+): PlacedMoment[] {
+  const threadsById = new Map(threads.map((thread) => [thread.id, thread]))
+  return moments.map((moment) => {
+    const linksOfMoment = links.filter(({ target }) => target === moment.id)
+    const threadsOfMoment = linksOfMoment.flatMap(({ source }) => threadsById.get(source) ?? [])
+    return { ...moment, ...findPositionNearThreads(moment.id, threadsOfMoment) }
+  })
 }
 
 /**
- * Returns a position near the middle of the moment's threads. With a single thread, it is on the side of the centre.
+ * Returns a position around the middle of the threads. If there is only one, the position is on its side towards the
+ * centre.
  */
-function placeMoment(id: string, threadPoints: Point[]): Point {
+function findPositionNearThreads(momentId: string, threads: Point[]): Point {
   const middle = {
-    x: threadPoints.reduce((sum, { x }) => sum + x, 0) / threadPoints.length,
-    y: threadPoints.reduce((sum, { y }) => sum + y, 0) / threadPoints.length,
+    x: threads.reduce((sum, { x }) => sum + x, 0) / threads.length,
+    y: threads.reduce((sum, { y }) => sum + y, 0) / threads.length,
   }
-  const randomFraction = seededHashFraction(id, 29)
-  const angleToCentre = middle.x === 0 && middle.y === 0 ? Math.PI : Math.atan2(-middle.y, -middle.x)
-  const angle =
-    threadPoints.length === 1 ? angleToCentre + (randomFraction - 0.5) * 0.8 * Math.PI : randomFraction * 2 * Math.PI
-  const distance = MOMENT_DISTANCE.from + seededHashFraction(id, 41) * (MOMENT_DISTANCE.to - MOMENT_DISTANCE.from)
+  const randomFraction = seededHashFraction(momentId, 29)
+  const hasSingleThread = threads.length === 1
+  const angle = hasSingleThread
+    ? angleToCentre(middle) + (randomFraction - 0.5) * 0.8 * Math.PI
+    : randomFraction * FULL_TURN
+
+  const { min, max } = MOMENT_DISTANCE
+  const distance = min + seededHashFraction(momentId, 41) * (max - min)
   return moveWithinBounds(middle, angle, distance)
+}
+
+function angleToCentre({ x, y }: Point): number {
+  const isInCentre = x === 0 && y === 0
+  return isInCentre ? TO_THE_LEFT : Math.atan2(-y, -x)
 }
 
 /** Moves a point in a direction, but not further than `MOMENT_BOUNDS`. */
 function moveWithinBounds({ x, y }: Point, angle: number, distance: number): Point {
   return {
-    x: clamp(x + distance * Math.cos(angle), MOMENT_BOUNDS.x),
-    y: clamp(y + distance * Math.sin(angle), MOMENT_BOUNDS.y),
+    x: clamp(x + distance * Math.cos(angle), -MOMENT_BOUNDS.x, MOMENT_BOUNDS.x),
+    y: clamp(y + distance * Math.sin(angle), -MOMENT_BOUNDS.y, MOMENT_BOUNDS.y),
   }
 }
 
-const clamp = (value: number, bound: number) => Math.min(bound, Math.max(-bound, value))
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 /** Moves moments apart that are too close to each other to be clicked separately. */
-export function spreadMomentNodes<Moment extends Point & { id: string }>(moments: Moment[]): Moment[] {
-  const placed: Moment[] = []
-  for (const moment of moments) placed.push({ ...moment, ...findFreePosition(moment, placed) })
-  return placed
-}
-
-/** Returns the nearest position with enough distance from all others, or undefined if the map is full. */
-function findFreePosition(moment: Point & { id: string }, placed: Point[]): Point | undefined {
-  const isFree = ({ x, y }: Point) => placed.every((other) => Math.hypot(other.x - x, other.y - y) >= MIN_DISTANCE)
-  for (const positions of [spiralPositions(moment), gridPositions()]) {
-    for (const position of positions) if (isFree(position)) return position
+export function spreadMomentNodes<Moment extends PointWithId>(moments: Moment[]): Moment[] {
+  const placedMoments: Moment[] = []
+  for (const moment of moments) {
+    const freePosition = findFreePosition(moment, placedMoments)
+    placedMoments.push({ ...moment, ...freePosition })
   }
+  return placedMoments
 }
 
-function* spiralPositions(moment: Point & { id: string }): Generator<Point> {
-  const startAngle = seededHashFraction(moment.id, 67) * 2 * Math.PI
+/** Searches near the moment first, and then on the whole map. Returns undefined if the map is full. */
+function findFreePosition(moment: PointWithId, placedMoments: Point[]): Point | undefined {
+  const isFree = ({ x, y }: Point) =>
+    placedMoments.every((other) => Math.hypot(other.x - x, other.y - y) >= MIN_DISTANCE)
+
+  for (const position of spiralPositions(moment)) if (isFree(position)) return position
+  for (const position of gridPositions()) if (isFree(position)) return position
+  return undefined
+}
+
+/** Returns positions on a spiral that starts at the moment. */
+function* spiralPositions(moment: PointWithId): Generator<Point> {
+  const startAngle = seededHashFraction(moment.id, 67) * FULL_TURN
   for (let step = 0; step < SPIRAL_STEPS; step++) {
-    yield moveWithinBounds(moment, startAngle + step * GOLDEN_ANGLE, SPIRAL_RADIUS * Math.sqrt(step))
+    const angle = startAngle + step * GOLDEN_ANGLE
+    const distance = SPIRAL_RADIUS * Math.sqrt(step)
+    yield moveWithinBounds(moment, angle, distance)
   }
 }
 
+/** Returns positions on the whole map, row by row. */
 function* gridPositions(): Generator<Point> {
   for (let y = -MOMENT_BOUNDS.y; y <= MOMENT_BOUNDS.y; y += MIN_DISTANCE) {
     for (let x = -MOMENT_BOUNDS.x; x <= MOMENT_BOUNDS.x; x += MIN_DISTANCE) yield { x, y }
   }
 }
-
-function countBy<Item, Key>(items: Item[], keyOf: (item: Item) => Key): Map<Key, number> {
-  const counts = new Map<Key, number>()
-  for (const item of items) counts.set(keyOf(item), (counts.get(keyOf(item)) ?? 0) + 1)
-  return counts
-}
-
-const compareStrings = (a: string, b: string) => (a === b ? 0 : a < b ? -1 : 1)
