@@ -6,7 +6,7 @@ import { queryKeys, sortedUnique } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { entryAnalysisRepository } from './repositories.ts'
 
-/** What to tell the user while analysis rests. */
+/** Texts that tell the user why analysis is paused. */
 export const analysisPauseReasons: Record<AnalysisPauseReason, { title: string; text: string }> = {
   service_unavailable: {
     title: 'AI analysis paused',
@@ -19,18 +19,18 @@ export const analysisPauseReasons: Record<AnalysisPauseReason, { title: string; 
   reauthentication: { title: 'Sign in to resume analysis', text: 'Your saved progress is preserved.' },
 }
 
-/** Entries that were never analysed are missing in the answer. */
+/** Reads the analysis status of each entry. Entries that were never analysed are missing from the result. */
 export function useEntryAnalysisStatuses(entryIds: string[], { preservePreviousData }: RangeOptions = {}) {
   return useQuery({
     ...queryPresets.localListQuery,
     queryKey: queryKeys.analysis.entryStatuses(entryIds),
-    queryFn: entryIds.length > 0 ? () => fetchStatuses(sortedUnique(entryIds)) : skipToken,
+    queryFn: entryIds.length > 0 ? () => fetchAnalysisStatuses(sortedUnique(entryIds)) : skipToken,
     staleTime: 60_000,
     placeholderData: preservePreviousData ? keepPreviousData : undefined,
   })
 }
 
-async function fetchStatuses(entryIds: string[]) {
+async function fetchAnalysisStatuses(entryIds: string[]) {
   const rows = await entryAnalysisRepository.getByEntryIds(entryIds)
   return rows.map(({ entry_id, status }) => ({ entry_id, status: status || ('idle' as const) }))
 }
@@ -43,28 +43,30 @@ export function useAnalysisActivityStatus() {
   })
 }
 
-/** Where a day stands on its way through analysis; null when the main process does not say. */
+/** Reads how far the analysis of a day has come. The data is null if the main process doesn't know the day. */
 export function useEntrySchedulingStatus(day: DayKey | undefined) {
   return useQuery({
     ...queryPresets.localStatusQuery,
     queryKey: queryKeys.analysis.entryScheduling(day ?? ''),
     queryFn:
-      day && hasScheduling() ? async () => (await analysis.getEntrySchedulingStatuses([day]))[day] ?? null : skipToken,
+      day && hasSchedulingApi()
+        ? async () => (await analysis.getEntrySchedulingStatuses([day]))[day] ?? null
+        : skipToken,
   })
 }
 
-/** The same for many days, by day. */
+/** Reads how far the analysis of several days has come. The result is an object with the days as keys. */
 export function useEntrySchedulingByDates(days: DayKey[], { preservePreviousData }: RangeOptions = {}) {
   return useQuery({
     ...queryPresets.localStatusQuery,
     queryKey: queryKeys.analysis.entrySchedulingByDates(days),
     queryFn:
-      days.length > 0 && hasScheduling() ? () => analysis.getEntrySchedulingStatuses(sortedUnique(days)) : skipToken,
+      days.length > 0 && hasSchedulingApi() ? () => analysis.getEntrySchedulingStatuses(sortedUnique(days)) : skipToken,
     placeholderData: preservePreviousData ? keepPreviousData : undefined,
   })
 }
 
-function hasScheduling(): boolean {
+function hasSchedulingApi(): boolean {
   return Boolean(globalThis.analysis?.getEntrySchedulingStatuses)
 }
 

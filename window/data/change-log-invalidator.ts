@@ -1,4 +1,4 @@
-/** Knows where the window shows what of the journal, and so what a change there makes outdated. */
+/** Decides which cached queries are outdated after a change of the journal. */
 
 import { hashKey, type QueryClient, type QueryKey } from '@tanstack/react-query'
 import type { ChangeLogRecord } from '#shared/change-log.ts'
@@ -8,13 +8,19 @@ import { refreshChats } from './chats.ts'
 import { isDateInCachedRange } from './entry-caches.ts'
 import { queryKeys } from './query-keys.ts'
 
-/** Someone who writes on without a pause changes little in lists of days, and the window patches these itself. */
-const RANGE_REFRESH_INTERVAL = 60_000
+/**
+ * Milliseconds between refreshes of the lists of days while the user is typing. Typing hardly changes these lists, and
+ * each save updates them in the cache.
+ */
+const RANGE_REFRESH_INTERVAL_MS = 60_000
 
 const { analysis, entries, entry, graph, moments, pinned, syntheses, threads } = queryKeys
 
-/** By table. A key covers all keys that begin with it. */
-const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
+/**
+ * The query keys to invalidate after a change, by the table that was changed. A key also stands for all keys that begin
+ * with it.
+ */
+const getKeysToInvalidate: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
   entries: ({ entry_id, entry_date }) => [
     ...(entry_id ? [entry.byId(entry_id)] : []),
     ...(entry_date ? [entry.byDate(entry_date), analysis.entryScheduling(entry_date)] : []),
@@ -27,16 +33,16 @@ const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
     syntheses.root(),
   ],
   moments: ({ entry_id }) => [
-    ...outdatedByMoments,
+    ...keysShowingMoments,
     pinned.list(),
     ...(entry_id ? [threads.relationsByEntry(entry_id)] : []),
   ],
-  quotes: () => outdatedByMoments,
+  quotes: () => keysShowingMoments,
   threads: () => [
     threads.root(),
     threads.relationsByEntryRoot(),
     graph.data(),
-    pinned.list(), // which shows their names
+    pinned.list(), // the list of pins shows the names of threads
   ],
   relations: ({ thread_id }) => [
     threads.relationsByEntryRoot(),
@@ -52,7 +58,7 @@ const outdatedBy: Record<string, (change: ChangeLogRecord) => QueryKey[]> = {
   monthly_syntheses: () => [syntheses.root()],
 }
 
-const outdatedByMoments = [
+const keysShowingMoments = [
   moments.root(),
   graph.data(),
   threads.mentionDatesRoot(),
@@ -63,79 +69,93 @@ const outdatedByMoments = [
 export function createChangeLogInvalidator(cache: QueryClient) {
   let rangesRefreshedAt = 0
 
-  function outdatedRanges(changes: ChangeLogRecord[]): QueryKey[] {
+  function findOutdatedRanges(changes: ChangeLogRecord[]): QueryKey[] {
     const ranges = [entries.metadataInRangeRoot(), entries.imagePreviewsInRangeRoot()]
     if (addsOrRemovesDays(cache, changes)) {
       rangesRefreshedAt = Date.now()
       return [...ranges, analysis.entrySchedulingRoot()]
     }
-    const touchesDays = changes.some(({ table_name }) => table_name === 'entries' || table_name === 'entry_analysis')
-    if (!touchesDays || Date.now() - rangesRefreshedAt < RANGE_REFRESH_INTERVAL) return []
+    const hasEntryChanges = changes.some(
+      ({ table_name }) => table_name === 'entries' || table_name === 'entry_analysis',
+    )
+    if (!hasEntryChanges || Date.now() - rangesRefreshedAt < RANGE_REFRESH_INTERVAL_MS) return []
     rangesRefreshedAt = Date.now()
     return ranges
   }
 
   return {
     applyChanges(changes: ChangeLogRecord[]): void {
-      const outdated = changes.flatMap((change) => outdatedBy[change.table_name]?.(change) ?? [])
-      invalidateUnder(cache, [...outdated, ...outdatedRanges(changes), ...outdatedMemories(cache, changes)])
+      const outdatedKeys = changes.flatMap((change) => getKeysToInvalidate[change.table_name]?.(change) ?? [])
+      invalidateKeys(cache, [
+        ...outdatedKeys,
+        ...findOutdatedRanges(changes),
+        ...findChangedRandomMoments(cache, changes),
+      ])
     },
-    /** With every write, since those to reflections leave no record of what they changed. */
+    /** Call this after every write, because changes of reflections aren't recorded in the change log. */
     invalidateSearch(): void {
-      invalidateUnder(cache, [queryKeys.search.root()])
+      invalidateKeys(cache, [queryKeys.search.root()])
     },
-    /** What another device has changed may leave no record, or come while lists of days are not read again. */
+    /**
+     * Refreshes what `applyChanges` can miss after a sync: reflections, personas and the user's name aren't in the change log, and lists
+     * of days are refreshed only once a minute.
+     */
     invalidateSynced(): void {
       void refreshChats(cache)
-      invalidateUnder(cache, [
+      invalidateKeys(cache, [
         queryKeys.reflections.messagesRoot(),
         queryKeys.reflectionPersonas.list(),
         entries.metadataInRangeRoot(),
         entries.imagePreviewsInRangeRoot(),
-        queryKeys.settings(), // the name in the greeting leaves no record
+        queryKeys.settings(), // a change of the user's name isn't in the change log
       ])
     },
     invalidateAnalysisScheduling(): void {
-      invalidateUnder(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])
+      invalidateKeys(cache, [analysis.entrySchedulingRoot(), analysis.activityStatus()])
     },
   }
 }
 
 /**
- * Somebody may be reading a moment that was brought back, and another would come in its place. So it stays until it changes
- * itself, or leaves the thread that it stands for.
+ * Returns the query keys of the random moments that must be replaced: those that have changed themselves, or that no
+ * longer belong to their thread. All others stay, because the user may be reading them.
  */
-function outdatedMemories(cache: QueryClient, changes: ChangeLogRecord[]): QueryKey[] {
-  const outdatedUnder = (root: QueryKey, tables: string[]) => {
+function findChangedRandomMoments(cache: QueryClient, changes: ChangeLogRecord[]): QueryKey[] {
+  const findChangedUnder = (root: QueryKey, tables: string[]) => {
     const changed = new Set(
       changes.flatMap(({ table_name, moment_id }) => (tables.includes(table_name) ? moment_id : [])),
     )
-    const memories = cache.getQueriesData<ResurfacedMoment | null>({ queryKey: root })
-    return memories.filter(([, memory]) => (memory ? changed.has(memory.id) : changed.size > 0)).map(([key]) => key)
+    const randomMoments = cache.getQueriesData<ResurfacedMoment | null>({ queryKey: root })
+    return randomMoments
+      .filter(([, moment]) => (moment ? changed.has(moment.id) : changed.size > 0))
+      .map(([key]) => key)
   }
   return [
-    ...outdatedUnder(moments.randomRoot(), ['moments', 'quotes']),
-    ...outdatedUnder(threads.randomRelatedMomentRoot(), ['moments', 'quotes', 'relations']),
+    ...findChangedUnder(moments.randomRoot(), ['moments', 'quotes']),
+    ...findChangedUnder(threads.randomRelatedMomentRoot(), ['moments', 'quotes', 'relations']),
   ]
 }
 
-/** Also true when a list on the screen lacks a day that was written. */
+/** Returns whether the changes add a day to a cached list of days, or remove one. */
 function addsOrRemovesDays(cache: QueryClient, changes: ChangeLogRecord[]): boolean {
-  const ofDays = changes.filter(({ table_name }) => table_name === 'entries')
-  if (ofDays.some(({ action }) => action !== 'upsert')) return true
+  const entryChanges = changes.filter(({ table_name }) => table_name === 'entries')
+  if (entryChanges.some(({ action }) => action !== 'upsert')) return true
 
-  const written = new Map(ofDays.map(({ entry_date, entry_id }) => [entry_date, entry_id]))
+  const writtenDays = new Map(entryChanges.map(({ entry_date, entry_id }) => [entry_date, entry_id]))
   return cache.getQueriesData<EntryMetadata[]>({ queryKey: entries.metadataInRangeRoot() }).some(([range, days]) => {
     if (!days) return false
     const listed = new Set(days.flatMap(({ id, entry_date }) => [id, entry_date]))
-    return [...written].some(
+    return [...writtenDays].some(
       ([day, id]) => day && id && isDateInCachedRange(range, day) && !listed.has(id) && !listed.has(day),
     )
   })
 }
 
-/** Reads again what a screen shows, each once, however many keys name it; the rest when a screen next asks for it. */
-function invalidateUnder(cache: QueryClient, keys: QueryKey[]): void {
+/**
+ * Refreshes all queries whose key begins with one of the given keys. Queries on the screen are read again at once, the
+ * others when they are next shown.
+ */
+function invalidateKeys(cache: QueryClient, keys: QueryKey[]): void {
   if (keys.length === 0) return
   const outdated = new Set(keys.map(hashKey))
   void cache.invalidateQueries({

@@ -19,18 +19,18 @@ import { useThreadBrowseList } from './threads.ts'
 
 const DAY = '2026-05-04'
 
-function change(table_name: string, fields: Partial<ChangeLogRecord> = {}): ChangeLogRecord {
+function createChange(table_name: string, fields: Partial<ChangeLogRecord> = {}): ChangeLogRecord {
   const none = { entity_id: null, entry_id: null, entry_date: null, moment_id: null, thread_id: null }
   return { id: 1, table_name, action: 'upsert', created_at: '2026-05-04 12:00:00', ...none, ...fields }
 }
-const dayChange = (fields: Partial<ChangeLogRecord> = {}) =>
-  change('entries', { entry_id: 'entry', entry_date: DAY, ...fields })
+const createEntryChange = (fields: Partial<ChangeLogRecord> = {}) =>
+  createChange('entries', { entry_id: 'entry', entry_date: DAY, ...fields })
 
-/** Something of everything that the window shows, all of it up to date. */
-function cacheOfWholeWindow() {
+/** Creates a cache that contains a result for each kind of query. None of them is outdated. */
+function createCacheOfAllQueries() {
   const cache = createQueryClient()
   const { analysis, entries, entry, moments, pinned, syntheses, threads } = queryKeys
-  const shown = {
+  const cachedKeys = {
     day: entry.byDate(DAY),
     'other day': entry.byDate('2026-05-03'),
     'list of days': entries.metadataInRange('2026-05-01', '2026-05-31'),
@@ -40,8 +40,8 @@ function cacheOfWholeWindow() {
     'analysis activity': analysis.activityStatus(),
     moment: moments.byId('moment'),
     'moments of an entry': moments.byEntry('entry'),
-    memory: moments.random(),
-    'memory of a thread': threads.randomRelatedMoment('thread'),
+    'random moment': moments.random(),
+    'random moment of a thread': threads.randomRelatedMoment('thread'),
     thread: threads.byId('thread'),
     threads: threads.list(),
     'mentions of a thread': threads.mentionDates('thread', '2026-01-01', '2026-12-31'),
@@ -51,117 +51,120 @@ function cacheOfWholeWindow() {
     pins: pinned.list(),
     settings: queryKeys.settings(),
   }
-  for (const key of Object.values(shown)) cache.setQueryData(key, 'something')
-  for (const key of [shown.memory, shown['memory of a thread']]) cache.setQueryData(key, { id: 'moment' })
-  cache.setQueryData(shown['list of days'], [{ id: 'entry', entry_date: DAY, word_count: 1, is_finished: false }])
-  const outdated = () =>
-    Object.keys(shown).filter((name) => cache.getQueryState(shown[name as keyof typeof shown])?.isInvalidated)
-  const seeEverything = () => {
-    for (const key of Object.values(shown)) cache.setQueryData(key, (data: unknown) => data)
+  for (const key of Object.values(cachedKeys)) cache.setQueryData(key, 'something')
+  for (const key of [cachedKeys['random moment'], cachedKeys['random moment of a thread']])
+    cache.setQueryData(key, { id: 'moment' })
+  cache.setQueryData(cachedKeys['list of days'], [{ id: 'entry', entry_date: DAY, word_count: 1, is_finished: false }])
+  const listOutdated = () =>
+    Object.keys(cachedKeys).filter(
+      (name) => cache.getQueryState(cachedKeys[name as keyof typeof cachedKeys])?.isInvalidated,
+    )
+  const markAllAsFresh = () => {
+    for (const key of Object.values(cachedKeys)) cache.setQueryData(key, (data: unknown) => data)
   }
-  return { cache, outdated, seeEverything }
+  return { cache, listOutdated, markAllAsFresh }
 }
 
-const memoryViews = ['moment', 'moments of an entry', 'thread', 'threads', 'mentions of a thread']
-const memories = ['memory', 'memory of a thread']
+const queriesWithMoments = ['moment', 'moments of an entry', 'thread', 'threads', 'mentions of a thread']
+const randomMoments = ['random moment', 'random moment of a thread']
 
 test.each<[string, ChangeLogRecord[], string[]]>([
-  ['a written day', [dayChange()], ['day', 'list of days', 'list of images', 'status of the day']],
+  ['a saved entry', [createEntryChange()], ['day', 'list of days', 'list of images', 'status of the day']],
   [
-    'a finished or deleted day',
-    [dayChange({ action: 'status_change' })],
+    'a finished or deleted entry',
+    [createEntryChange({ action: 'status_change' })],
     ['day', 'list of days', 'list of images', 'status of the day', 'status of other days'],
   ],
   [
-    'an analysed day',
-    [change('entry_analysis', { entry_id: 'entry' })],
+    'an analysed entry',
+    [createChange('entry_analysis', { entry_id: 'entry' })],
     ['list of days', 'list of images', 'status of the day', 'status of other days', 'analysis activity', 'chapter'],
   ],
   [
     'a moment',
-    [change('moments', { entry_id: 'entry', moment_id: 'other' })],
-    [...memoryViews, 'threads of the entry', 'pins'],
+    [createChange('moments', { entry_id: 'entry', moment_id: 'other' })],
+    [...queriesWithMoments, 'threads of the entry', 'pins'],
   ],
-  ['a quote', [change('quotes', { moment_id: 'other' })], memoryViews],
+  ['a quote', [createChange('quotes', { moment_id: 'other' })], queriesWithMoments],
   [
-    'a quote of the moment that was brought back',
-    [change('quotes', { moment_id: 'moment' })],
-    [...memoryViews, ...memories],
+    'a quote of the random moment',
+    [createChange('quotes', { moment_id: 'moment' })],
+    [...queriesWithMoments, ...randomMoments],
   ],
   [
     'a renamed thread',
-    [change('threads', { thread_id: 'thread' })],
+    [createChange('threads', { thread_id: 'thread' })],
     ['thread', 'threads', 'threads of the entry', 'threads of another entry', 'pins'],
   ],
   [
-    'a tie between moment and thread',
-    [change('relations', { entry_id: 'entry', moment_id: 'moment', thread_id: 'thread' })],
-    [...memoryViews, 'memory of a thread', 'threads of the entry', 'threads of another entry'],
+    'a relation between a moment and a thread',
+    [createChange('relations', { entry_id: 'entry', moment_id: 'moment', thread_id: 'thread' })],
+    [...queriesWithMoments, 'random moment of a thread', 'threads of the entry', 'threads of another entry'],
   ],
-  ['settings and pins', [change('settings'), change('pinned_items')], ['pins', 'settings']],
-  ['chapters, without naming one', [change('syntheses')], ['chapter']],
-  ['what the window does not know', [change('embeddings', { moment_id: 'moment' })], []],
-])('%s makes outdated what shows it, and nothing else', (_what, changes, expected) => {
-  const { cache, outdated } = cacheOfWholeWindow()
+  ['the settings and the pins', [createChange('settings'), createChange('pinned_items')], ['pins', 'settings']],
+  ['the chapters', [createChange('syntheses')], ['chapter']],
+  ['a table that no query reads', [createChange('embeddings', { moment_id: 'moment' })], []],
+])('a change of %s invalidates only the queries that show it', (_name, changes, expected) => {
+  const { cache, listOutdated } = createCacheOfAllQueries()
   createChangeLogInvalidator(cache).applyChanges(changes)
-  expect(outdated().toSorted()).toEqual(expected.toSorted())
+  expect(listOutdated().toSorted()).toEqual(expected.toSorted())
 })
 
-test('while someone writes on, lists of days are read again once a minute, but at once for a new day', () => {
+test('refreshes lists of days at once for a new day, but only once a minute while the user is typing', () => {
   vi.useFakeTimers({ now: new Date(2026, 4, 4, 12) })
   onTestFinished(() => void vi.useRealTimers())
-  const { cache, outdated, seeEverything } = cacheOfWholeWindow()
+  const { cache, listOutdated, markAllAsFresh } = createCacheOfAllQueries()
   const { applyChanges } = createChangeLogInvalidator(cache)
-  const readsListsAfter = (seconds: number, written: ChangeLogRecord) => {
-    seeEverything()
+  const refreshesListsAfter = (seconds: number, lastChange: ChangeLogRecord) => {
+    markAllAsFresh()
     vi.advanceTimersByTime(seconds * 1000)
-    applyChanges([written])
-    return outdated().includes('list of days')
+    applyChanges([lastChange])
+    return listOutdated().includes('list of days')
   }
-  expect(readsListsAfter(0, dayChange())).toBe(true)
-  expect(readsListsAfter(10, dayChange())).toBe(false)
-  expect(readsListsAfter(10, dayChange())).toBe(false)
-  expect(readsListsAfter(40, dayChange())).toBe(true)
+  expect(refreshesListsAfter(0, createEntryChange())).toBe(true)
+  expect(refreshesListsAfter(10, createEntryChange())).toBe(false)
+  expect(refreshesListsAfter(10, createEntryChange())).toBe(false)
+  expect(refreshesListsAfter(40, createEntryChange())).toBe(true)
 
-  applyChanges([dayChange({ entry_id: 'new', entry_date: '2026-05-05' })])
-  expect(outdated()).toContain('status of other days')
-  expect(readsListsAfter(59, dayChange({ entry_id: 'elsewhere', entry_date: '2031-01-01' }))).toBe(false)
-  expect(readsListsAfter(1, dayChange())).toBe(true)
+  applyChanges([createEntryChange({ entry_id: 'new', entry_date: '2026-05-05' })])
+  expect(listOutdated()).toContain('status of other days')
+  expect(refreshesListsAfter(59, createEntryChange({ entry_id: 'elsewhere', entry_date: '2031-01-01' }))).toBe(false)
+  expect(refreshesListsAfter(1, createEntryChange())).toBe(true)
 })
 
-test('the feed is read in batches once the journal is open, and notices during a run lead to one more', async () => {
+test('reads the change log in batches after the journal is opened, and once more for all notices that arrive meanwhile', async () => {
   let isOpen = false
-  let waiting = 0
+  let unreadChangeCount = 0
   const bridge = installFakeBridge({
     'db:isInitialized': () => isOpen,
     'db:changeMoments:consume': (limit = 0) => {
-      const count = Math.min(limit, waiting)
-      waiting -= count
-      return Array.from({ length: count }, () => dayChange())
+      const count = Math.min(limit, unreadChangeCount)
+      unreadChangeCount -= count
+      return Array.from({ length: count }, () => createEntryChange())
     },
   })
-  const runs = () => bridge.callsOf('db:changeMoments:consume').length
-  const settled = () => new Promise((resolve) => setTimeout(resolve, 20))
+  const countReads = () => bridge.callsOf('db:changeMoments:consume').length
+  const waitForPossibleReads = () => new Promise((resolve) => setTimeout(resolve, 20))
   const screen = runHook(useChangeLogWatcher)
-  await settled()
-  expect(runs()).toBe(0)
+  await waitForPossibleReads()
+  expect(countReads()).toBe(0)
 
-  waiting = 1000
+  unreadChangeCount = 1000
   isOpen = true
-  await vi.waitFor(() => expect(runs()).toBe(3))
-  expect(waiting).toBe(0)
+  await vi.waitFor(() => expect(countReads()).toBe(3))
+  expect(unreadChangeCount).toBe(0)
   expect(bridge.callsOf('db:changeMoments:prune')).toEqual([[1440]])
 
   for (let notice = 0; notice < 5; notice++) bridge.notify('db:changeLogs:written')
-  await vi.waitFor(() => expect(runs()).toBe(5))
+  await vi.waitFor(() => expect(countReads()).toBe(5))
 
   screen.close()
   bridge.notify('db:changeLogs:written')
-  await settled()
-  expect(runs()).toBe(5)
+  await waitForPossibleReads()
+  expect(countReads()).toBe(5)
 })
 
-test('a failed read of the feed does not end it', async () => {
+test('continues to read the change log after an error', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => error.mockRestore())
   const bridge = installFakeBridge({
@@ -176,8 +179,8 @@ test('a failed read of the feed does not end it', async () => {
   await vi.waitFor(() => expect(bridge.callsOf('db:changeMoments:consume')).toHaveLength(2))
 })
 
-test('a list is read again once, and a screen whose list did not change is not drawn again', async () => {
-  const thread = (id: string, name: string) => ({
+test('reads a changed list only once, and does not render the screen again if the list is the same', async () => {
+  const createThread = (id: string, name: string) => ({
     id,
     name,
     type: 'WORK' as const,
@@ -188,7 +191,7 @@ test('a list is read again once, and a screen whose list did not change is not d
   let changes: ChangeLogRecord[] = []
   const bridge = installFakeBridge({
     'db:changeMoments:consume': () => changes.splice(0),
-    'db:threads:getBrowseRows': () => [thread('a', 'Garden'), thread('b', 'Choir')],
+    'db:threads:getBrowseRows': () => [createThread('a', 'Garden'), createThread('b', 'Choir')],
   })
   const screen = runHook(() => {
     useChangeLogWatcher()
@@ -196,26 +199,31 @@ test('a list is read again once, and a screen whose list did not change is not d
     return { days, threads: useThreadBrowseList().data }
   })
   await vi.waitFor(() => expect(screen.result.threads).toHaveLength(2))
-  const { result, drawings } = screen
-  const reads = () => bridge.callsOf('db:threads:getBrowseRows').length
+  const { result, renderCount } = screen
+  const countThreadReads = () => bridge.callsOf('db:threads:getBrowseRows').length
 
-  changes = [change('moments'), change('relations'), change('threads', { thread_id: 'a' }), change('quotes')]
+  changes = [
+    createChange('moments'),
+    createChange('relations'),
+    createChange('threads', { thread_id: 'a' }),
+    createChange('quotes'),
+  ]
   bridge.notify('db:changeLogs:written')
-  await vi.waitFor(() => expect(reads()).toBe(2))
+  await vi.waitFor(() => expect(countThreadReads()).toBe(2))
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(reads()).toBe(2)
+  expect(countThreadReads()).toBe(2)
   expect(bridge.callsOf('db:entries:getMetadataInRange')).toHaveLength(1)
-  expect(screen.drawings).toBe(drawings)
+  expect(screen.renderCount).toBe(renderCount)
 
-  bridge.answer({ 'db:threads:getBrowseRows': () => [thread('a', 'Garden'), thread('b', 'Singing')] })
-  changes = [change('threads', { thread_id: 'b' })]
+  bridge.answer({ 'db:threads:getBrowseRows': () => [createThread('a', 'Garden'), createThread('b', 'Singing')] })
+  changes = [createChange('threads', { thread_id: 'b' })]
   bridge.notify('db:changeLogs:written')
   await vi.waitFor(() => expect(screen.result.threads?.[1]?.name).toBe('Singing'))
   expect(screen.result.days).toBe(result.days)
-  expect(screen.drawings).toBe(drawings + 1)
+  expect(screen.renderCount).toBe(renderCount + 1)
 })
 
-test('what another device said and named shows once it is synchronised', async () => {
+test('shows the messages, names and pins of another device after a sync', async () => {
   const bridge = installFakeBridge()
   const screen = runHook(() => {
     useChangeLogWatcher()
@@ -234,7 +242,7 @@ test('what another device said and named shows once it is synchronised', async (
     'db:pinned:list': () => [{ id: 'pin' } as PinnedListItem],
     'db:settings:get': () => ({ ...DEFAULT_SETTINGS, display_name: 'Ada' }),
   })
-  // Photos may wait to be sent for hours, and as long no cycle is complete.
+  // The status is "partial" while images are still waiting to be uploaded. That can take hours.
   for (const status of ['syncing', 'partial'] as const) {
     bridge.notify('sync:status-changed', { status, lastSyncCompletedAt: null })
   }

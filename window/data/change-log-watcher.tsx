@@ -6,11 +6,11 @@ import { hasDatabaseApi } from './database-api.ts'
 import { onSyncEnded } from './sync-cycles.ts'
 
 const BATCH_SIZE = 500
-const READINESS_POLL = 300
-const PRUNE_INTERVAL = 60_000
+const READINESS_POLL_MS = 300
+const PRUNE_INTERVAL_MS = 60_000
 const PRUNE_AGE_MINUTES = 1440
 
-/** Refreshes what the window shows when the main process has changed it, for whatever reason. */
+/** Refreshes the page after each change of the journal, such as a sync or an analysis. */
 export function ChangeLogWatcherMount() {
   useChangeLogWatcher()
   return null
@@ -24,39 +24,40 @@ export function useChangeLogWatcher(): void {
 function watchChangeLog(cache: QueryClient): () => void {
   const { applyChanges, invalidateSearch, invalidateSynced, invalidateAnalysisScheduling } =
     createChangeLogInvalidator(cache)
-  const stopNotices = [
+  const unsubscribeFunctions = [
     globalThis.analysis?.onSchedulingChanged?.(invalidateAnalysisScheduling),
     globalThis.reflect?.onAttentionChanged?.(() => void refreshChats(cache)),
     onSyncEnded(invalidateSynced),
   ]
-  let stopChanges: (() => void) | undefined
+  let stopListeningForWrites: (() => void) | undefined
   let isStopped = false
-  let isDraining = false
+  let isRunning = false
   let mayHaveMore = false
-  let prunedAt = 0
+  let lastPrunedAt = 0
 
-  async function start() {
+  async function startWhenDatabaseIsOpen() {
     if (!hasDatabaseApi() || !database.changeMoments) return
-    // There are no changes to read before the first unlock.
-    while (!isStopped && !(await isDatabaseOpen())) await new Promise((resolve) => setTimeout(resolve, READINESS_POLL))
+    // There is no change log to read before the first unlock.
+    while (!isStopped && !(await isDatabaseOpen()))
+      await new Promise((resolve) => setTimeout(resolve, READINESS_POLL_MS))
     if (isStopped) return
-    stopChanges = database.changeMoments.onWritten(() => {
+    stopListeningForWrites = database.changeMoments.onWritten(() => {
       invalidateSearch()
-      void drain()
+      void applyNewChanges()
     })
-    await drain()
+    await applyNewChanges()
   }
 
-  /** However many notices come in during a run, one more run answers them all. */
-  async function drain() {
+  /** Reads all new changes. If it is called again while it runs, it only reads once more at the end. */
+  async function applyNewChanges() {
     mayHaveMore = true
-    if (isDraining) return
-    isDraining = true
+    if (isRunning) return
+    isRunning = true
     while (mayHaveMore && !isStopped) {
       mayHaveMore = false
       await applyNextBatch().catch((error) => console.error('[changeLogWatcher] Failed to consume change_logs', error))
     }
-    isDraining = false
+    isRunning = false
   }
 
   async function applyNextBatch() {
@@ -64,16 +65,16 @@ function watchChangeLog(cache: QueryClient): () => void {
     if (isStopped || changes.length === 0) return
     if (changes.length >= BATCH_SIZE) mayHaveMore = true
     applyChanges(changes)
-    if (Date.now() - prunedAt < PRUNE_INTERVAL) return
-    prunedAt = Date.now()
+    if (Date.now() - lastPrunedAt < PRUNE_INTERVAL_MS) return
+    lastPrunedAt = Date.now()
     void database.changeMoments.prune({ olderThanMinutes: PRUNE_AGE_MINUTES }).catch(() => {})
   }
 
-  void start()
+  void startWhenDatabaseIsOpen()
   return () => {
     isStopped = true
-    for (const stop of stopNotices) stop?.()
-    stopChanges?.()
+    for (const unsubscribe of unsubscribeFunctions) unsubscribe?.()
+    stopListeningForWrites?.()
   }
 }
 

@@ -1,4 +1,4 @@
-/** Monthly chapters, which the main process writes by itself; the window only chooses their images. */
+/** Reads the monthly chapters. The main process writes them by itself. The user can only choose their images. */
 
 import { queryOptions, skipToken, useMutation, useQueries, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useEffect } from 'react'
@@ -20,33 +20,36 @@ export function useSynthesisState(period: SynthesisPeriod | undefined) {
   return useQuery(synthesisStateQuery(period))
 }
 
-/** One query a period, in the same order. */
+/** Reads the chapters of several months. The results have the same order as `periods`. */
 export function useSynthesisStates(periods: SynthesisPeriod[]) {
   const queries = periods.map((period) => ({
     ...synthesisStateQuery(period),
     queryFn: async () => {
       const state = await synthesis.getState(period)
-      await nextShowing()
+      await waitForNextFrame()
       return state
     },
   }))
   return useQueries({ queries })
 }
 
-let showing: Promise<void> | undefined
+let nextFrame: Promise<void> | undefined
 
-/** Over a hundred answers come one by one. What arrives within a frame is shown at once, so the screen is not drawn for each. */
-function nextShowing(): Promise<void> {
-  showing ??= new Promise((resolve) => {
+/**
+ * Waits up to 16 ms, until the next frame. The library page reads over a hundred chapters. Without this delay, it would
+ * be drawn again for each response.
+ */
+function waitForNextFrame(): Promise<void> {
+  nextFrame ??= new Promise((resolve) => {
     setTimeout(() => {
-      showing = undefined
+      nextFrame = undefined
       resolve()
     }, 16)
   })
-  return showing
+  return nextFrame
 }
 
-/** What the writing of chapters is doing now. */
+/** Tells which chapter is being written at the moment. */
 export function useSynthesisQueueState() {
   useSynthesisQueueEvents()
   return useQuery({
@@ -67,29 +70,30 @@ export function useSynthesisQueueEvents(enabled = true): void {
   }, [cache, enabled])
 }
 
-/** What the page of one chapter has to know. */
+/** Returns the chapter of a month, whether it is being written, and why that has failed. */
 export function useChapter(period: SynthesisPeriod | undefined) {
   const { data: state, isLoading, isError } = useSynthesisState(period)
   const { data: queueState, isError: isQueueUnknown } = useSynthesisQueueState()
 
-  const isOurs = (other: SynthesisPeriod | null) =>
+  const isThisPeriod = (other: SynthesisPeriod | null) =>
     Boolean(period && other && synthesisPeriodJobKey(period) === synthesisPeriodJobKey(other))
-  const hasFailed = queueState?.kind === 'failed' && [queueState.period, ...(queueState.others ?? [])].some(isOurs)
-  const ownFailure = hasFailed ? queueState.reason : null
-  // While the AI rests, nobody is preparing anything.
+  const hasGenerationFailed =
+    queueState?.kind === 'failed' && [queueState.period, ...(queueState.others ?? [])].some(isThisPeriod)
+  const generationFailure = hasGenerationFailed ? queueState.reason : null
+  // While the AI is paused, a missing chapter won't be written.
   const { data: activity } = useAnalysisActivityStatus()
-  const isResting = Boolean(activity?.pauseReason) && activity?.pauseReason !== 'rate_limited'
-  const isNotComing = isError || isQueueUnknown || (state?.kind === 'missing' && isResting)
+  const isAiPaused = Boolean(activity?.pauseReason) && activity?.pauseReason !== 'rate_limited'
+  const isUnavailable = isError || isQueueUnknown || (state?.kind === 'missing' && isAiPaused)
   return {
     state,
     queueState,
     isLoading,
-    isGenerating: queueState?.kind === 'running' && isOurs(queueState.period),
-    failureReason: ownFailure ?? (isNotComing ? ('generation_failed' as const) : null),
+    isGenerating: queueState?.kind === 'running' && isThisPeriod(queueState.period),
+    failureReason: generationFailure ?? (isUnavailable ? ('generation_failed' as const) : null),
   }
 }
 
-/** The images that a section of a chapter can show. */
+/** Reads the images that the user can choose for a section of a chapter. */
 export function useSceneGalleryOptions(period: SynthesisPeriod, targetId: string, enabled: boolean) {
   return useQuery({
     queryKey: queryKeys.syntheses.gallery(period, targetId),
@@ -99,7 +103,7 @@ export function useSceneGalleryOptions(period: SynthesisPeriod, targetId: string
   })
 }
 
-/** Done only when the chapter on the screen shows the new choice. */
+/** Saves the images of a section. The mutation only ends when the chapter has been read again and shows them. */
 export function useSaveSceneGallery() {
   const cache = useQueryClient()
   return useMutation({

@@ -1,4 +1,4 @@
-/** Reflections as the window reads and changes them. */
+/** Reads and changes reflections. In the code of the page, they are also called chats. */
 
 import { type QueryClient, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { ReflectionAttention } from '#shared/chats.ts'
@@ -10,7 +10,7 @@ const { reflections, entryReflections, pinned } = queryKeys
 
 export const chatDisplayName = (chat: { name: string | null }) => chat.name?.trim() || 'New chat'
 
-/** Null for one that is not there, or no longer. */
+/** Reads a reflection. The data is null if it doesn't exist or was deleted. */
 export function useChat(chatId: string | undefined) {
   return useQuery({
     ...queryPresets.localDetailQuery,
@@ -19,11 +19,14 @@ export function useChat(chatId: string | undefined) {
   })
 }
 
-/** The end of a reflection, and as many messages as cross the bridge at once without holding up a picture. */
-const FIRST_PAGE = 24
-const NEXT_PAGE = 60
+/**
+ * The number of messages in the first and in each further request. The first one is small, so that a reflection appears
+ * quickly. Larger pages would block the screen for a moment.
+ */
+const FIRST_PAGE_SIZE = 24
+const NEXT_PAGE_SIZE = 60
 
-/** In the order in which they were said. Of a long reflection the end is there first. */
+/** Reads all messages of a reflection, oldest first. The newest messages are loaded and shown first. */
 export function useReflectionMessages(chatId: string) {
   const cache = useQueryClient()
   const queryKey = reflections.messages(chatId)
@@ -34,7 +37,7 @@ export function useReflectionMessages(chatId: string) {
       let messages: ReflectionMessageRecord[] = []
       for (;;) {
         const before = messages[0]?.id
-        const limit = before ? NEXT_PAGE : FIRST_PAGE
+        const limit = before ? NEXT_PAGE_SIZE : FIRST_PAGE_SIZE
         const page = await chatMessagesRepository.listByReflectionId(chatId, { before, limit })
         messages = [...page, ...messages]
         if (page.length < limit || signal.aborted) return messages
@@ -43,34 +46,37 @@ export function useReflectionMessages(chatId: string) {
     },
     staleTime: 0,
     refetchOnMount: 'always',
-    structuralSharing: (known, read) =>
-      keepKnown(known as ReflectionMessageRecord[], read as ReflectionMessageRecord[]),
+    structuralSharing: (cached, loaded) =>
+      reuseCachedMessages(cached as ReflectionMessageRecord[], loaded as ReflectionMessageRecord[]),
   })
 }
 
-/** Nobody edits a message, so one that is known stays the same object and is not drawn again. */
-function keepKnown(known: ReflectionMessageRecord[] | undefined, read: ReflectionMessageRecord[]) {
-  const byId = new Map(known?.map((message) => [message.id, message]))
-  const messages = read.map((message) => {
+/** Replaces messages that haven't changed by the objects that are already cached, so that they aren't drawn again. */
+function reuseCachedMessages(cached: ReflectionMessageRecord[] | undefined, loaded: ReflectionMessageRecord[]) {
+  const byId = new Map(cached?.map((message) => [message.id, message]))
+  const messages = loaded.map((message) => {
     const same = byId.get(message.id)
     return same?.updated_at === message.updated_at ? same : message
   })
-  const isSame = known?.length === read.length && known.every((message, index) => message === messages[index])
-  return isSame ? known : messages
+  const isSame = cached?.length === loaded.length && cached.every((message, index) => message === messages[index])
+  return isSame ? cached : messages
 }
 
-/** Shows a stored message at once. A reading under way has not seen it, and begins anew. */
+/**
+ * Adds a stored message to the cache, so that it is shown at once. A running read doesn't contain the message, so it is
+ * started again.
+ */
 export function addCachedMessage(cache: QueryClient, message: ReflectionMessageRecord): void {
   const queryKey = reflections.messages(message.reflection_id)
-  const isReading = cache.isFetching({ queryKey }) > 0
-  if (isReading) void cache.cancelQueries({ queryKey })
+  const isLoading = cache.isFetching({ queryKey }) > 0
+  if (isLoading) void cache.cancelQueries({ queryKey })
   cache.setQueryData<ReflectionMessageRecord[]>(queryKey, (messages) =>
     messages?.some(({ id }) => id === message.id) ? messages : messages && [...messages, message],
   )
-  if (isReading || !cache.getQueryData(queryKey)) void cache.invalidateQueries({ queryKey })
+  if (isLoading || !cache.getQueryData(queryKey)) void cache.invalidateQueries({ queryKey })
 }
 
-/** The answer that the user has not seen yet, or null. */
+/** Reads which reply of a reflection the user hasn't seen yet. The data is null if there is none. */
 export function useReflectionAttention(chatId: string | undefined) {
   return useQuery({
     ...queryPresets.localStatusQuery,
@@ -96,7 +102,7 @@ export function useAcknowledgeAttention() {
   })
 }
 
-/** Stores a reflection together with its first prompt, which then waits for its answer. */
+/** Stores a new reflection with its first prompt. The reply is requested later. */
 export function useCreateChat() {
   const cache = useQueryClient()
   return useMutation({
@@ -117,7 +123,7 @@ export function useRenameChat() {
   })
 }
 
-/** A running reply ends with its reflection. */
+/** Deletes a reflection. The main process also stops its running reply. */
 export function useDeleteChat() {
   const cache = useQueryClient()
   return useMutation({
@@ -132,10 +138,10 @@ export function useDeleteChat() {
 }
 
 /**
- * Reads again whatever tells of reflections, after any change of one. What was said in them is not among it, since that only
- * grows, and each view adds to it by itself.
+ * Refreshes all lists that show reflections. Call this after each change of a reflection. Messages aren't read again:
+ * they never change, and the open chat adds new ones itself.
  */
 export async function refreshChats(cache: QueryClient): Promise<void> {
-  const outdated = [reflections.root(), entryReflections.root(), pinned.root()]
-  await Promise.all(outdated.map((queryKey) => cache.invalidateQueries({ queryKey })))
+  const chatListKeys = [reflections.root(), entryReflections.root(), pinned.root()]
+  await Promise.all(chatListKeys.map((queryKey) => cache.invalidateQueries({ queryKey })))
 }

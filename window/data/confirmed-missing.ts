@@ -2,19 +2,19 @@ import type { UseQueryResult } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
 
 /**
- * Whether something is really gone that an answer lacks. One that was read before this view opened proves nothing: sync may
- * have brought the thing since. So it is read once more.
+ * Returns whether a missing item is really deleted. The cached result may be older than the last sync, which may have
+ * added the item. So the query is read once more, and this returns false until then.
  */
 export function useIsConfirmedMissing({ refetch }: Pick<UseQueryResult, 'refetch'>, isMissing: boolean): boolean {
-  const [isProven, setProven] = useState(false)
+  const [isConfirmed, setConfirmed] = useState(false)
   useEffect(() => {
     if (!isMissing) return
-    let isAwaited = true
-    void refetch().then(({ isSuccess }) => isAwaited && setProven(isSuccess))
+    let isCurrent = true
+    void refetch().then(({ isSuccess }) => isCurrent && setConfirmed(isSuccess))
     return () => {
-      isAwaited = false
-      setProven(false)
+      isCurrent = false
+      setConfirmed(false)
     }
   }, [isMissing, refetch])
-  return isMissing && isProven
+  return isMissing && isConfirmed
 }

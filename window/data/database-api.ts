@@ -1,4 +1,4 @@
-/** The way to the journal, which only the main process can open. */
+/** Gives access to the journal's database, which only the main process can open. */
 
 import type { DatabaseApi } from '#shared/bridge/apis.ts'
 import type { DatabasePreparationResult } from '#shared/database-preparation.ts'
@@ -12,7 +12,10 @@ export function getDatabaseApi(): DatabaseApi {
   return globalThis.database
 }
 
-/** Opens the journal and brings it up to date, once its key is there. */
+/**
+ * Asks the main process to open the journal's database and prepare it for use. Call this after the user has unlocked
+ * the journal.
+ */
 export function requestDatabaseInit(): Promise<DatabasePreparationResult> {
   return getDatabaseApi().init()
 }

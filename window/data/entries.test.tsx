@@ -16,27 +16,27 @@ import { queryKeys } from './query-keys.ts'
 
 const DAY = '2026-05-04'
 const IMAGE = '5a3f0a52-6d0e-4c1b-9d5e-2f6d1c9b7a10'
-const imageBlock = (url: string) => ({ type: 'image', props: { url, name: ' Lake ' } })
+const createImageBlock = (url: string) => ({ type: 'image', props: { url, name: ' Lake ' } })
 
-const metadata = (entry_date: string, word_count = 3): EntryMetadata => ({
+const createMetadata = (entry_date: string, word_count = 3): EntryMetadata => ({
   id: `id of ${entry_date}`,
   entry_date,
   word_count,
   is_finished: false,
 })
-const stored = (content: string, word_count = 3): Entry => ({
-  ...metadata(DAY, word_count),
+const createEntry = (content: string, word_count = 3): Entry => ({
+  ...createMetadata(DAY, word_count),
   content,
   updated_at: '2026-05-04T12:00:00.000Z',
   deleted_at: null,
   sync_status: 'dirty',
 })
 
-/** The page of a day beside a calendar that shows May. */
-function openJournal(days: EntryMetadata[]) {
+/** Renders the page of a day, beside a calendar of May and one of April. */
+function renderDayAndCalendar(days: EntryMetadata[]) {
   const bridge = installFakeBridge({
     'db:entries:getMetadataInRange': (from, to) => days.filter((day) => from <= day.entry_date && day.entry_date <= to),
-    'db:entries:upsert': ({ content }) => stored(content ?? ''),
+    'db:entries:upsert': ({ content }) => createEntry(content ?? ''),
     'db:entries:delete': () => ({
       success: true,
       analysisDeleted: 0,
@@ -62,11 +62,11 @@ function openJournal(days: EntryMetadata[]) {
   return { bridge, screen, loaded }
 }
 
-test('a saved day appears at its place in the lists that cover it, without reading them again', async () => {
-  const { bridge, screen, loaded } = openJournal([metadata('2026-05-09'), metadata('2026-05-01')])
+test('adds a saved day to the cached lists at the right place, without reading them again', async () => {
+  const { bridge, screen, loaded } = renderDayAndCalendar([createMetadata('2026-05-09'), createMetadata('2026-05-01')])
   await loaded
   const { april } = screen.result
-  const reads = bridge.callsOf('db:entries:getMetadataInRange').length
+  const readCount = bridge.callsOf('db:entries:getMetadataInRange').length
 
   await screen.result.save({ date: DAY, content: JSON.stringify([{ type: 'paragraph' }]), baseUpdatedAt: null })
   await vi.waitFor(() =>
@@ -80,18 +80,18 @@ test('a saved day appears at its place in the lists that cover it, without readi
   await vi.waitFor(() => expect(screen.result.page?.content).toBe('[{"type":"heading"}]'))
   expect(screen.result.may).toBe(may)
   expect(screen.result.images).toBe(images)
-  expect(bridge.callsOf('db:entries:getMetadataInRange')).toHaveLength(reads)
+  expect(bridge.callsOf('db:entries:getMetadataInRange')).toHaveLength(readCount)
 })
 
-test('the images of a day follow its text', async () => {
-  const { bridge, screen, loaded } = openJournal([])
+test('updates the images of a day when its text is saved', async () => {
+  const { bridge, screen, loaded } = renderDayAndCalendar([])
   await loaded
-  const ours = imageBlock(createAttachmentUrl(IMAGE))
-  const elsewhere = imageBlock('https://example.org/lake.png')
+  const journalImage = createImageBlock(createAttachmentUrl(IMAGE))
+  const webImage = createImageBlock('https://example.org/lake.png')
 
   await screen.result.save({
     date: DAY,
-    content: JSON.stringify([elsewhere, { type: 'paragraph', children: [ours] }, ours]),
+    content: JSON.stringify([webImage, { type: 'paragraph', children: [journalImage] }, journalImage]),
     baseUpdatedAt: null,
   })
   await vi.waitFor(() =>
@@ -99,41 +99,41 @@ test('the images of a day follow its text', async () => {
       { entry_id: `id of ${DAY}`, entry_date: DAY, images: [{ id: IMAGE, name: 'Lake' }] },
     ]),
   )
-  bridge.answer({ 'db:entries:upsert': () => ({ ...stored(''), content: null }) })
+  bridge.answer({ 'db:entries:upsert': () => ({ ...createEntry(''), content: null }) })
   await screen.result.save({ date: DAY, content: JSON.stringify([]), baseUpdatedAt: null })
   await vi.waitFor(() => expect(screen.result.images).toEqual([]))
 })
 
-test('a list that is outdated for other reasons is read again instead of counting as up to date', async () => {
-  const days = [metadata('2026-05-09')]
-  const { screen, loaded } = openJournal(days)
+test('reads a list again if it was already outdated before the save', async () => {
+  const days = [createMetadata('2026-05-09')]
+  const { screen, loaded } = renderDayAndCalendar(days)
   await loaded
   const queryKey = queryKeys.entries.metadataInRange('2026-05-01', '2026-05-31')
-  days.push(metadata(DAY), metadata('2026-05-02'))
+  days.push(createMetadata(DAY), createMetadata('2026-05-02'))
   await screen.cache.invalidateQueries({ queryKey, refetchType: 'none' })
   await screen.result.save({ date: DAY, content: '[]', baseUpdatedAt: null })
   await vi.waitFor(() => expect(screen.result.may).toHaveLength(3))
 })
 
-test('a read that was answered before a save does not bring the old text back', async () => {
-  const { bridge, screen, loaded } = openJournal([])
+test('ignores the old text of a read that was running during a save', async () => {
+  const { bridge, screen, loaded } = renderDayAndCalendar([])
   await loaded
-  let answer: (entry: Entry) => void = () => {}
+  let respond: (entry: Entry) => void = () => {}
   bridge.answer({
     'db:entries:getByDate': () =>
       new Promise((resolve) => {
-        answer = resolve
+        respond = resolve
       }),
   })
   void screen.cache.invalidateQueries({ queryKey: queryKeys.entry.byDate(DAY) })
   await screen.result.save({ date: DAY, content: '"new"', baseUpdatedAt: null })
-  answer(stored('"old"'))
+  respond(createEntry('"old"'))
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(screen.result.page?.content).toBe('"new"')
 })
 
-test('finishing and deleting a day show on its page at once; a refused save changes nothing', async () => {
-  const { bridge, screen, loaded } = openJournal([])
+test('shows at once that a day was finished or deleted, and changes nothing if a save fails', async () => {
+  const { bridge, screen, loaded } = renderDayAndCalendar([])
   await loaded
   await screen.result.save({ date: DAY, content: '[]', baseUpdatedAt: null })
   const entryId = `id of ${DAY}`

@@ -7,11 +7,11 @@ import { queryPresets } from './query-presets.ts'
 import { entriesRepository } from './repositories.ts'
 
 export interface RangeOptions {
-  /** While another range loads, the last one stays on the screen. */
+  /** Keeps showing the previous range while another one loads. */
   preservePreviousData?: boolean
 }
 
-/** Null when nothing was written on that day. */
+/** Reads the entry of a day. The data is null if the day has none. */
 export function useEntryByDate(day: DayKey | undefined) {
   return useQuery({
     ...queryPresets.localDetailQuery,
@@ -47,11 +47,11 @@ export function useEntryImagePreviewsInRange(
   })
 }
 
-/** Answers the entry as it was stored, or null when an empty text created none. */
+/** Saves the text of a day. The result is the stored entry, or null if the text was empty and the day had no entry. */
 export function useSaveEntry() {
   const cache = useQueryClient()
   return useMutation({
-    gcTime: 0, // each save carries the whole day, and an hour of writing is many saves
+    gcTime: 0, // forget each save at once: it contains the whole text, and there are many in an hour of writing
     mutationFn: ({ date, content, baseUpdatedAt }: { date: DayKey; content: string; baseUpdatedAt: string | null }) =>
       entriesRepository.upsert({ entry_date: date, content, updated_at: baseUpdatedAt }),
     onSuccess: (entry) => {
@@ -72,19 +72,19 @@ export function useDeleteEntry() {
   })
 }
 
-interface FinishedMark {
+interface FinishedChange {
   entryId: string
   dateKey: DayKey
   isFinished: boolean
-  /** Of the version that is to be finished. */
+  /** The `updated_at` of the version that the user sees. Finishing fails if the entry has changed since then. */
   updatedAt?: string
 }
 
-/** `isFinished` false opens the entry for writing again. */
+/** Marks an entry as finished, or reopens it if `isFinished` is false. */
 export function useMarkEntryFinished() {
   const cache = useQueryClient()
   return useMutation({
-    mutationFn: ({ entryId, isFinished, updatedAt }: FinishedMark) =>
+    mutationFn: ({ entryId, isFinished, updatedAt }: FinishedChange) =>
       entriesRepository.markFinished(entryId, isFinished, updatedAt),
     onSuccess: (_answer, { entryId, isFinished, dateKey }) => {
       for (const queryKey of [queryKeys.entry.byDate(dateKey), queryKeys.entry.byId(entryId)]) {
@@ -95,7 +95,7 @@ export function useMarkEntryFinished() {
   })
 }
 
-/** Some may be left over: see the answer's `success`. */
+/** Marks several entries as finished. If the result's `success` is false, some of them couldn't be finished. */
 export function useFinishEntries() {
   const cache = useQueryClient()
   return useMutation({
@@ -108,7 +108,10 @@ export function useFinishEntries() {
   })
 }
 
-/** Unfinished days before `beforeEntryDate` that nobody has touched since `updatedAtBefore`, an ISO time. */
+/**
+ * Reads the unfinished entries from before `beforeEntryDate` that haven't changed since `updatedAtBefore`, an ISO
+ * timestamp.
+ */
 export function fetchStaleDrafts(beforeEntryDate: DayKey, updatedAtBefore: string) {
   return entriesRepository.getStaleDrafts(beforeEntryDate, updatedAtBefore)
 }

@@ -1,4 +1,4 @@
-/** Keeps lists of days in step with the open page, so that a save refreshes them without reading them again. */
+/** Updates the cached entry and the cached lists of days after a save, so that they don't have to be read again. */
 
 import type { QueryClient, QueryKey } from '@tanstack/react-query'
 import type { DayKey } from '#shared/day-key.ts'
@@ -6,25 +6,34 @@ import type { Entry, EntryImagePreview, EntryMetadata } from '#shared/entries.ts
 import { getEntryAttachmentReferences } from '#shared/entry-images.ts'
 import { queryKeys } from './query-keys.ts'
 
-/** Puts a saved entry everywhere where it shows. What did not change keeps its identity. */
+/**
+ * Writes a saved entry to all caches that show it. Lists that don't change stay the same objects, so they aren't drawn
+ * again.
+ */
 export function patchEntryCaches(cache: QueryClient, entry: Entry): void {
   replaceEntry(cache, entry.id, entry.entry_date, entry)
 
-  patchRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
+  updateCachedRanges<EntryMetadata>(cache, queryKeys.entries.metadataInRangeRoot(), entry.entry_date, (entries) =>
     upsertEntryMetadata(entries, entry),
   )
-  // The whole text is searched for images only where a screen shows them: someone who writes saves every few moments.
-  patchRanges<EntryImagePreview>(cache, queryKeys.entries.imagePreviewsInRangeRoot(), entry.entry_date, (previews) =>
-    upsertEntryImages(previews, {
-      entry_id: entry.id,
-      entry_date: entry.entry_date,
-      images: getEntryAttachmentReferences(entry.content),
-    }),
+  // This function is only called if a list of images is cached. Searching the whole text for images at every save would
+  // slow down typing.
+  updateCachedRanges<EntryImagePreview>(
+    cache,
+    queryKeys.entries.imagePreviewsInRangeRoot(),
+    entry.entry_date,
+    (previews) =>
+      upsertImagePreview(previews, {
+        entry_id: entry.id,
+        entry_date: entry.entry_date,
+        images: getEntryAttachmentReferences(entry.content),
+      }),
   )
 }
 
 /**
- * A read that is under way may have been answered before the write, and would bring the old text back. So it is dropped.
+ * Writes an entry to the cache, or null if the day has none. A running read of the day is cancelled, because it could
+ * bring the old text back.
  */
 export function replaceEntry(cache: QueryClient, id: string, day: DayKey | undefined, entry: Entry | null): void {
   cache.setQueryData(queryKeys.entry.byId(id), entry)
@@ -33,39 +42,45 @@ export function replaceEntry(cache: QueryClient, id: string, day: DayKey | undef
   cache.setQueryData(queryKeys.entry.byDate(day), entry)
 }
 
-/** The same list when nothing in it changes. */
+/** Adds an entry to a list of days, or replaces it there. Returns the same array if nothing has changed. */
 export function upsertEntryMetadata(entries: EntryMetadata[], entry: EntryMetadata): EntryMetadata[] {
   const { id, entry_date, word_count, is_finished } = entry
-  const item: EntryMetadata = { id, entry_date, word_count: word_count ?? null, is_finished }
+  const metadata: EntryMetadata = { id, entry_date, word_count: word_count ?? null, is_finished }
   const index = entries.findIndex((other) => other.id === id || other.entry_date === entry_date)
-  const known = entries[index]
-  if (!known) return newestFirst([...entries, item])
-  const isSame =
-    known.id === id &&
-    known.entry_date === entry_date &&
-    known.word_count === item.word_count &&
-    known.is_finished === is_finished
-  return isSame ? entries : entries.with(index, item)
+  const cached = entries[index]
+  if (!cached) return sortNewestFirst([...entries, metadata])
+  const isUnchanged =
+    cached.id === id &&
+    cached.entry_date === entry_date &&
+    cached.word_count === metadata.word_count &&
+    cached.is_finished === is_finished
+  return isUnchanged ? entries : entries.with(index, metadata)
 }
 
-function upsertEntryImages(previews: EntryImagePreview[], entry: EntryImagePreview): EntryImagePreview[] {
+function upsertImagePreview(previews: EntryImagePreview[], entry: EntryImagePreview): EntryImagePreview[] {
   const isSameEntry = (other: EntryImagePreview) =>
     other.entry_id === entry.entry_id || other.entry_date === entry.entry_date
-  const known = previews.find(isSameEntry)
-  if (known ? JSON.stringify(known) === JSON.stringify(entry) : entry.images.length === 0) return previews
+  const cached = previews.find(isSameEntry)
+  if (cached ? JSON.stringify(cached) === JSON.stringify(entry) : entry.images.length === 0) return previews
   const others = previews.filter((other) => !isSameEntry(other))
-  return entry.images.length === 0 ? others : newestFirst([...others, entry])
+  return entry.images.length === 0 ? others : sortNewestFirst([...others, entry])
 }
 
 export function isDateInCachedRange([, , from, to]: QueryKey, day: DayKey): boolean {
   return typeof from === 'string' && typeof to === 'string' && from <= day && day <= to
 }
 
-function patchRanges<Item>(cache: QueryClient, root: QueryKey, day: DayKey, patch: (items: Item[]) => Item[]): void {
+function updateCachedRanges<Item>(
+  cache: QueryClient,
+  root: QueryKey,
+  day: DayKey,
+  patch: (items: Item[]) => Item[],
+): void {
   for (const { queryKey, state } of cache.getQueryCache().findAll({ queryKey: root })) {
     if (!Array.isArray(state.data) || !isDateInCachedRange(queryKey, day)) continue
     if (state.isInvalidated || state.fetchStatus === 'fetching') {
-      // Patched, it would count as up to date, although it misses other changes as well. So it is read, or read again.
+      // This list is already outdated for another reason. `setQueryData` would mark it as up to date, so read it again
+      // instead.
       void cache.invalidateQueries({ queryKey, exact: true })
       continue
     }
@@ -74,6 +89,6 @@ function patchRanges<Item>(cache: QueryClient, root: QueryKey, day: DayKey, patc
   }
 }
 
-function newestFirst<Item extends { entry_date: DayKey }>(items: Item[]): Item[] {
+function sortNewestFirst<Item extends { entry_date: DayKey }>(items: Item[]): Item[] {
   return items.sort((a, b) => (a.entry_date < b.entry_date ? 1 : -1))
 }

@@ -1,4 +1,7 @@
-/** The reflections of a day: those begun beside its entry, and all that anything was said in. */
+/**
+ * Reads and creates the reflections of a day: those that were started beside its entry, and all others with messages of
+ * that day.
+ */
 
 import { keepPreviousData, skipToken, useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import type { EntryReflectionListItem } from '#shared/chats.ts'
@@ -11,7 +14,10 @@ import { chatsRepository, entryReflectionsRepository } from './repositories.ts'
 
 const { reflections, entryReflections } = queryKeys
 
-/** The newest first. A day that has not been saved yet has no list, rather than an empty one. */
+/**
+ * Reads the reflections that were started beside an entry, newest first. The data is undefined if the entry hasn't been
+ * saved yet.
+ */
 export function useEntryChats(entryId: string | undefined) {
   return useQuery({
     ...queryPresets.localListQuery,
@@ -30,7 +36,7 @@ interface NewEntryChat {
   prompt: string
 }
 
-/** Stores a reflection together with its first prompt, which then waits for its answer. */
+/** Stores a new reflection with its first prompt. The reply is requested later. */
 export function useCreateEntryChat() {
   const cache = useQueryClient()
   return useMutation({
@@ -52,7 +58,7 @@ export function useCreateEntryChat() {
   })
 }
 
-/** One for each reflection and day on which something was said in it. */
+/** Reads the reflections between two days. A reflection is listed once for each day on which it has messages. */
 export function useJournalChats(from: DayKey, to: DayKey, { preservePreviousData = false } = {}) {
   return useQuery({
     ...queryPresets.localListQuery,

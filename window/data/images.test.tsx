@@ -5,76 +5,77 @@ import { installFakeBridge } from '../testing/fake-bridge.ts'
 import { runHook } from '../testing/run-hook.tsx'
 import { useImage } from './images.ts'
 
-/** Photos that are read only when the test says so. */
-function holdBackPhotos() {
-  const readings: { id: string; answer: (image: ImageAttachmentReadResult) => void }[] = []
+/** Installs a bridge that returns images only when the test calls `finishRead`. */
+function installPendingImageReads() {
+  const pendingReads: { id: string; answer: (image: ImageAttachmentReadResult) => void }[] = []
   const { notify } = installFakeBridge({
-    'attachments:readImage': (id) => new Promise((answer) => readings.push({ id, answer })),
+    'attachments:readImage': (id) => new Promise((answer) => pendingReads.push({ id, answer })),
   })
-  const revoked = vi.spyOn(URL, 'revokeObjectURL')
-  const finish = (id: string, image: ImageAttachmentReadResult = photo()) => {
-    const place = readings.findIndex((reading) => reading.id === id)
-    readings.splice(place, 1)[0]?.answer(image)
+  const revokeObjectURL = vi.spyOn(URL, 'revokeObjectURL')
+  const finishRead = (id: string, image: ImageAttachmentReadResult = createImage()) => {
+    const index = pendingReads.findIndex((reading) => reading.id === id)
+    pendingReads.splice(index, 1)[0]?.answer(image)
   }
-  const isReading = (...ids: string[]) => vi.waitFor(() => expect(readings.map(({ id }) => id)).toEqual(ids))
-  const endSync = (...before: 'syncing'[]) => {
-    for (const status of [...before, 'idle'] as const)
+  const waitForPendingReads = (...ids: string[]) =>
+    vi.waitFor(() => expect(pendingReads.map(({ id }) => id)).toEqual(ids))
+  const endSync = (...earlierStatuses: 'syncing'[]) => {
+    for (const status of [...earlierStatuses, 'idle'] as const)
       notify('sync:status-changed', { status, lastSyncCompletedAt: null })
   }
-  return { finish, isReading, revoked, endSync }
+  return { finishRead, waitForPendingReads, revokeObjectURL, endSync }
 }
 
-const photo = () => ({ status: 'available', bytes: new Uint8Array([1, 2, 3]), mimeType: 'image/png' }) as const
+const createImage = () => ({ status: 'available', bytes: new Uint8Array([1, 2, 3]), mimeType: 'image/png' }) as const
 
-test('pictures are read a few at a time, and one that has gone out of view before its turn is not read', async () => {
-  const { finish, isReading } = holdBackPhotos()
+test('reads three images at a time, and skips those that are no longer shown', async () => {
+  const { finishRead, waitForPendingReads } = installPendingImageReads()
   const views = ['a', 'b', 'c', 'd', 'e'].map((id) => runHook(() => useImage(id, 'whole')))
-  await isReading('a', 'b', 'c')
+  await waitForPendingReads('a', 'b', 'c')
   views[3]?.close()
-  finish('b')
-  await isReading('a', 'c', 'e')
+  finishRead('b')
+  await waitForPendingReads('a', 'c', 'e')
   await vi.waitFor(() => expect(views[1]?.result?.source).toMatch(/^blob:/))
-  for (const id of ['a', 'c', 'e']) finish(id)
+  for (const id of ['a', 'c', 'e']) finishRead(id)
 })
 
-test('a picture is in memory once, and as long as something shows it', async () => {
-  const { finish, isReading, revoked } = holdBackPhotos()
+test('keeps an image in memory once, and only while a component shows it', async () => {
+  const { finishRead, waitForPendingReads, revokeObjectURL } = installPendingImageReads()
   const [first, second] = [runHook(() => useImage('x', 'whole')), runHook(() => useImage('x', 'whole'))]
-  await isReading('x')
-  finish('x')
+  await waitForPendingReads('x')
+  finishRead('x')
   await vi.waitFor(() => expect(second.result?.status).toBe('available'))
   const source = first.result?.source
   expect(second.result?.source).toBe(source)
 
   first.close()
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(revoked).not.toHaveBeenCalledWith(source)
+  expect(revokeObjectURL).not.toHaveBeenCalledWith(source)
   second.close()
-  await vi.waitFor(() => expect(revoked).toHaveBeenCalledWith(source))
+  await vi.waitFor(() => expect(revokeObjectURL).toHaveBeenCalledWith(source))
 })
 
-test('what was missing is read again after a sync', async () => {
-  const { finish, isReading } = holdBackPhotos()
+test('reads a missing image again when `revision` changes', async () => {
+  const { finishRead, waitForPendingReads } = installPendingImageReads()
   const before = runHook(() => useImage('y', 'whole', 0))
-  await isReading('y')
-  finish('y', { status: 'missing' })
+  await waitForPendingReads('y')
+  finishRead('y', { status: 'missing' })
   await vi.waitFor(() => expect(before.result?.status).toBe('unavailable'))
   const after = runHook(() => useImage('y', 'whole', 1))
-  await isReading('y')
-  finish('y')
+  await waitForPendingReads('y')
+  finishRead('y')
   await vi.waitFor(() => expect([before.result?.status, after.result?.status]).toEqual(['available', 'available']))
 })
 
-test('a missing picture is read once, however many syncs end meanwhile', async () => {
-  const { finish, isReading, endSync } = holdBackPhotos()
+test('reads a missing image only once after several syncs', async () => {
+  const { finishRead, waitForPendingReads, endSync } = installPendingImageReads()
   const view = runHook(() => useImage('z', 'whole'))
-  await isReading('z')
-  finish('z', { status: 'missing' })
+  await waitForPendingReads('z')
+  finishRead('z', { status: 'missing' })
   await vi.waitFor(() => expect(view.result?.status).toBe('unavailable'))
-  endSync() // of one that had begun before the picture was shown
-  await isReading('z')
+  endSync() // this sync had started before the image was shown
+  await waitForPendingReads('z')
   endSync('syncing')
-  await isReading('z')
-  finish('z')
+  await waitForPendingReads('z')
+  finishRead('z')
   await vi.waitFor(() => expect(view.result?.status).toBe('available'))
 })

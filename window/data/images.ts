@@ -1,161 +1,175 @@
 /**
- * Decrypted pictures, for every view but the editor. Each is in memory once, and only while something shows it. A month of
- * photos or a thread of hundreds is read a few at a time, and what has gone out of view before its turn is not read at all.
+ * Loads decrypted images for all screens except the editor. Each image is in memory only once, and only while a
+ * component shows it. A few images are read at a time, and those that are no longer visible when their turn comes are
+ * skipped.
  */
 
 import { useEffect, useState } from 'react'
 import { onSyncEnded } from './sync-cycles.ts'
 
-/** Lists show small copies: hundreds of whole pictures are more than the browser holds in memory. */
+/** Lists use `small` images, because hundreds of images in full size would fill the browser's memory. */
 export type ImageSize = 'small' | 'whole'
 
-export type Picture =
+export type ImageState =
   | { status: 'loading'; source?: undefined }
   | { status: 'available'; source: string }
   | { status: 'unavailable'; source?: undefined }
 
-const SMALL_WIDTH = 480
-const READS_AT_ONCE = 3
+const THUMBNAIL_WIDTH_PX = 480
+const MAX_PARALLEL_READS = 3
 
-const LOADING: Picture = { status: 'loading' }
-const UNAVAILABLE: Picture = { status: 'unavailable' }
+const LOADING: ImageState = { status: 'loading' }
+const UNAVAILABLE: ImageState = { status: 'unavailable' }
 
 /**
- * Loading as long as there is no id. In another `edition` a picture that was unavailable is read once more: sync may have
- * brought it since.
+ * Loads an image. The status stays `loading` while there is no id. If `revision` changes, an unavailable image is read
+ * again: call it with another number when a sync may have downloaded the image.
  */
-export function useImage(id: string | undefined, size: ImageSize, edition = 0): Picture {
-  const [seen, setSeen] = useState<{ id: string; picture: Picture }>()
+export function useImage(id: string | undefined, size: ImageSize, revision = 0): ImageState {
+  const [seen, setSeen] = useState<{ id: string; state: ImageState }>()
   useEffect(() => {
     if (!id) return
-    const release = holdPicture({ id, size, edition }, (picture) => setSeen({ id, picture }))
+    const unsubscribe = subscribeToImage({ id, size, revision }, (state) => setSeen({ id, state }))
     return () => {
-      release()
-      setSeen(undefined) // asked for again, the picture has another address
+      unsubscribe()
+      setSeen(undefined) // this URL is revoked soon, and the image gets another one when it is loaded again
     }
-  }, [id, size, edition])
-  return seen && seen.id === id ? seen.picture : LOADING
+  }, [id, size, revision])
+  return seen && seen.id === id ? seen.state : LOADING
 }
 
-/** Several whole pictures, in the order of their ids. */
-export function useImages(ids: string[]): Picture[] {
-  const [seen, setSeen] = useState<Record<string, Picture>>({})
+/** Loads several images in full size. The results have the same order as the ids. */
+export function useImages(ids: string[]): ImageState[] {
+  const [seen, setSeen] = useState<Record<string, ImageState>>({})
   const list = ids.join()
   useEffect(() => {
-    const releases = list.split(',').map((id) => {
+    const unsubscribeFunctions = list.split(',').map((id) => {
       return (
-        id && holdPicture({ id, size: 'whole', edition: 0 }, (picture) => setSeen((old) => ({ ...old, [id]: picture })))
+        id &&
+        subscribeToImage({ id, size: 'whole', revision: 0 }, (state) => setSeen((old) => ({ ...old, [id]: state })))
       )
     })
     return () => {
-      for (const release of releases) if (release) release()
+      for (const unsubscribe of unsubscribeFunctions) if (unsubscribe) unsubscribe()
       setSeen({})
     }
   }, [list])
   return ids.map((id) => seen[id] ?? LOADING)
 }
 
-interface Wish {
+interface ImageRequest {
   id: string
   size: ImageSize
-  edition: number
+  revision: number
 }
 
-interface HeldPicture extends Wish {
-  picture: Picture
-  holders: Set<(picture: Picture) => void>
+interface CachedImage extends ImageRequest {
+  state: ImageState
+  listeners: Set<(state: ImageState) => void>
 }
 
-const held = new Map<string, HeldPicture>()
-const waiting: HeldPicture[] = []
-let reading = 0
+const cachedImages = new Map<string, CachedImage>()
+const readQueue: CachedImage[] = []
+let activeReadCount = 0
 let stopListening: (() => void) | undefined
 
-/** What views show of them stays until there is an answer. */
-function readMissingAgain(): void {
-  for (const entry of held.values()) {
-    if (entry.picture !== UNAVAILABLE) continue
-    entry.picture = LOADING // another sync may end before its turn
-    waiting.push(entry)
+/**
+ * Reads unavailable images again after a sync, which may have downloaded them. Components keep showing them as
+ * unavailable until the result is there.
+ */
+function readUnavailableImagesAgain(): void {
+  for (const image of cachedImages.values()) {
+    if (image.state !== UNAVAILABLE) continue
+    image.state = LOADING // so that the next sync doesn't add it to the queue a second time
+    readQueue.push(image)
   }
-  readWaiting()
+  startQueuedReads()
 }
 
-/** Tells `show` of the picture until the returned function is called. */
-function holdPicture({ id, size, edition }: Wish, show: (picture: Picture) => void): () => void {
+/**
+ * Calls `show` with the image now and whenever its status changes. Returns a function that ends this. An image that no
+ * component shows any more is removed from memory.
+ */
+function subscribeToImage({ id, size, revision }: ImageRequest, show: (state: ImageState) => void): () => void {
   const key = `${size} ${id}`
-  let entry = held.get(key)
-  if (!entry || (entry.picture === UNAVAILABLE && entry.edition !== edition)) {
-    entry = { id, size, edition, picture: LOADING, holders: entry?.holders ?? new Set() }
-    held.set(key, entry)
-    waiting.push(entry)
+  let image = cachedImages.get(key)
+  if (!image || (image.state === UNAVAILABLE && image.revision !== revision)) {
+    image = { id, size, revision, state: LOADING, listeners: image?.listeners ?? new Set() }
+    cachedImages.set(key, image)
+    readQueue.push(image)
   }
-  const { holders } = entry
-  holders.add(show)
-  stopListening ??= onSyncEnded(readMissingAgain)
-  show(entry.picture)
-  readWaiting()
+  const { listeners } = image
+  listeners.add(show)
+  stopListening ??= onSyncEnded(readUnavailableImagesAgain)
+  show(image.state)
+  startQueuedReads()
 
   return () => {
-    holders.delete(show)
-    // A view that is only drawn anew holds the picture again before this runs.
+    listeners.delete(show)
+    // Check this only after React has finished. It unsubscribes and subscribes again when it renders a component anew.
     queueMicrotask(() => {
-      const latest = held.get(key)
-      if (holders.size > 0 || latest?.holders !== holders) return
-      held.delete(key)
-      if (held.size === 0) {
+      const latest = cachedImages.get(key)
+      if (listeners.size > 0 || latest?.listeners !== listeners) return
+      cachedImages.delete(key)
+      if (cachedImages.size === 0) {
         stopListening?.()
         stopListening = undefined
       }
-      if (latest.picture.source) URL.revokeObjectURL(latest.picture.source)
+      if (latest.state.source) URL.revokeObjectURL(latest.state.source)
     })
   }
 }
 
-function readWaiting(): void {
-  while (reading < READS_AT_ONCE) {
-    const entry = waiting.shift()
-    if (!entry) return
-    if (entry.holders.size === 0) continue
-    reading += 1
-    void read(entry).then((picture) => {
-      reading -= 1
-      settle(entry, picture)
-      readWaiting()
+function startQueuedReads(): void {
+  while (activeReadCount < MAX_PARALLEL_READS) {
+    const image = readQueue.shift()
+    if (!image) return
+    if (image.listeners.size === 0) continue
+    activeReadCount += 1
+    void readImage(image).then((state) => {
+      activeReadCount -= 1
+      publishImage(image, state)
+      startQueuedReads()
     })
   }
 }
 
-function settle(entry: HeldPicture, picture: Picture): void {
-  if (entry.holders.size === 0) {
-    if (picture.source) URL.revokeObjectURL(picture.source)
+function publishImage(image: CachedImage, state: ImageState): void {
+  if (image.listeners.size === 0) {
+    if (state.source) URL.revokeObjectURL(state.source)
     return
   }
-  entry.picture = picture
-  for (const show of entry.holders) show(picture)
+  image.state = state
+  for (const show of image.listeners) show(state)
 }
 
-/** On a busy machine a picture was seen to fail that could be read a moment later, so each has a second chance. */
-async function read(wish: Wish): Promise<Picture> {
+/**
+ * Reads an image, and tries a second time if that fails. On a busy machine, images were seen to fail that could be read
+ * a moment later.
+ */
+async function readImage(request: ImageRequest): Promise<ImageState> {
   try {
-    return await readOnce(wish).catch(() => readOnce(wish))
+    return await tryToReadImage(request).catch(() => tryToReadImage(request))
   } catch {
     return UNAVAILABLE
   }
 }
 
-async function readOnce({ id, size }: Wish): Promise<Picture> {
+async function tryToReadImage({ id, size }: ImageRequest): Promise<ImageState> {
   const image = await window.attachments.readImage(id)
   if (image.status !== 'available') return UNAVAILABLE
-  // The browser keeps a copy of its own.
-  const whole = new Blob([image.bytes as Uint8Array<ArrayBuffer>], { type: image.mimeType })
+  // The blob is a copy, so the decrypted bytes can be wiped.
+  const original = new Blob([image.bytes as Uint8Array<ArrayBuffer>], { type: image.mimeType })
   image.bytes.fill(0)
-  return { status: 'available', source: URL.createObjectURL(size === 'whole' ? whole : await shrink(whole)) }
+  return {
+    status: 'available',
+    source: URL.createObjectURL(size === 'whole' ? original : await createThumbnail(original)),
+  }
 }
 
-async function shrink(whole: Blob): Promise<Blob> {
-  const picture = await createImageBitmap(whole, { resizeWidth: SMALL_WIDTH, resizeQuality: 'medium' })
-  const canvas = new OffscreenCanvas(picture.width, picture.height)
-  canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(picture)
-  return canvas.convertToBlob({ type: whole.type, quality: 0.85 })
+async function createThumbnail(original: Blob): Promise<Blob> {
+  const bitmap = await createImageBitmap(original, { resizeWidth: THUMBNAIL_WIDTH_PX, resizeQuality: 'medium' })
+  const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)
+  canvas.getContext('bitmaprenderer')?.transferFromImageBitmap(bitmap)
+  return canvas.convertToBlob({ type: original.type, quality: 0.85 })
 }

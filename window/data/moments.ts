@@ -14,7 +14,7 @@ export function momentByIdQuery(id: string | undefined) {
   })
 }
 
-/** Without what only sync writes, so that a finished sync redraws nothing. */
+/** Leaves out the columns that only sync changes, so that a sync doesn't cause the screen to be drawn again. */
 async function fetchMoment(momentId: string) {
   const moment = await momentsRepository.getById(momentId)
   if (!moment) return null
@@ -22,7 +22,7 @@ async function fetchMoment(momentId: string) {
   return { id, name, content, date, updated_at, entry_id }
 }
 
-/** Null when the moment is gone. */
+/** Reads a moment. The data is null if the moment doesn't exist. */
 export function useMomentById(id: string | undefined) {
   return useQuery(momentByIdQuery(id))
 }
@@ -40,17 +40,17 @@ export function useMomentDatesInRange(from: DayKey | undefined, to: DayKey | und
   return useQuery({
     ...queryPresets.localListQuery,
     queryKey: queryKeys.moments.datesInRange(from ?? '', to ?? ''),
-    queryFn: from && to ? () => fetchDates(from, to) : skipToken,
+    queryFn: from && to ? () => fetchMomentDates(from, to) : skipToken,
     staleTime: 60_000,
   })
 }
 
-async function fetchDates(from: DayKey, to: DayKey) {
+async function fetchMomentDates(from: DayKey, to: DayKey) {
   const moments = await momentsRepository.getDatesInRange(from, to)
   return moments.filter(({ date }) => date).map(({ id, name, date }) => ({ id, name: name || null, date }))
 }
 
-/** Newest month first. */
+/** Reads the number of moments in each month, newest month first. */
 export function useMomentMonthCounts() {
   return useQuery({
     ...queryPresets.localListQuery,
@@ -63,7 +63,7 @@ export interface EnabledOption {
   enabled?: boolean
 }
 
-/** A moment brought back by chance. It stays until the memory changes or another one is asked for with `refetch`. */
+/** Reads a random moment from the past. It stays the same until it changes or `refetch` is called. */
 export function useResurfacedMoment({ enabled = true }: EnabledOption = {}) {
   return useQuery<ResurfacedMoment | null>({
     ...queryPresets.localListQuery,
@@ -74,7 +74,7 @@ export function useResurfacedMoment({ enabled = true }: EnabledOption = {}) {
   })
 }
 
-/** Which threads the moments of an entry belong to. */
+/** Reads which threads the moments of an entry belong to. */
 export function useThreadRelationsByEntry(entryId: string | undefined) {
   return useQuery({
     ...queryPresets.localListQuery,
@@ -84,7 +84,7 @@ export function useThreadRelationsByEntry(entryId: string | undefined) {
   })
 }
 
-/** Screens refresh by themselves once the main process has written. */
+/** Deletes a moment. The change log refreshes the screens afterwards. */
 export function useDeleteMoment() {
   return useMutation({
     mutationFn: async ({ id }: { id: string }) => {

@@ -14,7 +14,7 @@ const listKey = queryKeys.reflectionPersonas.list()
 
 type StoredPersonas = Awaited<ReturnType<typeof reflectionPersonasRepository.list>>
 
-/** The built-in ones first, then the user's own. */
+/** Returns all personas: first the built-in ones, then the user's own. */
 export function usePersonas() {
   const query = useQuery({
     ...queryPresets.localListQuery,
@@ -45,7 +45,7 @@ export function useUpdatePersona() {
   })
 }
 
-/** The reflections that it shaped go on with the default one. */
+/** Deletes a persona. Its reflections continue with the default persona. */
 export function useDeletePersona() {
   const cache = useQueryClient()
   return useMutation({

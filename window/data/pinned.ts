@@ -4,7 +4,7 @@ import { queryKeys } from './query-keys.ts'
 import { queryPresets } from './query-presets.ts'
 import { pinnedRepository } from './repositories.ts'
 
-/** In the user's order. */
+/** Reads the pinned items, in the order that the user has chosen. */
 export function usePinnedList() {
   return useQuery({
     ...queryPresets.localListQuery,
@@ -37,24 +37,24 @@ export function usePinMutations() {
     mutationFn: (pinnedId: string) => pinnedRepository.unpin(pinnedId),
     onSuccess: () => void refresh(),
   })
-  /** Takes the ids of all pins in their new order, and shows it at once. */
+  /** Call this with the ids of all pins in their new order. The list shows the new order at once. */
   const reorder = useMutation({
     mutationFn: (orderedIds: string[]) => pinnedRepository.reorder(orderedIds),
     onMutate: (orderedIds) => {
       void cache.cancelQueries({ queryKey: listKey })
-      const before = cache.getQueryData<PinnedListItem[]>(listKey)
-      if (before) cache.setQueryData(listKey, inOrder(before, orderedIds))
-      return before
+      const previousItems = cache.getQueryData<PinnedListItem[]>(listKey)
+      if (previousItems) cache.setQueryData(listKey, reorderItems(previousItems, orderedIds))
+      return previousItems
     },
-    onError: (_error, _orderedIds, before) => {
-      if (before) cache.setQueryData(listKey, before)
+    onError: (_error, _orderedIds, previousItems) => {
+      if (previousItems) cache.setQueryData(listKey, previousItems)
     },
     onSettled: () => void refresh(),
   })
   return { pin, unpin, reorder }
 }
 
-function inOrder(items: PinnedListItem[], orderedIds: string[]): PinnedListItem[] {
+function reorderItems(items: PinnedListItem[], orderedIds: string[]): PinnedListItem[] {
   const byId = new Map(items.map((item) => [item.id, item]))
   return orderedIds.flatMap((id, position) => {
     const item = byId.get(id)

@@ -2,10 +2,14 @@ import { notifyManager, QueryClient } from '@tanstack/react-query'
 
 const MAX_RETRIES = 3
 
-// Screens hear of new data before the next picture is drawn. Otherwise a pin that was dragged would jump back for a moment.
+// Update the components before the next frame is drawn. By default, TanStack Query does it later, and a pin that was
+// dragged would jump back to its old place for a moment.
 notifyManager.setScheduler(queueMicrotask)
 
-/** The window's one cache of what it shows. Its data comes from the main process, so it also runs without a network. */
+/**
+ * Creates the cache for everything that the page shows. Its data comes from the main process, so queries don't need a
+ * network.
+ */
 export function createQueryClient(): QueryClient {
   return new QueryClient({
     defaultOptions: {
@@ -15,7 +19,7 @@ export function createQueryClient(): QueryClient {
         refetchOnWindowFocus: false,
         retry: (failures, error) => failures < MAX_RETRIES && !isUnauthorized(error),
       },
-      // What they were given, passwords among it, goes with the screen that asked.
+      // Forget the arguments of a mutation when its screen closes. They can contain passwords.
       mutations: { networkMode: 'always', retry: false, gcTime: 0 },
     },
   })

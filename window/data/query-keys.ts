@@ -1,6 +1,6 @@
 /**
- * The names of everything in the cache. A key also stands for all keys that begin with it, so that a `…Root` refreshes
- * the whole family below it.
+ * The keys of all cached queries. Invalidating a key also invalidates all keys that begin with it, so each `…Root`
+ * refreshes the whole group below it.
  */
 
 import type { DayKey, MonthKey } from '#shared/day-key.ts'
@@ -42,7 +42,9 @@ export const queryKeys = {
   },
   entry: {
     byDate: (day: DayKey) => ['entry', 'by-date', day],
-    /** Never fetched: holds the last saved record of an entry, so that its deletion can find the day. */
+    /**
+     * No query reads this. It stores the last saved entry by its id, so that its day can be found when it is deleted.
+     */
     byId: (id: string) => ['entry', 'by-id', id],
   },
   moments: {
@@ -76,7 +78,7 @@ export const queryKeys = {
     mentionDatesRoot: () => ['thread-mention-dates'],
     timeline: (threadId: string) => ['thread-mention-dates', threadId],
     mentionDates: (threadId: string, from: DayKey, to: DayKey) => ['thread-mention-dates', threadId, from, to],
-    /** Under a root of its own: no change of the journal reads the images of a thread again. */
+    /** This key begins with "threads", not "thread", so that changes of threads don't reload the images. */
     attachments: (threadId: string) => ['threads', threadId, 'attachments'],
     relationsByEntryRoot: () => ['thread-moment-relations-by-entry'],
     relationsByEntry: (entryId: string) => ['thread-moment-relations-by-entry', entryId],
@@ -113,7 +115,9 @@ export const queryKeys = {
   },
 }
 
-/** Asking for the same things in another order finds the same answer. */
+/**
+ * Sorts the texts and removes duplicates. Requests for the same items in another order then share one cached result.
+ */
 export function sortedUnique(texts: string[]): string[] {
   return [...new Set(texts)].sort()
 }

@@ -2,16 +2,15 @@ const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 
 /**
- * What a query starts from; what it says itself comes after. An answer of the main process is as good the first time as the
- * fourth, so none is asked for again.
+ * Default options for queries. They are never retried: a request to the main process that has failed would fail again.
  */
 export const queryPresets = {
-  /** One record. */
+  /** For a single record. */
   localDetailQuery: { staleTime: 5 * MINUTE, gcTime: 10 * MINUTE, refetchOnWindowFocus: false, retry: false },
-  /** Lists and ranges. */
+  /** For lists and ranges of days. */
   localListQuery: { staleTime: 5 * MINUTE, gcTime: 10 * MINUTE, refetchOnWindowFocus: false, retry: false },
-  /** What hardly ever changes. */
+  /** For data that hardly ever changes. */
   localReferenceQuery: { staleTime: HOUR, gcTime: 2 * HOUR, refetchOnWindowFocus: false, retry: false },
-  /** What may have changed since the last look. */
+  /** For data that may change at any time, and must be read again each time it is shown. */
   localStatusQuery: { staleTime: 0, gcTime: 5 * MINUTE, refetchOnWindowFocus: false, retry: false },
 }

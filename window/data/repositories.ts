@@ -1,4 +1,7 @@
-/** The journal's tables as the window reads and writes them. Nothing is kept or tried again here. */
+/**
+ * Functions that read and write the journal's tables. Each call goes to the main process: nothing is cached or retried
+ * here.
+ */
 
 import type { ChatMessageRecord, MessagePage } from '#shared/chats.ts'
 import { parseStoredReflectionCitations, type ReflectionCitation } from '#shared/citations.ts'
@@ -32,7 +35,7 @@ export const entryAnalysisRepository = {
 export const momentsRepository = {
   getById: async (id: string) => getDatabaseApi().moments.getById(id),
   getByEntryId: async (entryId: string) => getDatabaseApi().moments.getByEntryId(entryId),
-  /** Only without a range do the moments carry their summary. */
+  /** The moments contain their summaries only if no range is given. */
   getDatesByThreadIdInRange: async (threadId: string, from?: DayKey, to?: DayKey) =>
     getDatabaseApi().moments.getDatesByThreadIdInRange(threadId, from, to),
   getDatesInRange: async (from: DayKey, to: DayKey) => getDatabaseApi().moments.getDatesInRange(from, to),
@@ -76,8 +79,8 @@ export const chatsRepository = {
   listJournal: async (from: DayKey, to: DayKey) => getDatabaseApi().chats.listJournal(from, to),
   list: async () => getDatabaseApi().chats.list(),
   getById: async (id: string) => getDatabaseApi().chats.getById(id),
-  create: async (start: NewChat) => {
-    const { chat, prompt } = await getDatabaseApi().chats.create(start)
+  create: async (newChat: NewChat) => {
+    const { chat, prompt } = await getDatabaseApi().chats.create(newChat)
     return { chat, prompt: toReflectionMessage(prompt) }
   },
   rename: async (id: string, change: { name: string }) => getDatabaseApi().chats.rename(id, change),
@@ -90,7 +93,7 @@ export const chatsRepository = {
   saveNewChatDraft: async (text: string) => getDatabaseApi().chats.saveNewChatDraft(text),
 }
 
-/** A stored message with what is beside its text already read. */
+/** A chat message whose citations and work log are already parsed. */
 export interface ReflectionMessageRecord extends Omit<ChatMessageRecord, 'chat_id' | 'citations' | 'work_log'> {
   reflection_id: string
   citations: ReflectionCitation[]

@@ -1,4 +1,6 @@
-/** The window's way into the journal's search, for the search dialog and for whoever mentions a source in a chat. */
+/**
+ * Searches the journal. The search dialog uses it, and the menu for mentioning entries, moments and threads in a chat.
+ */
 
 import { useInfiniteQuery } from '@tanstack/react-query'
 import type { SearchOptions, SearchPage } from '#shared/search.ts'
@@ -17,7 +19,7 @@ interface GlobalSearchOptions extends Omit<SearchOptions, 'term' | 'cursor'> {
   enabled?: boolean
 }
 
-/** An empty term lists the journal by date. */
+/** Searches the journal page by page. An empty term finds everything, sorted by date. */
 export function useGlobalSearch(term: string, { enabled = true, ...options }: GlobalSearchOptions) {
   const query = term.trim()
   const search = { type: 'all', limit: SEARCH_RESULT_LIMIT, ...options } as const
@@ -33,20 +35,23 @@ export function useGlobalSearch(term: string, { enabled = true, ...options }: Gl
 }
 
 interface SearchInput {
-  /** As it is typed. */
+  /** The text in the search field. */
   query: string
-  /** What it was a moment ago, so that not every letter is searched for. */
+  /** The same text, but only updated when the user pauses typing. This one is searched for. */
   debounced: string
   searchType: NonNullable<SearchOptions['type']>
   hasDateRange?: boolean
   sortPreference?: SearchOptions['sort'] | null
-  /** Whether anybody looks at the results. */
+  /** Whether the search dialog is open. */
   open: boolean
 }
 
 export type SearchState = ReturnType<typeof resolveSearchState>
 
-/** What to ask for, and whether to ask at all. One letter would find nearly everything, so it finds nothing. */
+/**
+ * Returns what to search for, and whether to search at all. A single letter isn't searched for, since it would match
+ * nearly everything.
+ */
 export function resolveSearchState(input: SearchInput) {
   const { query, debounced, searchType, hasDateRange = false, sortPreference = null, open } = input
   const rawQuery = query.trim()

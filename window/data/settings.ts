@@ -17,20 +17,20 @@ export function useSettings({ enabled = true }: { enabled?: boolean } = {}) {
     enabled,
   })
 
-  /** Shows the change at once, and takes it back when the main process refuses it. */
+  /** Shows the change at once, and undoes it if the main process rejects it. */
   const updateSettings = useCallback(
     async (change: Partial<SettingsSnapshot>): Promise<void> => {
       if (!enabled) return
-      const before = cache.getQueryData<SettingsSnapshot>(queryKey)
-      if (before) {
-        // A read that is under way would bring the old value back.
+      const previousSettings = cache.getQueryData<SettingsSnapshot>(queryKey)
+      if (previousSettings) {
+        // Cancel a running read, because it would bring the old value back.
         void cache.cancelQueries({ queryKey })
-        cache.setQueryData(queryKey, { ...before, ...change })
+        cache.setQueryData(queryKey, { ...previousSettings, ...change })
       }
       try {
         cache.setQueryData(queryKey, await getDatabaseApi().settings.update(change))
       } catch (error) {
-        if (before) cache.setQueryData(queryKey, before)
+        if (previousSettings) cache.setQueryData(queryKey, previousSettings)
         console.error('[useSettings] Error updating settings:', error)
         throw error instanceof Error ? error : new Error('Failed to update settings')
       }

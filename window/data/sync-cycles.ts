@@ -1,9 +1,9 @@
 /**
- * Called whenever a cycle of sync has ended, also where photos still wait to be sent: what other devices said has come all
- * the same. Answers how to stop listening.
+ * Calls the listener when a sync cycle has ended and the changes of other devices are on this device. Images may still
+ * be waiting to be uploaded then. Returns a function that removes the listener.
  */
 export function onSyncEnded(listener: () => void): (() => void) | undefined {
-  let wasSyncing = true // perhaps in a cycle that had begun before
+  let wasSyncing = true // a cycle may already be running
   return globalThis.sync?.onStatusChange(({ status }) => {
     const isSyncing = status === 'syncing'
     if (wasSyncing && !isSyncing) listener()

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { parseMentionDate, sortThreadBrowseRows, type ThreadBrowseRow } from './threads.ts'
 
-const row = (name: string | null, relationCount: number, latestMention?: string): ThreadBrowseRow => ({
-  id: name ?? 'nameless',
+const createRow = (name: string | null, relationCount: number, latestMention?: string): ThreadBrowseRow => ({
+  id: name ?? 'unnamed',
   name,
   type: 'WORK',
   relationCount,
@@ -10,14 +10,14 @@ const row = (name: string | null, relationCount: number, latestMention?: string)
   activity: { fromDate: '2025-01-01', toDate: '2025-12-30', weeklyCounts: [] },
 })
 
-test('threads come by how much and how lately they were written about, then by name', () => {
+test('sorts threads by their number of moments, then by their latest mention, then by name', () => {
   const rows = [
-    row('Zoo', 1),
-    row(null, 1),
-    row('beta', 1, '2025-03-05'),
-    row('Ångström', 1, '2025-03-05'),
-    row('Late', 1, '2025-03-06T08:00:00Z'),
-    row('Much', 9),
+    createRow('Zoo', 1),
+    createRow(null, 1),
+    createRow('beta', 1, '2025-03-05'),
+    createRow('Ångström', 1, '2025-03-05'),
+    createRow('Late', 1, '2025-03-06T08:00:00Z'),
+    createRow('Much', 9),
   ]
   const names = sortThreadBrowseRows(rows).map(({ name }) => name)
   expect(names).toEqual(['Much', 'Late', 'Ångström', 'beta', null, 'Zoo'])
@@ -29,6 +29,6 @@ test.each([
   ['2024-02-31', null],
   ['soon', null],
   ['Tomorrow', null],
-])('a mention at %j', (value, date) => {
+])('parses %j as the time of a mention', (value, date) => {
   expect(parseMentionDate(value)).toEqual(date)
 })

@@ -21,11 +21,11 @@ export interface ThreadMentionDate {
   id: string
   name: string | null
   date: DayKey
-  /** 0 to 1. */
+  /** From 0 to 1. */
   significanceScore: number | null
 }
 
-/** Null when the thread is gone. */
+/** Reads a thread with its details. The data is null if the thread doesn't exist. */
 export function useThreadDetail(id: string | undefined) {
   return useQuery({
     ...queryPresets.localDetailQuery,
@@ -35,14 +35,15 @@ export function useThreadDetail(id: string | undefined) {
   })
 }
 
-/** In no order that a reader would expect: see `sortThreadBrowseRows`. */
+/** Reads all threads. They aren't sorted yet: see `sortThreadBrowseRows`. */
 export function useThreadBrowseList() {
   return useQuery({
     ...queryPresets.localListQuery,
     queryKey: queryKeys.threads.list(),
     queryFn: () => threadsRepository.getBrowseRows(),
     staleTime: 120_000,
-    // The cache can tell equal lists apart from new ones only without dates in them, so they come in here.
+    // Dates are parsed here and not in `queryFn`. TanStack Query can't compare `Date` objects, so it would take each
+    // list that is read for a new one.
     select: toBrowseRows,
   })
 }
@@ -55,7 +56,7 @@ function toBrowseRows(rows: StoredBrowseRow[]): ThreadBrowseRow[] {
   })
 }
 
-/** Every moment of the thread, with its summary. */
+/** Reads all moments of the thread, with their summaries. */
 export function useThreadTimeline(threadId: string, enabled: boolean) {
   return useQuery({
     ...queryPresets.localListQuery,
@@ -65,7 +66,7 @@ export function useThreadTimeline(threadId: string, enabled: boolean) {
   })
 }
 
-/** One moment of the thread by chance, which stays like `useResurfacedMoment`. */
+/** Reads a random moment of the thread. It stays the same until it changes or `refetch` is called. */
 export function useThreadRandomMoment(threadId: string | undefined, { enabled = true }: EnabledOption = {}) {
   return useQuery<ResurfacedMoment | null>({
     ...queryPresets.localListQuery,
@@ -76,7 +77,7 @@ export function useThreadRandomMoment(threadId: string | undefined, { enabled = 
   })
 }
 
-/** On which days of a range the thread was written about. */
+/** Reads the moments in which the thread is mentioned between two days. */
 export function useThreadMentionDates(threadId: string | undefined, from: DayKey, to: DayKey) {
   return useQuery({
     ...queryPresets.localListQuery,
@@ -134,19 +135,19 @@ export function parseMentionDate(value: string | null | undefined): Date | null 
   return Number.isNaN(date.getTime()) ? null : date
 }
 
-const byName = new Intl.Collator(undefined, { sensitivity: 'base' })
+const nameCollator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-/** Those with most moments first, then those written about last. */
+/** Sorts the threads with the most moments first, then by the latest mention, then by name. */
 export function sortThreadBrowseRows(rows: ThreadBrowseRow[]): ThreadBrowseRow[] {
-  const lastMention = (row: ThreadBrowseRow) => row.latestMentionAt?.getTime() ?? Number.NEGATIVE_INFINITY
+  const latestMentionTime = (row: ThreadBrowseRow) => row.latestMentionAt?.getTime() ?? Number.NEGATIVE_INFINITY
   return rows.toSorted(
     (a, b) =>
       b.relationCount - a.relationCount ||
-      compare(lastMention(b), lastMention(a)) ||
-      byName.compare(threadDisplayName(a), threadDisplayName(b)),
+      compareNumbers(latestMentionTime(b), latestMentionTime(a)) ||
+      nameCollator.compare(threadDisplayName(a), threadDisplayName(b)),
   )
 }
 
-function compare(a: number, b: number): number {
+function compareNumbers(a: number, b: number): number {
   return a === b ? 0 : a < b ? -1 : 1
 }

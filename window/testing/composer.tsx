@@ -1,6 +1,7 @@
 /**
- * The composer of a reflection on its own, over the fake bridge, for tests and for trying it by hand. `composer` in the
- * console holds what it told its owner, and shows it in other ways.
+ * Shows only the message field of a reflection, with the fake bridge. Tests open this page in a real browser, and you
+ * can open it to try the field by hand. In the browser's console, `composer` shows what was written and sent, and
+ * renders the field with other properties.
  */
 
 import { QueryClientProvider } from '@tanstack/react-query'
@@ -17,7 +18,7 @@ import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
 
-const found: Pick<SearchResult, 'id' | 'kind' | 'name' | 'date' | 'type' | 'excerpt' | 'extra'>[] = [
+const searchResults: Pick<SearchResult, 'id' | 'kind' | 'name' | 'date' | 'type' | 'excerpt' | 'extra'>[] = [
   { id: 't1', kind: 'thread', name: 'a] b', date: '2026-09-01', type: 'work', excerpt: 'Borrowed each September.' },
   {
     id: 'm1',
@@ -41,7 +42,7 @@ const found: Pick<SearchResult, 'id' | 'kind' | 'name' | 'date' | 'type' | 'exce
 
 const fakeBridge = installFakeBridge({
   'search:query': ({ term }) => ({
-    results: found
+    results: searchResults
       .filter(({ name, excerpt }) => `${name} ${excerpt}`.toLowerCase().includes(term.toLowerCase()))
       .map((result) => ({ updated_at: '', matched_role: null, matched_at: null, ...result })),
     nextCursor: null,
@@ -49,7 +50,7 @@ const fakeBridge = installFakeBridge({
   'chat:context:preview': () => ({ content: 'Rowed the lake until the argument was over.', truncated: true }),
 })
 
-interface OwnerProps extends ComponentProps<typeof ChatComposer> {
+interface ComposerWithStateProps extends ComponentProps<typeof ChatComposer> {
   memory: boolean
   persona: string
 }
@@ -58,13 +59,13 @@ const composer = {
   value: '',
   persona: '',
   sent: [] as string[],
-  /** Replaced to try slow and failing owners. */
+  /** Called when a message is sent. Replace it to test slow or failing requests. */
   submit: async (_text: string): Promise<boolean> => true,
   set: (_text: string): void => {},
-  /** Ends a time in which the message can't be changed. */
+  /** Makes the field editable again after it was rendered with `isReadOnly`. */
   allow: (): void => {},
-  show({ inDialog = false, ...props }: Partial<OwnerProps> & { inDialog?: boolean } = {}) {
-    const owner = <Owner key={++count} {...props} />
+  show({ inDialog = false, ...props }: Partial<ComposerWithStateProps> & { inDialog?: boolean } = {}) {
+    const owner = <ComposerWithState key={++renderCount} {...props} />
     const page = (
       <StrictMode>
         <QueryClientProvider client={queryClient}>
@@ -82,24 +83,24 @@ const composer = {
         </QueryClientProvider>
       </StrictMode>
     )
-    flushSync(() => root.render(page)) // whoever asked for it must not meet the one before
+    flushSync(() => root.render(page)) // render now, because the caller must not find the previous field
   },
 }
 
-function Owner({
+function ComposerWithState({
   memory = true,
   persona = DEFAULT_REFLECTION_PERSONA_ID,
-  value: first = '',
+  value: initialValue = '',
   ...props
-}: Partial<OwnerProps>) {
-  const [value, setValue] = useState(first)
+}: Partial<ComposerWithStateProps>) {
+  const [value, setValue] = useState(initialValue)
   const [journalMemoryEnabled, setMemory] = useState(memory)
   const [personaId, setPersona] = useState(persona)
   const [model, setModel] = useState<ReflectModel>('deepseek-v4-1-flash')
   const [reasoningEffort, setReasoningEffort] = useState<ReflectReasoningEffort>('xhigh')
   composer.value = value
   const [isReadOnly, setReadOnly] = useState(props.isReadOnly ?? false)
-  // At once, or the next key could still meet what was there before.
+  // Render at once. Otherwise, the next keystroke could still go into the old text.
   composer.set = (text) => flushSync(() => setValue(text))
   composer.allow = () => flushSync(() => setReadOnly(false))
   composer.persona = personaId
@@ -131,7 +132,7 @@ function Owner({
 
 const queryClient = createQueryClient()
 const root = createRoot(document.getElementById('root') as HTMLElement)
-let count = 0
+let renderCount = 0
 
 Object.assign(globalThis, { fakeBridge, composer })
 showStoredTheme()

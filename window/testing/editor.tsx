@@ -1,6 +1,7 @@
 /**
- * The editor on its own, over the fake bridge, for tests and for trying it by hand. `journalEditor` in the console shows
- * another document, and holds what the editor reported.
+ * Shows only the editor of a day, with the fake bridge. Tests open this page in a real browser, and you can open it to
+ * try the editor by hand. In the browser's console, `journalEditor` shows another document, and contains what the
+ * editor has reported.
  */
 
 import { StrictMode } from 'react'
@@ -13,15 +14,18 @@ import { showStoredTheme, WindowTheme } from '../window-theme.tsx'
 import { installFakeBridge } from './fake-bridge.ts'
 import '../theme.css'
 
-/** Each image takes its id from its file's name and looks like it, so that a test knows where it went. */
+/**
+ * Draws an image that shows the given text. The text is a part of the image's id, so that a test can recognise the
+ * image on a screenshot.
+ */
 async function drawImage(text: string): Promise<Uint8Array> {
   const canvas = new OffscreenCanvas(1200, 800)
-  const pen = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
-  pen.fillStyle = '#7d95a8'
-  pen.fillRect(0, 0, 1200, 800)
-  pen.fillStyle = '#fff'
-  pen.font = '80px sans-serif'
-  pen.fillText(text, 80, 420)
+  const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
+  context.fillStyle = '#7d95a8'
+  context.fillRect(0, 0, 1200, 800)
+  context.fillStyle = '#fff'
+  context.font = '80px sans-serif'
+  context.fillText(text, 80, 420)
   return new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())
 }
 
@@ -35,14 +39,14 @@ const fakeBridge = installFakeBridge({
 })
 
 const root = createRoot(document.getElementById('root') as HTMLElement)
-let count = 0
+let renderCount = 0
 
 const journalEditor = {
   handle: null as JournalEditorHandle | null,
   document: [] as EntryBlock[],
   changes: 0,
   uploads: [] as string[],
-  /** Replaced to try slow and failing uploads. */
+  /** Called for each image that is uploaded. Replace it to test slow or failing uploads. */
   upload: async (_file: File): Promise<void> => {},
   show(
     initialContent: EntryBlock[],
@@ -51,7 +55,7 @@ const journalEditor = {
     journalEditor.document = initialContent
     const editor = (
       <JournalEditor
-        key={++count}
+        key={++renderCount}
         initialContent={initialContent}
         onChange={(document) => {
           journalEditor.document = document

@@ -1,6 +1,7 @@
 /**
- * The page's bridge without a main process behind it, for tests and for looking at screens. The bridge is the real one;
- * only the answers are made up: an open journal without AI-derived records, whose entries and settings can be written.
+ * Replaces the main process in tests and in pages for development. The bridge is the real one, and only the answers are
+ * made up: by default, they belong to an open journal without moments, threads and chapters. Its entries and settings
+ * can be changed.
  */
 
 import { publishBridge } from '#bridge/index.ts'
@@ -10,7 +11,10 @@ import type { BridgeGlobals } from '#shared/bridge/apis.ts'
 import type { NoticeChannel, Notices, RequestChannel, Requests } from '#shared/bridge/contract.ts'
 import { DEFAULT_SETTINGS } from '#shared/settings.ts'
 
-/** An answer may come late; to try a failing request, let it throw. */
+/**
+ * Functions that answer the requests of the page, by channel. They may return a promise, or throw to let the request
+ * fail.
+ */
 export type FakeAnswers = {
   [Channel in RequestChannel]?: (
     ...args: Parameters<Requests[Channel]>
@@ -18,23 +22,23 @@ export type FakeAnswers = {
 }
 
 export interface FakeBridge {
-  /** What the page finds as its globals. */
+  /** The API objects that the page finds in `globalThis`. */
   page: BridgeGlobals
-  /** Everything that the page asked or told, in order: the channel, then the arguments. */
+  /** All requests and messages of the page, in order. */
   calls: [channel: string, ...args: unknown[]][]
-  /** Replaces these answers from now on. */
+  /** Replaces the answers of some channels. */
   answer(answers: FakeAnswers): void
-  /** Tells the page something, as the main process does. */
+  /** Sends a notice to the page, as the main process does. */
   notify<Channel extends NoticeChannel>(channel: Channel, ...payload: Parameters<Notices[Channel]>): void
-  /** Whether the page listens on a channel. */
+  /** Returns whether the page listens to the notices of a channel. */
   isHeard(channel: NoticeChannel): boolean
-  /** The arguments of each call on one channel. */
+  /** Returns the arguments of each request on a channel. */
   callsOf(channel: string): unknown[][]
 }
 
-/** Publishes the bridge in the page, in place of an earlier one. */
+/** Installs the bridge in the page. It replaces an earlier one. */
 export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
-  const known: FakeAnswers = { ...defaultAnswers(), ...answers }
+  const currentAnswers: FakeAnswers = { ...createDefaultAnswers(), ...answers }
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>()
   const calls: FakeBridge['calls'] = []
   const page: Record<string, unknown> = {}
@@ -43,7 +47,7 @@ export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
     {
       async request(channel, ...args) {
         calls.push([channel, ...args])
-        const answer = known[channel as RequestChannel] as ((...args: unknown[]) => unknown) | undefined
+        const answer = currentAnswers[channel as RequestChannel] as ((...args: unknown[]) => unknown) | undefined
         if (!answer) throw new Error(`The fake bridge has no answer to '${channel}'`)
         return structuredClone(await answer(...structuredClone(args)))
       },
@@ -65,7 +69,7 @@ export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
   return {
     page: page as unknown as BridgeGlobals,
     calls,
-    answer: (changes) => void Object.assign(known, changes),
+    answer: (changes) => void Object.assign(currentAnswers, changes),
     notify(channel, ...payload) {
       for (const listener of [...(listeners.get(channel) ?? [])]) listener(...structuredClone(payload))
     },
@@ -76,7 +80,7 @@ export function installFakeBridge(answers: FakeAnswers = {}): FakeBridge {
 
 export const FAKE_USER = { id: '5a3f0a52-6d0e-4c1b-9d5e-2f6d1c9b7a10', email: 'ada@example.com' }
 
-/** The snapshot of an app state, with every service at hand. */
+/** Creates the snapshot of an app state. All services are available in it, unless `change` says otherwise. */
 export function appStateSnapshot(appState: AppStateKind, change: Partial<AppStateSnapshot> = {}): AppStateSnapshot {
   return {
     appState,
@@ -89,12 +93,12 @@ export function appStateSnapshot(appState: AppStateKind, change: Partial<AppStat
   }
 }
 
-function defaultAnswers(): FakeAnswers {
+function createDefaultAnswers(): FakeAnswers {
   return {
-    ...appAnswers(),
-    ...entryAnswers(),
-    ...settingsAnswers(),
-    ...cryptoAnswers(),
+    ...createAppAnswers(),
+    ...createEntryAnswers(),
+    ...createSettingsAnswers(),
+    ...createCryptoAnswers(),
 
     'db:init': () => ({ success: true, restored: false }),
     'db:isInitialized': () => true,
@@ -150,7 +154,7 @@ function defaultAnswers(): FakeAnswers {
   }
 }
 
-function appAnswers(): FakeAnswers {
+function createAppAnswers(): FakeAnswers {
   const windowState = { isMaximized: false, isFullScreen: false, isFocused: true }
   return {
     'app-state:get': () => appStateSnapshot('APP_UNLOCKED'),
@@ -177,7 +181,7 @@ function appAnswers(): FakeAnswers {
   }
 }
 
-function entryAnswers(): FakeAnswers {
+function createEntryAnswers(): FakeAnswers {
   const entries = new Map<string, EntryRow>()
   const byId = (id: string) => [...entries.values()].find((entry) => entry.id === id) ?? null
   return {
@@ -213,7 +217,7 @@ function entryAnswers(): FakeAnswers {
   }
 }
 
-function settingsAnswers(): FakeAnswers {
+function createSettingsAnswers(): FakeAnswers {
   let settings = DEFAULT_SETTINGS
   return {
     'db:settings:get': () => settings,
@@ -224,7 +228,7 @@ function settingsAnswers(): FakeAnswers {
   }
 }
 
-function cryptoAnswers(): FakeAnswers {
+function createCryptoAnswers(): FakeAnswers {
   return {
     'crypto:setup': () => ({ success: true }),
     'crypto:unlock': () => ({ success: true }),

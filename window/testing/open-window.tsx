@@ -1,14 +1,14 @@
-/** The whole open journal at an address, as a person finds it. For tests in happy-dom. */
+/** Renders the whole page with an open journal, for tests in happy-dom. */
 
 import { createMemoryHistory, createRouter, RouterProvider } from '@tanstack/react-router'
 import { createRoot } from 'react-dom/client'
 import { onTestFinished, vi } from 'vitest'
-import '../frame/app-layout.tsx' // loaded before any test waits for what is drawn
+import '../frame/app-layout.tsx' // import this now: otherwise, the first test would wait while it is loaded
 import { routeTree } from '../routes.tsx'
 import { installFakeBackend } from './fake-backend.ts'
 import { type FakeAnswers, installFakeBridge } from './fake-bridge.ts'
 
-/** The last address is the one that shows. */
+/** Renders the page. `addresses` are the URLs in the browser's history, and the page shows the last one. */
 export function openWindow(addresses: string[], answers: FakeAnswers = {}) {
   const bridge = installFakeBridge(answers)
   installFakeBackend()
@@ -22,7 +22,7 @@ export function openWindow(addresses: string[], answers: FakeAnswers = {}) {
     bridge,
     router,
     address: () => router.history.location.href,
-    /** The element that a person or a screen reader knows by this name. */
+    /** Waits for the button, link or other control with this label, and returns it. */
     find: <Found extends HTMLElement>(name: string) =>
       vi.waitFor(() => {
         const found = [...document.body.querySelectorAll<Found>('button, a, [role]')].find((element) => {

@@ -1,7 +1,8 @@
 /**
- * The whole window without a main process, for looking at screens. Development only: run `npx vite` and open
- * /testing/page.html, with an app state behind "?" (/testing/page.html?APP_LOCKED#/home). `fakeBridge` is there in the
- * console to answer otherwise and to send notices; a script that runs earlier can leave its own `fakeAnswers`.
+ * Shows the whole page without a main process, to look at the screens. Development only: run `npx vite` and open
+ * /testing/page.html. An app state can follow the "?", as in /testing/page.html?APP_LOCKED#/home. In the browser's
+ * console, `fakeBridge` changes the answers and sends notices. A script that runs before this one can define
+ * `fakeAnswers`.
  */
 
 import type { AppStateKind } from '#shared/app-state.ts'
@@ -12,5 +13,5 @@ const { fakeAnswers } = globalThis as { fakeAnswers?: FakeAnswers }
 const fakeBridge = installFakeBridge({ 'app-state:get': () => appStateSnapshot(appState), ...fakeAnswers })
 Object.assign(globalThis, { fakeBridge, appStateSnapshot })
 
-// Only now: the window looks for its bridge as soon as it loads.
+// Import the page only now, because it needs the bridge as soon as it is loaded.
 await import('../main.tsx')

@@ -4,14 +4,14 @@ import { onTestFinished } from 'vitest'
 import { createQueryClient } from '../data/query-client.ts'
 
 /**
- * Runs a hook as a screen of the window does, until the test ends. `result` is what the last drawing saw, `drawings` how
- * often the screen was drawn.
+ * Renders a component that calls a hook, until the test ends. `result` is what the hook has returned last, and
+ * `drawings` counts how often the component was rendered.
  */
-export function runHook<Result>(useIt: () => Result, cache = createQueryClient()) {
-  const screen = { cache, result: undefined as Result, drawings: 0, close: () => root.unmount() }
+export function runHook<Result>(useHook: () => Result, cache = createQueryClient()) {
+  const screen = { cache, result: undefined as Result, renderCount: 0, close: () => root.unmount() }
   function Screen() {
-    screen.result = useIt()
-    screen.drawings++
+    screen.result = useHook()
+    screen.renderCount++
     return null
   }
   const root = createRoot(document.createElement('div'))

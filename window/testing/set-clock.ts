@@ -1,6 +1,9 @@
 import { onTestFinished, vi } from 'vitest'
 
-/** What the clock of this machine shows until the test ends. The window hears of it as when somebody comes back to it. */
+/**
+ * Sets the time and time zone until the test ends. The "focus" event tells the page to check the time, as when the user
+ * returns to it.
+ */
 export function setClock(time: string, timeZone: string): void {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(time) })
   vi.stubEnv('TZ', timeZone)

@@ -1,4 +1,7 @@
-/** One screen of the window, and a person before it who reads labels and buttons. For tests in happy-dom. */
+/**
+ * Renders a single screen for tests in happy-dom. They find fields by their labels and buttons by their texts, as a
+ * user does.
+ */
 
 import { QueryClientProvider } from '@tanstack/react-query'
 import { createMemoryHistory, createRouter, RouterContextProvider } from '@tanstack/react-router'
@@ -34,11 +37,12 @@ export function showScreen(screen: ReactNode) {
     },
     async type(label: string, text: string) {
       const field = await this.field(label)
-      // React overwrites the setter of the element itself, and would take the change for its own.
+      // React replaces the `value` setter of the element, and ignores the event if that setter is used. So call the
+      // browser's own setter.
       Object.getOwnPropertyDescriptor(Object.getPrototypeOf(field), 'value')?.set?.call(field, text)
       field.dispatchEvent(new Event('input', { bubbles: true }))
     },
-    /** Presses the button as often as told, faster than anything can be drawn in between. */
+    /** Clicks the button several times, before React can render anything in between. */
     async press(name: string, times = 1) {
       const button = await find<HTMLButtonElement>('button', name)
       for (let press = 0; press < times; press++) button.click()

@@ -1,21 +1,21 @@
 import { AlertDialog as BaseAlertDialog } from '@base-ui/react/alert-dialog'
 import type { ComponentProps } from 'react'
+import { resolveTriggerProps, type Styled, type WithAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composed, composedTrigger, type Styled } from './compose.ts'
 import { DialogFooter, overlayClassName } from './dialog.tsx'
 
 /**
- * A question that wants an answer: a press beside it doesn't close it. The quiet button comes first, the action last.
- * While the action runs, the caller keeps `open` true.
+ * A dialog in which the user must decide something. Clicking beside it doesn't close it. Put the button that cancels
+ * first, and the action last. Keep `open` true while the action is running.
  */
 export const AlertDialog = BaseAlertDialog.Root
 
-export function AlertDialogTrigger(props: Composed<BaseAlertDialog.Trigger.Props>) {
-  return <BaseAlertDialog.Trigger data-slot="alert-dialog-trigger" {...composedTrigger(props)} />
+export function AlertDialogTrigger(props: WithAsChild<BaseAlertDialog.Trigger.Props>) {
+  return <BaseAlertDialog.Trigger data-slot="alert-dialog-trigger" {...resolveTriggerProps(props)} />
 }
 
-export function AlertDialogClose(props: Composed<BaseAlertDialog.Close.Props>) {
-  return <BaseAlertDialog.Close data-slot="alert-dialog-close" {...composedTrigger(props)} />
+export function AlertDialogClose(props: WithAsChild<BaseAlertDialog.Close.Props>) {
+  return <BaseAlertDialog.Close data-slot="alert-dialog-close" {...resolveTriggerProps(props)} />
 }
 
 export function AlertDialogContent({ className, ...props }: Styled<BaseAlertDialog.Popup.Props>) {

@@ -6,7 +6,10 @@ const variants = {
   destructive: 'bg-danger-wash [&>svg]:text-danger',
 }
 
-/** A notice where the thing happened: amber for "not now", red for "did not work". An icon may come first. */
+/**
+ * A message beside the thing that it is about. Use `default` (amber) if something isn't possible now, and `destructive`
+ * (red) if it has failed. The first child may be an icon.
+ */
 export function Alert({
   variant = 'default',
   className,

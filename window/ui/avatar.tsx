@@ -1,6 +1,6 @@
 import { Avatar as BaseAvatar } from '@base-ui/react/avatar'
+import type { Styled } from './as-child.ts'
 import { cn } from './cn.ts'
-import type { Styled } from './compose.ts'
 
 const sizes = { default: 'size-8 text-label', sm: 'size-6 text-note', lg: 'size-10 text-ui' }
 

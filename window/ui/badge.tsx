@@ -1,6 +1,6 @@
 import { useRender } from '@base-ui/react/use-render'
+import { type AsChildProps, resolveAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composable, composed } from './compose.ts'
 
 const variants = {
   default: 'bg-pen text-on-pen',
@@ -15,8 +15,8 @@ export function Badge({
   variant = 'default',
   className,
   ...props
-}: useRender.ComponentProps<'span'> & Composable & { variant?: keyof typeof variants }) {
-  const { render, ref, ...own } = composed(props)
+}: useRender.ComponentProps<'span'> & AsChildProps & { variant?: keyof typeof variants }) {
+  const { render, ref, ...elementProps } = resolveAsChild(props)
   return useRender({
     render,
     ref,
@@ -29,7 +29,7 @@ export function Badge({
         variants[variant],
         className,
       ),
-      ...own,
+      ...elementProps,
     },
   })
 }

@@ -1,8 +1,8 @@
 import { useRender } from '@base-ui/react/use-render'
 import { ChevronRight } from 'lucide-react'
 import type { ComponentProps } from 'react'
+import { type AsChildProps, resolveAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composable, composed } from './compose.ts'
 
 export function Breadcrumb(props: ComponentProps<'nav'>) {
   return <nav data-slot="breadcrumb" aria-label="breadcrumb" {...props} />
@@ -24,8 +24,8 @@ export function BreadcrumbItem({ className, ...props }: ComponentProps<'li'>) {
   )
 }
 
-export function BreadcrumbLink({ className, ...props }: useRender.ComponentProps<'a'> & Composable) {
-  const { render, ref, ...own } = composed(props)
+export function BreadcrumbLink({ className, ...props }: useRender.ComponentProps<'a'> & AsChildProps) {
+  const { render, ref, ...elementProps } = resolveAsChild(props)
   return useRender({
     render,
     ref,
@@ -33,7 +33,7 @@ export function BreadcrumbLink({ className, ...props }: useRender.ComponentProps
     props: {
       'data-slot': 'breadcrumb-link',
       className: cn('rounded-mark -outline-offset-2 transition-colors hover:text-ink', className),
-      ...own,
+      ...elementProps,
     },
   })
 }

@@ -1,10 +1,10 @@
 import { Button as BaseButton } from '@base-ui/react/button'
 import { useRender } from '@base-ui/react/use-render'
 import { type ComponentProps, isValidElement, type MouseEvent, type ReactElement } from 'react'
+import { rendersButton, resolveAsChild, type WithAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composed, composed, drawsButton } from './compose.ts'
 
-const base =
+const baseClassName =
   'inline-flex shrink-0 items-center justify-center whitespace-nowrap font-medium transition-colors select-none disabled:pointer-events-none disabled:opacity-45 data-disabled:pointer-events-none data-disabled:opacity-45'
 
 const variants = {
@@ -36,16 +36,16 @@ interface ButtonLook {
   size?: ButtonSize | undefined
 }
 
-/** A link stands in running text, so it keeps the text's size unless one is asked for. */
+/** Returns the classes of a button. A `link` has the size of the text around it, unless `size` is given. */
 export function buttonVariants({ variant = 'default', size, className }: ButtonLook & { className?: string } = {}) {
-  return cn(base, variants[variant], (size || variant !== 'link') && sizes[size ?? 'default'], className)
+  return cn(baseClassName, variants[variant], (size || variant !== 'link') && sizes[size ?? 'default'], className)
 }
 
-export type ButtonProps = Composed<BaseButton.Props> & ButtonLook
+export type ButtonProps = WithAsChild<BaseButton.Props> & ButtonLook
 
 /**
- * Disabled while it works, a button keeps the focus, so that the keyboard does not lose its place. The headless kit's own way
- * to do that swallows every key, also the Escape that closes a dialog.
+ * A button that is disabled while it works keeps the keyboard focus. Base UI can do this, too, but it then ignores all
+ * keys, even the Escape that should close a dialog.
  */
 export function Button({
   variant = 'default',
@@ -55,36 +55,40 @@ export function Button({
   className,
   ...props
 }: ButtonProps) {
-  const { nativeButton, ...own } = composed(props)
-  const look = {
+  const { nativeButton, ...elementProps } = resolveAsChild(props)
+  const lookProps = {
     'data-slot': 'button',
     'data-variant': variant,
     'data-size': size ?? 'default',
     className: buttonVariants({ variant, size, className }),
   }
-  if (isLink(own.render)) return <LinkElement {...look} {...own} render={own.render} />
+  if (isLinkElement(elementProps.render))
+    return <ButtonLikeLink {...lookProps} {...elementProps} render={elementProps.render} />
   return (
     <BaseButton
-      {...look}
-      nativeButton={nativeButton ?? drawsButton(own.render, false)}
-      {...own}
-      {...(disabled && (focusableWhenDisabled ? idle : { disabled }))}
+      {...lookProps}
+      nativeButton={nativeButton ?? rendersButton(elementProps.render, false)}
+      {...elementProps}
+      {...(disabled && (focusableWhenDisabled ? disabledButFocusable : { disabled }))}
     />
   )
 }
 
-const idle = {
+const disabledButFocusable = {
   'aria-disabled': true,
   'data-disabled': '',
-  onClick: (event: MouseEvent) => event.preventDefault(), // which would submit a form
+  onClick: (event: MouseEvent) => event.preventDefault(), // otherwise, the click would submit a form
 }
 
-/** A link that looks like a button stays a link for keyboard and screen reader. */
-function isLink(element: unknown): element is ReactElement {
+/**
+ * Returns whether the element is a link. A link that looks like a button must stay a link for keyboards and screen
+ * readers.
+ */
+function isLinkElement(element: unknown): element is ReactElement {
   if (!isValidElement<object>(element)) return false
   return element.type === 'a' || 'href' in element.props || 'to' in element.props
 }
 
-function LinkElement({ render, ref, ...props }: ComponentProps<'button'> & { render: ReactElement }) {
+function ButtonLikeLink({ render, ref, ...props }: ComponentProps<'button'> & { render: ReactElement }) {
   return useRender({ render, ref, props })
 }

@@ -4,7 +4,7 @@ import { type DayButtonProps, DayPicker, type NavProps, useDayPicker, type WeekN
 import { type ButtonVariant, buttonVariants } from './button.tsx'
 import { cn } from './cn.ts'
 
-const cell = 'size-[34px] p-0'
+const cellClassName = 'size-[34px] p-0'
 
 type CalendarProps = ComponentProps<typeof DayPicker> & { buttonVariant?: ButtonVariant }
 
@@ -18,7 +18,7 @@ export function Calendar({
   components,
   ...props
 }: CalendarProps) {
-  const pageButton = buttonVariants({ variant: buttonVariant, size: 'icon', className: cell })
+  const monthButtonClassName = buttonVariants({ variant: buttonVariant, size: 'icon', className: cellClassName })
   return (
     <DayPicker
       data-slot="calendar"
@@ -28,8 +28,8 @@ export function Calendar({
       classNames={{
         months: 'relative flex flex-wrap gap-4',
         nav: 'pointer-events-none absolute inset-x-0 top-0 z-10 flex justify-between *:pointer-events-auto',
-        button_previous: pageButton,
-        button_next: pageButton,
+        button_previous: monthButtonClassName,
+        button_next: monthButtonClassName,
         month_caption: 'flex h-[34px] items-center justify-center px-9 font-book text-lead text-ink',
         dropdowns: 'flex items-center gap-1.5',
         dropdown_root:
@@ -39,8 +39,8 @@ export function Calendar({
         chevron: 'size-3.5 text-ink-faint',
         month_grid: 'mt-2 border-collapse',
         weekday: 'h-7 p-0 text-note font-normal text-ink-faint',
-        week_number: cn(cell, 'text-center text-note font-normal text-ink-faint tabular-nums'),
-        day: cell,
+        week_number: cn(cellClassName, 'text-center text-note font-normal text-ink-faint tabular-nums'),
+        day: cellClassName,
         hidden: 'invisible',
         ...classNames,
       }}
@@ -107,7 +107,7 @@ export function CalendarDayButton({ day, modifiers, className, ...props }: DayBu
       data-range-end={range_end || undefined}
       className={cn(
         buttonVariants({ variant: 'ghost', size: 'icon' }),
-        cell,
+        cellClassName,
         'relative text-label font-normal text-ink tabular-nums',
         outside && 'text-ink-faint',
         today && 'font-semibold text-link',

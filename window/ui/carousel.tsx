@@ -9,7 +9,7 @@ type Orientation = 'horizontal' | 'vertical'
 interface CarouselState {
   viewportRef: ReturnType<typeof useEmblaCarousel>[0]
   orientation: Orientation
-  /** Where the carousel can come to rest, one place for each slide or group of slides. */
+  /** The positions at which the carousel can stop: one for each slide or group of slides. */
   scrollSnaps: number[]
   selectedIndex: number
   scrollTo: (index: number) => void
@@ -32,28 +32,29 @@ interface CarouselProps extends ComponentProps<'section'> {
 }
 
 export function Carousel({ opts, orientation = 'horizontal', className, ...props }: CarouselProps) {
-  const [viewportRef, engine] = useEmblaCarousel({ ...opts, axis: orientation === 'horizontal' ? 'x' : 'y' })
-  const [place, setPlace] = useState({ scrollSnaps: [] as number[], selectedIndex: 0 })
+  const [viewportRef, embla] = useEmblaCarousel({ ...opts, axis: orientation === 'horizontal' ? 'x' : 'y' })
+  const [position, setPlace] = useState({ scrollSnaps: [] as number[], selectedIndex: 0 })
 
   useEffect(() => {
-    if (!engine) return
-    const read = () => setPlace({ scrollSnaps: engine.scrollSnapList(), selectedIndex: engine.selectedScrollSnap() })
-    read()
-    engine.on('select', read).on('reInit', read)
+    if (!embla) return
+    const updatePosition = () =>
+      setPlace({ scrollSnaps: embla.scrollSnapList(), selectedIndex: embla.selectedScrollSnap() })
+    updatePosition()
+    embla.on('select', updatePosition).on('reInit', updatePosition)
     return () => {
-      engine.off('select', read).off('reInit', read)
+      embla.off('select', updatePosition).off('reInit', updatePosition)
     }
-  }, [engine])
+  }, [embla])
 
   return (
     <CarouselContext
       value={{
         viewportRef,
         orientation,
-        ...place,
-        scrollTo: (index) => engine?.scrollTo(index, prefersReducedMotion()),
-        scrollPrev: () => engine?.scrollPrev(prefersReducedMotion()),
-        scrollNext: () => engine?.scrollNext(prefersReducedMotion()),
+        ...position,
+        scrollTo: (index) => embla?.scrollTo(index, prefersReducedMotion()),
+        scrollPrev: () => embla?.scrollPrev(prefersReducedMotion()),
+        scrollNext: () => embla?.scrollNext(prefersReducedMotion()),
       }}
     >
       <section data-slot="carousel" className={cn('relative min-w-0', className)} {...props} />
@@ -72,7 +73,7 @@ export function CarouselContent({ className, ...props }: ComponentProps<'div'>) 
 
 export function CarouselItem({ className, ...props }: ComponentProps<'div'>) {
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a slide is no group of form fields.
+    // biome-ignore lint/a11y/useSemanticElements: a slide isn't a group of form fields.
     <div
       data-slot="carousel-item"
       role="group"
@@ -83,7 +84,7 @@ export function CarouselItem({ className, ...props }: ComponentProps<'div'>) {
   )
 }
 
-/** Where the carousel stands, and a way to each place. */
+/** Dots that show which slide is selected. Clicking a dot shows its slide. */
 export function CarouselDots({ className, ...props }: ComponentProps<'div'>) {
   const { scrollSnaps, selectedIndex, scrollTo } = useCarousel()
   if (scrollSnaps.length < 2) return null

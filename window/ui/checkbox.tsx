@@ -1,7 +1,7 @@
 import { Checkbox as BaseCheckbox } from '@base-ui/react/checkbox'
 import { Check } from 'lucide-react'
+import type { Styled } from './as-child.ts'
 import { cn } from './cn.ts'
-import type { Styled } from './compose.ts'
 
 export function Checkbox({ className, ...props }: Styled<BaseCheckbox.Root.Props>) {
   return (

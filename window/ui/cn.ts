@@ -1,6 +1,9 @@
 import { extendTailwindMerge } from 'tailwind-merge'
 
-/** The names of `theme.css` that the merger can't tell from other utilities with the same prefix. */
+/**
+ * The names that `theme.css` defines. Without this list, `tailwind-merge` can't tell `text-label`, a size, from
+ * `text-ink`, a colour.
+ */
 const merge = extendTailwindMerge({
   override: {
     theme: {
@@ -20,7 +23,7 @@ const merge = extendTailwindMerge({
   },
 })
 
-/** Joins class lists; where two set the same thing, the later one wins. */
+/** Joins class names. If two of them set the same CSS property, only the later one is kept. */
 export function cn(...classes: (string | false | null | undefined)[]): string {
   return merge(classes)
 }

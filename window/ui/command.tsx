@@ -3,7 +3,10 @@ import { Search } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
 
-/** A list that filters itself while one types. Its letter shortcuts are off: Control+K and Control+N are the app's. */
+/**
+ * A list that is filtered while the user types. `vimBindings` are off, because Control+K and Control+N have other
+ * meanings in this program.
+ */
 export function Command({ className, ...props }: ComponentProps<typeof BaseCommand>) {
   return (
     <BaseCommand

@@ -2,8 +2,9 @@ import { format } from 'date-fns'
 import { type DayKey, type MonthKey, parseDayKey } from '#shared/day-key.ts'
 
 /**
- * Writes days, or whole months, in the user's language. They go by the calendar of the journal, also where the system has
- * another, and by no time zone, since a format keeps the one that it was made in and a traveller leaves that.
+ * Returns a function that formats days or months in the user's language. They are always days of the Gregorian
+ * calendar, even if the system uses another one. UTC is used, because a formatter keeps the time zone in which it was
+ * created, and would show the wrong day after a journey.
  */
 export function dayFormat(options: Intl.DateTimeFormatOptions): (day: DayKey | MonthKey | Date) => string {
   const formatter = new Intl.DateTimeFormat(undefined, { ...options, calendar: 'gregory', timeZone: 'UTC' })
@@ -13,10 +14,10 @@ export function dayFormat(options: Intl.DateTimeFormatOptions): (day: DayKey | M
   }
 }
 
-/** "March 2025", in the language of the program. */
+/** Returns a month in English, such as "March 2025". */
 export function formatMonthKeyLong(month: MonthKey): string {
   return format(parseDayKey(`${month}-01`) ?? new Date(), 'MMMM yyyy')
 }
 
-/** The same in the user's language. */
+/** Returns a month in the user's language, such as "März 2025". */
 export const formatPeriodMonth = dayFormat({ month: 'long', year: 'numeric' })

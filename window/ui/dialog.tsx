@@ -10,38 +10,38 @@ import {
   useRef,
   useState,
 } from 'react'
+import { resolveTriggerProps, type Styled, type WithAsChild } from './as-child.ts'
 import { Button } from './button.tsx'
 import { cn } from './cn.ts'
-import { type Composed, composedTrigger, type Styled } from './compose.ts'
 
-/** What root and content share, so that one press of Escape closes the dialog once. */
-interface EscapeHandling {
-  actions: RefObject<BaseDialog.Root.Actions | null>
-  /** The presses that the root has dealt with. */
-  seen: WeakSet<Event>
+/** `Dialog` and `DialogContent` share this, so that pressing Escape once doesn't close the dialog twice. */
+interface EscapeState {
+  dialogActions: RefObject<BaseDialog.Root.Actions | null>
+  /** The keyboard events that `Dialog` has already handled. */
+  handledEvents: WeakSet<Event>
 }
 
-const EscapeContext = createContext<EscapeHandling | null>(null)
+const EscapeContext = createContext<EscapeState | null>(null)
 
 export function Dialog({ actionsRef, onOpenChange, ...props }: BaseDialog.Root.Props) {
-  const actions = useRef<BaseDialog.Root.Actions>(null)
-  const [handling] = useState<EscapeHandling>(() => ({ actions, seen: new WeakSet() }))
+  const dialogActions = useRef<BaseDialog.Root.Actions>(null)
+  const [escapeState] = useState<EscapeState>(() => ({ dialogActions, handledEvents: new WeakSet() }))
   useImperativeHandle(actionsRef, () => ({
-    close: () => actions.current?.close(),
-    unmount: () => actions.current?.unmount(),
+    close: () => dialogActions.current?.close(),
+    unmount: () => dialogActions.current?.unmount(),
   }))
 
   return (
-    <EscapeContext value={handling}>
+    <EscapeContext value={escapeState}>
       <BaseDialog.Root
-        actionsRef={actions}
+        actionsRef={dialogActions}
         onOpenChange={(open, details) => {
           if (details.reason === 'escape-key') {
-            handling.seen.add(details.event)
-            // A control inside the dialog took this press for itself.
+            escapeState.handledEvents.add(details.event)
+            // A control in the dialog has used this key itself, for example to clear a field.
             if (details.event.defaultPrevented) return details.cancel()
           }
-          // The second half of the double click that opened the dialog.
+          // This is the second click of the double click that has opened the dialog.
           if (details.reason === 'outside-press' && details.event.detail > 1) return details.cancel()
           onOpenChange?.(open, details)
         }}
@@ -51,12 +51,12 @@ export function Dialog({ actionsRef, onOpenChange, ...props }: BaseDialog.Root.P
   )
 }
 
-export function DialogTrigger(props: Composed<BaseDialog.Trigger.Props>) {
-  return <BaseDialog.Trigger data-slot="dialog-trigger" {...composedTrigger(props)} />
+export function DialogTrigger(props: WithAsChild<BaseDialog.Trigger.Props>) {
+  return <BaseDialog.Trigger data-slot="dialog-trigger" {...resolveTriggerProps(props)} />
 }
 
-export function DialogClose(props: Composed<BaseDialog.Close.Props>) {
-  return <BaseDialog.Close data-slot="dialog-close" {...composedTrigger(props)} />
+export function DialogClose(props: WithAsChild<BaseDialog.Close.Props>) {
+  return <BaseDialog.Close data-slot="dialog-close" {...resolveTriggerProps(props)} />
 }
 
 export const overlayClassName =
@@ -67,7 +67,7 @@ const panelClassName =
 
 interface DialogContentProps extends Styled<BaseDialog.Popup.Props> {
   showCloseButton?: boolean
-  /** Leaves size, place and colours to the caller. */
+  /** Leaves out the usual size, position and colours, so that the caller can set them. */
   unstyled?: boolean
   onEscapeKeyDown?: (event: KeyboardEvent) => void
   overlayClassName?: string
@@ -77,7 +77,7 @@ export function DialogContent({
   showCloseButton = true,
   unstyled = false,
   onEscapeKeyDown,
-  overlayClassName: overlay,
+  overlayClassName: extraOverlayClassName,
   className,
   children,
   ...props
@@ -87,8 +87,9 @@ export function DialogContent({
     <BaseDialog.Portal>
       <BaseDialog.Backdrop
         data-slot="dialog-overlay"
-        className={cn(overlayClassName, overlay)}
-        // A dialog that stays open for what is written in it keeps the cursor too.
+        className={cn(overlayClassName, extraOverlayClassName)}
+        // Keep the focus in the dialog when the user clicks beside it. It may stay open, for example because of unsaved
+        // text.
         onMouseDown={(event) => event.preventDefault()}
       />
       <BaseDialog.Popup
@@ -105,7 +106,7 @@ export function DialogContent({
   )
 }
 
-/** The cross in the top corner, of dialogs and sheets. */
+/** The button with the cross, in the top corner of dialogs and sheets. */
 export function CloseButton() {
   return (
     <BaseDialog.Close
@@ -119,8 +120,9 @@ export function CloseButton() {
 }
 
 /**
- * Closes the dialog for an Escape that the headless kit never gets to see, since something inside stopped it on its
- * way up. Whether a control used the press for itself shows only when all have had it, so this waits for the next task.
+ * Closes the dialog on Escape if Base UI can't do it, because an element in the dialog has stopped the event. A control
+ * may need Escape for itself and call `preventDefault`. This is only known after all listeners have run, so the code
+ * waits for the next task.
  */
 function CloseOnEscape({
   content,
@@ -129,24 +131,25 @@ function CloseOnEscape({
   content: RefObject<HTMLElement | null>
   onEscapeKeyDown: DialogContentProps['onEscapeKeyDown']
 }) {
-  const handling = useContext(EscapeContext)
-  const caller = useRef(onEscapeKeyDown)
+  const escapeState = useContext(EscapeContext)
+  const latestOnEscapeKeyDown = useRef(onEscapeKeyDown)
   useEffect(() => {
-    caller.current = onEscapeKeyDown
+    latestOnEscapeKeyDown.current = onEscapeKeyDown
   })
   useEffect(() => {
-    const watch = (event: KeyboardEvent) => {
+    const handleKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented) return
       if (!(event.target instanceof Node) || !content.current?.contains(event.target)) return
-      caller.current?.(event)
+      latestOnEscapeKeyDown.current?.(event)
       if (event.defaultPrevented) return
       setTimeout(() => {
-        if (!event.defaultPrevented && !handling?.seen.has(event)) handling?.actions.current?.close()
+        if (!event.defaultPrevented && !escapeState?.handledEvents.has(event))
+          escapeState?.dialogActions.current?.close()
       })
     }
-    document.addEventListener('keydown', watch, { capture: true })
-    return () => document.removeEventListener('keydown', watch, { capture: true })
-  }, [content, handling])
+    document.addEventListener('keydown', handleKeyDown, { capture: true })
+    return () => document.removeEventListener('keydown', handleKeyDown, { capture: true })
+  }, [content, escapeState])
   return null
 }
 

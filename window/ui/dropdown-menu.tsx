@@ -1,10 +1,10 @@
 import { Menu } from '@base-ui/react/menu'
 import { Check, ChevronRight } from 'lucide-react'
 import { type ComponentProps, createContext, useContext } from 'react'
+import { resolveAsChild, resolveTriggerProps, type Styled, type WithAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composed, composed, composedTrigger, type Styled } from './compose.ts'
 import type { Placement } from './placement.ts'
-import { SwitchMark } from './switch-mark.tsx'
+import { SwitchIndicator } from './switch-indicator.tsx'
 
 export const dropdownMenuPanelClassName = 'min-w-36 rounded-card bg-raised p-1 text-ink shadow-float outline-none'
 export const dropdownMenuItemBaseClassName =
@@ -16,8 +16,8 @@ export const dropdownMenuLabelClassName = 'px-2.5 pt-2 pb-1 text-note font-mediu
 export const DropdownMenu = Menu.Root
 export const DropdownMenuSub = Menu.SubmenuRoot
 
-export function DropdownMenuTrigger(props: Composed<Menu.Trigger.Props>) {
-  return <Menu.Trigger data-slot="dropdown-menu-trigger" {...composedTrigger(props)} />
+export function DropdownMenuTrigger(props: WithAsChild<Menu.Trigger.Props>) {
+  return <Menu.Trigger data-slot="dropdown-menu-trigger" {...resolveTriggerProps(props)} />
 }
 
 const InGroup = createContext(false)
@@ -95,7 +95,7 @@ export function DropdownMenuSubContent({
 }
 
 interface Inset {
-  /** Leaves room at the start, so that the text lines up with items that have an icon. */
+  /** Indents the text, so that it lines up with items that have an icon. */
   inset?: boolean
 }
 
@@ -108,14 +108,14 @@ export function DropdownMenuItem({
   inset,
   className,
   ...props
-}: Composed<Menu.Item.Props> & ItemLook) {
+}: WithAsChild<Menu.Item.Props> & ItemLook) {
   return (
     <Menu.Item
       data-slot="dropdown-menu-item"
       data-variant={variant}
       data-inset={inset || undefined}
       className={cn(dropdownMenuItemClassName, className)}
-      {...composed(props)}
+      {...resolveAsChild(props)}
     />
   )
 }
@@ -171,12 +171,12 @@ export function DropdownMenuSwitchItem({
       {...props}
     >
       {children}
-      <SwitchMark on={checked} />
+      <SwitchIndicator on={checked} />
     </Menu.CheckboxItem>
   )
 }
 
-/** A heading; inside a `DropdownMenuGroup` it also names the group. */
+/** A heading in the menu. Inside a `DropdownMenuGroup`, it is also the group's name for screen readers. */
 export function DropdownMenuLabel({ inset, ...props }: ComponentProps<'div'> & Inset) {
   const label = <DropdownMenuLabelSurface data-inset={inset || undefined} {...props} />
   return useContext(InGroup) ? <Menu.GroupLabel render={label} /> : label
@@ -209,7 +209,7 @@ export function DropdownMenuSubTrigger({
   )
 }
 
-/** The bare elements, for menus that something else opens and steers. */
+/** Only the look of a menu and its items. Use them for menus that another library opens and controls. */
 export function DropdownMenuSurface({ className, ...props }: ComponentProps<'div'>) {
   return <div data-slot="dropdown-menu-surface" className={cn(dropdownMenuPanelClassName, className)} {...props} />
 }

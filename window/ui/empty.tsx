@@ -1,7 +1,10 @@
 import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
 
-/** What stands where nothing is yet, or no longer: a drawing, a title, one sentence, at most one button. */
+/**
+ * Shown in place of a list or page that is empty or was deleted: an illustration, a title, a sentence and at most one
+ * button.
+ */
 export function Empty({ className, ...props }: ComponentProps<'div'>) {
   return (
     <div data-slot="empty" className={cn('flex flex-col items-center px-6 py-4 text-center', className)} {...props} />

@@ -7,7 +7,7 @@ interface FilterTabsProps<Filter extends string> {
   onValueChange: (filter: Filter) => void
 }
 
-/** Above a list, with their words on its left edge. */
+/** Tabs that filter the list below them. Their labels line up with the list's left edge. */
 export function FilterTabs<Filter extends string>({ label, filters, value, onValueChange }: FilterTabsProps<Filter>) {
   return (
     <Tabs value={value} onValueChange={onValueChange}>

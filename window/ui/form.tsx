@@ -11,13 +11,13 @@ import {
 import { cn } from './cn.ts'
 import { Label } from './label.tsx'
 
-/** Gives a form's state, as `useForm` answers it, to the fields inside. */
+/** Passes the form's state, which `useForm` returns, to the fields inside. */
 export const Form = FormProvider
 
 const FieldName = createContext<string | null>(null)
 const ItemId = createContext('')
 
-/** Ties one value of the form to what is drawn inside. */
+/** Connects one value of the form with the input inside. */
 export function FormField<Values extends FieldValues, Name extends FieldPath<Values>, Result = Values>(
   props: ControllerProps<Values, Name, Result>,
 ) {
@@ -28,7 +28,7 @@ export function FormField<Values extends FieldValues, Name extends FieldPath<Val
   )
 }
 
-/** The field's error, and the ids that tie control, description and message together. */
+/** Returns the field's error, and the ids that connect the input with its description and error message. */
 function useFormField() {
   const name = useContext(FieldName)
   const id = useContext(ItemId)

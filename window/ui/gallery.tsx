@@ -1,6 +1,6 @@
 /**
- * Every control in its states, for looking at while working on the kit. Development only: start Vite and open
- * /ui/gallery.html, with #dark for the night theme.
+ * Shows all components of this folder in their different states. Development only: run `npx vite` and open
+ * /ui/gallery.html, or /ui/gallery.html#dark for the dark theme.
  */
 
 import { Bold, CircleAlert, Pin, Trash2, TriangleAlert } from 'lucide-react'
@@ -85,7 +85,7 @@ import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from './tool
 const variants: ButtonVariant[] = ['default', 'outline', 'secondary', 'ghost', 'destructive', 'link']
 const sizes: ButtonSize[] = ['xs', 'sm', 'default', 'lg', 'xl']
 
-function Group({ title, children }: { title: string; children: ReactNode }) {
+function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section>
       <h2 className="mb-4 border-b border-line pb-2 text-label font-medium text-ink-faint">{title}</h2>
@@ -96,7 +96,7 @@ function Group({ title, children }: { title: string; children: ReactNode }) {
 
 function Buttons() {
   return (
-    <Group title="Buttons">
+    <Section title="Buttons">
       {variants.map((variant) => (
         <Button key={variant} variant={variant}>
           {variant}
@@ -118,14 +118,14 @@ function Buttons() {
         <a href="ui/gallery.html#light">Light theme</a>
       </Button>
       <Spinner />
-    </Group>
+    </Section>
   )
 }
 
 function Fields() {
   const form = useForm({ defaultValues: { email: '', password: 'short' } })
   return (
-    <Group title="Fields">
+    <Section title="Fields">
       <Form {...form}>
         <form
           className="grid w-full max-w-form gap-4"
@@ -162,11 +162,13 @@ function Fields() {
           <Button type="submit">Submit</Button>
         </form>
       </Form>
-    </Group>
+    </Section>
   )
 }
 
-/** Keeps Escape for itself while there is something to clear. */
+/**
+ * A field that uses Escape itself while it contains text. Escape clears it, and only the next one closes the dialog.
+ */
 function ClearableInput() {
   const [text, setText] = useState('')
   return (
@@ -183,7 +185,7 @@ function ClearableInput() {
   )
 }
 
-/** A popover that points at a word and goes with it when the page moves. */
+/** A popover that opens beside a word and moves with it. */
 function PopoverAtWord() {
   const word = useRef<HTMLElement>(null)
   const [open, setOpen] = useState(false)
@@ -216,7 +218,7 @@ function Popups() {
   const [memory, setMemory] = useState(true)
   const [theme, setTheme] = useState('system')
   return (
-    <Group title="Menus, dialogs, hints">
+    <Section title="Menus, dialogs, hints">
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="outline">Menu</Button>
@@ -262,7 +264,7 @@ function Popups() {
           </DialogHeader>
           <PasswordInput placeholder="Enter your password" tabToToggle={false} />
           <ClearableInput />
-          <Input placeholder="Tells nobody of Escape" onKeyDown={(event) => event.nativeEvent.stopPropagation()} />
+          <Input placeholder="Stops the Escape event" onKeyDown={(event) => event.nativeEvent.stopPropagation()} />
           <Select items={{ light: 'Light', dark: 'Dark' }} defaultValue="light">
             <SelectTrigger aria-label="Theme in dialog">
               <SelectValue />
@@ -328,14 +330,14 @@ function Popups() {
       >
         Toast
       </Button>
-    </Group>
+    </Section>
   )
 }
 
 function Choices() {
   const [limit, setLimit] = useState(25)
   return (
-    <Group title="Choices">
+    <Section title="Choices">
       <Label className="flex items-center gap-2.5">
         <Checkbox defaultChecked /> Checked
       </Label>
@@ -397,13 +399,13 @@ function Choices() {
           <MultiSelectItem value="fr">French</MultiSelectItem>
         </MultiSelectContent>
       </MultiSelect>
-    </Group>
+    </Section>
   )
 }
 
 function Views() {
   return (
-    <Group title="Choosing a day, switching a view">
+    <Section title="Choosing a day, switching a view">
       <Calendar
         className="rounded-card bg-raised p-3 shadow-float"
         mode="single"
@@ -444,13 +446,13 @@ function Views() {
             </CarouselItem>
           ))}
         </CarouselContent>
-        <CarouselSteps />
+        <CarouselButtons />
       </Carousel>
-    </Group>
+    </Section>
   )
 }
 
-function CarouselSteps() {
+function CarouselButtons() {
   const { scrollPrev, scrollNext, selectedIndex, scrollSnaps } = useCarousel()
   return (
     <div className="flex items-center justify-between">
@@ -467,7 +469,7 @@ function CarouselSteps() {
 
 function Layout() {
   return (
-    <Group title="Rows, notices, empty places">
+    <Section title="Rows, notices, empty places">
       <ItemGroup className="w-full">
         <Item>
           <ItemContent>
@@ -553,32 +555,35 @@ function Layout() {
         </SheetContent>
       </Sheet>
       <NotFoundState title="Moment not found" description="This moment may have been deleted or doesn't exist." />
-    </Group>
+    </Section>
   )
 }
 
-const dusk = { color1: '#c5f3ff', color2: '#62a5ff', color3: '#2949f2', contrast: 1.06, warpFrequency: 2.25 }
+const blueGradient = { color1: '#c5f3ff', color2: '#62a5ff', color3: '#2949f2', contrast: 1.06, warpFrequency: 2.25 }
 
 function Gradients() {
   const [shown, setShown] = useState(true)
   return (
-    <Group title="Gradients">
+    <Section title="Gradients">
       <Button variant="outline" onClick={() => setShown(!shown)}>
         {shown ? 'Hide' : 'Show'} gradients
       </Button>
       {shown && (
         <>
           <div className="h-96 w-72 overflow-hidden rounded-sheet bg-[#5d9cff]">
-            <Grainient {...dusk} {...{ timeSpeed: 0.065, blendAngle: 32, blendSoftness: 0.18, rotationAmount: 88 }} />
+            <Grainient
+              {...blueGradient}
+              {...{ timeSpeed: 0.065, blendAngle: 32, blendSoftness: 0.18, rotationAmount: 88 }}
+            />
           </div>
           {['#2949f2', '#d1495b', '#3d8b6e', 'short'].map((color3) => (
             <div key={color3} className="h-48 w-32 overflow-hidden rounded-card">
-              <Grainient still {...dusk} color3={color3} />
+              <Grainient still {...blueGradient} color3={color3} />
             </div>
           ))}
         </>
       )}
-    </Group>
+    </Section>
   )
 }
 
@@ -603,9 +608,9 @@ function Gallery() {
   )
 }
 
-const followAddress = () => document.documentElement.classList.toggle('dark', location.hash === '#dark')
-followAddress()
-addEventListener('hashchange', followAddress)
+const applyThemeFromUrl = () => document.documentElement.classList.toggle('dark', location.hash === '#dark')
+applyThemeFromUrl()
+addEventListener('hashchange', applyThemeFromUrl)
 
 const root = document.getElementById('root')
 if (root) createRoot(root).render(<Gallery />)

@@ -4,7 +4,7 @@ import { cn } from './cn.ts'
 
 interface HighlightedTextProps {
   text: string
-  /** Each of its words is marked, whatever its accents and capitals. */
+  /** Each word of this text is highlighted. Accents and capitals are ignored. */
   query: string
   className?: string
 }

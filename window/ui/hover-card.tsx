@@ -1,13 +1,13 @@
 import { PreviewCard } from '@base-ui/react/preview-card'
 import { createContext, useContext } from 'react'
+import { resolveAsChild, type Styled, type WithAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composed, composed, type Styled } from './compose.ts'
 import type { Placement } from './placement.ts'
 
 interface Delays {
-  /** Milliseconds from the pointer's arrival at the trigger until the card opens. */
+  /** Milliseconds until the card opens, after the pointer has reached the trigger. */
   openDelay?: number
-  /** Milliseconds from its leaving until the card closes. */
+  /** Milliseconds until the card closes, after the pointer has left. */
   closeDelay?: number
 }
 
@@ -21,14 +21,14 @@ export function HoverCard({ openDelay, closeDelay, ...props }: PreviewCard.Root.
   )
 }
 
-export function HoverCardTrigger(props: Composed<PreviewCard.Trigger.Props>) {
+export function HoverCardTrigger(props: WithAsChild<PreviewCard.Trigger.Props>) {
   const { openDelay = 120, closeDelay = 80 } = useContext(DelayContext)
   return (
     <PreviewCard.Trigger
       data-slot="hover-card-trigger"
       delay={openDelay}
       closeDelay={closeDelay}
-      {...composed(props)}
+      {...resolveAsChild(props)}
     />
   )
 }

@@ -1,15 +1,15 @@
 import { useRender } from '@base-ui/react/use-render'
 import { type ComponentProps, createContext, useContext } from 'react'
+import { type AsChildProps, resolveAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composable, composed } from './compose.ts'
 
 const InGroup = createContext(false)
 
-/** Rows under one another with a hairline between them. */
+/** A list of rows with thin lines between them. */
 export function ItemGroup({ className, ...props }: ComponentProps<'div'>) {
   return (
     <InGroup value>
-      {/* biome-ignore lint/a11y/useSemanticElements: rows may be links or buttons, which a real list would not take. */}
+      {/* biome-ignore lint/a11y/useSemanticElements: rows may be links or buttons, which `<ul>` doesn't allow. */}
       <div data-slot="item-group" role="list" className={cn('divide-y divide-line', className)} {...props} />
     </InGroup>
   )
@@ -33,9 +33,9 @@ export function Item({
   size = 'default',
   className,
   ...props
-}: useRender.ComponentProps<'div'> & Composable & ItemLook) {
+}: useRender.ComponentProps<'div'> & AsChildProps & ItemLook) {
   const inGroup = useContext(InGroup)
-  const { render, ref, ...own } = composed(props)
+  const { render, ref, ...elementProps } = resolveAsChild(props)
   return useRender({
     render,
     ref,
@@ -50,7 +50,7 @@ export function Item({
         sizes[size],
         className,
       ),
-      ...own,
+      ...elementProps,
     },
   })
 }
@@ -63,7 +63,7 @@ export function ItemTitle({ className, ...props }: ComponentProps<'div'>) {
   return <div data-slot="item-title" className={cn('truncate text-ui font-medium text-ink', className)} {...props} />
 }
 
-/** At most two lines; `line-clamp-none` lifts the limit. */
+/** Shows at most two lines. The class `line-clamp-none` removes this limit. */
 export function ItemDescription({ className, ...props }: ComponentProps<'p'>) {
   return (
     <p

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import { cn } from './cn.ts'
 
-/** Orvale's mark in the colour of the text around it. */
+/** Orvale's logo. It has the colour of the text. */
 export function Mark({ className, ...props }: ComponentProps<'svg'>) {
   return (
     <svg

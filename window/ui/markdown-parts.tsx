@@ -1,16 +1,21 @@
-/** How parts of a text look that came from an AI or from elsewhere. Nothing in it loads anything or leads astray. */
+/**
+ * Shows Markdown from the AI or the journal. Such a text can't load images from the internet, and its links only lead
+ * to websites.
+ */
 
 import type { ReactNode } from 'react'
 import type { Components, Options } from 'react-markdown'
 import { markdownSyntax, markdownTree } from '#shared/markdown/read-markdown.ts'
 
-/** Has such a text read as everywhere in the program. */
-export const markdownPlugins = readWith(...markdownSyntax)
+/** Makes `react-markdown` parse texts with the same rules as the rest of the program. */
+export const markdownPlugins = createParserPlugin(...markdownSyntax)
 
-/** For a single paragraph, in which "24. Dezember" or "- 5 °C" begins no list. */
-export const paragraphPlugins = readWith(...markdownSyntax, { disable: { null: ['list'] } })
+/**
+ * For texts that are a single paragraph. Lists are switched off, because "24. Dezember" and "- 5 °C" would become one.
+ */
+export const paragraphPlugins = createParserPlugin(...markdownSyntax, { disable: { null: ['list'] } })
 
-function readWith(...micromarkExtensions: typeof markdownSyntax): NonNullable<Options['remarkPlugins']> {
+function createParserPlugin(...micromarkExtensions: typeof markdownSyntax): NonNullable<Options['remarkPlugins']> {
   return [
     function () {
       Object.assign(this.data(), { micromarkExtensions, fromMarkdownExtensions: markdownTree })
@@ -20,7 +25,7 @@ function readWith(...micromarkExtensions: typeof markdownSyntax): NonNullable<Op
 
 export const markdownParts: Components = {
   img: ({ alt }) => alt && <span className="text-ink-faint">{alt}</span>,
-  // Their marks stand where the script begins.
+  // In Hebrew and Arabic lists, the bullets and numbers are on the right.
   ul: ({ node: _, ...props }) => <ul dir="auto" {...props} />,
   ol: ({ node: _, ...props }) => <ol dir="auto" {...props} />,
   table: ({ children }) => (
@@ -30,7 +35,7 @@ export const markdownParts: Components = {
   ),
 }
 
-/** The program opens it in the system's browser, where it trusts the address. What is no web address stays plain words. */
+/** A link that opens in the user's own browser. If `href` isn't a web address, only the text is shown. */
 export function WebLink({ href, children }: { href: string; children: ReactNode }) {
   if (!isHttpLink(href)) return children
   return (

@@ -19,10 +19,10 @@ interface MultiSelectState {
   open: boolean
   setOpen: (open: boolean) => void
   selectedValues: ReadonlySet<string>
-  /** One value at most. */
+  /** Whether only one value can be selected. */
   single: boolean
   toggleValue: (value: string) => void
-  /** What is shown for each value. */
+  /** The label of each value. */
   items: ReadonlyMap<string, ReactNode>
   onItemAdded: (value: string, label: ReactNode) => void
 }
@@ -36,7 +36,7 @@ export function useMultiSelectContext(): MultiSelectState {
 }
 
 interface MultiSelectProps {
-  /** The selection, when the caller keeps it. */
+  /** The selected values, if the caller stores them. Without this, the component stores them itself. */
   values?: string[]
   defaultValues?: string[]
   onValuesChange?: (values: string[]) => void
@@ -46,16 +46,16 @@ interface MultiSelectProps {
 
 export function MultiSelect({ values, defaultValues, onValuesChange, single = false, children }: MultiSelectProps) {
   const [open, setOpen] = useState(false)
-  const [ownValues, setOwnValues] = useState(() => new Set(values ?? defaultValues))
+  const [internalValues, setInternalValues] = useState(() => new Set(values ?? defaultValues))
   const [items, setItems] = useState<ReadonlyMap<string, ReactNode>>(new Map())
-  const selectedValues = values ? new Set(values) : ownValues
+  const selectedValues = values ? new Set(values) : internalValues
 
   const toggleValue = (value: string) => {
     const next = new Set(single ? [] : selectedValues)
     if (selectedValues.has(value)) next.delete(value)
     else next.add(value)
     if (single) setOpen(false)
-    setOwnValues(next)
+    setInternalValues(next)
     onValuesChange?.([...next])
   }
 
@@ -100,13 +100,13 @@ export function MultiSelectValue({
   ...props
 }: ComponentProps<'span'> & { placeholder?: string }) {
   const { selectedValues, items } = useMultiSelectContext()
-  const labelled = [...selectedValues].filter((value) => items.has(value))
-  const empty = selectedValues.size === 0 && placeholder
+  const valuesWithLabel = [...selectedValues].filter((value) => items.has(value))
+  const isEmpty = selectedValues.size === 0 && placeholder
   return (
-    <span data-slot="multi-select-value" className={cn('truncate', empty && 'text-ink-faint', className)} {...props}>
-      {empty
+    <span data-slot="multi-select-value" className={cn('truncate', isEmpty && 'text-ink-faint', className)} {...props}>
+      {isEmpty
         ? placeholder
-        : labelled.map((value, index) => (
+        : valuesWithLabel.map((value, index) => (
             <Fragment key={value}>
               {index > 0 && ', '}
               {items.get(value)}
@@ -116,7 +116,10 @@ export function MultiSelectValue({
   )
 }
 
-/** Options mount here without being drawn, so that their labels are known before the popup first opens. */
+/**
+ * True inside an invisible copy of the options. With it, their labels are known before the list is opened for the first
+ * time.
+ */
 const LabelsOnly = createContext(false)
 
 interface MultiSelectContentProps extends Omit<ComponentProps<typeof PopoverContent>, 'children'> {
@@ -155,7 +158,7 @@ export function MultiSelectGroup(props: ComponentProps<typeof CommandGroup>) {
 
 interface MultiSelectItemProps extends Omit<ComponentProps<typeof CommandItem>, 'value'> {
   value: string
-  /** What the trigger shows for this option, when not the option's own text. */
+  /** The label in the closed field, if it isn't the text of the option. */
   badgeLabel?: ReactNode
 }
 

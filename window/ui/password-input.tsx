@@ -4,13 +4,13 @@ import { cn } from './cn.ts'
 import { Input } from './input.tsx'
 
 interface PasswordInputProps extends Omit<ComponentProps<typeof Input>, 'type'> {
-  /** What the eye button shows and hides, as in "Show password". */
+  /** The name of the field in the label of the eye button, as in "Show password". */
   noun?: string
   /** Whether the Tab key stops at the eye button. */
   tabToToggle?: boolean
 }
 
-/** A password field whose text can be shown in clear. */
+/** A password field with a button that shows the text. */
 export function PasswordInput({ noun = 'password', tabToToggle = true, className, ...props }: PasswordInputProps) {
   const [shown, setShown] = useState(false)
   const Icon = shown ? EyeOff : Eye

@@ -1,24 +1,24 @@
 import { Popover as BasePopover } from '@base-ui/react/popover'
 import { type ComponentProps, type CSSProperties, useEffect, useState } from 'react'
+import { resolveTriggerProps, type Styled, type WithAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composed, composedTrigger, type Styled } from './compose.ts'
 import type { Placement } from './placement.ts'
 
 export const Popover = BasePopover.Root
 
-export function PopoverTrigger(props: Composed<BasePopover.Trigger.Props>) {
-  return <BasePopover.Trigger data-slot="popover-trigger" {...composedTrigger(props)} />
+export function PopoverTrigger(props: WithAsChild<BasePopover.Trigger.Props>) {
+  return <BasePopover.Trigger data-slot="popover-trigger" {...resolveTriggerProps(props)} />
 }
 
-export function PopoverClose(props: Composed<BasePopover.Close.Props>) {
-  return <BasePopover.Close data-slot="popover-close" {...composedTrigger(props)} />
+export function PopoverClose(props: WithAsChild<BasePopover.Close.Props>) {
+  return <BasePopover.Close data-slot="popover-close" {...resolveTriggerProps(props)} />
 }
 
-const surface = 'w-72 rounded-card bg-raised p-4 text-ui text-ink shadow-float outline-none'
+const surfaceClassName = 'w-72 rounded-card bg-raised p-4 text-ui text-ink shadow-float outline-none'
 
-/** The bare panel, for popups that something else places. */
+/** Only the panel of a popover. Use it for popups that another library opens and positions. */
 export function PopoverSurface({ className, ...props }: ComponentProps<'div'>) {
-  return <div data-slot="popover-surface" className={cn(surface, className)} {...props} />
+  return <div data-slot="popover-surface" className={cn(surfaceClassName, className)} {...props} />
 }
 
 export function PopoverContent({
@@ -36,7 +36,11 @@ export function PopoverContent({
       <BasePopover.Positioner {...{ side, align, sideOffset, alignOffset, anchor }} className="isolate z-50">
         <BasePopover.Popup
           data-slot="popover-content"
-          className={cn(surface, 'max-w-(--available-width) origin-(--transform-origin) animate-open', className)}
+          className={cn(
+            surfaceClassName,
+            'max-w-(--available-width) origin-(--transform-origin) animate-open',
+            className,
+          )}
           {...props}
         />
       </BasePopover.Positioner>
@@ -44,9 +48,9 @@ export function PopoverContent({
   )
 }
 
-/** Lets the popover point at an element that is no trigger, such as a link in a text, and follow it. */
+/** Positions the popover beside any element, such as a link in a text, and follows it when it moves. */
 export function PopoverAnchor({ virtualRef }: { virtualRef: { readonly current: Element | null } }) {
-  const box = useBox(virtualRef.current)
+  const rect = useElementRect(virtualRef.current)
   return (
     <BasePopover.Trigger
       data-slot="popover-anchor"
@@ -55,30 +59,30 @@ export function PopoverAnchor({ virtualRef }: { virtualRef: { readonly current: 
       tabIndex={-1}
       aria-hidden
       className="pointer-events-none invisible fixed"
-      style={box}
+      style={rect}
     />
   )
 }
 
-const nowhere: CSSProperties = { left: 0, top: 0, width: 0, height: 0 }
+const EMPTY_RECT: CSSProperties = { left: 0, top: 0, width: 0, height: 0 }
 
-function useBox(element: Element | null): CSSProperties {
-  const [box, setBox] = useState(nowhere)
+function useElementRect(element: Element | null): CSSProperties {
+  const [box, setBox] = useState(EMPTY_RECT)
   useEffect(() => {
-    if (!element) return setBox(nowhere)
-    const read = () => {
+    if (!element) return setBox(EMPTY_RECT)
+    const updateRect = () => {
       const { left, top, width, height } = element.getBoundingClientRect()
       setBox({ left, top, width, height })
     }
-    read()
-    const sizes = new ResizeObserver(read)
-    sizes.observe(element)
-    document.addEventListener('scroll', read, { capture: true, passive: true })
-    window.addEventListener('resize', read)
+    updateRect()
+    const resizeObserver = new ResizeObserver(updateRect)
+    resizeObserver.observe(element)
+    document.addEventListener('scroll', updateRect, { capture: true, passive: true })
+    window.addEventListener('resize', updateRect)
     return () => {
-      sizes.disconnect()
-      document.removeEventListener('scroll', read, { capture: true })
-      window.removeEventListener('resize', read)
+      resizeObserver.disconnect()
+      document.removeEventListener('scroll', updateRect, { capture: true })
+      window.removeEventListener('resize', updateRect)
     }
   }, [element])
   return box

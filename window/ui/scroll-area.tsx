@@ -1,10 +1,10 @@
 import { ScrollArea as BaseScrollArea } from '@base-ui/react/scroll-area'
 import type { Ref } from 'react'
+import type { Styled } from './as-child.ts'
 import { cn } from './cn.ts'
-import type { Styled } from './compose.ts'
 
 interface Viewport {
-  /** The element that scrolls. */
+  /** A ref to the element that scrolls. */
   viewportRef?: Ref<HTMLDivElement> | undefined
   viewportClassName?: string | undefined
 }
@@ -35,7 +35,8 @@ export function ScrollBar({ className, ...props }: Styled<BaseScrollArea.Scrollb
     <BaseScrollArea.Scrollbar
       data-slot="scroll-area-scrollbar"
       className={cn(
-        // Cut off, since the thumb is too long for a moment when what scrolls grows, and the page around would begin to scroll.
+        // `overflow-hidden` is needed because the thumb is too long for a moment when the content grows. Without it,
+        // the page around would scroll.
         'flex touch-none overflow-hidden p-0.5 opacity-0 transition-opacity select-none data-hovering:opacity-100 data-scrolling:opacity-100 data-[orientation=horizontal]:h-2 data-[orientation=horizontal]:flex-col data-[orientation=vertical]:w-2',
         className,
       )}

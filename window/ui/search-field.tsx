@@ -4,11 +4,11 @@ import { cn } from './cn.ts'
 import { Input } from './input.tsx'
 
 interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'type'> {
-  /** What can be found; stands in the empty field too. */
+  /** What the user can search for. The empty field shows it as a placeholder. */
   label: string
 }
 
-/** Filters the list below it. */
+/** A search field for the list below it. */
 export function SearchField({ label, className, ...props }: SearchFieldProps) {
   return (
     <div className={cn('relative w-60', className)}>
@@ -17,7 +17,7 @@ export function SearchField({ label, className, ...props }: SearchFieldProps) {
         type="search"
         aria-label={label}
         placeholder={label}
-        // The browser's own cross is bright blue.
+        // Make the browser's clear button grey. By default, it is bright blue.
         className="h-8 pl-8 [&::-webkit-search-cancel-button]:opacity-60 [&::-webkit-search-cancel-button]:grayscale"
         {...props}
       />

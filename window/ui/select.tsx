@@ -1,7 +1,7 @@
 import { Select as BaseSelect } from '@base-ui/react/select'
 import { Check, ChevronDown, ChevronUp } from 'lucide-react'
+import type { Styled } from './as-child.ts'
 import { cn } from './cn.ts'
-import type { Styled } from './compose.ts'
 import { dropdownMenuItemBaseClassName, dropdownMenuPanelClassName } from './dropdown-menu.tsx'
 import { fieldClassName } from './input.tsx'
 import type { Placement } from './placement.ts'
@@ -10,7 +10,10 @@ interface SelectProps<Value> extends Omit<BaseSelect.Root.Props<Value>, 'onValue
   onValueChange?: (value: Value, details: BaseSelect.Root.ChangeEventDetails) => void
 }
 
-/** An emptied selection is no choice of the user, so it is not reported. */
+/**
+ * A list from which the user chooses one value. `onValueChange` isn't called when the value becomes empty, because the
+ * user can't do that.
+ */
 export function Select<Value = string>({ onValueChange, ...props }: SelectProps<Value>) {
   return (
     <BaseSelect.Root<Value>
@@ -50,7 +53,7 @@ export function SelectValue({ className, ...props }: Styled<BaseSelect.Value.Pro
 }
 
 interface SelectContentProps extends Styled<BaseSelect.Popup.Props>, Placement {
-  /** Beside the trigger, or with the chosen item over it. */
+  /** `popper` opens the list below the trigger. `item-aligned` places the selected item over the trigger. */
   position?: 'popper' | 'item-aligned'
 }
 

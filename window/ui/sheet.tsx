@@ -1,7 +1,7 @@
 import { Dialog as BaseDialog } from '@base-ui/react/dialog'
 import type { ComponentProps } from 'react'
+import type { Styled } from './as-child.ts'
 import { cn } from './cn.ts'
-import type { Styled } from './compose.ts'
 import { CloseButton, DialogDescription, DialogTitle, overlayClassName } from './dialog.tsx'
 
 /** A panel that slides in from an edge of the window. */

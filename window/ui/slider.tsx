@@ -1,11 +1,11 @@
 import { Slider as BaseSlider } from '@base-ui/react/slider'
+import type { Styled } from './as-child.ts'
 import { cn } from './cn.ts'
-import type { Styled } from './compose.ts'
 
 interface SliderProps
   extends Styled<BaseSlider.Root.Props<number>>,
     Pick<BaseSlider.Thumb.Props, 'getAriaLabel' | 'getAriaValueText'> {
-  /** How many dots the track shows, the first at its start and the last at its end. */
+  /** Number of dots on the track. The first dot is at the start and the last one at the end. */
   checkpoints?: number
 }
 
@@ -25,16 +25,16 @@ export function Slider({ checkpoints = 0, getAriaLabel, getAriaValueText, classN
             <div {...track}>
               <BaseSlider.Indicator data-slot="slider-indicator" className="rounded-full bg-pen" />
               {Array.from({ length: checkpoints }, (_, index) => {
-                const part = checkpoints > 1 ? index / (checkpoints - 1) : 0
+                const position = checkpoints > 1 ? index / (checkpoints - 1) : 0
                 return (
                   <i
                     key={index}
                     data-slot="slider-checkpoint"
                     className={cn(
                       'absolute top-1/2 size-1 -translate-1/2 rounded-full',
-                      part <= (value - min) / (max - min) ? 'bg-on-pen' : 'bg-ink-faint',
+                      position <= (value - min) / (max - min) ? 'bg-on-pen' : 'bg-ink-faint',
                     )}
-                    style={{ left: `calc(6px + (100% - 12px) * ${part})` }}
+                    style={{ left: `calc(6px + (100% - 12px) * ${position})` }}
                   />
                 )
               })}
@@ -42,7 +42,7 @@ export function Slider({ checkpoints = 0, getAriaLabel, getAriaValueText, classN
             </div>
           )}
         >
-          {/* The element is as wide as twice the dots' inset, so that thumb and dots meet; its drawing is larger. */}
+          {/* This element is 12px wide, and the dots begin 6px from the edge. So the centre of the thumb can reach all dots. The visible circle is a little larger. */}
           <BaseSlider.Thumb
             data-slot="slider-thumb"
             getAriaLabel={getAriaLabel}

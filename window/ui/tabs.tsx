@@ -1,9 +1,12 @@
 import { Tabs as BaseTabs } from '@base-ui/react/tabs'
 import { createContext, useContext } from 'react'
+import type { Styled } from './as-child.ts'
 import { cn } from './cn.ts'
-import type { Styled } from './compose.ts'
 
-/** Pills for filters; a line for the views of a page. */
+/**
+ * `default` looks like pills, and is meant for filters. `line` underlines the selected tab, and is meant for the parts
+ * of a page.
+ */
 type TabsVariant = 'default' | 'line'
 
 const VariantContext = createContext<TabsVariant>('default')

@@ -1,12 +1,12 @@
 import { CircleAlert, CircleCheck, LoaderCircle, type LucideIcon, TriangleAlert, X } from 'lucide-react'
 import { useTheme } from 'next-themes'
 import { type CSSProperties, isValidElement, type MouseEvent, type ReactNode } from 'react'
-import { Toaster as QueueArea, toast as queue, type ToasterProps } from 'sonner'
+import { Toaster as SonnerToaster, toast as sonnerToast, type ToasterProps } from 'sonner'
 import { Button } from './button.tsx'
 import { cn } from './cn.ts'
 
 type ToastKind = 'normal' | 'info' | 'success' | 'warning' | 'error' | 'loading'
-type Text = ReactNode | (() => ReactNode)
+type ToastText = ReactNode | (() => ReactNode)
 
 interface ToastAction {
   label: ReactNode
@@ -15,19 +15,19 @@ interface ToastAction {
 
 interface ToastOptions {
   id?: string | number
-  description?: Text
-  /** Stands in for the tone's icon; null leaves its place empty. */
+  description?: ToastText
+  /** Replaces the usual icon. Null shows no icon, but keeps its space. */
   icon?: ReactNode
   dismissible?: boolean
   closeButton?: boolean
   action?: ToastAction | ReactNode
   cancel?: ToastAction | ReactNode
-  onDismiss?: (toast: ToastOptions & { id: string | number; title: Text; type: ToastKind }) => void
-  /** Milliseconds; without it the toast stays until it is dismissed. */
+  onDismiss?: (toast: ToastOptions & { id: string | number; title: ToastText; type: ToastKind }) => void
+  /** Milliseconds until the toast disappears. Without a duration, it stays until the user dismisses it. */
   duration?: number
 }
 
-const looks: Record<ToastKind, { Icon: LucideIcon; badge: string }> = {
+const kindStyles: Record<ToastKind, { Icon: LucideIcon; badge: string }> = {
   normal: { Icon: CircleAlert, badge: 'bg-hover text-ink-soft' },
   info: { Icon: CircleAlert, badge: 'bg-hover text-ink-soft' },
   success: { Icon: CircleCheck, badge: 'bg-success-wash text-success' },
@@ -39,18 +39,18 @@ const looks: Record<ToastKind, { Icon: LucideIcon; badge: string }> = {
 interface ToastCardProps {
   id: string | number
   kind: ToastKind
-  title: Text
+  title: ToastText
   options?: ToastOptions
 }
 
 export function ToastCard({ id, kind, title, options = {} }: ToastCardProps) {
-  const { Icon, badge } = looks[kind]
+  const { Icon, badge } = kindStyles[kind]
   const { icon, description, action, cancel } = options
   const dismissible = kind !== 'loading' && options.dismissible !== false
 
-  const remove = () => queue.dismiss(id)
+  const closeToast = () => sonnerToast.dismiss(id)
   const dismiss = () => {
-    remove()
+    closeToast()
     options.onDismiss?.({ ...options, id, title, type: kind })
   }
 
@@ -65,17 +65,17 @@ export function ToastCard({ id, kind, title, options = {} }: ToastCardProps) {
         {icon === undefined ? <Icon className={cn('size-[15px]', kind === 'loading' && 'animate-spin')} /> : icon}
       </span>
       <div className="min-w-0 flex-1 pt-1">
-        <p className="font-medium">{read(title)}</p>
-        {description && <div className="mt-0.5 text-label text-ink-soft">{read(description)}</div>}
+        <p className="font-medium">{renderText(title)}</p>
+        {description && <div className="mt-0.5 text-label text-ink-soft">{renderText(description)}</div>}
         {(action || cancel || dismissible) && (
           <div className="-ml-2.5 mt-2 flex flex-wrap gap-1.5 empty:hidden">
-            {isAction(action) ? (
+            {isToastAction(action) ? (
               <Button
                 size="sm"
                 variant={kind === 'error' ? 'destructive' : 'secondary'}
                 onClick={(event) => {
                   action.onClick(event)
-                  if (!event.defaultPrevented) remove()
+                  if (!event.defaultPrevented) closeToast()
                 }}
                 className="ml-2.5"
               >
@@ -84,7 +84,7 @@ export function ToastCard({ id, kind, title, options = {} }: ToastCardProps) {
             ) : (
               action
             )}
-            {isAction(cancel) ? (
+            {isToastAction(cancel) ? (
               <Button
                 size="sm"
                 variant="ghost"
@@ -116,19 +116,22 @@ export function ToastCard({ id, kind, title, options = {} }: ToastCardProps) {
   )
 }
 
-function read(text: Text): ReactNode {
+function renderText(text: ToastText): ReactNode {
   return typeof text === 'function' ? text() : text
 }
 
-function isAction(control: ToastAction | ReactNode): control is ToastAction {
+function isToastAction(control: ToastAction | ReactNode): control is ToastAction {
   return typeof control === 'object' && control !== null && !isValidElement(control) && 'onClick' in control
 }
 
-/** The queue only places, stacks and times what the card draws. */
-function show(kind: ToastKind) {
-  return (title: Text, options: ToastOptions = {}) => {
+/**
+ * Returns the function that shows toasts of one kind. Sonner only positions and times the toasts. `ToastCard` is what
+ * the user sees.
+ */
+function createToastFunction(kind: ToastKind) {
+  return (title: ToastText, options: ToastOptions = {}) => {
     const id = options.id ?? crypto.randomUUID()
-    return queue.custom(() => <ToastCard id={id} kind={kind} title={title} options={options} />, {
+    return sonnerToast.custom(() => <ToastCard id={id} kind={kind} title={title} options={options} />, {
       id,
       unstyled: true,
       icon: null,
@@ -139,22 +142,23 @@ function show(kind: ToastKind) {
   }
 }
 
-export const toast = Object.assign(show('normal'), queue, {
-  message: show('normal'),
-  info: show('info'),
-  success: show('success'),
-  warning: show('warning'),
-  error: show('error'),
-  loading: show('loading'),
+export const toast = Object.assign(createToastFunction('normal'), sonnerToast, {
+  message: createToastFunction('normal'),
+  info: createToastFunction('info'),
+  success: createToastFunction('success'),
+  warning: createToastFunction('warning'),
+  error: createToastFunction('error'),
+  loading: createToastFunction('loading'),
 })
 
-/** Where toasts appear: top centre, one at a time, until dismissed. */
+/** The area where toasts appear: at the top centre, one at a time. */
 export function Toaster({ className, ...props }: ToasterProps) {
   const { theme = 'system' } = useTheme()
   return (
-    <QueueArea
+    <SonnerToaster
       theme={theme as ToasterProps['theme']}
-      // The theme knows the place that covers least. What stays for as long as nobody answers it lies under a dialog.
+      // `theme.css` sets `--notice-top`, the height at which toasts cover the least. A toast with `data-standing` may
+      // stay for hours, so dialogs cover it.
       className={cn(
         'top-(--notice-top)! lg:left-[calc(50%+var(--page-start,0px)/2)]! has-[[data-front=true]_[data-standing]]:z-40!',
         className,
@@ -165,7 +169,7 @@ export function Toaster({ className, ...props }: ToasterProps) {
       visibleToasts={1}
       duration={Number.POSITIVE_INFINITY}
       swipeDirections={[]}
-      // The queue's own ring can't be seen at night.
+      // Replace Sonner's focus ring, which can't be seen in the dark theme.
       toastOptions={{
         className:
           'flex justify-center rounded-card focus-visible:shadow-none! focus-visible:outline-2! focus-visible:outline-focus!',

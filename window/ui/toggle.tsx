@@ -1,6 +1,6 @@
 import { Toggle as BaseToggle } from '@base-ui/react/toggle'
+import { resolveTriggerProps, type WithAsChild } from './as-child.ts'
 import { type ButtonSize, buttonVariants } from './button.tsx'
-import { type Composed, composedTrigger } from './compose.ts'
 
 interface ToggleLook {
   variant?: 'default' | 'outline'
@@ -12,7 +12,7 @@ export function Toggle({
   size = 'default',
   className,
   ...props
-}: Composed<BaseToggle.Props<string>> & ToggleLook) {
+}: WithAsChild<BaseToggle.Props<string>> & ToggleLook) {
   return (
     <BaseToggle
       data-slot="toggle"
@@ -23,7 +23,7 @@ export function Toggle({
         size,
         className: `data-pressed:bg-pen-wash data-pressed:text-link ${className ?? ''}`,
       })}
-      {...composedTrigger(props)}
+      {...resolveTriggerProps(props)}
     />
   )
 }

@@ -1,14 +1,14 @@
 import { Tooltip as BaseTooltip } from '@base-ui/react/tooltip'
+import { resolveAsChild, type Styled, type WithAsChild } from './as-child.ts'
 import { cn } from './cn.ts'
-import { type Composed, composed, type Styled } from './compose.ts'
 import type { Placement } from './placement.ts'
 
-/** Tooltips inside share their delay: once one is open, its neighbours follow at once. */
+/** Tooltips inside share their delay: once one is open, the others open immediately. */
 export const TooltipProvider = BaseTooltip.Provider
 export const Tooltip = BaseTooltip.Root
 
-export function TooltipTrigger(props: Composed<BaseTooltip.Trigger.Props>) {
-  return <BaseTooltip.Trigger data-slot="tooltip-trigger" {...composed(props)} />
+export function TooltipTrigger(props: WithAsChild<BaseTooltip.Trigger.Props>) {
+  return <BaseTooltip.Trigger data-slot="tooltip-trigger" {...resolveAsChild(props)} />
 }
 
 export function TooltipContent({

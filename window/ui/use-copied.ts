@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** For a button that says for a moment that it has copied something. */
+/** For a button that copies something. `isCopied` is true for `forMs` milliseconds after `showCopied` was called. */
 export function useCopied(forMs: number): { isCopied: boolean; showCopied: () => void } {
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {

@@ -1,15 +1,15 @@
 import { type RefObject, useEffect, useState } from 'react'
 
-/** Whether an element is in view, or soon will be: no further away than so many pixels. */
+/** Returns whether an element is visible, or would be after scrolling by at most `margin` pixels. */
 export function useIsNear(element: RefObject<Element | null>, margin = 200): boolean {
   const [isNear, setNear] = useState(false)
   useEffect(() => {
     if (!element.current) return
-    // Inside a scrolling list `rootMargin` would do nothing.
+    // The usual `rootMargin` has no effect inside a scrolling list.
     const options: IntersectionObserverInit & { scrollMargin: string } = { scrollMargin: `${margin}px` }
-    const sight = new IntersectionObserver((changes) => setNear(changes.at(-1)?.isIntersecting === true), options)
-    sight.observe(element.current)
-    return () => sight.disconnect()
+    const observer = new IntersectionObserver((changes) => setNear(changes.at(-1)?.isIntersecting === true), options)
+    observer.observe(element.current)
+    return () => observer.disconnect()
   }, [element, margin])
   return isNear
 }

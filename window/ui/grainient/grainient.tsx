@@ -1,37 +1,37 @@
 import { useEffect, useRef } from 'react'
 import { cn } from '../cn.ts'
-import { animate } from './animated.ts'
+import { createAnimatedPainter } from './animated-painter.ts'
 import type { Painter } from './painter.ts'
 import { type GrainientParameters, withDefaults } from './parameters.ts'
-import { paintStill } from './still.ts'
+import { drawStillGradient } from './still-gradient.ts'
 
 interface GrainientProps extends Partial<GrainientParameters> {
   className?: string
-  /** One frame instead of a moving picture; for pages that show many. */
+  /** Draws a single frame instead of a moving gradient. Use this on pages with many gradients. */
   still?: boolean
 }
 
-/** A soft, swirling gradient of three colours with film grain. It fills its parent and is mere decoration. */
-export function Grainient({ still = false, className, ...given }: GrainientProps) {
-  // As text, so that only a real change of a value draws anew.
-  const parameters = JSON.stringify(withDefaults(given))
-  const Picture = still ? StillPicture : MovingPicture
-  return <Picture parameters={parameters} className={className} />
+/** A soft, swirling gradient of three colours with film grain, as a decoration. It fills its parent element. */
+export function Grainient({ still = false, className, ...parameters }: GrainientProps) {
+  // The parameters become a text, so that the effects only run when a value has really changed.
+  const serializedParameters = JSON.stringify(withDefaults(parameters))
+  const Gradient = still ? StillGradient : AnimatedGradient
+  return <Gradient parameters={serializedParameters} className={className} />
 }
 
-interface PictureProps {
+interface GradientProps {
   parameters: string
   className: string | undefined
 }
 
-function MovingPicture({ parameters, className }: PictureProps) {
+function AnimatedGradient({ parameters, className }: GradientProps) {
   const element = useRef<HTMLDivElement>(null)
   const painter = useRef<Painter>(null)
 
   useEffect(() => {
     if (!element.current) return
     try {
-      painter.current = animate(element.current)
+      painter.current = createAnimatedPainter(element.current)
     } catch (error) {
       console.error('Unable to initialize the Grainient renderer:', error)
     }
@@ -42,17 +42,17 @@ function MovingPicture({ parameters, className }: PictureProps) {
   }, [])
 
   useEffect(() => {
-    painter.current?.apply(JSON.parse(parameters))
+    painter.current?.setParameters(JSON.parse(parameters))
     painter.current?.draw()
   }, [parameters])
 
   return <div ref={element} aria-hidden className={cn('pointer-events-none relative size-full', className)} />
 }
 
-function StillPicture({ parameters, className }: PictureProps) {
+function StillGradient({ parameters, className }: GradientProps) {
   const canvas = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
-    if (canvas.current) return paintStill(canvas.current, JSON.parse(parameters))
+    if (canvas.current) return drawStillGradient(canvas.current, JSON.parse(parameters))
   }, [parameters])
   return <canvas ref={canvas} aria-hidden className={cn('pointer-events-none size-full', className)} />
 }

@@ -1,28 +1,28 @@
 import { Mesh, Program, Renderer, Triangle } from 'ogl'
-import { colorChannels, type GrainientParameters, grainientDefaults } from './parameters.ts'
+import { type GrainientParameters, grainientDefaults, parseHexColor } from './parameters.ts'
 import { fragmentShader, vertexShader } from './shaders.ts'
 
 export interface Painter {
   canvas: HTMLCanvasElement
-  /** Without a graphics card the processor draws, and a moving picture takes it several cores. */
+  /** False if the processor has to draw. A moving gradient would then keep several cores busy. */
   hasGraphicsCard: boolean
-  /** The element's size in CSS pixels. */
+  /** Sets the size of the canvas in CSS pixels. */
   resize(width: number, height: number): void
-  apply(parameters: GrainientParameters): void
-  /** Draws one frame, at the last time unless a new one is given. */
+  setParameters(parameters: GrainientParameters): void
+  /** Draws one frame. `seconds` is the time in the animation; without it, the last time is used again. */
   draw(seconds?: number): void
   release(): void
 }
 
-/** What the stand-ins for a graphics card call themselves. */
-const SOFTWARE = /swiftshader|llvmpipe|softpipe|software|basic render/i
+/** Names of renderers that draw with the processor instead of a graphics card. */
+const SOFTWARE_RENDERERS = /swiftshader|llvmpipe|softpipe|software|basic render/i
 
-function nameRenderer(gl: WebGLRenderingContext): string {
+function getRendererName(gl: WebGLRenderingContext): string {
   const info = gl.getExtension('WEBGL_debug_renderer_info')
   return info ? gl.getParameter(info.UNMASKED_RENDERER_WEBGL) : ''
 }
 
-/** One GPU context that draws the gradient; throws where there is none to be had. */
+/** Creates a WebGL context that draws the gradient. Throws if the browser can't create one. */
 export function createPainter(): Painter {
   const renderer = new Renderer({
     webgl: 2,
@@ -37,25 +37,25 @@ export function createPainter(): Painter {
     time: { value: 0 },
     resolution: { value: [1, 1] },
   }
-  const apply = ({ centerX, centerY, ...parameters }: GrainientParameters) => {
+  const setParameters = ({ centerX, centerY, ...parameters }: GrainientParameters) => {
     uniforms.center = { value: [centerX, centerY] }
     for (const [name, value] of Object.entries(parameters)) {
-      uniforms[name] = { value: typeof value === 'string' ? colorChannels(value) : Number(value) }
+      uniforms[name] = { value: typeof value === 'string' ? parseHexColor(value) : Number(value) }
     }
   }
-  apply(grainientDefaults)
+  setParameters(grainientDefaults)
 
   const program = new Program(gl, { vertex: vertexShader, fragment: fragmentShader, uniforms })
   const mesh = new Mesh(gl, { geometry: new Triangle(gl), program })
 
   return {
     canvas: gl.canvas,
-    hasGraphicsCard: !SOFTWARE.test(nameRenderer(gl)),
+    hasGraphicsCard: !SOFTWARE_RENDERERS.test(getRendererName(gl)),
     resize(width, height) {
       renderer.setSize(Math.max(1, width), Math.max(1, height))
       uniforms.resolution = { value: [gl.canvas.width, gl.canvas.height] }
     },
-    apply,
+    setParameters,
     draw(seconds) {
       if (seconds !== undefined) uniforms.time = { value: seconds }
       renderer.render({ scene: mesh })

@@ -1,17 +1,17 @@
 export interface GrainientParameters {
-  /** From seconds to the pattern's own time. */
+  /** Factor for the speed of the animation. */
   timeSpeed: number
-  /** Shifts the edges of all colour bands alike. */
+  /** Moves the edges of all colour bands in the same direction. */
   colorBalance: number
   warpStrength: number
   warpFrequency: number
   warpSpeed: number
-  /** Divides the warp: larger means a smaller displacement. */
+  /** A larger value gives a weaker warp, because the warp is divided by it. */
   warpAmplitude: number
-  /** Degrees of the axis along which the colours blend. */
+  /** The angle in degrees at which the colours blend. */
   blendAngle: number
   blendSoftness: number
-  /** Degrees of the swirl that the noise drives. */
+  /** How far the noise can turn the pattern, in degrees. */
   rotationAmount: number
   noiseScale: number
   grainAmount: number
@@ -19,13 +19,13 @@ export interface GrainientParameters {
   grainAnimated: boolean
   contrast: number
   gamma: number
-  /** 0 gives grey, 1 leaves the colours alone. */
+  /** 0 makes the picture grey, and 1 keeps its colours. */
   saturation: number
-  /** Moves the pattern's centre, in units of the element's size. */
+  /** Moves the centre of the pattern. 1 is the width or height of the element. */
   centerX: number
   centerY: number
   zoom: number
-  /** Six hexadecimal digits, with or without "#". */
+  /** Six hexadecimal digits, with or without a "#" before them. */
   color1: string
   color2: string
   color3: string
@@ -61,8 +61,8 @@ export function withDefaults(given: Partial<GrainientParameters>): GrainientPara
   return { ...grainientDefaults, ...Object.fromEntries(present) }
 }
 
-/** The three channels from 0 to 1; white for any text that is no colour. */
-export function colorChannels(text: string): [number, number, number] {
+/** Returns red, green and blue from 0 to 1. Any text that isn't a colour becomes white. */
+export function parseHexColor(text: string): [number, number, number] {
   const digits = /^#?([0-9a-f]{6})$/i.exec(text)?.[1]
   if (!digits) return [1, 1, 1]
   const value = Number.parseInt(digits, 16)

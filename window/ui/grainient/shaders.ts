@@ -5,7 +5,10 @@ void main() {
 }
 `
 
-/** Colours each pixel: a swirl driven by noise, a sine warp, two blended bands, grain, then tone. */
+/**
+ * Computes the colour of each pixel: a pattern turned by noise and warped by sine waves, with blended colour bands and
+ * film grain.
+ */
 export const fragmentShader = /* glsl */ `#version 300 es
 precision highp float;
 

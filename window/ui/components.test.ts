@@ -14,7 +14,7 @@ describe('Escape in a dialog', () => {
   const dialog = () => page.getByRole('dialog', { name: 'Sign in again' })
   beforeEach(() => page.getByRole('button', { name: 'Dialog', exact: true }).click())
 
-  test('belongs to the control that uses it, and closes the dialog when none does', async () => {
+  test('closes the dialog only if no control has used the key itself', async () => {
     await dialog().getByPlaceholder('Escape clears this').fill('words')
     await page.keyboard.press('Escape')
     await page.waitForTimeout(100)
@@ -25,12 +25,12 @@ describe('Escape in a dialog', () => {
     await dialog().waitFor({ state: 'detached' })
   })
 
-  test('closes the dialog even when a control keeps the press from travelling on', async () => {
-    await dialog().getByPlaceholder('Tells nobody of Escape').press('Escape')
+  test('closes the dialog even if a control stops the event', async () => {
+    await dialog().getByPlaceholder('Stops the Escape event').press('Escape')
     await dialog().waitFor({ state: 'detached' })
   })
 
-  test('closes only the list that is open over the dialog', async () => {
+  test('closes only the list that is open in front of the dialog', async () => {
     await dialog().getByRole('combobox').press('Enter')
     await page.getByRole('option', { name: 'Dark' }).press('Escape')
     await page.getByRole('listbox').waitFor({ state: 'detached' })
@@ -39,7 +39,7 @@ describe('Escape in a dialog', () => {
   })
 })
 
-test('a field is described by its error until the error is mended', async () => {
+test('describes a field by its error message until the value is valid', async () => {
   const email = page.getByLabel('Email')
   await page.getByRole('button', { name: 'Submit' }).click()
   const message = page.getByText('Please enter a valid email address')
@@ -52,7 +52,7 @@ test('a field is described by its error until the error is mended', async () => 
   expect(await email.getAttribute('aria-invalid')).toBe('false')
 })
 
-test('several languages are chosen by keyboard, and shown by name before the list was ever open', async () => {
+test('selects several languages with the keyboard, and shows their names before the list was ever opened', async () => {
   const languages = page.getByRole('combobox', { name: 'Languages', exact: true })
   expect(await languages.textContent()).toBe('English (US), French')
 
@@ -65,7 +65,7 @@ test('several languages are chosen by keyboard, and shown by name before the lis
   expect(await languages.textContent()).toBe('French, Dutch')
 })
 
-test('where one value at most is allowed, choosing it again clears it', async () => {
+test('clears a single selection when the same value is chosen again', async () => {
   const language = page.getByRole('combobox', { name: 'One language' })
   for (const shown of ['French', 'One at most']) {
     await language.press('Enter')
@@ -75,7 +75,7 @@ test('where one value at most is allowed, choosing it again clears it', async ()
   }
 })
 
-test('many still gradients share one GPU context, which goes with the last of them', async () => {
+test('draws all still gradients with one WebGL context, and releases it with the last gradient', async () => {
   await page.addInitScript(() => {
     const counts = { made: 0, lost: 0 }
     Object.assign(window, { counts })
@@ -91,8 +91,8 @@ test('many still gradients share one GPU context, which goes with the last of th
     } as typeof getContext
   })
   await page.reload()
-  const read = () => page.evaluate(() => Reflect.get(window, 'counts'))
+  const readCounts = () => page.evaluate(() => Reflect.get(window, 'counts'))
   // The gallery shows one moving gradient and four still ones.
   await page.getByRole('button', { name: 'Hide gradients' }).click()
-  await expect.poll(read).toEqual({ made: 2, lost: 2 })
+  await expect.poll(readCounts).toEqual({ made: 2, lost: 2 })
 })

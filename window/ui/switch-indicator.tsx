@@ -1,7 +1,7 @@
 import { cn } from './cn.ts'
 
-/** An on/off switch as a drawing; the control around it carries the state for assistive technology. */
-export function SwitchMark({ on }: { on: boolean }) {
+/** A drawing of an on/off switch. Screen readers ignore it, so the control around it must tell them its state. */
+export function SwitchIndicator({ on }: { on: boolean }) {
   return (
     <span
       data-slot="switch-mark"

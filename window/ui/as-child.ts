@@ -1,0 +1,47 @@
+import { type CSSProperties, isValidElement, type ReactElement, type ReactNode } from 'react'
+
+/**
+ * With `asChild`, a component doesn't render an element of its own. Its only child gets the attributes and behaviour
+ * instead.
+ */
+export interface AsChildProps {
+  asChild?: boolean | undefined
+  children?: ReactNode
+}
+
+/** The properties of a Base UI component. `className` and `style` can't be functions here, as they can in Base UI. */
+export type Styled<Props> = Omit<Props, 'className' | 'style'> & {
+  className?: string | undefined
+  style?: CSSProperties | undefined
+}
+
+/** The properties of a Base UI component that also accepts `asChild`. */
+export type WithAsChild<Props> = Styled<Props> & AsChildProps
+
+/** Replaces `asChild` by the `render` property, with which Base UI does the same. */
+export function resolveAsChild<Props extends AsChildProps>({ asChild, ...props }: Props): Omit<Props, 'asChild'> {
+  return asChild && isValidElement(props.children) ? { ...props, render: props.children, children: undefined } : props
+}
+
+/**
+ * Replaces `asChild` like `resolveAsChild`, for a button that opens something. Also sets `nativeButton`, because Base
+ * UI must know whether a `<button>` is rendered.
+ */
+export function resolveTriggerProps<
+  Props extends AsChildProps & { render?: unknown; nativeButton?: boolean | undefined },
+>(props: Props) {
+  const renderProps = resolveAsChild(props)
+  return { ...renderProps, nativeButton: renderProps.nativeButton ?? rendersButton(renderProps.render) }
+}
+
+/**
+ * Returns whether an element is rendered as a `<button>`. What a component renders can't be known, so this returns
+ * `component` for it: in a trigger, a component is usually a button, and in a `Button`, it is usually a link.
+ */
+export function rendersButton(element: unknown, component = true): boolean {
+  if (!isValidElement(element)) return true
+  if (typeof element.type === 'string') return element.type === 'button'
+  const { asChild, render, children } = element.props as AsChildProps & { render?: ReactElement }
+  if (asChild) return rendersButton(children, false)
+  return render ? rendersButton(render, false) : component
+}
